@@ -1,0 +1,18 @@
+/** What the kit asks of an icon, and how it draws every one: at its place's size and hidden from assistive technology. */
+import type { ComponentType } from 'react'
+
+export interface IconProps {
+  size?: number | string
+  strokeWidth?: number
+  className?: string
+  'aria-hidden'?: boolean
+}
+
+/** A component, not an element: the place that shows an icon decides its size. */
+export type KitIcon = ComponentType<IconProps>
+
+/** Small icons need the full line to be seen, from 16 px on it would look heavy beside the text. */
+export function Icon({ icon: Drawing, size = 14, strokeWidth, className }: IconProps & { icon: KitIcon }) {
+  const line = strokeWidth ?? (Number(size) >= 16 ? 1.75 : 2)
+  return <Drawing size={size} strokeWidth={line} className={className} aria-hidden />
+}
