@@ -1,14 +1,14 @@
-import { existsSync } from 'node:fs'
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findBrowser } from './scripts/browser.mjs'
+import { findPostgres } from './scripts/postgres.mjs'
 
 const root = import.meta.dirname
-const ignored = ['**/node_modules/**', '**/dist/**']
+const exclude = ['**/node_modules/**', '**/dist/**']
 const browser = findBrowser()
 
-/** Units run in Node.js, screens in the installed browser, and journeys drive the built application. */
+/** Everything but the screens runs in Node.js, the screens in the installed browser. */
 export default defineConfig({
   root,
   test: {
@@ -18,16 +18,33 @@ export default defineConfig({
         test: {
           name: 'units',
           include: ['**/*.test.ts'],
-          exclude: [...ignored, 'renderer/**/*.screen.test.ts', 'test/journeys/**'],
+          exclude: [...exclude, 'test/journeys/**'],
+          provide: { postgres: null },
+          testTimeout: 20_000,
         },
       },
+      // The services once more, on the database that a team's server has.
+      ...(findPostgres()
+        ? [
+            {
+              root,
+              test: {
+                name: 'postgres',
+                include: ['services/**/*.test.ts'],
+                exclude,
+                globalSetup: ['test/postgres-server.ts'],
+                testTimeout: 20_000,
+              },
+            },
+          ]
+        : []),
       {
         root,
         plugins: [react()],
         test: {
           name: 'screens',
           include: ['renderer/**/*.test.tsx'],
-          exclude: ignored,
+          exclude,
           browser: {
             enabled: true,
             headless: true,
@@ -37,21 +54,18 @@ export default defineConfig({
           },
         },
       },
-      ...(existsSync(`${root}/test/journeys`)
-        ? [
-            {
-              root,
-              test: {
-                name: 'journeys',
-                include: ['test/journeys/**/*.test.ts'],
-                exclude: ignored,
-                fileParallelism: false,
-                testTimeout: 60_000,
-                hookTimeout: 60_000,
-              },
-            },
-          ]
-        : []),
+      // The built application, one journey at a time.
+      {
+        root,
+        test: {
+          name: 'journeys',
+          include: ['test/journeys/**/*.test.ts'],
+          exclude,
+          fileParallelism: false,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
     ],
   },
 })

@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest'
+import { testHouse } from '../testing'
+
+const envelope = (ciphertext: string) => ({
+  v: 1,
+  alg: 'AES-256-GCM',
+  kdf: 'HKDF-SHA256',
+  keyId: 'k1',
+  salt: 's',
+  iv: 'i',
+  tag: 't',
+  ciphertext,
+  wrapIv: 'wi',
+  wrapTag: 'wt',
+  wrappedKey: 'wk',
+})
+
+test('an admin keeps secrets, members read them, and nobody else sees them', async () => {
+  const { workspace, member, clock } = await testHouse()
+  const home = await workspace('Home')
+  const admin = await member(home, 'admin', 'Ines')
+  const reviewer = await member(home, 'reviewer')
+  const stranger = await member(await workspace('Elsewhere'), 'admin')
+
+  const secret = {
+    name: 'NPM_TOKEN',
+    scope: 'workspace',
+    projectId: null,
+    stages: [6, 7],
+    envelope: envelope('a'),
+  }
+  const made = await admin('POST', '/secrets', secret)
+  expect(made).toMatchObject({
+    status: 201,
+    data: { name: 'NPM_TOKEN', stages: [6, 7], updatedBy: { name: 'Ines' } },
+  })
+  const id = made.data.id
+
+  expect(await admin('POST', '/secrets', secret)).toMatchObject({ status: 409, error: { code: 'conflict' } })
+  expect(await reviewer('POST', '/secrets', secret)).toMatchObject({
+    status: 403,
+    error: { code: 'forbidden' },
+  })
+  expect((await reviewer('GET', '/secrets')).data).toEqual([made.data])
+  expect((await stranger('GET', '/secrets')).data).toEqual([])
+  expect(await stranger('PUT', `/secrets/${id}/value`, { envelope: envelope('b') })).toMatchObject({
+    status: 404,
+  })
+
+  clock.now = new Date('2030-01-08T09:00:00.000Z')
+  const changed = await admin('PUT', `/secrets/${id}/value`, { envelope: envelope('b') })
+  expect(changed.data).toMatchObject({
+    envelope: { ciphertext: 'b' },
+    stages: [6, 7],
+    rotatedAt: clock.now.toISOString(),
+  })
+
+  const rewrap = {
+    items: [
+      { id, envelope: envelope('c') },
+      { id: 'sec_unknown', envelope: envelope('c') },
+    ],
+  }
+  expect(await admin('POST', '/secrets/rewrap', rewrap)).toMatchObject({ status: 404 })
+  expect((await admin('GET', '/secrets')).data[0].envelope.ciphertext).toBe('b')
+
+  expect((await admin('DELETE', `/secrets/${id}`)).status).toBe(204)
+  expect((await admin('GET', '/secrets')).data).toEqual([])
+})
+
+test('a request without a good token, workspace, route or body is refused with its own code', async () => {
+  const { app, workspace, member } = await testHouse()
+  const admin = await member(await workspace('Home'), 'admin')
+  const bare = await app.request('/secrets', { headers: { authorization: 'Bearer a.b.c' } })
+  expect(bare.status).toBe(401)
+  expect(await admin('GET', '/secrets', undefined, { 'x-workspace-id': 'wks_other' })).toMatchObject({
+    status: 403,
+    error: { code: 'workspace_access_denied', data: { reason: 'not_a_member' } },
+  })
+  expect((await admin('GET', '/nowhere')).error).toEqual({
+    code: 'not_found',
+    message: 'Route GET /nowhere not found',
+  })
+  expect(await admin('POST', '/secrets', { name: '' })).toMatchObject({
+    status: 400,
+    error: { code: 'validation_failed' },
+  })
+})
+
+test('the same idempotency key is answered once', async () => {
+  const { workspace, member } = await testHouse()
+  const admin = await member(await workspace('Home'), 'admin')
+  const secret = { name: 'TOKEN', scope: 'workspace', envelope: envelope('a') }
+  const answers = await Promise.all(
+    [1, 2, 3].map(() => admin('POST', '/secrets', secret, { 'idempotency-key': 'one' })),
+  )
+  expect(new Set(answers.map(answer => answer.data.id)).size).toBe(1)
+  expect((await admin('GET', '/secrets')).data).toHaveLength(1)
+  expect((await admin('POST', '/secrets', secret, { 'idempotency-key': 'two' })).status).toBe(409)
+})

@@ -1,0 +1,157 @@
+// The workspace's secrets. They arrive sealed and leave sealed: nothing here can open them.
+
+import { z } from 'zod'
+import { type House, newId } from '../house'
+import { answer } from '../http/answers'
+import { readBody } from '../http/body'
+import { type App, allowed, type Caller } from '../http/caller'
+import { notFound, Refusal } from '../http/refusal'
+import { type Db, isDuplicate } from '../storage/database'
+import type { AccountTables } from './tables'
+
+const Envelope = z.object({
+  v: z.literal(1),
+  alg: z.literal('AES-256-GCM'),
+  kdf: z.literal('HKDF-SHA256'),
+  keyId: z.string(),
+  salt: z.string(),
+  iv: z.string(),
+  tag: z.string(),
+  ciphertext: z.string(),
+  wrapIv: z.string(),
+  wrapTag: z.string(),
+  wrappedKey: z.string(),
+})
+const Stages = z.array(z.int().min(1).max(10))
+const NewSecret = z.object({
+  name: z.string().trim().min(1).max(200),
+  scope: z.enum(['workspace', 'project']),
+  projectId: z.string().nullish(),
+  stages: Stages.default([]),
+  envelope: Envelope,
+})
+const NewValue = z.object({ envelope: Envelope, stages: Stages.optional() })
+const Rewrapped = z.object({ items: z.array(z.object({ id: z.string(), envelope: Envelope })) })
+
+const gone = () => notFound('secret')
+
+export function secretRoutes(app: App, house: House): void {
+  app.get('/secrets', async c => {
+    const project = c.req.query('projectId')
+    let query = listed(house.db, c.get('caller'))
+    if (project) query = query.where('secrets.project_id', 'in', ['', project])
+    return answer(c, (await query.execute()).map(secretRecord))
+  })
+
+  app.post('/secrets', allowed('canManageSecrets'), async c => {
+    const caller = c.get('caller')
+    const secret = await readBody(c, NewSecret)
+    const projectId = secret.scope === 'project' ? secret.projectId : ''
+    if (projectId == null) throw new Refusal('validation_failed', 'Choose the project of this secret.')
+    const now = house.now().toISOString()
+    const id = newId('sec')
+    try {
+      await house.db
+        .insertInto('secrets')
+        .values({
+          id,
+          workspace_id: caller.workspaceId,
+          scope: secret.scope,
+          project_id: projectId,
+          name: secret.name,
+          stages: JSON.stringify(secret.stages),
+          envelope: JSON.stringify(secret.envelope),
+          updated_by: caller.id,
+          updated_at: now,
+          rotated_at: now,
+          key_rotated_at: now,
+        })
+        .execute()
+    } catch (error) {
+      if (isDuplicate(error)) throw new Refusal('conflict', `There is already a secret named ${secret.name}.`)
+      throw error
+    }
+    return answer(c, await one(house.db, caller, id), 201)
+  })
+
+  app.put('/secrets/:id/value', allowed('canManageSecrets'), async c => {
+    const caller = c.get('caller')
+    const value = await readBody(c, NewValue)
+    const now = house.now().toISOString()
+    await house.db
+      .updateTable('secrets')
+      .set({
+        envelope: JSON.stringify(value.envelope),
+        ...(value.stages && { stages: JSON.stringify(value.stages) }),
+        updated_by: caller.id,
+        updated_at: now,
+        rotated_at: now,
+        key_rotated_at: now,
+      })
+      .where('id', '=', c.req.param('id'))
+      .where('workspace_id', '=', caller.workspaceId)
+      .execute()
+    return answer(c, await one(house.db, caller, c.req.param('id')))
+  })
+
+  app.delete('/secrets/:id', allowed('canManageSecrets'), async c => {
+    const removed = await house.db
+      .deleteFrom('secrets')
+      .where('id', '=', c.req.param('id'))
+      .where('workspace_id', '=', c.get('caller').workspaceId)
+      .executeTakeFirst()
+    if (!removed.numDeletedRows) throw gone()
+    return c.body(null, 204)
+  })
+
+  // All of them or none: a secret left under the old key could never be opened again.
+  app.post('/secrets/rewrap', allowed('canManageSecrets'), async c => {
+    const caller = c.get('caller')
+    const { items } = await readBody(c, Rewrapped)
+    const now = house.now().toISOString()
+    const records = await house.db.transaction().execute(async tx => {
+      for (const item of items) {
+        const changed = await tx
+          .updateTable('secrets')
+          .set({ envelope: JSON.stringify(item.envelope), key_rotated_at: now })
+          .where('id', '=', item.id)
+          .where('workspace_id', '=', caller.workspaceId)
+          .executeTakeFirst()
+        if (!changed.numUpdatedRows) throw gone()
+      }
+      return Promise.all(items.map(item => one(tx, caller, item.id)))
+    })
+    return answer(c, records)
+  })
+}
+
+const listed = (db: Db, caller: Caller) =>
+  db
+    .selectFrom('secrets')
+    .leftJoin('users', 'users.id', 'secrets.updated_by')
+    .selectAll('secrets')
+    .select('users.display_name as updated_by_name')
+    .where('secrets.workspace_id', '=', caller.workspaceId)
+    .orderBy('secrets.name')
+
+async function one(db: Db, caller: Caller, id: string) {
+  const row = await listed(db, caller).where('secrets.id', '=', id).executeTakeFirst()
+  if (!row) throw gone()
+  return secretRecord(row)
+}
+
+function secretRecord(row: AccountTables['secrets'] & { updated_by_name: string | null }) {
+  return {
+    id: row.id,
+    name: row.name,
+    scope: row.scope,
+    projectId: row.project_id || null,
+    projectName: null,
+    stages: JSON.parse(row.stages),
+    envelope: JSON.parse(row.envelope),
+    updatedBy: row.updated_by_name ? { name: row.updated_by_name } : null,
+    updatedAt: row.updated_at,
+    rotatedAt: row.rotated_at,
+    keyRotatedAt: row.key_rotated_at,
+  }
+}

@@ -1,0 +1,29 @@
+// What all services of one installation share.
+
+import { randomBytes } from 'node:crypto'
+import type { Keys } from './accounts/keys'
+import type { Database } from './storage/database'
+
+export interface House {
+  db: Database
+  /** Folder for files of this installation: uploaded contents, keys. */
+  folder: string
+  keys: Keys
+  now(): Date
+  /** Embedded in one person's application, or reachable by others. */
+  embedded: boolean
+}
+
+const LETTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
+
+/** "run_" and 20 random letters and digits. */
+export function newId(prefix: string): string {
+  let id = `${prefix}_`
+  // 252 is the largest multiple of 36 in a byte: taking only bytes below it keeps every letter equally likely.
+  while (id.length < prefix.length + 21) {
+    for (const byte of randomBytes(32)) {
+      if (byte < 252 && id.length < prefix.length + 21) id += LETTERS[byte % LETTERS.length]
+    }
+  }
+  return id
+}

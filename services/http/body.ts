@@ -1,0 +1,33 @@
+// Reading what a request brings. Whatever doesn't have the expected form is refused with a sentence that names it.
+
+import type { ZodType } from 'zod'
+import type { Request } from './caller'
+import { Refusal } from './refusal'
+
+const withoutNul = (_key: string, value: unknown) =>
+  typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '') : value
+
+export async function readBody<T>(c: Request, schema: ZodType<T>): Promise<T> {
+  const text = await c.req.text()
+  let body: unknown
+  try {
+    // Neither database keeps a NUL character in a text, so none gets further than here.
+    body = text === '' ? {} : JSON.parse(text, text.includes('\\u0000') ? withoutNul : undefined)
+  } catch {
+    throw new Refusal('validation_failed', 'The request is not readable JSON.')
+  }
+  const read = schema.safeParse(body)
+  if (read.success) return read.data
+  const issues = read.error.issues.map(issue => ({ field: issue.path.join('.'), issue: issue.message }))
+  const first = issues[0]
+  throw new Refusal(
+    'validation_failed',
+    first ? (first.field ? `${first.field}: ${first.issue}` : first.issue) : 'The request is not complete.',
+    { issues },
+  )
+}
+
+export function queryNumber(c: Request, name: string, range: { min: number; max: number; default: number }) {
+  const value = Number(c.req.query(name) || Number.NaN)
+  return Number.isFinite(value) ? Math.min(range.max, Math.max(range.min, Math.trunc(value))) : range.default
+}

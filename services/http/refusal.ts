@@ -1,0 +1,33 @@
+// Every "no" of the services: a code that clients decide by, and a sentence that the user reads as it stands.
+
+const STATUS = {
+  validation_failed: 400,
+  unauthorized: 401,
+  forbidden: 403,
+  workspace_access_denied: 403,
+  workspace_invitation_required: 403,
+  not_found: 404,
+  precondition_failed: 412,
+  payload_too_large: 413,
+  rate_limited: 429,
+  internal_error: 500,
+} as const
+
+/** Codes without a row of their own refuse because of the state that things are in. */
+const STATE_REFUSED = 409
+
+export class Refusal extends Error {
+  constructor(
+    readonly code: string,
+    message: string,
+    readonly data?: Record<string, unknown>,
+  ) {
+    super(message)
+  }
+
+  get status(): number {
+    return (STATUS as Record<string, number>)[this.code] ?? STATE_REFUSED
+  }
+}
+
+export const notFound = (what: string) => new Refusal('not_found', `This ${what} doesn’t exist any more.`)

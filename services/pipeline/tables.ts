@@ -1,0 +1,1 @@
+export type PipelineTables = Record<never, never>

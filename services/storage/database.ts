@@ -1,0 +1,47 @@
+// The one way to the data: the same queries on SQLite (the default) and on PostgreSQL (a team's server).
+
+import { Kysely, PostgresDialect, SqliteDialect, sql, type Transaction } from 'kysely'
+import { migrate } from './migrate'
+import { openPostgres } from './postgres'
+import { openSqlite } from './sqlite'
+import type { Tables } from './tables'
+
+export type Database = Kysely<Tables>
+export type Tx = Transaction<Tables>
+/** What a query can run on: the database itself or a transaction that is under way. */
+export type Db = Database | Tx
+
+/** A file's path, ":memory:", or the address of a PostgreSQL database. Its tables are brought up to date. */
+export async function openDatabase(place: string): Promise<Database> {
+  const onServer = /^postgres(ql)?:/.test(place)
+  const dialect = onServer
+    ? new PostgresDialect({ pool: await openPostgres(place) })
+    : new SqliteDialect({ database: openSqlite(place) })
+  const database = new Kysely<Tables>({ dialect })
+  await migrate(database, onServer ? 'postgres' : 'sqlite')
+  return database
+}
+
+export type Engine = 'sqlite' | 'postgres'
+
+export function engineOf(db: Db): Engine {
+  return db.getExecutor().adapter.supportsTransactionalDdl ? 'postgres' : 'sqlite'
+}
+
+/**
+ * Holds a record for the rest of the transaction, so that two changes that start from the same state run one after
+ * the other. SQLite has a single connection and therefore needs nothing.
+ */
+export async function hold(tx: Tx, table: keyof Tables & string, id: string): Promise<void> {
+  if (engineOf(tx) === 'postgres') {
+    await sql`select 1 from ${sql.table(table)} where id = ${id} for update`.execute(tx)
+  }
+}
+
+/** A broken unique rule, whichever database says so. */
+export function isDuplicate(error: unknown): boolean {
+  const code = (error as { code?: unknown } | null)?.code
+  return (
+    code === '23505' || (typeof code === 'string' && /^SQLITE_CONSTRAINT_(UNIQUE|PRIMARYKEY)$/.test(code))
+  )
+}

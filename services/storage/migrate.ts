@@ -1,0 +1,55 @@
+// Brings the tables up to date at start. Steps are numbered and only ever added: a step that has landed is never
+// changed, and there is no way back. Each runs whole or not at all.
+
+import { type Kysely, sql } from 'kysely'
+import type { Engine, Tx } from './database'
+import { MIGRATIONS } from './migrations'
+import type { Tables } from './tables'
+
+/** Column types that differ between the databases. */
+export interface ColumnTypes {
+  engine: Engine
+  /** A whole number that may pass two thousand million. */
+  bigint: ReturnType<typeof sql>
+}
+
+export interface Migration {
+  number: number
+  name: string
+  up(tx: Tx, types: ColumnTypes): Promise<void>
+}
+
+/** Two servers that start at once on one PostgreSQL database take turns. */
+const MIGRATION_LOCK = 7_305_011
+
+export async function migrate(database: Kysely<Tables>, engine: Engine): Promise<void> {
+  const types: ColumnTypes = { engine, bigint: engine === 'postgres' ? sql`bigint` : sql`integer` }
+  await database.transaction().execute(async tx => {
+    if (engine === 'postgres') await sql`select pg_advisory_xact_lock(${MIGRATION_LOCK})`.execute(tx)
+    await tx.schema
+      .createTable('migrations')
+      .ifNotExists()
+      .addColumn('number', 'integer', column => column.primaryKey())
+      .addColumn('name', 'text', column => column.notNull())
+      .addColumn('at', 'text', column => column.notNull())
+      .execute()
+    const done = new Set(
+      (await tx.selectFrom('migrations').select('number').execute()).map(row => row.number),
+    )
+    const newest = Math.max(0, ...done)
+    const known = MIGRATIONS.at(-1)?.number ?? 0
+    if (newest > known) {
+      throw new Error(
+        `The data was written by a newer version of the services (step ${newest}, known are ${known}).`,
+      )
+    }
+    for (const step of MIGRATIONS) {
+      if (done.has(step.number)) continue
+      await step.up(tx, types)
+      await tx
+        .insertInto('migrations')
+        .values({ number: step.number, name: step.name, at: new Date().toISOString() })
+        .execute()
+    }
+  })
+}

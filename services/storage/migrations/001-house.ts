@@ -1,0 +1,19 @@
+import type { Migration } from '../migrate'
+
+export const house: Migration = {
+  number: 1,
+  name: 'answers by idempotency key',
+  async up(tx) {
+    await tx.schema
+      .createTable('answers')
+      .addColumn('workspace_id', 'text', column => column.notNull())
+      .addColumn('key', 'text', column => column.notNull())
+      .addColumn('request', 'text', column => column.notNull())
+      .addColumn('status', 'integer', column => column.notNull())
+      .addColumn('body', 'text', column => column.notNull())
+      .addColumn('at', 'text', column => column.notNull())
+      .addPrimaryKeyConstraint('answers_key', ['workspace_id', 'key'])
+      .execute()
+    await tx.schema.createIndex('answers_at').on('answers').column('at').execute()
+  },
+}

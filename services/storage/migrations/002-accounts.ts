@@ -1,0 +1,68 @@
+import type { Migration } from '../migrate'
+
+export const accounts: Migration = {
+  number: 2,
+  name: 'people, sessions, workspace, members, secrets',
+  async up(tx) {
+    const { schema } = tx
+    await schema
+      .createTable('users')
+      .addColumn('id', 'text', column => column.primaryKey())
+      .addColumn('email', 'text', column => column.notNull().unique())
+      .addColumn('display_name', 'text', column => column.notNull())
+      .addColumn('password', 'text')
+      .addColumn('is_active', 'integer', column => column.notNull())
+      .addColumn('two_factor', 'integer', column => column.notNull())
+      .addColumn('created_at', 'text', column => column.notNull())
+      .addColumn('last_login_at', 'text')
+      .execute()
+    await schema
+      .createTable('sessions')
+      .addColumn('id', 'text', column => column.primaryKey())
+      .addColumn('user_id', 'text', column => column.notNull().references('users.id').onDelete('cascade'))
+      .addColumn('refresh_hash', 'text', column => column.notNull().unique())
+      .addColumn('two_factor_at', 'text')
+      .addColumn('created_at', 'text', column => column.notNull())
+      .execute()
+    await schema
+      .createTable('workspaces')
+      .addColumn('id', 'text', column => column.primaryKey())
+      .addColumn('name', 'text', column => column.notNull())
+      .addColumn('created_at', 'text', column => column.notNull())
+      .addColumn('updated_at', 'text', column => column.notNull())
+      .addColumn('updated_by', 'text')
+      .execute()
+    await schema
+      .createTable('members')
+      .addColumn('id', 'text', column => column.primaryKey())
+      .addColumn('workspace_id', 'text', column =>
+        column.notNull().references('workspaces.id').onDelete('cascade'),
+      )
+      .addColumn('user_id', 'text', column => column.references('users.id'))
+      .addColumn('email', 'text', column => column.notNull())
+      .addColumn('role', 'text', column => column.notNull())
+      .addColumn('invited_at', 'text')
+      .addColumn('invite_expires_at', 'text')
+      .addColumn('joined_at', 'text')
+      .addUniqueConstraint('members_email', ['workspace_id', 'email'])
+      .execute()
+    await schema.createIndex('members_user').on('members').column('user_id').execute()
+    await schema
+      .createTable('secrets')
+      .addColumn('id', 'text', column => column.primaryKey())
+      .addColumn('workspace_id', 'text', column =>
+        column.notNull().references('workspaces.id').onDelete('cascade'),
+      )
+      .addColumn('scope', 'text', column => column.notNull())
+      .addColumn('project_id', 'text', column => column.notNull())
+      .addColumn('name', 'text', column => column.notNull())
+      .addColumn('stages', 'text', column => column.notNull())
+      .addColumn('envelope', 'text', column => column.notNull())
+      .addColumn('updated_by', 'text', column => column.notNull())
+      .addColumn('updated_at', 'text', column => column.notNull())
+      .addColumn('rotated_at', 'text', column => column.notNull())
+      .addColumn('key_rotated_at', 'text', column => column.notNull())
+      .addUniqueConstraint('secrets_name', ['workspace_id', 'project_id', 'name'])
+      .execute()
+  },
+}

@@ -1,0 +1,9 @@
+import type { Migration } from '../migrate'
+import { house } from './001-house'
+import { accounts } from './002-accounts'
+import { pipeline } from './003-pipeline'
+import { team } from './004-team'
+import { delivery } from './005-delivery'
+
+/** In the order of their numbers, without gaps. */
+export const MIGRATIONS: readonly Migration[] = [house, accounts, pipeline, team, delivery]

@@ -1,0 +1,59 @@
+// SQLite behind the query builder. The driver is quick, but a boolean parameter ends the whole process, a NUL
+// character cuts a text, and bytes come back as an ArrayBuffer: this wrapper is where those values are mended.
+
+import Sqlite from 'libsql'
+
+const STATEMENTS_KEPT = 500
+/** Another process may hold the file for a moment: a backup, or a second server that is about to be refused. */
+const LOCK_WAIT_MS = 5000
+
+function toStored(value: unknown): unknown {
+  if (typeof value === 'boolean') return value ? 1 : 0
+  if (typeof value === 'string') return value.includes('\0') ? value.replaceAll('\0', '') : value
+  if (value === undefined) return null
+  return value
+}
+
+function fromStored(row: Record<string, unknown>): Record<string, unknown> {
+  for (const column in row) {
+    const value = row[column]
+    if (value instanceof ArrayBuffer) row[column] = Buffer.from(value)
+  }
+  return row
+}
+
+export function openSqlite(file: string) {
+  const database = new Sqlite(file, { timeout: LOCK_WAIT_MS })
+  // Written ahead, a commit survives the end of the process without a wait for the disk at each one.
+  database.exec('pragma journal_mode = wal; pragma synchronous = normal; pragma foreign_keys = on')
+
+  const prepared = new Map<string, ReturnType<typeof wrap>>()
+  const wrap = (sql: string) => {
+    const statement = database.prepare(sql)
+    return {
+      reader: Boolean(statement.reader),
+      all: (values: readonly unknown[]) =>
+        (statement.all(values.map(toStored)) as Record<string, unknown>[]).map(fromStored),
+      run: (values: readonly unknown[]) => statement.run(values.map(toStored)),
+      *iterate(values: readonly unknown[]) {
+        for (const row of statement.iterate(values.map(toStored)) as Iterable<Record<string, unknown>>) {
+          yield fromStored(row)
+        }
+      },
+    }
+  }
+  return {
+    prepare(sql: string) {
+      const known = prepared.get(sql)
+      if (known) return known
+      const statement = wrap(sql)
+      if (prepared.size >= STATEMENTS_KEPT) prepared.clear()
+      prepared.set(sql, statement)
+      return statement
+    },
+    close() {
+      prepared.clear()
+      database.close()
+    },
+  }
+}
