@@ -1,0 +1,206 @@
+// Every setting that the main process takes from its environment, read once into one record.
+
+import { type Env, type Family, OS } from './platform'
+
+export interface Config {
+  testMode: boolean
+  /** The accounts service: sign-in, workspaces, the model gateway and remote support hang off it. */
+  b2cUrl: string
+  pipelineApiUrl: string
+  /** What the connectivity monitor asks. */
+  healthUrl: string
+  firebaseIdentityUrl: string
+  firebaseSecureTokenUrl: string
+  firebaseSdkUrl: string
+  githubApiUrl: string
+  githubLoginUrl: string
+  githubMcpUrl: string
+  plovinMcpUrl: string
+  cloudflareMcpUrl: string
+  vercelMcpUrl: string
+  slackApiUrl: string
+  linearMcpUrl: string
+  docsUrl: string
+  /** The account portal, where the passkey sign-in page lives. */
+  accountUrl: string
+  /** Null: the shell's own folder. */
+  userDataDir: string | null
+  /** Tools get this process's environment as it is, not that of the user's login shell. */
+  inheritShellEnv: boolean
+  /** Opens applications and addresses on macOS. */
+  openCommand: string
+  appsDir: string
+  /** Desktop applications are also looked for in the system's own folders, not in `appsDir` alone. */
+  systemApps: boolean
+  figmaMcpUrl: string
+  ollamaUrl: string
+  /** The resolvers of the deployment checks; none: the operating system's own look-up. */
+  dnsServers: string[]
+  /** Stands in for the system's ssh. */
+  sshCommand: string | null
+  agentTurnTimeoutMs: number | null
+  testTimeoutMinutes: number | null
+  /** The first of the doubling waits between the tries of an agent turn. */
+  retryBaseMs: number | null
+  /** The local proxy that stands in front of deployed sites in test mode. */
+  testProxyPort: number | null
+  /** A way into the window for the journeys; test mode only. */
+  testDebugPort: number | null
+  singleInstance: boolean
+  /** The program that shows the window; null: the shell looks for one. */
+  browser: string | null
+}
+
+const OLLAMA_DEFAULT = 'http://127.0.0.1:11434'
+const PUBLIC_DNS = ['1.1.1.1', '8.8.8.8']
+const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]']
+
+let current: Config | null = null
+
+/**
+ * The record of this process. It comes from the environment when first asked for, unless the entry has set it
+ * by then; ask where a setting is used and not while a module loads.
+ */
+export function config(): Config {
+  current ??= loadConfig()
+  return current
+}
+
+export function setConfig(record: Config): void {
+  current = record
+}
+
+export function loadConfig(env: Env = process.env, family: Family = OS.family): Config {
+  const read = (name: string) => env[name]?.trim() || null
+  const plain = (name: string, fallback: string) => read(name) ?? fallback
+  const base = (name: string, fallback: string) => withoutEndSlashes(plain(name, fallback))
+  const whole = (name: string, least: number, most: number) => {
+    const number = Number(read(name) ?? Number.NaN)
+    return Number.isInteger(number) && number >= least && number <= most ? number : null
+  }
+
+  const testMode = env.PLOVIN_ENV === 'test'
+  const testPort = (name: string) => (testMode ? whole(name, 1, 65535) : null)
+  const b2cUrl = base('PLOVIN_B2C_URL', 'https://accounts.plovin.invalid')
+  const pipelineApiUrl = base('PLOVIN_PIPELINE_API_URL', 'https://pipeline.plovin.invalid/v1')
+  const ollamaUrl = read('PLOVIN_OLLAMA_URL')
+  const appsDirs: Record<Family, string> = {
+    mac: '/Applications',
+    windows: env.ProgramFiles || 'C:\\Program Files',
+    linux: '/opt',
+  }
+
+  return {
+    testMode,
+    b2cUrl,
+    pipelineApiUrl,
+    healthUrl: plain('PLOVIN_HEALTH_URL', `${pipelineApiUrl}/health`),
+    firebaseIdentityUrl: base('PLOVIN_FIREBASE_IDENTITY_URL', 'https://identitytoolkit.googleapis.com/v1'),
+    firebaseSecureTokenUrl: base('PLOVIN_FIREBASE_SECURETOKEN_URL', 'https://securetoken.googleapis.com/v1'),
+    firebaseSdkUrl: base('PLOVIN_FIREBASE_SDK_URL', 'https://www.gstatic.com/firebasejs/11.7.1'),
+    githubApiUrl: base('PLOVIN_GITHUB_API_URL', 'https://api.github.com'),
+    githubLoginUrl: base('PLOVIN_GITHUB_LOGIN_URL', 'https://github.com/login'),
+    githubMcpUrl: plain('PLOVIN_GITHUB_MCP_URL', 'https://api.githubcopilot.com/mcp/'),
+    plovinMcpUrl: `${b2cUrl}/mcp`,
+    cloudflareMcpUrl: plain('PLOVIN_CLOUDFLARE_MCP_URL', 'https://mcp.cloudflare.com/mcp'),
+    vercelMcpUrl: plain('PLOVIN_VERCEL_MCP_URL', 'https://mcp.vercel.com'),
+    slackApiUrl: base('PLOVIN_SLACK_API_URL', 'https://slack.com/api'),
+    linearMcpUrl: plain('PLOVIN_LINEAR_MCP_URL', 'https://mcp.linear.app/mcp'),
+    docsUrl: plain('PLOVIN_DOCS_URL', 'https://docs.plovin.invalid/'),
+    accountUrl: base('PLOVIN_ACCOUNT_URL', 'https://account.plovin.invalid'),
+    userDataDir: read('PLOVIN_USER_DATA_DIR'),
+    inheritShellEnv: env.PLOVIN_SHELL_ENV === 'inherit',
+    openCommand: plain('PLOVIN_OPEN_COMMAND', '/usr/bin/open'),
+    appsDir: base('PLOVIN_APPS_DIR', appsDirs[family]),
+    systemApps: !read('PLOVIN_APPS_DIR'),
+    figmaMcpUrl: plain('PLOVIN_FIGMA_MCP_URL', 'http://127.0.0.1:3845/mcp'),
+    ollamaUrl: ollamaUrl ? withoutEndSlashes(ollamaUrl) : ollamaHostUrl(env.OLLAMA_HOST ?? ''),
+    dnsServers: env.PLOVIN_DNS_SERVERS?.split(/[\s,]+/).filter(Boolean) ?? [...PUBLIC_DNS],
+    sshCommand: read('PLOVIN_SSH_COMMAND'),
+    agentTurnTimeoutMs: whole('PLOVIN_AGENT_TURN_TIMEOUT_MS', 1, Number.MAX_SAFE_INTEGER),
+    testTimeoutMinutes: whole('PLOVIN_TEST_TIMEOUT_MINUTES', 5, 360),
+    retryBaseMs: whole('PLOVIN_RETRY_BASE_MS', 1, Number.MAX_SAFE_INTEGER),
+    testProxyPort: testPort('PLOVIN_TEST_PROXY_PORT'),
+    testDebugPort: testPort('PLOVIN_TEST_DEBUG_PORT'),
+    singleInstance: read('PLOVIN_SINGLE_INSTANCE') !== 'off',
+    browser: read('PLOVIN_BROWSER'),
+  }
+}
+
+const ADDRESSES = [
+  ['PLOVIN_B2C_URL', 'b2cUrl'],
+  ['PLOVIN_PIPELINE_API_URL', 'pipelineApiUrl'],
+  ['PLOVIN_HEALTH_URL', 'healthUrl'],
+  ['PLOVIN_FIREBASE_IDENTITY_URL', 'firebaseIdentityUrl'],
+  ['PLOVIN_FIREBASE_SECURETOKEN_URL', 'firebaseSecureTokenUrl'],
+  ['PLOVIN_FIREBASE_SDK_URL', 'firebaseSdkUrl'],
+  ['PLOVIN_GITHUB_API_URL', 'githubApiUrl'],
+  ['PLOVIN_GITHUB_LOGIN_URL', 'githubLoginUrl'],
+  ['PLOVIN_GITHUB_MCP_URL', 'githubMcpUrl'],
+  ['PLOVIN_CLOUDFLARE_MCP_URL', 'cloudflareMcpUrl'],
+  ['PLOVIN_VERCEL_MCP_URL', 'vercelMcpUrl'],
+  ['PLOVIN_SLACK_API_URL', 'slackApiUrl'],
+  ['PLOVIN_LINEAR_MCP_URL', 'linearMcpUrl'],
+  ['PLOVIN_DOCS_URL', 'docsUrl'],
+  ['PLOVIN_ACCOUNT_URL', 'accountUrl'],
+  ['PLOVIN_FIGMA_MCP_URL', 'figmaMcpUrl'],
+  ['PLOVIN_OLLAMA_URL', 'ollamaUrl'],
+] as const satisfies [string, keyof Config][]
+
+/** What would let a test reach real services or the user's own machine. Empty outside test mode. */
+export function testModeProblems(settings: Config = config()): string[] {
+  if (!settings.testMode) return []
+  const outside = settings.dnsServers.filter(server => !isLoopback(serverHost(server)))
+  const rules: [problem: unknown, message: string][] = [
+    [!settings.userDataDir, 'PLOVIN_USER_DATA_DIR must be set in test mode.'],
+    [!settings.inheritShellEnv, 'PLOVIN_SHELL_ENV=inherit must be set in test mode.'],
+    [settings.systemApps, `PLOVIN_APPS_DIR must be set in test mode (never the ${OS.device}'s own apps).`],
+    [
+      outside.length,
+      `PLOVIN_DNS_SERVERS must be blank or list only resolvers on ${OS.thisDevice} in test mode (got ${outside.join(', ')}).`,
+    ],
+    [
+      !settings.sshCommand,
+      'PLOVIN_SSH_COMMAND must be set in test mode (the test host is reached through a double, never the system ssh).',
+    ],
+  ]
+  return [
+    ...ADDRESSES.filter(([, field]) => !isLoopback(settings[field])).map(
+      ([name, field]) => `${name} must point to ${OS.thisDevice} in test mode (got ${settings[field]}).`,
+    ),
+    ...rules.filter(([problem]) => problem).map(([, message]) => message),
+  ]
+}
+
+/** The address that a value in the form of Ollama's own `OLLAMA_HOST` stands for. */
+export function ollamaHostUrl(value: string): string {
+  const text = value.trim()
+  if (!text) return OLLAMA_DEFAULT
+  const address = hasScheme(text) ? text : `http://${text.startsWith(':') ? '127.0.0.1' : ''}${text}`
+  const url = URL.canParse(address) ? new URL(address) : null
+  if (url?.protocol !== 'http:' && url?.protocol !== 'https:') return OLLAMA_DEFAULT
+  if (['0.0.0.0', '[::]'].includes(url.hostname)) url.hostname = '127.0.0.1'
+  if (url.protocol === 'http:' && !url.port) url.port = '11434'
+  return withoutEndSlashes(`${url.protocol}//${url.host}${url.pathname}`)
+}
+
+/** Whether an address, or a host without a port, is this machine itself. */
+export function isLoopback(addressOrHost: string): boolean {
+  if (!hasScheme(addressOrHost)) return LOOPBACK.includes(addressOrHost.toLowerCase())
+  return URL.canParse(addressOrHost) && LOOPBACK.includes(new URL(addressOrHost).hostname.toLowerCase())
+}
+
+/** The host of "host", "host:port", "[address]" or "[address]:port"; a bare IPv6 address stays whole. */
+export const serverHost = (server: string): string =>
+  /^\[([^\]]*)\](?::\d+)?$/.exec(server)?.[1] ?? /^([^:]+):\d+$/.exec(server)?.[1] ?? server
+
+/** Where a deployed site is reached. */
+export function siteOrigin(https: boolean, host: string, settings: Config = config()): string {
+  if (https) return `https://${host}`
+  const port = settings.testMode ? settings.testProxyPort : null
+  return `http://${host}${port && port !== 80 ? `:${port}` : ''}`
+}
+
+const hasScheme = (text: string) => /^[a-z][a-z\d+.-]*:\/\//i.test(text)
+
+const withoutEndSlashes = (text: string) => text.replace(/\/+$/, '')
