@@ -1,0 +1,52 @@
+// AI teammates: who they are, what they are assigned to, and talking with them.
+
+import type { Result } from '../result'
+
+export const AgenticTeamChannels = {
+  overview: 'agentic-team:overview',
+  presets: 'agentic-team:presets',
+  create: 'agentic-team:create',
+  update: 'agentic-team:update',
+  remove: 'agentic-team:remove',
+  pause: 'agentic-team:pause',
+  resume: 'agentic-team:resume',
+  assign: 'agentic-team:assign',
+  patchAssignment: 'agentic-team:patch-assignment',
+  nudge: 'agentic-team:nudge',
+  thread: 'agentic-team:thread',
+  send: 'agentic-team:send',
+  talk: 'agentic-team:talk',
+  resetTalk: 'agentic-team:reset-talk',
+  speak: 'agentic-team:speak',
+  activity: 'agentic-team:activity',
+} as const
+
+type AgenticTeamOverview = unknown
+type TeammatePreset = unknown
+type Teammate = unknown
+type Assignment = unknown
+type TalkThread = unknown
+type SpeechClip = unknown
+type TalkActivity = unknown
+
+export interface AgenticTeamRequests {
+  'agentic-team:overview': () => Result<AgenticTeamOverview>
+  'agentic-team:presets': () => Result<TeammatePreset[]>
+  'agentic-team:create': (input: unknown) => Result<Teammate>
+  'agentic-team:update': (teammateId: string, patch: unknown) => Result<unknown>
+  'agentic-team:remove': (teammateId: string) => Result<unknown>
+  'agentic-team:pause': (teammateId: string) => Result<unknown>
+  'agentic-team:resume': (teammateId: string) => Result<unknown>
+  'agentic-team:assign': (input: unknown) => Result<Assignment>
+  'agentic-team:patch-assignment': (assignmentId: string, patch: unknown) => Result<unknown>
+  'agentic-team:nudge': (assignmentId: string) => Result<unknown>
+  'agentic-team:thread': (teammateId: string) => Result<TalkThread>
+  'agentic-team:send': (teammateId: string, text: string) => Result<unknown>
+  'agentic-team:talk': (teammateId: string, text: string) => Result<TalkThread>
+  'agentic-team:reset-talk': (teammateId: string) => Result<TalkThread>
+  'agentic-team:speak': (text: string) => Result<SpeechClip>
+}
+
+export interface AgenticTeamPushes {
+  'agentic-team:activity': (activity: TalkActivity) => void
+}

@@ -1,0 +1,44 @@
+// The application itself (its name, its documentation, the folder picker) and signing in.
+
+import type { AppInfo } from '../window/app-requests'
+
+export const IpcChannels = {
+  appInfo: 'app:info',
+  openDocs: 'app:open-docs',
+  pickDirectory: 'dialog:pick-directory',
+  authBootstrap: 'auth:bootstrap',
+  authSignInPassword: 'auth:sign-in-password',
+  authSignInGoogle: 'auth:sign-in-google',
+  authSignInPasskey: 'auth:sign-in-passkey',
+  authSignInMicrosoft: 'auth:sign-in-microsoft',
+  authSsoDiscover: 'auth:sso-discover',
+  authSignInSso: 'auth:sign-in-sso',
+  authPasswordReset: 'auth:password-reset',
+  auth2faChallenge: 'auth:2fa-challenge',
+  auth2faVerify: 'auth:2fa-verify',
+  auth2faResend: 'auth:2fa-resend',
+  authLogout: 'auth:logout',
+} as const
+
+type AuthState = unknown
+type SignInResult = unknown
+type SsoDiscovery = unknown
+type AuthNotice = unknown
+
+export interface AppRequests {
+  'app:info': () => AppInfo
+  'app:open-docs': () => void
+  'dialog:pick-directory': () => string | null
+  'auth:bootstrap': () => AuthState
+  'auth:sign-in-password': (input: unknown) => SignInResult
+  'auth:sign-in-google': (input: unknown) => SignInResult
+  'auth:sign-in-passkey': (input: unknown) => SignInResult
+  'auth:sign-in-microsoft': (input: unknown) => SignInResult
+  'auth:sso-discover': (email: string) => SsoDiscovery
+  'auth:sign-in-sso': (input: unknown) => SignInResult
+  'auth:password-reset': (email: string) => AuthNotice
+  'auth:2fa-challenge': () => AuthNotice
+  'auth:2fa-verify': (code: string) => SignInResult
+  'auth:2fa-resend': () => AuthNotice
+  'auth:logout': () => void
+}

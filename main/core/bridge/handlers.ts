@@ -1,0 +1,57 @@
+// The main process's side of the bridge: answering the screens and telling them things, with the compiler
+// holding both sides to the same signatures.
+
+import type { ShellWindow } from '../../shell/types'
+import { shell } from '../shell'
+import type { OneWay, Pushes, Requests } from './channels'
+
+type Answer<C extends keyof Requests> = ReturnType<Requests[C]> | Promise<Awaited<ReturnType<Requests[C]>>>
+
+const taken = new Set<string>()
+
+export const isTaken = (channel: string): boolean => taken.has(channel)
+
+/**
+ * Answers one channel, once for the whole process. The arguments come from a page that shows text written by
+ * agents: their types are what the screens should send, not what is certain to arrive. An expected failure is a
+ * `Result`; what is thrown is logged and fails this one call.
+ */
+export function handle<C extends keyof Requests>(
+  channel: C,
+  answer: (from: ShellWindow, ...args: Parameters<Requests[C]>) => Answer<C>,
+): void {
+  taken.add(channel)
+  shell().bridge.handle(channel, logged(channel, answer))
+}
+
+/** Hears what the screens only say. */
+export function listen<C extends keyof OneWay>(
+  channel: C,
+  run: (from: ShellWindow, ...args: Parameters<OneWay[C]>) => void,
+): void {
+  taken.add(channel)
+  const hear = logged(channel, run)
+  shell().bridge.listen(channel, (from, ...args) => void hear(from, ...args).catch(() => {}))
+}
+
+const logged =
+  <Args extends unknown[]>(channel: string, run: (from: ShellWindow, ...args: Args) => unknown) =>
+  async (from: ShellWindow, ...args: never[]): Promise<unknown> => {
+    try {
+      return await run(from, ...(args as unknown as Args))
+    } catch (error) {
+      console.error(`[plovin] ${channel} failed:`, error)
+      throw error
+    }
+  }
+
+/** To every window. */
+export const push = <C extends keyof Pushes>(channel: C, ...value: Parameters<Pushes[C]>): void =>
+  shell().bridge.broadcast(channel, value[0])
+
+/** To one window: what belongs to a request that it made, or to the window in front. */
+export const pushTo = <C extends keyof Pushes>(
+  window: ShellWindow,
+  channel: C,
+  ...value: Parameters<Pushes[C]>
+): void => window.push(channel, value[0])

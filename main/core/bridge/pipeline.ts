@@ -1,0 +1,143 @@
+// Projects: their stages, runs, artifacts, iterations and pipeline file. The stages that are worked on through
+// this table too, 01 to 06, stand in pipeline-stages.ts.
+
+import type { Result } from '../result'
+import { StageChannels } from './pipeline-stages'
+
+export const ProjectChannels = {
+  listProjects: 'pipeline:list-projects',
+  createProject: 'pipeline:create-project',
+  getProject: 'pipeline:get-project',
+  updateProject: 'pipeline:update-project',
+  deleteProject: 'pipeline:delete-project',
+  pauseProject: 'pipeline:pause-project',
+  resumeProject: 'pipeline:resume-project',
+  getTemplateSync: 'pipeline:get-template-sync',
+  applyTemplateSync: 'pipeline:apply-template-sync',
+  getTemplateSwitch: 'pipeline:get-template-switch',
+  applyTemplateSwitch: 'pipeline:apply-template-switch',
+  getStages: 'pipeline:get-stages',
+  getArtifacts: 'pipeline:get-artifacts',
+  getRun: 'pipeline:get-run',
+  cancelRun: 'pipeline:cancel-run',
+  getRunLogs: 'pipeline:get-run-logs',
+  getChecks: 'pipeline:get-checks',
+  startStage: 'pipeline:start-stage',
+  listStageRuns: 'pipeline:list-stage-runs',
+  listRuns: 'pipeline:list-runs',
+  integrationsSummary: 'pipeline:integrations-summary',
+  listRepositories: 'pipeline:list-repositories',
+  getArtifactContent: 'pipeline:get-artifact-content',
+  getArtifactDiff: 'pipeline:get-artifact-diff',
+  getArtifactVersions: 'pipeline:get-artifact-versions',
+  downloadArtifact: 'pipeline:download-artifact',
+  downloadArtifactDiff: 'pipeline:download-artifact-diff',
+  downloadAllArtifacts: 'pipeline:download-all-artifacts',
+  downloadPullRequestDiff: 'pipeline:download-pull-request-diff',
+  pickArtifactFile: 'pipeline:pick-artifact-file',
+  uploadArtifactVersion: 'pipeline:upload-artifact-version',
+  artifactProducers: 'pipeline:artifact-producers',
+  listIterations: 'pipeline:list-iterations',
+  updateIteration: 'pipeline:update-iteration',
+  startIteration: 'pipeline:start-iteration',
+  listBacklog: 'pipeline:list-backlog',
+  createBacklogItem: 'pipeline:create-backlog-item',
+  updateBacklogItem: 'pipeline:update-backlog-item',
+  deleteBacklogItem: 'pipeline:delete-backlog-item',
+  stageGit: 'pipeline:stage-git',
+  stageGitRetry: 'pipeline:stage-git-retry',
+  stageGitEvent: 'pipeline:stage-git-event',
+  pipelineFileState: 'pipeline:pipeline-file-state',
+  applyPipelineFile: 'pipeline:apply-pipeline-file',
+  keepPlovinPipeline: 'pipeline:keep-plovin-pipeline',
+  repositoryPipelineFile: 'pipeline:repository-pipeline-file',
+  pipelineFileEvent: 'pipeline:pipeline-file-event',
+} as const
+
+export const PipelineChannels = { ...ProjectChannels, ...StageChannels }
+
+type ProjectCard = unknown
+type Project = unknown
+type Stage = unknown
+type Run = unknown
+type RunLogLine = unknown
+type RunCheck = unknown
+type Artifact = unknown
+type ArtifactVersion = unknown
+type ArtifactUploadPick = unknown
+type ArtifactProducer = unknown
+type Iteration = unknown
+type BacklogItem = unknown
+type StageGitState = unknown
+type PipelineFileState = unknown
+type RepositoryPipelineFile = unknown
+
+export interface ProjectRequests {
+  'pipeline:list-projects': () => Result<ProjectCard[]>
+  'pipeline:create-project': (input: unknown) => Result<Project>
+  'pipeline:get-project': (id: string) => Result<Project>
+  'pipeline:update-project': (id: string, update: unknown) => Result<Project>
+  'pipeline:delete-project': (id: string) => Result<null>
+  'pipeline:pause-project': (id: string) => Result<Project>
+  'pipeline:resume-project': (id: string) => Result<Project>
+
+  'pipeline:get-template-sync': (id: string) => Result<unknown>
+  'pipeline:apply-template-sync': (id: string, templateVersion: number) => Result<Project>
+  'pipeline:get-template-switch': (id: string, templateId: string) => Result<unknown>
+  'pipeline:apply-template-switch': (
+    id: string,
+    templateId: string,
+    templateVersion: number,
+  ) => Result<Project>
+
+  'pipeline:get-stages': (id: string) => Result<Stage[]>
+  'pipeline:get-artifacts': (id: string) => Result<Artifact[]>
+  'pipeline:get-run': (runId: string) => Result<Run>
+  'pipeline:cancel-run': (runId: string) => Result<unknown>
+  'pipeline:get-run-logs': (runId: string) => Result<{ lines: RunLogLine[]; truncated: boolean }>
+  'pipeline:get-checks': (runId: string) => Result<RunCheck[]>
+  'pipeline:start-stage': (projectId: string, stageNumber: number) => Result<Run>
+  'pipeline:list-stage-runs': (
+    projectId: string,
+    stageNumber: number,
+    iteration: number | null,
+  ) => Result<Run[]>
+  'pipeline:list-runs': (query?: unknown) => Result<{ runs: Run[]; nextCursor: string | null }>
+  'pipeline:integrations-summary': () => Result<unknown>
+  'pipeline:list-repositories': (query?: string) => Result<unknown>
+
+  'pipeline:get-artifact-content': (artifactId: string) => Result<string>
+  'pipeline:get-artifact-diff': (artifactId: string, from: number, to: number) => Result<{ patch: string }>
+  'pipeline:get-artifact-versions': (artifactId: string) => Result<ArtifactVersion[]>
+  'pipeline:download-artifact': (artifactId: string) => Result<string | null>
+  'pipeline:download-artifact-diff': (artifactId: string, from: number, to: number) => Result<string | null>
+  'pipeline:download-all-artifacts': (projectId: string) => Result<string | null>
+  'pipeline:download-pull-request-diff': (url: string) => Result<string | null>
+  'pipeline:pick-artifact-file': () => Result<ArtifactUploadPick | null>
+  'pipeline:upload-artifact-version': (artifactId: string, input: unknown) => Result<ArtifactVersion>
+  'pipeline:artifact-producers': (
+    projectId: string,
+    artifactIds: string[],
+  ) => Result<Record<string, ArtifactProducer>>
+
+  'pipeline:list-iterations': (projectId: string) => Result<Iteration[]>
+  'pipeline:update-iteration': (projectId: string, number: number, patch: unknown) => Result<Iteration>
+  'pipeline:start-iteration': (projectId: string, force: boolean) => Result<Project>
+  'pipeline:list-backlog': (projectId: string) => Result<BacklogItem[]>
+  'pipeline:create-backlog-item': (projectId: string, input: unknown) => Result<BacklogItem>
+  'pipeline:update-backlog-item': (projectId: string, itemId: string, patch: unknown) => Result<BacklogItem>
+  'pipeline:delete-backlog-item': (projectId: string, itemId: string) => Result<null>
+
+  'pipeline:stage-git': (projectId: string, stageNumber: number) => Result<StageGitState>
+  'pipeline:stage-git-retry': (projectId: string, stageNumber: number) => Result<StageGitState>
+
+  'pipeline:pipeline-file-state': (projectId: string, refresh: boolean) => Result<PipelineFileState>
+  'pipeline:apply-pipeline-file': (projectId: string, digest: string) => Result<Project>
+  'pipeline:keep-plovin-pipeline': (projectId: string, blob: string) => Result<PipelineFileState>
+  'pipeline:repository-pipeline-file': (repository: string, branch: string) => Result<RepositoryPipelineFile>
+}
+
+export interface ProjectPushes {
+  'pipeline:stage-git-event': (state: StageGitState) => void
+  'pipeline:pipeline-file-event': (state: PipelineFileState) => void
+}

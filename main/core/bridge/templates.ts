@@ -1,0 +1,23 @@
+// Pipeline templates.
+
+import type { Result } from '../result'
+
+export const TemplatesChannels = {
+  list: 'templates:list',
+  create: 'templates:create',
+  update: 'templates:update',
+  publish: 'templates:publish',
+  exportYaml: 'templates:exportYaml',
+  importYaml: 'templates:importYaml',
+} as const
+
+type PipelineTemplate = unknown
+
+export interface TemplatesRequests {
+  'templates:list': () => Result<PipelineTemplate[]>
+  'templates:create': (input: unknown) => Result<PipelineTemplate>
+  'templates:update': (id: string, version: number, input: unknown) => Result<PipelineTemplate>
+  'templates:publish': (id: string) => Result<PipelineTemplate>
+  'templates:exportYaml': (id: string, name: string) => Result<string | null>
+  'templates:importYaml': (content: string) => Result<unknown>
+}

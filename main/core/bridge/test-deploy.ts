@@ -1,0 +1,55 @@
+// Stage 08, the deployment to the test environment.
+
+import type { Result } from '../result'
+
+export const Stage08Channels = {
+  state: 'stage08:state',
+  saveSetup: 'stage08:save-setup',
+  start: 'stage08:start',
+  resume: 'stage08:resume',
+  retry: 'stage08:retry',
+  rollback: 'stage08:rollback',
+  cancel: 'stage08:cancel',
+  approve: 'stage08:approve',
+  stepLog: 'stage08:step-log',
+  downloadLogs: 'stage08:download-logs',
+  deployPhase: 'stage08:deploy-phase',
+  diagnose: 'stage08:diagnose',
+  stopDiagnosis: 'stage08:stop-diagnosis',
+  agentSend: 'stage08:agent-send',
+  agentStop: 'stage08:agent-stop',
+  agentSetVariables: 'stage08:agent-set-variables',
+  agentDeploy: 'stage08:agent-deploy',
+  setAutoFix: 'stage08:set-auto-fix',
+  stopAutoFix: 'stage08:stop-auto-fix',
+  event: 'stage08:event',
+} as const
+
+type Stage08View = unknown
+type TerminalLine = unknown
+
+export interface Stage08Requests {
+  'stage08:state': (projectId: string, refresh?: boolean) => Result<Stage08View>
+  'stage08:save-setup': (projectId: string, setup: unknown) => Result<Stage08View>
+  'stage08:start': (projectId: string) => Result<Stage08View>
+  'stage08:resume': (projectId: string) => Result<Stage08View>
+  'stage08:retry': (projectId: string) => Result<Stage08View>
+  'stage08:rollback': (projectId: string) => Result<Stage08View>
+  'stage08:cancel': (projectId: string) => Result<Stage08View>
+  'stage08:approve': (projectId: string, note?: string | null) => Result<Stage08View>
+  'stage08:step-log': (projectId: string, key: string) => Result<TerminalLine[]>
+  'stage08:download-logs': (projectId: string) => Result<string | null>
+  'stage08:deploy-phase': (projectId: string, phase: number) => Result<Stage08View>
+  'stage08:diagnose': (projectId: string) => Result<Stage08View>
+  'stage08:stop-diagnosis': (projectId: string) => Result<Stage08View>
+  'stage08:agent-send': (projectId: string, text: string) => Result<Stage08View>
+  'stage08:agent-stop': (projectId: string) => Result<Stage08View>
+  'stage08:agent-set-variables': (projectId: string, values: Record<string, string>) => Result<Stage08View>
+  'stage08:agent-deploy': (projectId: string) => Result<Stage08View>
+  'stage08:set-auto-fix': (projectId: string, enabled: boolean) => Result<Stage08View>
+  'stage08:stop-auto-fix': (projectId: string) => Result<Stage08View>
+}
+
+export interface Stage08Pushes {
+  'stage08:event': (view: Stage08View) => void
+}

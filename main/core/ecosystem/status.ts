@@ -1,0 +1,94 @@
+// What the status file says about this application, and how the screens change it. Patches come from the page
+// and are cleaned here, never refused.
+
+/** The scheme of the links that open this application. */
+export const LINK_SCHEME = 'plovin-sdlc'
+
+export const SLUG = 'arbenza'
+const MAX_RECENT = 20
+
+export interface RecentItem {
+  id: string
+  title: string
+  detail?: string
+  at: string
+  url?: string
+}
+
+/** The file's content; a field without a value is absent. */
+export interface EcosystemStatus {
+  schema: 1
+  app: typeof SLUG
+  version: string
+  executable: string
+  status: 'running' | 'busy' | 'error' | 'stopped'
+  lastOpenedAt: string
+  updatedAt: string
+  pid?: number
+  message?: string
+  highlight?: string
+  notifications?: number
+  recent?: RecentItem[]
+}
+
+export interface EcosystemPatch {
+  status?: 'running' | 'busy' | 'error'
+  message?: string | null
+  highlight?: string | null
+  notifications?: number
+  recent?: RecentItem[]
+  /** While on, the file shows nothing of the user's projects. */
+  maintenance?: boolean
+}
+
+export type Current = Omit<EcosystemStatus, 'updatedAt'> & { notifications: number; recent: RecentItem[] }
+
+/** `patch` is whatever the page sent. */
+export function patched(current: Current, patch: Record<string, unknown>, maintenance: boolean): Current {
+  const next = { ...current }
+  const { status } = patch
+  if (status === 'running' || status === 'busy' || status === 'error') next.status = status
+  if ('message' in patch) next.message = text(patch.message, 200)
+  if ('highlight' in patch) next.highlight = text(patch.highlight, 120)
+  if ('notifications' in patch) next.notifications = count(patch.notifications)
+  if ('recent' in patch) next.recent = sanitizeRecent(patch.recent)
+  if (next.status === 'running') next.message = undefined
+  return maintenance ? { ...next, highlight: undefined, notifications: 0, recent: [] } : next
+}
+
+/** Valid items only, each id once, the newest first. */
+export function sanitizeRecent(items: unknown): RecentItem[] {
+  const kept = new Map<string, RecentItem>()
+  for (const item of Array.isArray(items) ? items : []) {
+    const id = text(item?.id, 100)
+    const title = text(item?.title, 200)
+    const at = isoTime(item?.at)
+    if (!id || !title || !at || kept.has(id)) continue
+    kept.set(id, { id, title, detail: text(item.detail, 200), at, url: link(item.url) })
+  }
+  return [...kept.values()].sort((a, b) => Date.parse(b.at) - Date.parse(a.at)).slice(0, MAX_RECENT)
+}
+
+function text(value: unknown, limit: number): string | undefined {
+  if (typeof value !== 'string') return undefined
+  // Half a surrogate pair at the cut would make the file unreadable for strict JSON readers.
+  return (
+    value
+      .trim()
+      .slice(0, limit)
+      .replace(/[\uD800-\uDBFF]$/, '') || undefined
+  )
+}
+
+const count = (value: unknown): number => (Number.isInteger(value) && Number(value) >= 0 ? Number(value) : 0)
+
+function isoTime(value: unknown): string | undefined {
+  const time = typeof value === 'string' ? Date.parse(value) : Number.NaN
+  return Number.isNaN(time) ? undefined : new Date(time).toISOString()
+}
+
+function link(value: unknown): string | undefined {
+  const url = text(value, 500)
+  const allowed = [`${LINK_SCHEME}://`, 'https://'].some(start => url?.toLowerCase().startsWith(start))
+  return allowed ? url : undefined
+}
