@@ -1,0 +1,499 @@
+// What the pipeline service keeps of a product on its way from premise to production, as everyone here reads it.
+// Times are ISO 8601 in UTC. A field that may be missing is null, so that a record always has the same fields.
+
+// ── Projects ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export type PipelineKind = 'linear' | 'loop'
+export type ProjectState = 'running' | 'waiting_approval' | 'failed' | 'in_production'
+
+export interface ProjectCard {
+  id: string
+  name: string
+  /** "owner/name" */
+  repository: string
+  description: string | null
+  state: ProjectState
+  /** One per stage: the first is stage 1. */
+  stageStatuses: StageStatus[]
+  stageCount: number
+  currentStage: number
+  currentStageName: string
+  iteration: number
+  pipelineKind: PipelineKind
+  lastActivity: string
+  /** The stage that waits for a person. */
+  action: { stageNumber: number } | null
+  activity: ProjectActivity | null
+}
+
+/** The latest notable event. Which fields are filled depends on the project's state. */
+export interface ProjectActivity {
+  stageNumber: number | null
+  stageName: string | null
+  stageKind: StageKind | null
+  artifactName: string | null
+  at: string | null
+  runNumber: number | null
+  runStatus: RunStatus | null
+  reason: string | null
+  openComments: number | null
+  version: string | null
+  url: string | null
+}
+
+export interface Project {
+  id: string
+  name: string
+  premise: string
+  description: string | null
+  facts: {
+    repository: string | null
+    repositoryUrl: string | null
+    /** What the stages' work is merged into. */
+    branch: string
+    commit: string | null
+    startDate: string
+    /** "Phase 2 of 5" */
+    buildPlanPhase: string | null
+    owner: string | null
+  }
+  stages: Stage[]
+  currentStage: number
+  paused: boolean
+  state: ProjectState
+  lastActivity: string
+  iteration: number
+  pipelineKind: PipelineKind
+  loop: ProjectLoop | null
+  templateId: string | null
+  templateName: string | null
+  templateVersion: number | null
+  pipelineFile: PipelineFileSync | null
+  nextUp: { stageNumber: number; title: string; description: string | null; blockedBy: string[] } | null
+}
+
+export interface ProjectLoop {
+  /** Where an iteration after the first begins. */
+  reentryStage: number
+  firstIterationStages: number[]
+  carryOver: CarryOver
+  trigger: LoopTrigger
+  phases: { id: string; name: string; stages: number[] }[]
+}
+
+export type CarryOver = 'approved_artifacts' | 'none'
+export type LoopTrigger = 'production_approval' | 'manual'
+
+/** When project and pipeline file last said the same, and which of the two was followed. */
+export interface PipelineFileSync {
+  source: 'repository' | 'template'
+  digest: string
+  commit: string | null
+  at: string
+}
+
+export interface NewProjectInput {
+  name: string
+  premise: string
+  description?: string | null
+  templateId?: string | null
+  template?: 'standard'
+  /** The repository's own pipeline: it wins over the template. */
+  pipelineFile?: { content: string } | null
+  source: {
+    mode: 'create' | 'import' | 'existing'
+    repositoryId?: string | null
+    repositoryName: string
+    repositoryUrl: string
+  }
+}
+
+// ── Stages ───────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export type StageKind =
+  | 'premise'
+  | 'features'
+  | 'visual_identity'
+  | 'screen_flow'
+  | 'phase_breakdown'
+  | 'implementation'
+  | 'testing'
+  | 'deploy_test'
+  | 'validation'
+  | 'deploy_production'
+export type StageMode = 'landing' | 'brand_kit' | 'single_page' | 'import' | 'quick'
+export type StageStatus = 'not_started' | 'queued' | 'running' | 'needs_review' | 'done' | 'failed'
+export type GateMode = 'approval' | 'auto' | 'pause_on_failure'
+
+export interface Stage {
+  projectId: string
+  number: number
+  name: string
+  kind: StageKind
+  mode: StageMode | null
+  status: StageStatus
+  tools: string[]
+  gateMode: GateMode
+  gate: StageGate
+  maxAttempts: number
+  artifactName: string
+  /** The newest run, unless the stage is done or not started. */
+  currentRunId: string | null
+  lastRunAt: string | null
+  memberIds: string[]
+  /** Its result comes from an earlier iteration. */
+  carried: { fromIteration: number } | null
+  /** Something that it was made from has changed since. */
+  stale: boolean
+  iteration: number | null
+  loopReturn: LoopReturn | null
+}
+
+export interface StageGate {
+  approvedAt: string | null
+  /** A member; null with a time of approval: the gate opened by itself. */
+  approvedBy: string | null
+  satisfied: boolean
+  /** Why the stage waits for a person. */
+  reasons: string[]
+}
+
+/** A later stage failed and sent the work back here. */
+export interface LoopReturn {
+  iteration: number
+  from: ReturnOrigin
+  attempts: number
+  maxAttempts: number
+}
+export interface ReturnOrigin {
+  stageNumber: number
+  runId: string
+  reasons: string[]
+  findingIds: string[]
+}
+
+export interface ArtifactVersionRef {
+  artifactId: string
+  version: number
+}
+
+export interface Approval {
+  artifactVersions?: ArtifactVersionRef[]
+  comment?: string | null
+  featureSelection?: FeatureChoice[] | null
+  selectedLogoDirection?: string | null
+  confirmedAssumptions?: string[] | null
+  waivedRequirements?: { requirementId: string; note: string }[] | null
+}
+export interface FeatureChoice {
+  featureId: string
+  included: boolean
+  movedToBacklog: boolean
+  name: string
+  description: string
+}
+
+// ── Runs ─────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export type RunStatus = 'queued' | 'running' | 'needs_review' | 'done' | 'failed' | 'canceled'
+export type PauseMode = 'immediate' | 'after_current_task'
+
+export interface Run {
+  id: string
+  /** Counts the stage's runs from 1, across iterations. */
+  number: number
+  projectId: string
+  stageNumber: number
+  iteration: number
+  status: RunStatus
+  trigger: 'user' | 'auto'
+  triggeredBy: string | null
+  teammateId: string | null
+  attempt: number
+  inputs: RunInputs
+  startedAt: string | null
+  finishedAt: string | null
+  durationMs: number | null
+  /** A pause is asked for; the run itself goes on being "running". */
+  pauseMode: PauseMode | null
+  error: { code: string | null; message: string } | null
+  cost: RunCost | null
+  outputs: ArtifactVersionRef[]
+  /** Why an automatic gate holds the run for a person. */
+  holdReasons: string[]
+  toolInvocations: ToolInvocation[]
+}
+
+export interface RunInputs {
+  params: Record<string, unknown>
+  /** Loop projects: what earlier iterations have brought to production, and what waits for this one. */
+  shipped?: (ShippedFeature & { iteration: number })[]
+  backlog?: BacklogItem[]
+}
+export interface ShippedFeature {
+  id: string
+  name: string
+  description: string
+}
+export interface RunCost {
+  amount: number
+  currency: 'USD'
+  inputTokens: number
+  outputTokens: number
+}
+export interface ToolInvocation {
+  id: string
+  toolId: string
+  status: string
+  summary: string | null
+  startedAt: string | null
+  finishedAt: string | null
+}
+
+export interface RunChange {
+  status?: RunStatus
+  finishedAt?: string | null
+  durationMs?: number | null
+  error?: { code?: string | null; message: string } | null
+  cost?: RunCost | null
+  outputs?: ArtifactVersionRef[]
+  holdReasons?: string[]
+}
+
+export interface RunLogChunk {
+  stream: 'stdout' | 'stderr' | 'system'
+  text: string
+  ts: string
+  /** Groups the lines of one tool call or deployment step. */
+  toolInvocationId?: string | null
+}
+export interface RunLogLine extends RunLogChunk {
+  /** From 1 within the run, without gaps. */
+  seq: number
+}
+
+export interface RunCheck {
+  id: string
+  name: string
+  toolId: string
+  status: 'queued' | 'running' | 'passed' | 'needs_review' | 'failed'
+  summary: string | null
+  /** All findings, resolved ones too. */
+  findingCount: number
+  durationMs: number | null
+}
+
+// ── Artifacts ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export type ArtifactApproval = 'pending' | 'approved' | 'superseded'
+
+export interface Artifact {
+  id: string
+  projectId: string
+  stageNumber: number
+  fileName: string
+  contentType: string
+  currentVersion: number
+  /** SHA-256 of the current content, in hex. */
+  checksum: string
+  sizeBytes: number
+  approval: ArtifactApproval
+  approvedAt: string | null
+  /** Null: the current version was made by hand. */
+  producedByRunId: string | null
+  updatedAt: string
+}
+
+export interface ArtifactVersion {
+  version: number
+  note: string | null
+  producedByRunId: string | null
+  approval: ArtifactApproval
+  sizeBytes: number
+  createdAt: string
+}
+
+/** Where to send a file's bytes. The address authorises itself, once. */
+export interface UploadTicket {
+  uploadUrl: string
+  method: string
+  headers: Record<string, string>
+  blobId: string
+}
+
+// ── Build phases ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface Phase {
+  id: string
+  number: number
+  name: string
+  /** The phase that mends what later stages found; null for those of the build plan. */
+  kind: 'fixes' | null
+  status: 'pending' | 'in_progress' | 'merged'
+  features: string[]
+  weeks: number | null
+  exitCriteria: string[]
+  risks: string[]
+  tasks: PhaseTask[]
+}
+
+export type TaskStatus = 'pending' | 'in_progress' | 'blocked' | 'failed' | 'done' | 'canceled'
+
+export interface PhaseTask {
+  id: string
+  /** Its id in the command pack's own task files. */
+  externalId: string | null
+  name: string
+  status: TaskStatus
+  steps: { key: string; label: string; status: string }[]
+  filesChanged: string[]
+  pullRequest: { number: number; url: string; state: string } | null
+  origin: 'plan' | 'fix_finding'
+  findingId: string | null
+  commitSha: string | null
+  reason: string | null
+}
+
+// ── Iterations and backlog ───────────────────────────────────────────────────────────────────────────────────────
+
+export interface Iteration {
+  id: string
+  number: number
+  /** "closed": ended without a release. */
+  status: 'running' | 'shipped' | 'closed'
+  currentStage: number
+  stagesDone: number
+  stagesTotal: number
+  featureCount: number
+  features: ShippedFeature[]
+  shippedAt: string | null
+  targetDate: string | null
+}
+
+export type BacklogKind = 'feature' | 'feedback' | 'incident'
+
+export interface BacklogItem {
+  id: string
+  kind: BacklogKind
+  title: string
+  description: string | null
+  status: 'open' | 'scheduled' | 'done' | 'dismissed'
+  source: { type: 'feature_selection' | 'finding' | 'comment' | 'manual'; id: string | null }
+  createdIteration: number
+  targetIteration: number | null
+}
+
+// ── Templates ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface TemplateStage {
+  id: string
+  kind: StageKind
+  name: string
+  artifactName: string
+  tools: string[]
+  gate: GateMode
+  maxAttempts: number
+  mode: StageMode | null
+}
+
+export interface TemplateLoop {
+  reentryStageId: string
+  trigger: LoopTrigger
+  carryOver: CarryOver
+  firstIterationStageIds?: string[]
+  phases: TemplateLoopPhase[]
+}
+export interface TemplateLoopPhase {
+  id: string
+  name: string
+  stageIds: string[]
+  onFailure: {
+    action: 'return' | 'pause' | 'continue'
+    returnToStageId?: string | null
+    maxAttempts?: number | null
+  }
+}
+
+export interface TemplateInput {
+  name: string
+  description: string
+  isDefault: boolean
+  kind: PipelineKind
+  loop: TemplateLoop | null
+  stages: TemplateStage[]
+}
+
+export interface PipelineTemplate extends TemplateInput {
+  id: string
+  version: number
+  status: 'draft' | 'published'
+  builtIn: boolean
+  builtInKey: string | null
+  usage: { projectCount: number; projects: { name: string }[] }
+  createdAt: string
+  updatedAt: string
+  updatedBy: string | null
+}
+
+/** What moving a project to a template, or to its pipeline file, would do. */
+export interface ChangePlan {
+  templateName: string
+  fromVersion: number | null
+  toVersion: number
+  updatedAt: string | null
+  upToDate: boolean
+  previousTemplate: { name: string; version: number | null } | null
+  pipelineKind: { from: PipelineKind; to: PipelineKind } | null
+  stageCount: { from: number; to: number }
+  changes: PlannedChange[]
+  /** Stages that start over. */
+  restarts: number[]
+  /** Stages that keep the change from being made now. */
+  blocked: { stageNumber: number; reason: string }[]
+}
+export interface PlannedChange {
+  change: 'added' | 'removed' | 'moved' | 'updated' | 'loop'
+  name: string
+  stageNumber: number | null
+  previousNumber: number | null
+  effect: 'kept' | 'restart' | 'next_run' | 'applies' | 'removed' | 'blocked'
+  details: ChangeDetail[]
+}
+export interface ChangeDetail {
+  field: 'tools' | 'gate' | 'maxAttempts' | 'mode' | 'artifactName' | 'name' | 'loop'
+  from?: string | number | null
+  to?: string | number | null
+  /** Of the tools. */
+  added?: string[]
+  removed?: string[]
+  reordered?: boolean
+  /** Of the loop. */
+  summary?: string
+}
+
+export interface FileIssue {
+  field: string
+  issue: string
+  line: number | null
+}
+
+/** How the pipeline file of the repository stands to the project. */
+export interface FileCheck {
+  status: 'missing' | 'invalid' | 'in_sync' | 'project_changed' | 'file_changed' | 'conflict'
+  path: string
+  file: { digest: string | null; issues: FileIssue[]; warnings: FileIssue[] } | null
+  plan: ChangePlan | null
+  synced: PipelineFileSync | null
+  export: { content: string; digest: string }
+}
+
+// ── Audit ────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface AuditEvent {
+  action: string
+  target: { id: string }
+  metadata: Record<string, unknown>
+  /** A name, shown as it stands. */
+  actor: string
+  at: string
+}
