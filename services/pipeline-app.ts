@@ -2,17 +2,29 @@
 
 import { Hono } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
+import { getPath } from 'hono/utils/url'
 import { inWorkspace, signedIn } from './accounts/callers'
 import { secretRoutes } from './accounts/secrets'
 import type { House } from './house'
 import type { Vars } from './http/caller'
 import { onceByKey } from './http/idempotency'
 import { Refusal } from './http/refusal'
+import { integrationRoutes } from './team/integrations'
 
 const BODY_BYTES = 16 * 1024 * 1024
 
+/** Where the listener serves it. Routes are written without it. */
+export const PIPELINE_PATH = '/pipeline/v1'
+
+export const pipelineAddress = (house: House) => house.address + PIPELINE_PATH
+
 export function pipelineApp(house: House): Hono<Vars> {
-  const app = new Hono<Vars>()
+  const app = new Hono<Vars>({
+    getPath: request => {
+      const path = getPath(request)
+      return path.startsWith(`${PIPELINE_PATH}/`) ? path.slice(PIPELINE_PATH.length) : path
+    },
+  })
   app.onError((error, c) => {
     const refusal =
       error instanceof Refusal
@@ -41,5 +53,6 @@ export function pipelineApp(house: House): Hono<Vars> {
   app.use(inWorkspace(house))
   app.use(onceByKey(house))
   secretRoutes(app, house)
+  integrationRoutes(app, house)
   return app
 }

@@ -1,8 +1,11 @@
 // Reading what a request brings. Whatever doesn't have the expected form is refused with a sentence that names it.
 
-import type { ZodType } from 'zod'
+import { type ZodType, z } from 'zod'
 import type { Request } from './caller'
 import { Refusal } from './refusal'
+
+/** A time in any ISO 8601 form, kept in the one form that sorts. */
+export const Time = z.iso.datetime({ offset: true }).transform(text => new Date(text).toISOString())
 
 const withoutNul = (_key: string, value: unknown) =>
   typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '') : value

@@ -11,6 +11,8 @@ export interface ColumnTypes {
   engine: Engine
   /** A whole number that may pass two thousand million. */
   bigint: ReturnType<typeof sql>
+  /** For a primary key that the database counts up: rows keep the order in which they came. */
+  serial: ReturnType<typeof sql>
 }
 
 export interface Migration {
@@ -23,7 +25,10 @@ export interface Migration {
 const MIGRATION_LOCK = 7_305_011
 
 export async function migrate(database: Kysely<Tables>, engine: Engine): Promise<void> {
-  const types: ColumnTypes = { engine, bigint: engine === 'postgres' ? sql`bigint` : sql`integer` }
+  const types: ColumnTypes =
+    engine === 'postgres'
+      ? { engine, bigint: sql`bigint`, serial: sql`bigserial` }
+      : { engine, bigint: sql`integer`, serial: sql`integer` }
   await database.transaction().execute(async tx => {
     if (engine === 'postgres') await sql`select pg_advisory_xact_lock(${MIGRATION_LOCK})`.execute(tx)
     await tx.schema

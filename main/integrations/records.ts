@@ -1,0 +1,36 @@
+// What the workspace knows of a tool: how it is reached, and how its last test went.
+
+export type IntegrationStatus = 'connected' | 'token_expiring' | 'unreachable' | 'disconnected'
+export type ConnectionType = 'terminal' | 'cli' | 'mcp' | 'api' | 'ssh' | 'smtp'
+
+export interface IntegrationRecord {
+  toolId: string
+  name: string
+  status: IntegrationStatus
+  connectionType: ConnectionType
+  tokenExpiry: string | null
+  /** What the last passing test showed, by label. */
+  config: Record<string, string>
+  lastUsedAt: string | null
+  /** The newest first. */
+  recentCalls: IntegrationCall[]
+}
+
+export interface IntegrationCall {
+  operation: 'upsert' | 'patch' | 'connection_check' | 'disconnect'
+  ok: boolean
+  at: string
+}
+
+export interface ConnectionCheck {
+  id: string
+  ok: boolean
+  latencyMs: number | null
+  message: string
+  at: string
+}
+
+export interface IntegrationsSummary {
+  connected: number
+  mostUrgent: { toolId: string; status: IntegrationStatus; message: string } | null
+}

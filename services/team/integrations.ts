@@ -1,0 +1,270 @@
+// The tools that a workspace has connected: how the last test of each went, and what was done with it.
+
+import { z } from 'zod'
+import type {
+  ConnectionCheck,
+  IntegrationCall,
+  IntegrationRecord,
+  IntegrationStatus,
+  IntegrationsSummary,
+} from '../../main/integrations/records'
+import type { House } from '../house'
+import { answer } from '../http/answers'
+import { queryNumber, readBody, Time } from '../http/body'
+import { type App, allowed, type Request } from '../http/caller'
+import { Refusal } from '../http/refusal'
+import type { Db } from '../storage/database'
+import type { TeamTables } from './tables'
+import { NOTIFICATION_TOOLS, TOOL_NAMES } from './tools'
+
+const CALLS_SHOWN = 10
+const DAY_MS = 24 * 60 * 60 * 1000
+
+const Status = z.enum(['connected', 'token_expiring', 'unreachable', 'disconnected'])
+const Registration = z.object({
+  connectionType: z.enum(['terminal', 'cli', 'mcp', 'api', 'ssh', 'smtp']),
+  status: Status,
+  tokenExpiry: Time.nullish(),
+  config: z.record(z.string().max(200), z.string().max(2000)).default({}),
+})
+const Change = z.object({ status: Status.optional(), lastUsedAt: Time.optional() })
+const Check = z.object({
+  ok: z.boolean(),
+  latencyMs: z.number().min(0).max(1e9).transform(Math.round).nullish(),
+  message: z.string().max(4000).default(''),
+})
+
+export function integrationRoutes(app: App, house: House): void {
+  const { db } = house
+
+  app.get('/integrations', async c => answer(c, await integrationsOf(db, c.get('caller').workspaceId)))
+
+  app.get('/integrations/summary', async c => {
+    const rows = await stored(db, c.get('caller').workspaceId).execute()
+    return answer(c, summaryOf(rows, house.now()))
+  })
+
+  app.get('/integrations/:tool', async c => answer(c, await one(c, db)))
+
+  app.put('/integrations/:tool', allowed('canManageIntegrations'), async c => {
+    const place = { workspace_id: c.get('caller').workspaceId, tool_id: knownTool(c) }
+    const sent = await readBody(c, Registration)
+    const values = {
+      status: sent.status,
+      connection_type: sent.connectionType,
+      token_expiry: sent.tokenExpiry ?? null,
+      config: JSON.stringify(sent.config),
+    }
+    await db.transaction().execute(async tx => {
+      await tx
+        .insertInto('integrations')
+        .values({ ...place, ...values, last_used_at: null })
+        .onConflict(known => known.columns(['workspace_id', 'tool_id']).doUpdateSet(values))
+        .execute()
+      await logCall(tx, house, place, { operation: 'upsert', ok: true })
+    })
+    return answer(c, await one(c, db))
+  })
+
+  app.patch('/integrations/:tool', allowed('canManageIntegrations'), async c => {
+    const { status, lastUsedAt } = await readBody(c, Change)
+    return change(c, 'patch', {
+      ...(status && { status }),
+      ...(lastUsedAt && { last_used_at: lastUsedAt }),
+    })
+  })
+
+  app.delete('/integrations/:tool', allowed('canManageIntegrations'), async c => {
+    await change(c, 'disconnect', { status: 'disconnected', token_expiry: null, config: '{}' })
+    return c.body(null, 204)
+  })
+
+  async function change(
+    c: Request,
+    operation: 'patch' | 'disconnect',
+    values: Partial<TeamTables['integrations']>,
+  ) {
+    const place = { workspace_id: c.get('caller').workspaceId, tool_id: knownTool(c) }
+    await db.transaction().execute(async tx => {
+      const changed = await tx
+        .updateTable('integrations')
+        // A change without a field still has to find the record.
+        .set({ tool_id: place.tool_id, ...values })
+        .where('workspace_id', '=', place.workspace_id)
+        .where('tool_id', '=', place.tool_id)
+        .executeTakeFirst()
+      if (!changed.numUpdatedRows) throw notConnected(place.tool_id)
+      await logCall(tx, house, place, { operation, ok: true })
+    })
+    return answer(c, await one(c, db))
+  }
+
+  app.get('/integrations/:tool/connection-checks', async c => {
+    const rows = await db
+      .selectFrom('integration_calls')
+      .selectAll()
+      .where('workspace_id', '=', c.get('caller').workspaceId)
+      .where('tool_id', '=', knownTool(c))
+      .where('operation', '=', 'connection_check')
+      .orderBy('serial', 'desc')
+      .limit(queryNumber(c, 'limit', { min: 1, max: 100, default: 10 }))
+      .execute()
+    return answer(c, rows.map(checkRecord))
+  })
+
+  // The first passing test of a tool is posted before the tool has a record.
+  app.post('/integrations/:tool/connection-checks', allowed('canManageIntegrations'), async c => {
+    const place = { workspace_id: c.get('caller').workspaceId, tool_id: knownTool(c) }
+    const check = await readBody(c, Check)
+    return answer(
+      c,
+      checkRecord(await logCall(db, house, place, { operation: 'connection_check', ...check })),
+      201,
+    )
+  })
+}
+
+export async function integrationsOf(db: Db, workspaceId: string): Promise<IntegrationRecord[]> {
+  const rows = await stored(db, workspaceId).execute()
+  const calls = await db
+    .selectFrom('integration_calls as call')
+    .selectAll()
+    .where('workspace_id', '=', workspaceId)
+    .where('serial', '>=', newest =>
+      newest.fn.coalesce(
+        newest
+          .selectFrom('integration_calls as later')
+          .select('later.serial')
+          .whereRef('later.workspace_id', '=', 'call.workspace_id')
+          .whereRef('later.tool_id', '=', 'call.tool_id')
+          .orderBy('later.serial', 'desc')
+          .limit(1)
+          .offset(CALLS_SHOWN - 1),
+        newest.lit(0),
+      ),
+    )
+    .orderBy('serial', 'desc')
+    .execute()
+  return rows.map(row =>
+    integrationRecord(
+      row,
+      calls.filter(call => call.tool_id === row.tool_id),
+    ),
+  )
+}
+
+/** Those of a stage's tools that keep it from starting, in the stage's order. */
+export async function toolsNeedingAttention(
+  db: Db,
+  workspaceId: string,
+  tools: readonly string[],
+): Promise<{ toolId: string; name: string; status: 'unreachable' | 'token_expiring' }[]> {
+  const needed = tools.filter(tool => !NOTIFICATION_TOOLS.has(tool))
+  if (!needed.length) return []
+  const rows = await stored(db, workspaceId).where('tool_id', 'in', needed).execute()
+  return needed.flatMap(toolId => {
+    const status = rows.find(row => row.tool_id === toolId)?.status
+    return status === 'unreachable' || status === 'token_expiring'
+      ? [{ toolId, name: TOOL_NAMES[toolId] ?? toolId, status }]
+      : []
+  })
+}
+
+/** What the sidebar shows: a tool that can't be reached comes first, then the token that ends soonest. */
+export function summaryOf(
+  rows: Pick<TeamTables['integrations'], 'tool_id' | 'status' | 'token_expiry'>[],
+  now: Date,
+): IntegrationsSummary {
+  const unreachable = rows.find(row => row.status === 'unreachable')
+  const expiring = rows
+    .filter(row => row.status === 'token_expiring')
+    .sort((a, b) => (a.token_expiry ?? '~').localeCompare(b.token_expiry ?? '~'))[0]
+  const urgent = unreachable ?? expiring
+  return {
+    connected: rows.filter(row => row.status === 'connected' || row.status === 'token_expiring').length,
+    mostUrgent: urgent
+      ? {
+          toolId: urgent.tool_id,
+          status: urgent.status,
+          message: `${TOOL_NAMES[urgent.tool_id]} ${troubleOf(urgent.status, urgent.token_expiry, now)}`,
+        }
+      : null,
+  }
+}
+
+// Clients put the tool's name of their own before these very words.
+function troubleOf(status: IntegrationStatus, expiry: string | null, now: Date): string {
+  if (status === 'unreachable') return 'is unreachable'
+  if (!expiry) return 'token is expiring'
+  const days = Math.ceil((Date.parse(expiry) - now.getTime()) / DAY_MS)
+  return days > 0 ? `token expires in ${days}d` : 'token expired'
+}
+
+const stored = (db: Db, workspaceId: string) =>
+  db.selectFrom('integrations').selectAll().where('workspace_id', '=', workspaceId).orderBy('tool_id')
+
+function knownTool(c: Request): string {
+  const tool = c.req.param('tool') ?? ''
+  if (!Object.hasOwn(TOOL_NAMES, tool)) throw new Refusal('not_found', 'Plovin doesn’t know this tool.')
+  return tool
+}
+
+const notConnected = (tool: string) =>
+  new Refusal('not_found', `${TOOL_NAMES[tool]} isn’t connected in this workspace.`)
+
+async function one(c: Request, db: Db): Promise<IntegrationRecord> {
+  const tool = knownTool(c)
+  const workspaceId = c.get('caller').workspaceId
+  const row = await stored(db, workspaceId).where('tool_id', '=', tool).executeTakeFirst()
+  if (!row) throw notConnected(tool)
+  const calls = await db
+    .selectFrom('integration_calls')
+    .selectAll()
+    .where('workspace_id', '=', workspaceId)
+    .where('tool_id', '=', tool)
+    .orderBy('serial', 'desc')
+    .limit(CALLS_SHOWN)
+    .execute()
+  return integrationRecord(row, calls)
+}
+
+function logCall(
+  db: Db,
+  house: House,
+  place: { workspace_id: string; tool_id: string },
+  call: { operation: IntegrationCall['operation']; ok: boolean; latencyMs?: number | null; message?: string },
+) {
+  return db
+    .insertInto('integration_calls')
+    .values({
+      ...place,
+      operation: call.operation,
+      ok: call.ok ? 1 : 0,
+      latency_ms: call.latencyMs ?? null,
+      message: call.message ?? null,
+      at: house.now().toISOString(),
+    })
+    .returningAll()
+    .executeTakeFirstOrThrow()
+}
+
+type CallRow = Omit<TeamTables['integration_calls'], 'serial'> & { serial: number }
+
+const integrationRecord = (row: TeamTables['integrations'], calls: CallRow[]): IntegrationRecord => ({
+  toolId: row.tool_id,
+  name: TOOL_NAMES[row.tool_id] ?? row.tool_id,
+  status: row.status,
+  connectionType: row.connection_type,
+  tokenExpiry: row.token_expiry,
+  config: JSON.parse(row.config),
+  lastUsedAt: row.last_used_at,
+  recentCalls: calls.map(call => ({ operation: call.operation, ok: call.ok === 1, at: call.at })),
+})
+
+const checkRecord = (row: CallRow): ConnectionCheck => ({
+  id: `chk_${row.serial}`,
+  ok: row.ok === 1,
+  latencyMs: row.latency_ms,
+  message: row.message ?? '',
+  at: row.at,
+})
