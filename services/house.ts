@@ -12,6 +12,8 @@ export interface House {
   now(): Date
   /** Embedded in one person's application, or reachable by others. */
   embedded: boolean
+  /** Where this installation is reached, without a "/" at the end. Addresses that clients are given begin with it. */
+  address: string
 }
 
 const LETTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'

@@ -48,6 +48,7 @@ export async function testHouse() {
     keys: installationKeys(folder),
     now: () => new Date(clock.now),
     embedded: true,
+    address: 'http://127.0.0.1',
   }
   const app = pipelineApp(house)
   onTestFinished(async () => {

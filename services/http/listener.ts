@@ -1,0 +1,87 @@
+// One listener for all services: on a port that stays the same across starts, and closed without cutting off a request.
+
+import { randomInt } from 'node:crypto'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { createServer, type RequestListener, type Server } from 'node:http'
+import type { Socket } from 'node:net'
+import { join } from 'node:path'
+
+export interface Listener {
+  port: number
+  /** Lets the requests that are under way finish, at most for the given time. */
+  close(patienceMs: number): Promise<void>
+}
+
+/** Below the ports that systems hand out for outgoing connections: one of those could be taken at the next start. */
+const OWN_PORTS = { from: 20_000, to: 32_000 }
+const TRIES = 20
+
+/** Listens on the port of the last start; one that is taken meanwhile is given up for another. */
+export async function listenAsBefore(folder: string, handle: RequestListener): Promise<Listener> {
+  const file = join(folder, 'port')
+  let port = rememberedPort(file)
+  for (let tries = 1; ; tries++) {
+    const wanted = port ?? randomInt(OWN_PORTS.from, OWN_PORTS.to)
+    try {
+      const listener = await listen({ host: '127.0.0.1', port: wanted }, handle)
+      if (port === null) writeFileSync(file, String(wanted), { mode: 0o600 })
+      return listener
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException
+      if ((code !== 'EADDRINUSE' && code !== 'EACCES') || tries === TRIES) throw error
+      port = null
+    }
+  }
+}
+
+function rememberedPort(file: string): number | null {
+  try {
+    const port = Number(readFileSync(file, 'utf8'))
+    return Number.isInteger(port) && port > 1023 && port < 65_536 ? port : null
+  } catch {
+    return null
+  }
+}
+
+export async function listen(
+  place: { host: string; port: number },
+  handle: RequestListener,
+): Promise<Listener> {
+  const server = createServer(handle)
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(place, resolve)
+  })
+  const address = server.address()
+  return {
+    port: typeof address === 'object' && address ? address.port : place.port,
+    close: closer(server),
+  }
+}
+
+/** Node.js alone would wait for browsers that keep an unused connection open. */
+function closer(server: Server): Listener['close'] {
+  const unused = new Set<Socket>()
+  let closing = false
+  server.on('connection', socket => {
+    unused.add(socket)
+    socket.on('close', () => unused.delete(socket))
+  })
+  server.on('request', ({ socket }, response) => {
+    unused.delete(socket)
+    response.on('close', () => {
+      if (closing) socket.end()
+      else if (!socket.destroyed) unused.add(socket)
+    })
+  })
+  return patienceMs =>
+    new Promise(resolve => {
+      closing = true
+      const impatience = setTimeout(() => server.closeAllConnections(), patienceMs)
+      server.close(() => {
+        clearTimeout(impatience)
+        resolve()
+      })
+      for (const socket of unused) socket.destroy()
+    })
+}
