@@ -1,0 +1,49 @@
+/** The one button: in every variant, with icons, and busy while what it started still runs. */
+import { LoaderCircle } from 'lucide-react'
+import type { ComponentProps, MouseEvent } from 'react'
+import { cx } from '../cx'
+import { Icon, type KitIcon } from '../icon'
+import styles from './button.module.css'
+
+export interface ButtonProps extends ComponentProps<'button'> {
+  variant?: 'primary' | 'secondary' | 'ghost' | 'danger' | 'disabled' | 'link' | 'light'
+  size?: 'md' | 'sm'
+  icon?: KitIcon
+  iconRight?: KitIcon
+  loading?: boolean
+}
+
+export function Button({
+  variant = 'secondary',
+  size = 'md',
+  icon,
+  iconRight,
+  loading = false,
+  disabled,
+  type = 'button',
+  className,
+  children,
+  ...button
+}: ButtonProps) {
+  const leading = loading ? LoaderCircle : icon
+  const iconSize = size === 'sm' || variant === 'link' ? 13 : 14
+  return (
+    <button
+      {...button}
+      {...(loading && { 'aria-busy': true, 'aria-disabled': true, onClick: swallow })}
+      type={type}
+      disabled={disabled || variant === 'disabled'}
+      className={cx(styles.button, styles[variant], styles[size], !children && styles.square, className)}
+    >
+      {leading && <Icon icon={leading} size={iconSize} className={loading ? styles.spin : undefined} />}
+      {children}
+      {iconRight && <Icon icon={iconRight} size={iconSize} />}
+    </button>
+  )
+}
+
+/** A busy button stays focusable, so it must stop the click itself, and with it the form that Enter would submit. */
+function swallow(event: MouseEvent) {
+  event.preventDefault()
+  event.stopPropagation()
+}
