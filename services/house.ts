@@ -16,6 +16,11 @@ export interface House {
   address: string
 }
 
+/** Where the listener serves the pipeline service. Its routes are written without it. */
+export const PIPELINE_PATH = '/pipeline/v1'
+
+export const pipelineAddress = (house: House) => house.address + PIPELINE_PATH
+
 const LETTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
 
 /** "run_" and 20 random letters and digits. */

@@ -5,18 +5,14 @@ import { bodyLimit } from 'hono/body-limit'
 import { getPath } from 'hono/utils/url'
 import { inWorkspace, signedIn } from './accounts/callers'
 import { secretRoutes } from './accounts/secrets'
-import type { House } from './house'
+import { type House, PIPELINE_PATH } from './house'
 import type { Vars } from './http/caller'
 import { onceByKey } from './http/idempotency'
 import { Refusal } from './http/refusal'
+import { uploadRoute } from './storage/contents'
 import { integrationRoutes } from './team/integrations'
 
 const BODY_BYTES = 16 * 1024 * 1024
-
-/** Where the listener serves it. Routes are written without it. */
-export const PIPELINE_PATH = '/pipeline/v1'
-
-export const pipelineAddress = (house: House) => house.address + PIPELINE_PATH
 
 export function pipelineApp(house: House): Hono<Vars> {
   const app = new Hono<Vars>({
@@ -40,6 +36,7 @@ export function pipelineApp(house: House): Hono<Vars> {
   )
 
   app.get('/health', c => c.json({ data: { status: 'ok' } }))
+  uploadRoute(app, house)
   app.use(
     bodyLimit({
       maxSize: BODY_BYTES,

@@ -1,0 +1,180 @@
+// What files hold: artifacts, uploads, attachments. The bytes lie in the installation's folder and pass through in a
+// stream, however many they are. A file is complete and safe on the disk before any row relies on it, and never
+// changes afterwards; one that nothing has taken over in time is removed.
+
+import { createHash, randomBytes } from 'node:crypto'
+import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import type { ReadableStream as NodeStream } from 'node:stream/web'
+import type { UploadTicket } from '../../main/session/records'
+import { type House, newId, pipelineAddress } from '../house'
+import type { App } from '../http/caller'
+import { Refusal } from '../http/refusal'
+import type { Tx } from './database'
+
+const MINUTE_MS = 60_000
+/** How long an upload address can be used. */
+const OFFERED_MS = 30 * MINUTE_MS
+/** How long a file waits to be taken over. */
+const UNCLAIMED_MS = 24 * 60 * MINUTE_MS
+
+export interface StoredContent {
+  id: string
+  checksum: string
+  sizeBytes: number
+}
+
+interface Announced {
+  workspaceId: string
+  contentType: string
+  sizeBytes: number
+}
+
+/** An address that takes exactly these bytes, once, from whoever knows it. */
+export async function offerUpload(house: House, file: Announced): Promise<UploadTicket> {
+  await removeUnclaimed(house)
+  const token = randomBytes(32).toString('base64url')
+  const id = newId('blob')
+  await house.db
+    .insertInto('contents')
+    .values({ ...announcedRow(id, file), token_hash: hashOf(token), expires_at: inTime(house, OFFERED_MS) })
+    .execute()
+  return {
+    uploadUrl: `${pipelineAddress(house)}/uploads/${token}`,
+    method: 'PUT',
+    headers: { 'content-type': file.contentType },
+    blobId: id,
+  }
+}
+
+/** Stands before everything that asks who is there: the address is the authorisation. */
+export function uploadRoute(app: App, house: House): void {
+  app.put('/uploads/:token', async c => {
+    // Taken before the first byte is read, so that a second request with the address finds nothing.
+    const offered = await house.db
+      .updateTable('contents')
+      .set({ token_hash: null, expires_at: inTime(house, UNCLAIMED_MS) })
+      .where('token_hash', '=', hashOf(c.req.param('token')))
+      .where('expires_at', '>', house.now().toISOString())
+      .returning(['id', 'size_bytes'])
+      .executeTakeFirst()
+    if (!offered) throw new Refusal('not_found', 'This upload address has been used or has expired.')
+
+    const length = c.req.header('content-length')
+    if (length !== undefined && Number(length) !== offered.size_bytes) throw wrongSize(offered.size_bytes)
+    const bytes = (c.req.raw.body ?? []) as AsyncIterable<Uint8Array>
+    const checksum = await writeContent(house, offered.id, offered.size_bytes, bytes)
+    await house.db.updateTable('contents').set({ checksum }).where('id', '=', offered.id).execute()
+    return c.body(null, 204)
+  })
+}
+
+export async function storeText(
+  house: House,
+  file: Omit<Announced, 'sizeBytes'> & { text: string },
+): Promise<StoredContent> {
+  const bytes = Buffer.from(file.text)
+  const id = newId('blob')
+  await house.db
+    .insertInto('contents')
+    .values({
+      ...announcedRow(id, { ...file, sizeBytes: bytes.length }),
+      expires_at: inTime(house, UNCLAIMED_MS),
+    })
+    .execute()
+  const checksum = await writeContent(house, id, bytes.length, [bytes])
+  await house.db.updateTable('contents').set({ checksum }).where('id', '=', id).execute()
+  return { id, checksum, sizeBytes: bytes.length }
+}
+
+/** In the transaction that writes who the file belongs to from now on. It can belong to one owner only. */
+export async function takeOverContent(tx: Tx, workspaceId: string, id: string): Promise<StoredContent> {
+  const taken = await tx
+    .updateTable('contents')
+    .set({ expires_at: null })
+    .where('id', '=', id)
+    .where('workspace_id', '=', workspaceId)
+    .where('checksum', 'is not', null)
+    .where('expires_at', 'is not', null)
+    .returning(['checksum', 'size_bytes'])
+    .executeTakeFirst()
+  if (!taken?.checksum) throw new Refusal('validation_failed', 'The file was not uploaded. Send it again.')
+  return { id, checksum: taken.checksum, sizeBytes: taken.size_bytes }
+}
+
+export async function readContent(house: House, id: string): Promise<ReadableStream<Uint8Array>> {
+  const file = await open(join(folderOf(house), id))
+  return Readable.toWeb(file.createReadStream()) as NodeStream as ReadableStream<Uint8Array>
+}
+
+const folderOf = (house: House) => join(house.folder, 'contents')
+const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
+const inTime = (house: House, ms: number) => new Date(house.now().getTime() + ms).toISOString()
+const wrongSize = (expected: number) =>
+  new Refusal('validation_failed', `The upload must have exactly the ${expected} bytes that were announced.`)
+
+const announcedRow = (id: string, file: Announced) => ({
+  id,
+  workspace_id: file.workspaceId,
+  content_type: file.contentType,
+  size_bytes: file.sizeBytes,
+  checksum: null,
+  token_hash: null,
+})
+
+/** Under another name until it is complete and on the disk. Answers its checksum. */
+async function writeContent(
+  house: House,
+  id: string,
+  size: number,
+  bytes: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
+): Promise<string> {
+  const folder = folderOf(house)
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const unfinished = join(folder, `${id}.part`)
+  const hash = createHash('sha256')
+  const file = await open(unfinished, 'wx', 0o600)
+  try {
+    let written = 0
+    for await (const chunk of bytes) {
+      written += chunk.length
+      if (written > size) throw wrongSize(size)
+      hash.update(chunk)
+      await file.writeFile(chunk)
+    }
+    if (written !== size) throw wrongSize(size)
+    await file.sync()
+    await file.close()
+    await rename(unfinished, join(folder, id))
+  } catch (error) {
+    await file.close()
+    await rm(unfinished, { force: true })
+    throw error
+  }
+  await syncFolder(folder)
+  return hash.digest('hex')
+}
+
+/** So that the new name, too, outlives a power cut. Windows does that by itself and refuses the request. */
+async function syncFolder(folder: string): Promise<void> {
+  if (process.platform === 'win32') return
+  const handle = await open(folder)
+  try {
+    await handle.sync()
+  } finally {
+    await handle.close()
+  }
+}
+
+async function removeUnclaimed(house: House): Promise<void> {
+  const expired = await house.db
+    .deleteFrom('contents')
+    .where('expires_at', '<', house.now().toISOString())
+    .returning('id')
+    .execute()
+  for (const { id } of expired) {
+    await rm(join(folderOf(house), id), { force: true })
+    await rm(join(folderOf(house), `${id}.part`), { force: true })
+  }
+}
