@@ -10,7 +10,10 @@ import type { Vars } from './http/caller'
 import { onceByKey } from './http/idempotency'
 import { Refusal } from './http/refusal'
 import { uploadRoute } from './storage/contents'
+import { conversationRoutes } from './team/conversations'
 import { integrationRoutes } from './team/integrations'
+import { messageRoutes } from './team/messages'
+import { presenceRoutes } from './team/presence'
 
 const BODY_BYTES = 16 * 1024 * 1024
 
@@ -51,5 +54,8 @@ export function pipelineApp(house: House): Hono<Vars> {
   app.use(onceByKey(house))
   secretRoutes(app, house)
   integrationRoutes(app, house)
+  presenceRoutes(app, house)
+  conversationRoutes(app, house)
+  messageRoutes(app, house)
   return app
 }

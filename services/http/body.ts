@@ -34,3 +34,13 @@ export function queryNumber(c: Request, name: string, range: { min: number; max:
   const value = Number(c.req.query(name) || Number.NaN)
   return Number.isFinite(value) ? Math.min(range.max, Math.max(range.min, Math.trunc(value))) : range.default
 }
+
+/** The serial of the row that a list is continued from; null where it begins. */
+export function queryCursor(c: Request, name = 'cursor'): number | null {
+  const cursor = c.req.query(name)
+  if (!cursor) return null
+  if (!/^\d{1,15}$/.test(cursor)) {
+    throw new Refusal('validation_failed', 'This list can’t be continued from here. Load it again.')
+  }
+  return Number(cursor)
+}

@@ -1,0 +1,199 @@
+// The people of a workspace with their conversations, and its AI teammates with their work, as the pipeline service
+// keeps them.
+
+import type { Role } from '../../services/accounts/tables'
+import type { StageKind, StageStatus } from '../session/records'
+
+// ── Who is there ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+export type PresenceStatus = 'active' | 'idle' | 'offline'
+
+export interface TeamOverview {
+  workspace: { name: string }
+  members: TeamMember[]
+  projects: TeamProject[]
+  summary: { members: number; activeNow: number; projectsInMotion: number; waitingOnHuman: number }
+}
+
+export interface TeamProject {
+  id: string
+  name: string
+  repository: string
+  /** With the members who work on each. */
+  stages: { number: number; name: string; kind: StageKind; status: StageStatus; memberIds: string[] }[]
+}
+
+export interface TeamMember {
+  id: string
+  displayName: string
+  email: string
+  role: Role
+  isOwner: boolean
+  isYou: boolean
+  presence: { status: PresenceStatus }
+  lastActivityAt: string | null
+  /** Null without a project. */
+  work: MemberWork | null
+}
+
+export interface MemberWork {
+  projectId: string
+  projectName: string
+  repository: string
+  stageNumber: number | null
+  stageName: string | null
+  stageStatus: StageStatus | null
+  activity: string | null
+}
+
+// ── Conversations ────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface TeamConversation {
+  id: string
+  /** Between two members, or of everybody about one project. */
+  kind: 'direct' | 'project'
+  /** The other member's name, or the project's. */
+  title: string
+  /** The other member. */
+  memberId: string | null
+  project: { id: string; name: string; repository: string } | null
+  unreadCount: number
+  updatedAt: string
+  lastMessage: {
+    id: string
+    kind: TeamMessage['kind']
+    authorId: string
+    authorName: string
+    preview: string
+    createdAt: string
+  } | null
+}
+
+export interface TeamMessage {
+  id: string
+  conversationId: string
+  kind: 'text' | 'event'
+  authorId: string
+  authorName: string
+  text: string
+  attachments: MessageAttachment[]
+  mentions: string[]
+  event: null
+  /** What the sender called it, so that a message sent again is known. */
+  clientId: string | null
+  createdAt: string
+  /** Leads to the pages before and after it. */
+  cursor: string
+}
+
+export type MessageAttachment =
+  | {
+      kind: 'artifact'
+      artifactId: string
+      projectId: string
+      projectName: string
+      stageNumber: number
+      stageName: string
+      fileName: string
+      version: number | null
+      note: string | null
+    }
+  | {
+      kind: 'stage'
+      projectId: string
+      projectName: string
+      stageNumber: number
+      stageName: string
+      stageStatus: StageStatus
+      note: string | null
+    }
+  | { kind: 'file'; fileId: string; name: string; contentType: string; sizeBytes: number }
+
+// ── AI teammates ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface Skill {
+  name: string
+  body: string
+}
+
+/** What a teammate is made from. */
+export interface TeammatePreset {
+  preset: string
+  label: string
+  description: string
+  roleTitle: string
+  name: string
+  prompt: string
+  skills: Skill[]
+  owns: StagesOwned
+  tools: string[]
+}
+
+export type StagesOwned = 'all' | number[]
+
+export interface Teammate {
+  id: string
+  name: string
+  roleTitle: string
+  preset: string
+  status: 'idle' | 'working' | 'waiting'
+  paused: boolean
+  owns: StagesOwned
+  tools: string[]
+  prompt: string
+  skills: Skill[]
+  pairedMemberName: string | null
+  /** What its card offers. */
+  primaryAction: 'pause' | 'open_run' | 'assign' | 'nudge' | 'open_tool' | 'open_spec'
+  assignment: TeammateAssignment | null
+}
+
+/** What a teammate is on, as its card shows it. */
+export interface TeammateAssignment {
+  id: string
+  text: string
+  projectId: string
+  projectName: string
+  stageNumber: number
+  stageName: string
+  runId: string | null
+  pairedWith: string | null
+}
+
+export type AssignmentStatus = 'queued' | 'working' | 'waiting_on_human' | 'done'
+
+export interface Assignment {
+  id: string
+  teammateId: string
+  teammateName: string
+  projectId: string
+  projectName: string
+  stageNumber: number
+  stageName: string
+  title: string
+  status: AssignmentStatus
+  waitingReason: string | null
+  runId: string | null
+  lastNudgedAt: string | null
+  pairedMemberName: string | null
+}
+
+export interface AgenticTeamOverview {
+  workspace: { name: string }
+  teammates: Teammate[]
+  assignments: Assignment[]
+  board: Record<'working' | 'waitingOnHuman' | 'queued' | 'doneToday', Assignment[]>
+  summary: { teammates: number; workingNow: number; waitingOnHuman: number; idle: number }
+}
+
+export interface TalkThread {
+  messages: TalkThreadMessage[]
+}
+export interface TalkThreadMessage {
+  id: string
+  threadId: string
+  author: 'user' | 'teammate'
+  authorId: string
+  text: string
+  createdAt: string
+}

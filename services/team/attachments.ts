@@ -1,0 +1,131 @@
+// What a message carries: an artifact, a stage, or a file of the sender's.
+
+import { z } from 'zod'
+import type { MessageAttachment, TeamMessage } from '../../main/team/records'
+import { Refusal } from '../http/refusal'
+import { takeOverContent } from '../storage/contents'
+import type { Db, Tx } from '../storage/database'
+
+const Id = z.string().min(1).max(80)
+const Note = z.string().max(200).nullish()
+export const SentAttachment = z.discriminatedUnion('kind', [
+  z.object({
+    kind: z.literal('artifact'),
+    artifactId: Id,
+    version: z.int().min(1).nullish(),
+    note: Note,
+  }),
+  z.object({ kind: z.literal('stage'), projectId: Id, stageNumber: z.int().min(1), note: Note }),
+  z.object({ kind: z.literal('file'), fileId: Id, name: z.string().min(1).max(200) }),
+])
+type Sent<Kind> = Extract<z.infer<typeof SentAttachment>, { kind: Kind }>
+
+const gone = () =>
+  new Refusal('validation_failed', 'One of the attachments isn’t valid anymore. Remove it and try again.')
+
+export function attach(
+  tx: Tx,
+  workspaceId: string,
+  conversationId: string,
+  sent: z.infer<typeof SentAttachment>,
+): Promise<MessageAttachment> {
+  switch (sent.kind) {
+    case 'artifact':
+      return attachArtifact(tx, workspaceId, sent)
+    case 'stage':
+      return attachStage(tx, workspaceId, sent)
+    case 'file':
+      return attachFile(tx, workspaceId, conversationId, sent)
+  }
+}
+
+async function attachArtifact(
+  tx: Tx,
+  workspaceId: string,
+  sent: Sent<'artifact'>,
+): Promise<MessageAttachment> {
+  const artifact = await tx
+    .selectFrom('artifacts')
+    .select(['project_id', 'stage_number', 'file_name', 'current_version'])
+    .where('id', '=', sent.artifactId)
+    .where('workspace_id', '=', workspaceId)
+    .executeTakeFirst()
+  if (!artifact || (sent.version ?? 1) > artifact.current_version) throw gone()
+  const { stageStatus, ...place } = await stageOf(tx, workspaceId, artifact.project_id, artifact.stage_number)
+  return {
+    kind: 'artifact',
+    artifactId: sent.artifactId,
+    ...place,
+    fileName: artifact.file_name,
+    version: sent.version ?? null,
+    note: sent.note ?? null,
+  }
+}
+
+async function attachStage(tx: Tx, workspaceId: string, sent: Sent<'stage'>): Promise<MessageAttachment> {
+  const stage = await stageOf(tx, workspaceId, sent.projectId, sent.stageNumber)
+  return { kind: 'stage', ...stage, note: sent.note ?? null }
+}
+
+async function stageOf(tx: Tx, workspaceId: string, projectId: string, number: number) {
+  const stage = await tx
+    .selectFrom('stages')
+    .innerJoin('projects', 'projects.id', 'stages.project_id')
+    .select(['projects.id as projectId', 'projects.name as projectName'])
+    .select(['stages.number as stageNumber', 'stages.name as stageName', 'stages.status as stageStatus'])
+    .where('projects.id', '=', projectId)
+    .where('projects.workspace_id', '=', workspaceId)
+    .where('projects.deleted_at', 'is', null)
+    .where('stages.number', '=', number)
+    .executeTakeFirst()
+  if (!stage) throw gone()
+  return stage
+}
+
+/** From now on everyone in the conversation can read the file, and nobody else. */
+async function attachFile(
+  tx: Tx,
+  workspaceId: string,
+  conversationId: string,
+  { fileId, name }: Sent<'file'>,
+): Promise<MessageAttachment> {
+  const place = { conversation_id: conversationId, content_id: fileId }
+  const shared = await tx
+    .selectFrom('conversation_files')
+    .select('content_id')
+    .where('conversation_id', '=', conversationId)
+    .where('content_id', '=', fileId)
+    .executeTakeFirst()
+  if (!shared) {
+    await takeOverContent(tx, workspaceId, fileId)
+    await tx.insertInto('conversation_files').values(place).execute()
+  }
+  const content = await tx
+    .selectFrom('contents')
+    .select(['content_type as contentType', 'size_bytes as sizeBytes'])
+    .where('id', '=', fileId)
+    .executeTakeFirstOrThrow()
+  return { kind: 'file', fileId, name, ...content }
+}
+
+/** A shared stage shows how it stands now, not how it stood when it was shared. */
+export async function withCurrentStages(
+  db: Db,
+  workspaceId: string,
+  messages: TeamMessage[],
+): Promise<TeamMessage[]> {
+  const shared = messages.flatMap(message => message.attachments).filter(each => each.kind === 'stage')
+  if (!shared.length) return messages
+  const stages = await db
+    .selectFrom('stages')
+    .innerJoin('projects', 'projects.id', 'stages.project_id')
+    .select(['stages.project_id', 'stages.number', 'stages.status'])
+    .where('projects.workspace_id', '=', workspaceId)
+    .where('projects.id', 'in', [...new Set(shared.map(each => each.projectId))])
+    .execute()
+  for (const each of shared) {
+    const stage = stages.find(row => row.project_id === each.projectId && row.number === each.stageNumber)
+    if (stage) each.stageStatus = stage.status
+  }
+  return messages
+}

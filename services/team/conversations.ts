@@ -1,0 +1,209 @@
+// Conversations between two members, or of everybody about one project.
+
+import { sql } from 'kysely'
+import { z } from 'zod'
+import type { TeamConversation } from '../../main/team/records'
+import { type House, newId } from '../house'
+import { answer } from '../http/answers'
+import { readBody } from '../http/body'
+import type { App, Caller } from '../http/caller'
+import { notFound, Refusal } from '../http/refusal'
+import type { Db, Tx } from '../storage/database'
+
+const PREVIEW_LENGTH = 200
+
+const Partner = z.union([z.object({ memberId: z.string() }), z.object({ projectId: z.string() })])
+const Read = z.object({ messageId: z.string().nullish() })
+
+export function conversationRoutes(app: App, house: House): void {
+  const { db } = house
+
+  app.get('/team/conversations', async c => {
+    const rows = await visible(db, c.get('caller')).orderBy('conversations.updated_at', 'desc').execute()
+    return answer(c, rows.map(conversationRecord))
+  })
+
+  app.post('/team/conversations', async c => {
+    const caller = c.get('caller')
+    const partner = await readBody(c, Partner)
+    const id = await db
+      .transaction()
+      .execute(tx =>
+        'memberId' in partner
+          ? openDirect(tx, house, caller, partner.memberId)
+          : openAboutProject(tx, house, caller, partner.projectId),
+      )
+    return answer(c, conversationRecord(await conversationFor(db, caller, id)), 201)
+  })
+
+  app.get('/team/conversations/:id', async c =>
+    answer(c, conversationRecord(await conversationFor(db, c.get('caller'), c.req.param('id')))),
+  )
+
+  app.post('/team/conversations/:id/read', async c => {
+    const caller = c.get('caller')
+    const { messageId } = await readBody(c, Read)
+    const conversation = await conversationFor(db, caller, c.req.param('id'))
+    let upTo = conversation.last_message ?? 0
+    if (messageId) {
+      const message = await db
+        .selectFrom('messages')
+        .select('serial')
+        .where('id', '=', messageId)
+        .where('conversation_id', '=', conversation.id)
+        .executeTakeFirst()
+      if (!message) throw notFound('message')
+      upTo = message.serial
+    }
+    const reader = { conversation_id: conversation.id, member_id: caller.memberId, name: caller.displayName }
+    await db
+      .insertInto('conversation_members')
+      .values({ ...reader, read_up_to: upTo })
+      .onConflict(known =>
+        known
+          .columns(['conversation_id', 'member_id'])
+          .doUpdateSet({ read_up_to: upTo })
+          // Answers of two windows may arrive in any order: what was read stays read.
+          .where('conversation_members.read_up_to', '<', upTo),
+      )
+      .execute()
+    return c.body(null, 204)
+  })
+}
+
+async function openDirect(tx: Tx, house: House, caller: Caller, memberId: string): Promise<string> {
+  if (memberId === caller.memberId) throw new Refusal('validation_failed', 'Pick somebody else to talk to.')
+  const other = await tx
+    .selectFrom('members')
+    .innerJoin('users', 'users.id', 'members.user_id')
+    .select(['members.id', 'users.display_name'])
+    .where('members.id', '=', memberId)
+    .where('members.workspace_id', '=', caller.workspaceId)
+    .where('members.joined_at', 'is not', null)
+    .executeTakeFirst()
+  if (!other) throw notFound('member')
+  const id = await opened(tx, house, caller, {
+    kind: 'direct',
+    about: [caller.memberId, memberId].sort().join(' '),
+    project_id: null,
+  })
+  const both = [
+    { member_id: caller.memberId, name: caller.displayName },
+    { member_id: other.id, name: other.display_name },
+  ]
+  await tx
+    .insertInto('conversation_members')
+    .values(both.map(member => ({ conversation_id: id, ...member, read_up_to: 0 })))
+    .onConflict(known => known.doNothing())
+    .execute()
+  return id
+}
+
+async function openAboutProject(tx: Tx, house: House, caller: Caller, projectId: string): Promise<string> {
+  const project = await tx
+    .selectFrom('projects')
+    .select('id')
+    .where('id', '=', projectId)
+    .where('workspace_id', '=', caller.workspaceId)
+    .where('deleted_at', 'is', null)
+    .executeTakeFirst()
+  if (!project) throw notFound('project')
+  return opened(tx, house, caller, { kind: 'project', about: projectId, project_id: projectId })
+}
+
+async function opened(
+  tx: Tx,
+  house: House,
+  caller: Caller,
+  conversation: { kind: TeamConversation['kind']; about: string; project_id: string | null },
+): Promise<string> {
+  await tx
+    .insertInto('conversations')
+    .values({
+      id: newId('cnv'),
+      workspace_id: caller.workspaceId,
+      ...conversation,
+      last_message: null,
+      updated_at: house.now().toISOString(),
+    })
+    .onConflict(known => known.columns(['workspace_id', 'about']).doNothing())
+    .execute()
+  const { id } = await tx
+    .selectFrom('conversations')
+    .select('id')
+    .where('workspace_id', '=', caller.workspaceId)
+    .where('about', '=', conversation.about)
+    .executeTakeFirstOrThrow()
+  return id
+}
+
+/** The conversation, as long as the caller may read it. For anybody else there is none. */
+export async function conversationFor(db: Db, caller: Caller, id: string): Promise<ConversationRow> {
+  const row = await visible(db, caller).where('conversations.id', '=', id).executeTakeFirst()
+  if (!row) throw notFound('conversation')
+  return row
+}
+
+type ConversationRow = Awaited<ReturnType<ReturnType<typeof visible>['executeTakeFirstOrThrow']>>
+
+const visible = (db: Db, caller: Caller) =>
+  db
+    .selectFrom('conversations')
+    .leftJoin('projects', 'projects.id', 'conversations.project_id')
+    .leftJoin('conversation_members as me', join =>
+      join.onRef('me.conversation_id', '=', 'conversations.id').on('me.member_id', '=', caller.memberId),
+    )
+    .leftJoin('conversation_members as other', join =>
+      join
+        .onRef('other.conversation_id', '=', 'conversations.id')
+        .on('other.member_id', '<>', caller.memberId)
+        .on('conversations.kind', '=', 'direct'),
+    )
+    .leftJoin('messages as last', 'last.serial', 'conversations.last_message')
+    .select([
+      'conversations.id',
+      'conversations.kind',
+      'conversations.updated_at',
+      'conversations.last_message',
+    ])
+    .select(['projects.id as project_id', 'projects.name as project_name', 'projects.repository'])
+    .select(['other.member_id', 'other.name as member_name'])
+    .select(['last.id as last_id', 'last.author_id', 'last.author_name', 'last.text', 'last.created_at'])
+    .select(query =>
+      query
+        .selectFrom('messages')
+        .select(count => count.fn.countAll<number>().as('unread'))
+        .whereRef('messages.conversation_id', '=', 'conversations.id')
+        .where('messages.serial', '>', sql<number>`coalesce(me.read_up_to, 0)`)
+        .where('messages.author_id', '<>', caller.memberId)
+        .as('unread'),
+    )
+    .where('conversations.workspace_id', '=', caller.workspaceId)
+    .where(when =>
+      when.or([
+        when.and([when('conversations.kind', '=', 'project'), when('projects.deleted_at', 'is', null)]),
+        when.and([when('conversations.kind', '=', 'direct'), when('me.member_id', 'is not', null)]),
+      ]),
+    )
+
+const conversationRecord = (row: ConversationRow): TeamConversation => ({
+  id: row.id,
+  kind: row.kind,
+  title: row.member_name ?? row.project_name ?? '',
+  memberId: row.member_id,
+  project: row.project_id
+    ? { id: row.project_id, name: row.project_name ?? '', repository: row.repository ?? '' }
+    : null,
+  unreadCount: row.unread ?? 0,
+  updatedAt: row.updated_at,
+  lastMessage: row.last_id
+    ? {
+        id: row.last_id,
+        kind: 'text',
+        authorId: row.author_id ?? '',
+        authorName: row.author_name ?? '',
+        preview: row.text?.slice(0, PREVIEW_LENGTH) || 'Shared an attachment',
+        createdAt: row.created_at ?? '',
+      }
+    : null,
+})

@@ -1,0 +1,205 @@
+// What is said in a conversation. A message keeps its place for good, and one that is sent twice is stored once.
+
+import { z } from 'zod'
+import type { TeamMessage } from '../../main/team/records'
+import { type House, newId } from '../house'
+import { answer } from '../http/answers'
+import { queryCursor, queryNumber, readBody } from '../http/body'
+import type { App, Caller, Request } from '../http/caller'
+import { notFound, Refusal } from '../http/refusal'
+import { offerUpload, readContent } from '../storage/contents'
+import { type Db, hold } from '../storage/database'
+import { attach, SentAttachment, withCurrentStages } from './attachments'
+import { conversationFor } from './conversations'
+import type { TeamTables } from './tables'
+
+const FILE_BYTES = 20 * 1024 * 1024
+const TYPING_MS = 6000
+
+const Sent = z
+  .object({
+    text: z.string().trim().max(4000).default(''),
+    attachments: z.array(SentAttachment).max(5).default([]),
+    clientId: z.string().min(1).max(64).optional(),
+  })
+  .refine(message => message.text || message.attachments.length, 'Write a message or attach something.')
+
+const File = z.object({
+  fileName: z.string().trim().min(1).max(200),
+  contentType: z.string().regex(/^[\w.+-]+\/[\w.+-]+(; ?[\w.+-]+=[\w.+-]+)*$/),
+  sizeBytes: z.int().min(1),
+})
+
+export function messageRoutes(app: App, house: House): void {
+  const { db } = house
+  const typing = typists(house)
+
+  app.get('/team/conversations/:id/messages', async c => {
+    const caller = c.get('caller')
+    const { id } = await conversationFor(db, caller, c.req.param('id'))
+    const { rows, hasMore } = await page(c, db, id)
+    const messages = await withCurrentStages(db, caller.workspaceId, rows.map(messageRecord))
+    return c.json({
+      data: messages,
+      meta: {
+        page: { hasMore, nextCursor: hasMore ? (messages[0]?.cursor ?? null) : null },
+        typing: typing.in(id, caller),
+      },
+    })
+  })
+
+  app.post('/team/conversations/:id/messages', async c => {
+    const caller = c.get('caller')
+    const sent = await readBody(c, Sent)
+    const { id } = await conversationFor(db, caller, c.req.param('id'))
+    const row = await send(house, caller, id, { ...sent, clientId: sent.clientId ?? newId('msg') })
+    typing.stopped(id, caller)
+    return answer(c, messageRecord(row), 201)
+  })
+
+  app.post('/team/conversations/:id/typing', async c => {
+    const { id } = await conversationFor(db, c.get('caller'), c.req.param('id'))
+    typing.seen(id, c.get('caller'))
+    return c.body(null, 204)
+  })
+
+  app.post('/team/uploads', async c => {
+    const file = await readBody(c, File)
+    if (file.sizeBytes > FILE_BYTES) {
+      throw new Refusal('payload_too_large', `${file.fileName} is larger than 20 MB.`)
+    }
+    const { blobId, ...ticket } = await offerUpload(house, {
+      ...file,
+      workspaceId: c.get('caller').workspaceId,
+    })
+    return answer(c, { fileId: blobId, ...ticket }, 201)
+  })
+
+  app.get('/team/conversations/:id/files/:file', async c => {
+    const { id } = await conversationFor(db, c.get('caller'), c.req.param('id'))
+    const file = await db
+      .selectFrom('conversation_files')
+      .innerJoin('contents', 'contents.id', 'conversation_files.content_id')
+      .select(['contents.id', 'contents.content_type', 'contents.size_bytes'])
+      .where('conversation_files.conversation_id', '=', id)
+      .where('contents.id', '=', c.req.param('file'))
+      .executeTakeFirst()
+    if (!file) throw notFound('file')
+    // Whatever people share must never run as a page of this server.
+    return c.body(await readContent(house, file.id), 200, {
+      'content-type': file.content_type,
+      'content-length': String(file.size_bytes),
+      'content-disposition': 'attachment',
+      'content-security-policy': 'sandbox',
+      'x-content-type-options': 'nosniff',
+    })
+  })
+}
+
+/** Oldest first. Without a cursor, the newest. */
+async function page(c: Request, db: Db, conversationId: string) {
+  const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 50 })
+  const before = queryCursor(c, 'before')
+  const after = queryCursor(c, 'after')
+  const messages = db.selectFrom('messages').selectAll().where('conversation_id', '=', conversationId)
+  if (before === null && after !== null) {
+    const newer = messages.where('serial', '>', after).orderBy('serial').limit(limit)
+    const rows = await newer.execute()
+    // Older than these is at least the message that the cursor stands for.
+    return { rows, hasMore: rows.length > 0 }
+  }
+  const older = before === null ? messages : messages.where('serial', '<', before)
+  const rows = await older
+    .orderBy('serial', 'desc')
+    .limit(limit + 1)
+    .execute()
+  return { rows: rows.slice(0, limit).reverse(), hasMore: rows.length > limit }
+}
+
+function send(
+  house: House,
+  caller: Caller,
+  conversationId: string,
+  sent: z.infer<typeof Sent> & { clientId: string },
+): Promise<MessageRow> {
+  return house.db.transaction().execute(async tx => {
+    // One after the other, or a reader that polls could pass a message that is stored late.
+    await hold(tx, 'conversations', conversationId)
+    const known = await tx
+      .selectFrom('messages')
+      .selectAll()
+      .where('conversation_id', '=', conversationId)
+      .where('author_id', '=', caller.memberId)
+      .where('client_id', '=', sent.clientId)
+      .executeTakeFirst()
+    if (known) return known
+
+    const attachments = []
+    for (const attachment of sent.attachments) {
+      attachments.push(await attach(tx, caller.workspaceId, conversationId, attachment))
+    }
+    const { updated_at } = await tx
+      .selectFrom('conversations')
+      .select('updated_at')
+      .where('id', '=', conversationId)
+      .executeTakeFirstOrThrow()
+    const message = await tx
+      .insertInto('messages')
+      .values({
+        id: newId('msg'),
+        conversation_id: conversationId,
+        author_id: caller.memberId,
+        author_name: caller.displayName,
+        client_id: sent.clientId,
+        text: sent.text,
+        attachments: JSON.stringify(attachments),
+        // Screens order by time, so no two messages may share one.
+        created_at: new Date(Math.max(house.now().getTime(), Date.parse(updated_at) + 1)).toISOString(),
+      })
+      .returningAll()
+      .executeTakeFirstOrThrow()
+    await tx
+      .updateTable('conversations')
+      .set({ last_message: message.serial, updated_at: message.created_at })
+      .where('id', '=', conversationId)
+      .execute()
+    return message
+  })
+}
+
+/** Who is typing where. It is over so soon that nothing keeps it. */
+function typists(house: House) {
+  const seen = new Map<string, Map<string, { displayName: string; at: number }>>()
+  return {
+    seen(conversation: string, { memberId, displayName }: Caller) {
+      const here = seen.get(conversation) ?? new Map()
+      seen.set(conversation, here.set(memberId, { displayName, at: house.now().getTime() }))
+    },
+    stopped(conversation: string, { memberId }: Caller) {
+      seen.get(conversation)?.delete(memberId)
+    },
+    in(conversation: string, { memberId }: Caller) {
+      const since = house.now().getTime() - TYPING_MS
+      return [...(seen.get(conversation) ?? [])]
+        .filter(([id, { at }]) => id !== memberId && at > since)
+        .map(([id, { displayName }]) => ({ id, displayName }))
+    },
+  }
+}
+
+type MessageRow = Omit<TeamTables['messages'], 'serial'> & { serial: number }
+
+const messageRecord = (row: MessageRow): TeamMessage => ({
+  id: row.id,
+  conversationId: row.conversation_id,
+  kind: 'text',
+  authorId: row.author_id,
+  authorName: row.author_name,
+  text: row.text,
+  attachments: JSON.parse(row.attachments),
+  mentions: [],
+  event: null,
+  clientId: row.client_id,
+  createdAt: row.created_at,
+  cursor: String(row.serial),
+})
