@@ -1,0 +1,71 @@
+// Listens to what the process does anyway: its console, its HTTP calls and its uncaught errors.
+
+import { format } from 'node:util'
+import type { NewEvent } from './log'
+
+type Record = (event: NewEvent) => void
+
+const LEVELS = { log: 'info', info: 'info', warn: 'warn', error: 'error' } as const
+
+/** Returns what gives the console back as it was. */
+export function hookConsole(record: Record): () => void {
+  const { log, info, warn, error } = console
+  const before = { log, info, warn, error }
+  for (const method of ['log', 'info', 'warn', 'error'] as const) {
+    console[method] = (...args: unknown[]) => {
+      before[method](...args)
+      try {
+        record({ level: LEVELS[method], kind: 'console', message: format(...args) })
+      } catch {
+        // An argument that can't be formatted has already been printed as well as it could.
+      }
+    }
+  }
+  return () => void Object.assign(console, before)
+}
+
+export function hookFetch(record: Record): () => void {
+  const before = globalThis.fetch
+  if (!before) return () => {}
+  globalThis.fetch = async (input, init) => {
+    const request = input instanceof Request ? input : null
+    const url = request?.url ?? String(input)
+    const method = (init?.method ?? request?.method ?? 'GET').toUpperCase()
+    const started = performance.now()
+    const note = (status: number, message?: string) =>
+      record({
+        level: message === undefined ? 'info' : 'error',
+        kind: 'http',
+        method,
+        url,
+        status,
+        ms: Math.round(performance.now() - started),
+        message,
+      })
+    try {
+      const response = await before(input, init)
+      note(response.status, response.ok ? undefined : `HTTP ${response.status}`)
+      return response
+    } catch (error) {
+      note(0, error instanceof Error ? error.message : String(error))
+      throw error
+    }
+  }
+  return () => {
+    globalThis.fetch = before
+  }
+}
+
+/** An uncaught exception still ends the process; a rejection that nobody handled no longer does. */
+export function hookProcess(record: Record): void {
+  process.on('uncaughtExceptionMonitor', error => {
+    const message = error instanceof Error ? `${nameOf(error)}\n${error.stack}` : String(error)
+    record({ level: 'error', kind: 'uncaught', message })
+  })
+  process.on('unhandledRejection', reason => {
+    const message = reason instanceof Error ? nameOf(reason) : `unhandledRejection ${String(reason)}`
+    record({ level: 'error', kind: 'uncaught', message })
+  })
+}
+
+const nameOf = (error: Error) => `${error.name}: ${error.message}`

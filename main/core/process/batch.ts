@@ -1,0 +1,20 @@
+// Runs batch files on Windows, where only the command interpreter can, with their arguments unharmed.
+
+import { win32 } from 'node:path'
+
+/** What the command interpreter treats specially. */
+const META = /[()[\]%!^"`<>&|;, *?]/g
+
+export const isBatchFile = (file: string): boolean => /\.(?:cmd|bat)$/i.test(file)
+
+/** The interpreter's arguments, to be passed on verbatim. */
+export function batchCommand(file: string, args: readonly string[]): string[] {
+  const line = [win32.normalize(file).replace(META, '^$&'), ...args.map(escapeArg)].join(' ')
+  return ['/d', '/s', '/c', `"${line}"`]
+}
+
+/** Quoted for the program, then escaped twice: once for the interpreter, once for the batch file's own call. */
+export function escapeArg(arg: string): string {
+  const quoted = `"${arg.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`
+  return quoted.replace(META, '^$&').replace(META, '^$&')
+}

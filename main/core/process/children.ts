@@ -1,0 +1,80 @@
+// Which child processes live right now, whoever started them, so that none is left behind.
+
+import type { ChildProcess } from 'node:child_process'
+import { basename } from 'node:path'
+
+export interface LiveChild {
+  pid: number
+  command: string
+  startedAt: string
+}
+
+const live = new Map<number, LiveChild>()
+const listeners = new Set<() => void>()
+
+/** Oldest first. */
+export const liveChildren = (): LiveChild[] => [...live.values()]
+
+/** Calls the listener after every start and end. */
+export function onChildrenChange(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+export function childStarted(pid: number | null | undefined, file: string): void {
+  if (!pid) return
+  live.delete(pid)
+  live.set(pid, { pid, command: basename(file), startedAt: new Date().toISOString() })
+  tell()
+}
+
+export function childEnded(pid: number | null | undefined): void {
+  if (pid && live.delete(pid)) tell()
+}
+
+export function trackChild<Child extends Pick<ChildProcess, 'pid' | 'once'>>(
+  child: Child,
+  file: string,
+): Child {
+  const { pid } = child
+  if (!pid) return child
+  childStarted(pid, file)
+  // Once only: the system may give the number to another child before the streams of this one have closed.
+  let running = true
+  const end = () => {
+    if (running) childEnded(pid)
+    running = false
+  }
+  for (const event of ['exit', 'close', 'error']) child.once(event, end)
+  return child
+}
+
+/**
+ * For a transport that starts its process when it connects: call this before connecting, and what it returns
+ * once the connection is there.
+ */
+export function trackTransport(
+  transport: { readonly pid: number | null; onclose?: () => void },
+  file: string,
+): () => void {
+  let pid: number | null = null
+  const before = transport.onclose
+  transport.onclose = () => {
+    before?.call(transport)
+    childEnded(pid)
+  }
+  return () => {
+    pid = transport.pid
+    childStarted(pid, file)
+  }
+}
+
+function tell(): void {
+  for (const listener of [...listeners]) {
+    try {
+      listener()
+    } catch {
+      // The others still want to know.
+    }
+  }
+}

@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest'
+import { readOutput } from './output'
+import { redact, redactBytes, remember } from './redact'
+
+const KEY = '-----BEGIN KEY-----\nline one of it\nline two of it\n-----END KEY-----\n'
+remember('TOKEN', 'tok-12345678')
+remember('LONGER', 'tok-12345678-and-more')
+remember('KEY', KEY)
+
+function read(...pieces: string[]) {
+  const lines: string[] = []
+  const partials: string[] = []
+  const reader = readOutput({ line: text => lines.push(text), partial: text => partials.push(text) })
+  for (const piece of pieces) reader.take(piece)
+  return { text: reader.end(), lines, partials }
+}
+
+test('whatever the pieces, no secret, no terminal sequence and no doubled line end comes through', () => {
+  const output = `say tok-\x1b[1;32m12345678\x1b[0m\r\n\x1b]0;title\x07a tok-12345678-and-more\r\n\r\n${KEY}tok-12345678-a\r\x1bMlast tok-123`
+  const lines = [
+    'say [redacted TOKEN]',
+    'a [redacted LONGER]',
+    '',
+    '[redacted KEY]',
+    '[redacted TOKEN]-a',
+    'last tok-123',
+  ]
+  for (let first = 0; first <= output.length; first++) {
+    for (const second of [first, first + 1, first + 9, output.length]) {
+      const got = read(output.slice(0, first), output.slice(first, second), output.slice(second))
+      expect(got.lines, `cut at ${first} and ${second}`).toEqual(lines)
+      expect(got.text).toBe(lines.join('\n'))
+      expect(got.partials.join(' ')).not.toMatch(/tok-(?!123$)|line (one|two)|title/)
+      expect(got.partials.join('')).not.toContain('\x1b')
+    }
+  }
+})
+
+test('what never becomes a terminal sequence stays readable, and is not held for ever', () => {
+  expect(read('a\x1b', 'b\x1b[1').text).toBe('a\x1bb\x1b[1')
+  const { partials, text } = read('\x1b]', 'never closed '.repeat(1000), 'x')
+  expect(partials[0]).toMatch(/^never closed /)
+  expect(text).toBe(`${'never closed '.repeat(1000)}x`)
+})
+
+test('a prompt is shown although it ends like the beginning of a secret', () => {
+  expect(read('Type your t').partials).toEqual(['Type your t'])
+})
+
+test('keeps the later part of an output without end, and still no secret', () => {
+  const piece = `${'.'.repeat(2 ** 20 - 13)}tok-12345678\n`
+  const { take, end } = readOutput({})
+  for (let i = 0; i < 130; i++) take(piece)
+  const text = end()
+  expect(text.length).toBeLessThan(2 ** 27)
+  expect(text.startsWith('[earlier output dropped]\n')).toBe(true)
+  expect(text).not.toContain('12345678')
+})
+
+test('redacts the longest value, under the name that it was given last', () => {
+  remember('SHORT', 'seven-7')
+  remember('OLD', 'renamed-value')
+  remember('NEW', 'renamed-value')
+  expect(redact('tok-12345678-and-more tok-12345678- seven-7 renamed-value')).toBe(
+    '[redacted LONGER] [redacted TOKEN]- seven-7 [redacted NEW]',
+  )
+})
+
+test('finds a key of several lines with other line ends, and as agents print it', () => {
+  const bare = KEY.trim()
+  expect(redact(`<${bare.replaceAll('\n', '\r\n')}>`)).not.toContain('line one')
+  expect(redact(JSON.stringify({ bare }))).toBe('{"bare":"[redacted KEY]"}')
+})
+
+test('takes values of any size', () => {
+  const large = Array.from({ length: 3 }, (_, i) => `${i}-certificate-`.repeat(20_000))
+  for (const value of large) remember('CERTIFICATE', value)
+  expect(redact(`a ${large[1]} b`)).toBe('a [redacted CERTIFICATE] b')
+})
+
+test('redacts bytes that are text, and leaves others alone', () => {
+  const bytes = (text: string, ...end: number[]) => Uint8Array.from([...Buffer.from(text), ...end])
+  expect(Buffer.from(redactBytes(bytes('é tok-12345678'))).toString()).toBe('é [redacted TOKEN]')
+  const picture = bytes('tok-12345678', 0xff)
+  expect(redactBytes(picture)).toBe(picture)
+})

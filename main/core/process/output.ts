@@ -1,0 +1,106 @@
+// Reads what a child process prints: plain text without terminal sequences and secrets, whole and line by line,
+// however the pieces were cut on their way.
+
+import { redact, redactPieces } from './redact'
+import { stripAnsi } from './text'
+
+/** A terminal sequence that goes on for longer than this is taken for text. */
+const SEQUENCE_LIMIT = 8192
+
+/** No prompt and no progress line is longer; showing a longer one as it grows would cost its square. */
+const PARTIAL_LIMIT = 16_384
+
+/** What a result may hold, well below the longest text that the engine can make. */
+const KEPT_LIMIT = 2 ** 27
+
+export interface OutputListener {
+  line?: (text: string) => void
+  partial?: (text: string) => void
+}
+
+export function readOutput(listener: OutputListener) {
+  const plain = plainText()
+  const lines = listener.line || listener.partial ? lineReader(listener) : null
+  const kept = keptText()
+  const take = (text: string) => {
+    if (!text) return
+    kept.add(text)
+    lines?.take(text)
+  }
+  return {
+    take: (piece: string) => take(plain(piece)),
+    /** Hands on the last line and gives the whole text. */
+    end(): string {
+      take(plain('', true))
+      lines?.end()
+      return redact(kept.text())
+    },
+  }
+}
+
+/** Removes terminal sequences and makes the line ends uniform, also where a piece ends within one. */
+function plainText(): (piece: string, last?: boolean) => string {
+  let held = ''
+  let afterReturn = false
+  return (piece, last = false) => {
+    const whole = held + piece
+    const open = last ? whole.length : openSequence(whole)
+    held = whole.slice(open)
+    let text = stripAnsi(whole.slice(0, open))
+    if (!text) return ''
+    const ending = text.endsWith('\r')
+    if (afterReturn && text.startsWith('\n')) text = text.slice(1)
+    afterReturn = ending
+    return text.replace(/\r\n?/g, '\n')
+  }
+}
+
+/** Where a terminal sequence begins that the text ends within; the text's length when it doesn't. */
+function openSequence(text: string): number {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: terminal sequences are made of them
+  const start = text.search(/\x1b(?:\[[0-?]*[ -/]*|\][^\x07\x1b]*\x1b?)?$/)
+  return start < 0 || text.length - start > SEQUENCE_LIMIT ? text.length : start
+}
+
+/** Secrets are replaced before the text is cut, so that a key of several lines is found too. */
+function lineReader({ line, partial }: OutputListener) {
+  const secrets = redactPieces()
+  let pending = ''
+  const cut = (text: string) => {
+    const [first = '', ...others] = text.split('\n')
+    pending += first
+    for (const next of others) {
+      line?.(pending)
+      pending = next
+    }
+  }
+  return {
+    take(text: string) {
+      cut(secrets.take(text))
+      const shown = pending + secrets.hint()
+      if (shown && shown.length <= PARTIAL_LIMIT) partial?.(shown)
+    },
+    end() {
+      cut(secrets.rest())
+      if (pending) line?.(pending)
+    },
+  }
+}
+
+/** Everything, or the later part of what would grow without end. */
+function keptText() {
+  let pieces: string[] = []
+  let length = 0
+  return {
+    add(text: string) {
+      pieces.push(text)
+      length += text.length
+      if (length <= KEPT_LIMIT) return
+      // Redacted before it is cut: the rest of a secret would not be recognised.
+      const whole = redact(pieces.join(''))
+      pieces = ['[earlier output dropped]\n', whole.slice(whole.length / 2)]
+      length = whole.length / 2
+    },
+    text: () => pieces.join(''),
+  }
+}

@@ -1,0 +1,123 @@
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { loadConfig, setConfig } from '../config'
+import { batchCommand, escapeArg } from './batch'
+import { childStarted, liveChildren, trackTransport } from './children'
+import { pathDirs, withPath } from './path'
+import { getShellEnv, invalidateShellEnv } from './shell-env'
+import { explainFailure, tildify } from './text'
+import { executableNames, which } from './which'
+
+const folder = mkdtempSync(join(tmpdir(), 'programs-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+beforeEach(() => setConfig(loadConfig({})))
+afterEach(() => vi.unstubAllEnvs())
+
+function program(name: string, text: string): string {
+  const file = join(folder, name)
+  mkdirSync(join(file, '..'), { recursive: true })
+  writeFileSync(file, text)
+  chmodSync(file, 0o755)
+  return file
+}
+
+/** A login shell whose profile does what is given before it runs the command. */
+function loginShell(profile: string): void {
+  vi.stubEnv('SHELL', program('shell', `#!/bin/sh\n${profile}\neval "$2"\necho bye\n`))
+  invalidateShellEnv()
+}
+
+test('reads the environment of the login shell once, whatever its profile prints or leaves running', async () => {
+  const [starts, left] = [join(folder, 'starts'), join(folder, 'left')]
+  loginShell(`echo hello; echo x >> ${starts}; export PATH=/from/profile:$PATH; export TWO='a=1
+b'; sleep 30 & echo $! > ${left}`)
+  const started = performance.now()
+  const [first, second] = await Promise.all([getShellEnv(), getShellEnv()])
+  expect(performance.now() - started).toBeLessThan(7900)
+  process.kill(Number(readFileSync(left, 'utf8')))
+  expect(second).toBe(first)
+  expect(first).toMatchObject({ TWO: 'a=1\nb', PATH: expect.stringMatching(/^\/from\/profile:/) })
+  expect(readFileSync(starts, 'utf8')).toBe('x\n')
+})
+
+test.each([
+  ['prints nothing', 'exit 0'],
+  ['has no PATH', 'unset PATH'],
+  ['is not there', null],
+])('a login shell that %s leaves the own environment with the usual folders', async (_, profile) => {
+  if (profile) loginShell(profile)
+  else {
+    vi.stubEnv('SHELL', '/no/such/shell')
+    invalidateShellEnv()
+  }
+  const env = await getShellEnv()
+  expect(env.PATH?.startsWith(`${process.env.PATH}${delimiter}${homedir()}`)).toBe(true)
+})
+
+test('takes the own environment as it is when told so', async () => {
+  setConfig(loadConfig({ PLOVIN_SHELL_ENV: 'inherit' }))
+  expect(await getShellEnv()).toEqual({ ...process.env })
+})
+
+test('finds the first program of a name, and no folder or plain file', async () => {
+  mkdirSync(join(folder, 'one/tool'), { recursive: true })
+  mkdirSync(join(folder, 'two'))
+  writeFileSync(join(folder, 'two/tool'), '')
+  const tool = program('three/tool', '')
+  program('four/tool', '')
+  const PATH = ['none', 'one', 'two', 'three', 'four'].map(dir => join(folder, dir)).join(delimiter)
+  expect(await which('tool', { PATH })).toBe(tool)
+  expect(await which('no-such-tool', { PATH })).toBeNull()
+})
+
+test.each([
+  ['git', '.COM;.EXE; .BAT;.CMD;.VBS', ['git.com', 'git.exe', 'git.bat', 'git.cmd']],
+  ['npm.CMD', '.EXE', ['npm.CMD']],
+  ['git', '.VBS', ['git.exe', 'git.cmd', 'git.bat', 'git.com']],
+])('Windows looks for %s with PATHEXT %s as %j', (name, PATHEXT, names) => {
+  expect(executableNames(name, 'windows', { PATHEXT })).toEqual(names)
+})
+
+test('a Windows environment ends with a single PATH, whose folders may be quoted', () => {
+  const env = withPath({ Path: 'a', PATH: 'b', HOME: 'c' }, '"C:\\a b" ;; C:\\c', 'windows')
+  expect(Object.keys(env).sort()).toEqual(['HOME', 'PATH'])
+  expect(pathDirs(env, 'windows')).toEqual(['C:\\a b', 'C:\\c'])
+})
+
+test('arguments reach a batch file unharmed', () => {
+  expect(escapeArg(' ')).toBe('^^^"^^^ ^^^"')
+  expect(escapeArg('a\\\\')).toBe('^^^"a\\\\\\\\^^^"')
+  expect(escapeArg('\\"^')).toBe('^^^"\\\\\\^^^"^^^^^^^"')
+  expect(batchCommand('C:/Program Files/x/../npm.cmd', ['i'])).toEqual([
+    '/d',
+    '/s',
+    '/c',
+    '"C:\\Program^ Files\\npm.cmd ^^^"i^^^""',
+  ])
+})
+
+test('a transport’s process is listed from its connection until it closes', () => {
+  const closed: string[] = []
+  const transport = { pid: null as number | null, onclose: () => void closed.push('before') }
+  const connected = trackTransport(transport, '/bin/server')
+  transport.pid = 4_000_001
+  connected()
+  childStarted(undefined, 'never started')
+  expect(liveChildren().map(({ pid, command }) => [pid, command])).toEqual([[4_000_001, 'server']])
+  transport.pid = null
+  transport.onclose()
+  expect(liveChildren()).toEqual([])
+  expect(closed).toEqual(['before'])
+})
+
+test('words for people', () => {
+  expect(explainFailure(`\n  ${'x'.repeat(200)}\nmore`)).toBe(`${'x'.repeat(157)}…`)
+  expect(explainFailure(' \n ')).toBe('It exited without output.')
+  expect([homedir(), `${homedir()}/a`, `${homedir()}er/a`].map(tildify)).toEqual([
+    '~',
+    '~/a',
+    `${homedir()}er/a`,
+  ])
+})

@@ -1,0 +1,120 @@
+// Keeps secrets out of everything that is logged, shown or sent: values are registered once and replaced
+// wherever they turn up.
+
+import { isUtf8 } from 'node:buffer'
+
+const MIN_SECRET_LENGTH = 8
+
+const names = new Map<string, string>()
+
+/** The values by their first characters, longest first, and what finds those characters in a text. */
+let matcher: { heads: RegExp; values: Map<string, string[]> } | null = null
+
+/** From now on the value is replaced by its name. Too short a value is none: it would hide ordinary words. */
+export function remember(name: string, value: string): void {
+  if (value.length < MIN_SECRET_LENGTH) return
+  for (const form of writtenForms(value)) {
+    if (form.length < MIN_SECRET_LENGTH || names.get(form) === name) continue
+    names.set(form, name)
+    matcher = null
+  }
+}
+
+/** A key of several lines also turns up with other line ends, and escaped in the JSON that agents print. */
+function writtenForms(value: string): Set<string> {
+  const bare = value.replace(/^[\r\n]+/, '').replace(/[\r\n]+$/, '')
+  const unix = bare.replace(/\r\n?/g, '\n')
+  const forms = [bare, unix, unix.replaceAll('\n', '\r\n')]
+  return new Set([...forms, ...forms.map(form => JSON.stringify(form).slice(1, -1))])
+}
+
+export function redact(text: string): string {
+  let clean = ''
+  let at = 0
+  for (const [start, value] of secretsIn(text)) {
+    clean += text.slice(at, start) + markOf(value)
+    at = start + value.length
+  }
+  return at ? clean + text.slice(at) : text
+}
+
+/** Bytes that are no text come back as they are. */
+export function redactBytes(bytes: Uint8Array): Uint8Array {
+  if (!names.size || !isUtf8(bytes)) return bytes
+  const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString()
+  const clean = redact(text)
+  return clean === text ? bytes : Buffer.from(clean)
+}
+
+/**
+ * Redacts a text that arrives in pieces. What may be the beginning of a secret is held back until the rest of it
+ * has come or can't come any more.
+ */
+export function redactPieces() {
+  let held = ''
+  return {
+    take(piece: string): string {
+      if (!names.size) return piece
+      const text = held + piece
+      const open = text.length - openBeginning(text)
+      let clean = ''
+      let at = 0
+      for (const [start, value] of secretsIn(text)) {
+        if (start >= open) break
+        clean += text.slice(at, start) + markOf(value)
+        at = start + value.length
+      }
+      const end = Math.max(at, open)
+      held = text.slice(end)
+      return clean + text.slice(at, end)
+    },
+    rest(): string {
+      const text = redact(held)
+      held = ''
+      return text
+    },
+    /** The text held back, when it is part of the last line and too short to tell anything. */
+    hint: () => (held.length < MIN_SECRET_LENGTH / 2 && !held.includes('\n') ? held : ''),
+  }
+}
+
+const markOf = (value: string) => `[redacted ${names.get(value)}]`
+
+function* secretsIn(text: string): Generator<[start: number, value: string]> {
+  if (!names.size) return
+  matcher ??= buildMatcher()
+  const { heads, values } = matcher
+  for (let from = 0; ; ) {
+    heads.lastIndex = from
+    const head = heads.exec(text)
+    if (!head) return
+    const value = values.get(head[0])?.find(candidate => text.startsWith(candidate, head.index))
+    if (value) yield [head.index, value]
+    from = head.index + (value?.length ?? 1)
+  }
+}
+
+/** Only the first characters go into the expression: whole keys would soon make it too large to compile. */
+function buildMatcher() {
+  const values = new Map<string, string[]>()
+  for (const value of [...names.keys()].sort((a, b) => b.length - a.length)) {
+    const head = value.slice(0, MIN_SECRET_LENGTH)
+    values.set(head, [...(values.get(head) ?? []), value])
+  }
+  const literals = [...values.keys()].map(head => head.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
+  return { heads: new RegExp(literals.join('|'), 'g'), values }
+}
+
+/** How many characters at the end of the text could be the beginning of a registered value. */
+function openBeginning(text: string): number {
+  let longest = 0
+  for (const value of names.keys()) {
+    const first = value.charAt(0)
+    let at = text.indexOf(first, Math.max(0, text.length - value.length + 1))
+    while (at >= 0 && text.length - at > longest) {
+      if (value.startsWith(text.slice(at))) longest = text.length - at
+      else at = text.indexOf(first, at + 1)
+    }
+  }
+  return longest
+}

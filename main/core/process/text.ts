@@ -1,0 +1,37 @@
+// What the output of programs and their failures look like to a person.
+
+import { homedir } from 'node:os'
+import { sep } from 'node:path'
+
+const FAILURE_LENGTH = 160
+
+/** Control sequences, operating-system commands and the two-character escapes of terminals. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: terminal sequences are made of them
+const ANSI = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\-_])/g
+
+export const stripAnsi = (text: string): string => text.replace(ANSI, '')
+
+/** The first line that is not blank, of the first text that has one. */
+export function firstNonEmpty(...texts: (string | null | undefined)[]): string | undefined {
+  for (const text of texts) {
+    const line = text && /\S[^\r\n]*/.exec(text)
+    if (line) return line[0].trimEnd()
+  }
+}
+
+export const firstLine = (...texts: string[]): string => firstNonEmpty(...texts) ?? ''
+
+/** Why a tool failed to run, in one line. Takes the start error, else the output. */
+export function explainFailure(text: string): string {
+  if (/spawn \S+ ENOENT/.test(text)) return 'Its native binary is missing (incomplete install).'
+  const line = firstLine(text)
+  if (!line) return 'It exited without output.'
+  return line.length > FAILURE_LENGTH ? `${line.slice(0, FAILURE_LENGTH - 3)}…` : line
+}
+
+/** A path for display, the home folder written as "~". */
+export function tildify(path: string): string {
+  const home = homedir()
+  const inside = path === home || path.startsWith(home + sep) || path.startsWith(`${home}/`)
+  return inside ? `~${path.slice(home.length)}` : path
+}
