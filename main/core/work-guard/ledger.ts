@@ -1,0 +1,76 @@
+// The note that this process keeps on disk about its runs and child processes, for whoever starts after a crash.
+// Each process has a file of its own: "in-flight-<pid>.json" in the user-data folder.
+
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { LiveChild } from '../process/children'
+
+const PREFIX = 'in-flight-'
+
+export interface RunInFlight {
+  runId: string
+  projectId: string
+  stage: number
+  /** When it was first seen in flight. */
+  since: string
+  workspaceId?: string
+}
+
+/** A run that an earlier process left behind. */
+export interface InterruptedRun extends RunInFlight {
+  cause: 'quit' | 'crash'
+  foundAt: string
+}
+
+export interface InFlightLedger {
+  pid: number
+  startedAt: string
+  /** The user has confirmed to quit. */
+  quit: boolean
+  runs: RunInFlight[]
+  children: LiveChild[]
+  pending: InterruptedRun[]
+}
+
+export const ledgerFile = (folder: string, pid: number): string => join(folder, `${PREFIX}${pid}.json`)
+
+/** Every ledger of the folder, however damaged: null where there is nothing to go by. */
+export function readLedgers(folder: string): { file: string; left: InFlightLedger | null }[] {
+  const names = existsSync(folder) ? readdirSync(folder) : []
+  return names
+    .filter(name => name.startsWith(PREFIX) && name.endsWith('.json'))
+    .map(name => join(folder, name))
+    .map(file => ({ file, left: parse(readFileSync(file, 'utf8')) }))
+}
+
+/** Readers find the old ledger or the new one, never half of one. Throws when it can't be written. */
+export function writeLedger(file: string, ledger: InFlightLedger): void {
+  const temporary = `${file}.tmp`
+  try {
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(temporary, JSON.stringify(ledger, null, 2))
+    renameSync(temporary, file)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}
+
+function parse(text: string): InFlightLedger | null {
+  try {
+    const { pid, startedAt, quit, runs, children, pending } = JSON.parse(text)
+    return {
+      pid: Number(pid),
+      startedAt: String(startedAt),
+      quit: quit === true,
+      runs: records<RunInFlight>(runs, 'runId'),
+      children: records<LiveChild>(children, 'pid'),
+      pending: records<InterruptedRun>(pending, 'runId'),
+    }
+  } catch {
+    return null
+  }
+}
+
+const records = <T>(list: unknown, key: string): T[] =>
+  Array.isArray(list) ? list.filter(item => item?.[key]) : []
