@@ -1,0 +1,116 @@
+// Brings what a fresh clone lacks, so that `npm start` and `npm test` need no command before them.
+// Plain JavaScript on Node.js alone: it runs before anything is installed.
+
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { findBrowser } from './browser.mjs'
+
+export const root = join(import.meta.dirname, '..')
+
+const BUILT_FROM = ['main', 'renderer', 'services', 'vite.config.ts', 'tsconfig.json', 'package-lock.json']
+/** An application that still runs loads files from its own build, so the newest few stay. */
+const BUILDS_KEPT = 3
+
+function run(program, args, env = process.env) {
+  // npm is a batch file on Windows, which only the command interpreter starts.
+  const shell = process.platform === 'win32' && program === 'npm'
+  return spawnSync(program, args, { cwd: root, stdio: 'inherit', env, shell }).status === 0
+}
+
+function stop(message) {
+  console.error(message)
+  process.exit(1)
+}
+
+export function ensureDependencies() {
+  const wanted = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex')
+  const mark = join(root, 'node_modules', '.installed')
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === wanted) return
+  console.log('Installing what Plovin Arbenza is built from …')
+  if (!run('npm', ['ci', '--no-progress'])) stop('The packages could not be installed. Are you online?')
+  writeFileSync(mark, wanted)
+}
+
+const isDebianRoot = () =>
+  process.platform === 'linux' && process.getuid() === 0 && existsSync('/usr/bin/apt-get')
+
+/** Installs a Debian package where that needs nobody's password. */
+export function installDebianPackage(name) {
+  if (!isDebianRoot()) return false
+  console.log(`Installing ${name} …`)
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  const install = ['install', '-y', '-qq', '--no-install-recommends', name]
+  // Without a list of packages, or with an old one, the first try finds nothing.
+  return (
+    run('apt-get', install, env) || (run('apt-get', ['update', '-qq'], env) && run('apt-get', install, env))
+  )
+}
+
+export function ensureBrowser() {
+  if (findBrowser()) return
+  if (installDebianPackage('chromium') && findBrowser()) return
+  stop(
+    'Plovin Arbenza draws its window with Chromium, Google Chrome or Microsoft Edge, and none was found.\n' +
+      'Install one of them, or set PLOVIN_BROWSER to its program.',
+  )
+}
+
+function sourceFiles(path) {
+  if (!statSync(path).isDirectory()) return [path]
+  return readdirSync(path, { withFileTypes: true })
+    .sort((a, b) => (a.name < b.name ? -1 : 1))
+    .flatMap(entry => (/\.test\.tsx?$/.test(entry.name) ? [] : sourceFiles(join(path, entry.name))))
+}
+
+function sourcesHash() {
+  const hash = createHash('sha256').update(process.version.split('.')[0])
+  for (const path of BUILT_FROM) {
+    for (const file of sourceFiles(join(root, path)))
+      hash.update(file.slice(root.length)).update(readFileSync(file))
+  }
+  return hash.digest('hex').slice(0, 16)
+}
+
+/** The folder of the build for the sources as they are, made when it isn't there yet. */
+export function ensureBuild() {
+  const builds = join(root, 'dist')
+  const folder = join(builds, sourcesHash())
+  if (existsSync(folder)) return folder
+
+  console.log('Building …')
+  const unfinished = join(builds, `.unfinished-${process.pid}`)
+  mkdirSync(builds, { recursive: true })
+  const vite = join(root, 'node_modules', 'vite', 'bin', 'vite.js')
+  const env = { ...process.env, BUILD_OUT: unfinished, NODE_ENV: 'production' }
+  if (!run(process.execPath, [vite, 'build', '--app', '--logLevel', 'warn'], env)) {
+    rmSync(unfinished, { recursive: true, force: true })
+    stop('The build failed.')
+  }
+  try {
+    renameSync(unfinished, folder)
+  } catch (error) {
+    // Another start has built the same sources meanwhile.
+    rmSync(unfinished, { recursive: true, force: true })
+    if (!existsSync(folder)) throw error
+  }
+  const age = name => statSync(join(builds, name)).mtimeMs
+  const older = readdirSync(builds)
+    .filter(name => /^[0-9a-f]{16}$/.test(name))
+    .sort((a, b) => age(b) - age(a))
+    .slice(BUILDS_KEPT)
+  for (const name of older) rmSync(join(builds, name), { recursive: true, force: true })
+  return folder
+}

@@ -1,0 +1,23 @@
+// `npm start`: brings what is missing, builds what changed, and becomes the application's main process.
+
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { ensureBrowser, ensureBuild, ensureDependencies } from './prepare.mjs'
+
+ensureDependencies()
+
+const hasScreen =
+  process.platform !== 'linux' ||
+  process.env.DISPLAY ||
+  process.env.WAYLAND_DISPLAY ||
+  process.env.PLOVIN_ENV === 'test'
+if (!hasScreen) {
+  console.error(
+    'There is no display to open the window on. Start this from a desktop session, or over ssh with “ssh -X”.',
+  )
+  process.exit(1)
+}
+
+ensureBrowser()
+const build = ensureBuild()
+await import(pathToFileURL(join(build, 'main', 'index.js')).href)

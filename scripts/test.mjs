@@ -1,0 +1,53 @@
+// `npm test`: type check, lint, units, screens and journeys, on whatever machine this is.
+// Further arguments go to the test runner: npm test -- services/accounts
+
+import { spawnSync } from 'node:child_process'
+import { readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { findPostgres } from './postgres.mjs'
+import { ensureBrowser, ensureBuild, ensureDependencies, installDebianPackage, root } from './prepare.mjs'
+
+ensureDependencies()
+ensureBrowser()
+if (!findPostgres() && !installDebianPackage('postgresql')) {
+  console.log('PostgreSQL is not installed: the services are tested on SQLite only.')
+}
+
+const tool = (path, ...args) => {
+  const { status } = spawnSync(process.execPath, [join(root, 'node_modules', ...path.split('/')), ...args], {
+    cwd: root,
+    stdio: 'inherit',
+  })
+  return status === 0
+}
+
+const results = join(tmpdir(), `plovin-tests-${process.pid}.json`)
+const steps = {
+  'Type check': () => tool('typescript/bin/tsc'),
+  Lint: () => tool('@biomejs/biome/bin/biome', 'ci', '--error-on-warnings', '--max-diagnostics=100'),
+  Tests: () => {
+    ensureBuild()
+    const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${results}`]
+    return tool('vitest/vitest.mjs', 'run', ...reporters, ...process.argv.slice(2))
+  },
+}
+
+let failed = false
+for (const [name, step] of Object.entries(steps)) {
+  const started = performance.now()
+  const passed = step()
+  failed ||= !passed
+  console.log(
+    `${name}: ${passed ? 'passed' : 'FAILED'} in ${((performance.now() - started) / 1000).toFixed(1)} s`,
+  )
+}
+try {
+  const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(results, 'utf8'))
+  console.log(`${numPassedTests} passed, ${numFailedTests} failed, ${numPendingTests} skipped`)
+} catch {
+  console.log('The tests did not come to an end.')
+} finally {
+  rmSync(results, { force: true })
+}
+process.exit(failed ? 1 : 0)
