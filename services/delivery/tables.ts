@@ -1,1 +1,89 @@
-export type DeliveryTables = Record<never, never>
+// What testing and validation found in a run, and how a project's versions got onto its servers. Columns with lists and
+// records in them hold JSON.
+
+import type { Generated } from 'kysely'
+import type { Deployment, EnvironmentRecord } from '../../main/deploy/records'
+import type { RunCheck } from '../../main/session/records'
+import type { Resolution, ScenarioRecord, Severity } from '../../main/stages/common/records'
+
+export interface DeliveryTables {
+  checks: {
+    serial: Generated<number>
+    id: string
+    run_id: string
+    tool_id: string
+    name: string
+    status: RunCheck['status']
+    summary: string | null
+    duration_ms: number | null
+  }
+  findings: {
+    serial: Generated<number>
+    id: string
+    check_id: string
+    severity: Severity
+    title: string
+    file: string | null
+    line: number | null
+    rule: string | null
+    snippet: string | null
+    fix_hint: string | null
+    resolution: Resolution
+    resolution_reason: string | null
+    /** A member; null when it was resolved without one. */
+    resolved_by: string | null
+    resolved_at: string | null
+  }
+  scenarios: {
+    serial: Generated<number>
+    id: string
+    run_id: string
+    key: string
+    feature: string
+    name: string
+    status: ScenarioRecord['status']
+    passed_on_retry: 0 | 1
+    duration_ms: number | null
+    error: string | null
+  }
+  requirement_checks: {
+    serial: Generated<number>
+    id: string
+    run_id: string
+    requirement_id: string
+    requirement_text: string
+    verified: 0 | 1
+    evidence: string
+    note: string | null
+  }
+  deployments: {
+    serial: Generated<number>
+    id: string
+    project_id: string
+    environment: Deployment['environment']
+    route: Deployment['route']
+    image_tag: string | null
+    commit_sha: string | null
+    source: string | null
+    steps: string
+    result: Deployment['result']
+    run_ids: string
+    rollback_target: string | null
+    triggered_by: string | null
+    options: string | null
+    created_at: string
+    finished_at: string | null
+  }
+  /** Which version is live there follows from the deployments. */
+  environments: {
+    project_id: string
+    environment: Deployment['environment']
+    url: string | null
+    host: string | null
+    container: string | null
+    proxy: string | null
+    dns: string | null
+    health: EnvironmentRecord['health']
+  }
+  release_notes: { project_id: string; version: string | null; body: string; updated_at: string }
+}

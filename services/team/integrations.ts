@@ -1,5 +1,6 @@
 // The tools that a workspace has connected: how the last test of each went, and what was done with it.
 
+import type { Selectable } from 'kysely'
 import { z } from 'zod'
 import type {
   ConnectionCheck,
@@ -248,7 +249,7 @@ function logCall(
     .executeTakeFirstOrThrow()
 }
 
-type CallRow = Omit<TeamTables['integration_calls'], 'serial'> & { serial: number }
+type CallRow = Selectable<TeamTables['integration_calls']>
 
 const integrationRecord = (row: TeamTables['integrations'], calls: CallRow[]): IntegrationRecord => ({
   toolId: row.tool_id,

@@ -1,5 +1,6 @@
 // What is said in a conversation. A message keeps its place for good, and one that is sent twice is stored once.
 
+import type { Selectable } from 'kysely'
 import { z } from 'zod'
 import type { TeamMessage } from '../../main/team/records'
 import { type House, newId } from '../house'
@@ -187,7 +188,7 @@ function typists(house: House) {
   }
 }
 
-type MessageRow = Omit<TeamTables['messages'], 'serial'> & { serial: number }
+type MessageRow = Selectable<TeamTables['messages']>
 
 const messageRecord = (row: MessageRow): TeamMessage => ({
   id: row.id,

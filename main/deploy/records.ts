@@ -1,0 +1,89 @@
+// How a product gets onto a server, as the pipeline service keeps it: every deployment with its steps, and what each
+// environment is made of.
+
+export type DeployEnvironment = 'test' | 'production'
+export type DeployRoute = 'docker' | 'vercel' | 'github_actions'
+export type DeployStepKey =
+  | 'build_image'
+  | 'push'
+  | 'start_container'
+  | 'configure_proxy'
+  | 'create_dns'
+  | 'smoke_test'
+  | 'vercel_project'
+  | 'vercel_deploy'
+  | 'vercel_domain'
+  | 'github_actions_workflow'
+  | 'github_actions_run'
+
+export interface Deployment {
+  id: string
+  environment: DeployEnvironment
+  route: DeployRoute
+  /** The version shown. Null on one that the service made by itself, until the application names it. */
+  imageTag: string | null
+  commit: string | null
+  source: PhasePreview | null
+  steps: DeployStep[]
+  result: 'in_progress' | 'succeeded' | 'failed' | 'rolled_back'
+  /** The runs that worked on it, oldest first. */
+  runIds: string[]
+  /** On a rollback: the deployment whose version it brings back. */
+  rollbackTargetDeploymentId: string | null
+  triggeredBy: string | null
+  options: ReleaseOptions | null
+  createdAt: string
+  finishedAt: string | null
+}
+
+/** A test deployment that shows a build phase before the product is tested. */
+export interface PhasePreview {
+  kind: 'phase'
+  stageNumber: number
+  phaseId: string
+  phaseNumber: number
+  phaseName: string
+}
+
+export interface DeployStep {
+  key: DeployStepKey
+  status: 'pending' | 'running' | 'succeeded' | 'skipped' | 'failed'
+  startedAt: string | null
+  finishedAt: string | null
+  error: string | null
+  likelyCauses: string[]
+}
+
+export interface ReleaseOptions {
+  postReleaseNotes?: boolean
+  runFullValidation?: boolean
+  keepOldContainer24h?: boolean
+}
+
+export interface EnvironmentRecord {
+  url: string | null
+  host: string | null
+  container: string | null
+  proxy: string | null
+  dns: string | null
+  health: 'unknown' | 'healthy' | 'degraded'
+  liveVersion: string | null
+  lastDeployedAt: string | null
+}
+
+export interface PreflightChecklist {
+  items: { key: PreflightKey; label: string; passed: boolean; detail: string }[]
+}
+export type PreflightKey =
+  | 'image_signed_scanned'
+  | 'validation_approved'
+  | 'migrations_reviewed'
+  | 'rollback_target_kept'
+  | 'cloudflare_token_valid'
+  | 'dns_tunnel_ready'
+
+export interface ReleaseNotes {
+  version: string | null
+  body: string
+  updatedAt: string
+}

@@ -1,0 +1,322 @@
+// How versions of a project get onto its servers. A deployment is driven by an application that may vanish at any
+// moment, so none of them ever stands in the way of the next.
+
+import type { Selectable, Updateable } from 'kysely'
+import { z } from 'zod'
+import type { DeployEnvironment, Deployment, DeployRoute, DeployStep } from '../../main/deploy/records'
+import { type House, newId } from '../house'
+import { answer } from '../http/answers'
+import { queryNumber, readBody, Time } from '../http/body'
+import { type App, allowed, type Caller } from '../http/caller'
+import { notFound, Refusal } from '../http/refusal'
+import { type Db, hold, type Tx } from '../storage/database'
+import { changeStep, isWaiting, newSteps, retrySteps, routeOfTools } from './deployment-steps'
+import { projectFor, runFor } from './lookups'
+import { preflightOf } from './preflight'
+import type { DeliveryTables } from './tables'
+
+const Route = z.enum(['docker', 'vercel', 'github_actions']).default('docker')
+const Commit = z.string().regex(/^[0-9a-f]{7,40}$/i, 'This is not a commit.')
+const NewDeployment = z.discriminatedUnion('environment', [
+  z.object({
+    environment: z.literal('test'),
+    imageTag: z.string().min(1).max(200),
+    commit: Commit.nullish(),
+    route: Route,
+    source: z
+      .object({
+        kind: z.literal('phase'),
+        stageNumber: z.int(),
+        phaseId: z.string(),
+        phaseNumber: z.int(),
+        phaseName: z.string(),
+      })
+      .nullish(),
+  }),
+  z.object({
+    environment: z.literal('production'),
+    imageTag: z.string().min(1).max(200),
+    commit: Commit.nullish(),
+    route: Route,
+    confirmation: z.literal('DEPLOY', 'Type DEPLOY to confirm the release.'),
+    options: z
+      .object({
+        postReleaseNotes: z.boolean().optional(),
+        runFullValidation: z.boolean().optional(),
+        keepOldContainer24h: z.boolean().optional(),
+      })
+      .nullish(),
+  }),
+])
+const Change = z.union([
+  z.object({ runId: z.string() }),
+  z.object({ result: z.enum(['succeeded', 'failed']), finishedAt: Time.optional() }),
+  z.object({ imageTag: z.string().min(1).max(200), commit: Commit.nullish() }),
+])
+const StepChange = z.object({
+  status: z.enum(['pending', 'running', 'succeeded', 'skipped', 'failed']),
+  error: z.string().nullish(),
+  likelyCauses: z.array(z.string()).optional(),
+})
+const Retry = z.object({ fromStep: z.string() })
+const Rollback = z.object({ toDeploymentId: z.string() })
+
+export function deploymentRoutes(app: App, house: House): void {
+  const { db } = house
+
+  app.get('/projects/:id/deployments', async c => {
+    const project = await projectFor(db, c.get('caller'), c.req.param('id'))
+    const environment = c.req.query('environment')
+    let rows = db.selectFrom('deployments').selectAll().where('project_id', '=', project.id)
+    if (environment) rows = rows.where('environment', '=', environment as DeployEnvironment)
+    const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 20 })
+    return answer(c, (await rows.orderBy('serial', 'desc').limit(limit).execute()).map(deploymentRecord))
+  })
+
+  app.post('/projects/:id/deployments', allowed('canDeploy'), async c => {
+    const caller = c.get('caller')
+    const project = await projectFor(db, caller, c.req.param('id'))
+    const sent = await readBody(c, NewDeployment)
+    if (sent.environment === 'production') {
+      const failed = (await preflightOf(db, project.id)).items.filter(item => !item.passed)
+      if (failed.length) {
+        throw new Refusal('gate_not_satisfied', failed.map(item => item.detail).join(' '))
+      }
+    }
+    const row = await create(db, house, {
+      project_id: project.id,
+      environment: sent.environment,
+      route: sent.route,
+      image_tag: sent.imageTag,
+      commit_sha: sent.commit ?? null,
+      triggered_by: caller.memberId,
+      source: 'source' in sent && sent.source ? JSON.stringify(sent.source) : null,
+      options: 'options' in sent && sent.options ? JSON.stringify(sent.options) : null,
+    })
+    return answer(c, deploymentRecord(row), 201)
+  })
+
+  app.post('/projects/:id/environments/:environment/rollback', allowed('canDeploy'), async c => {
+    const caller = c.get('caller')
+    const project = await projectFor(db, caller, c.req.param('id'))
+    const { toDeploymentId } = await readBody(c, Rollback)
+    const target = await db
+      .selectFrom('deployments')
+      .selectAll()
+      .where('id', '=', toDeploymentId)
+      .where('project_id', '=', project.id)
+      .executeTakeFirst()
+    if (!target) throw notFound('deployment')
+    if (target.environment !== c.req.param('environment') || target.result !== 'succeeded') {
+      throw new Refusal('invalid_state', 'Only a deployment that succeeded here can be brought back.')
+    }
+    const row = await create(db, house, {
+      project_id: project.id,
+      environment: target.environment,
+      route: target.route,
+      image_tag: target.image_tag,
+      commit_sha: target.commit_sha,
+      rollback_target: target.id,
+      triggered_by: caller.memberId,
+    })
+    return answer(c, deploymentRecord(row), 201)
+  })
+
+  app.patch('/deployments/:id', allowed('canDeploy'), async c => {
+    const caller = c.get('caller')
+    const change = await readBody(c, Change)
+    return answer(
+      c,
+      await changeDeployment(db, caller, c.req.param('id'), async (tx, row) => {
+        if ('runId' in change) {
+          const run = await runFor(tx, caller, change.runId)
+          const runIds: string[] = JSON.parse(row.run_ids)
+          return runIds.includes(run.id) ? {} : { run_ids: JSON.stringify([...runIds, run.id]) }
+        }
+        if ('imageTag' in change) return { image_tag: change.imageTag, commit_sha: change.commit ?? null }
+        const finished_at = change.finishedAt ?? house.now().toISOString()
+        if (change.result === 'succeeded' && row.result !== 'succeeded') {
+          await leaveBehind(tx, caller, row, finished_at)
+        }
+        return { result: change.result, finished_at }
+      }),
+    )
+  })
+
+  app.patch('/deployments/:id/steps/:key', allowed('canDeploy'), async c => {
+    const change = await readBody(c, StepChange)
+    const key = c.req.param('key')
+    const { steps } = await changeDeployment(db, c.get('caller'), c.req.param('id'), async (_tx, row) => {
+      const steps: DeployStep[] = JSON.parse(row.steps)
+      if (!steps.some(step => step.key === key)) throw noSuchStep()
+      const now = house.now().toISOString()
+      return {
+        steps: JSON.stringify(steps.map(step => (step.key === key ? changeStep(step, change, now) : step))),
+      }
+    })
+    return answer(
+      c,
+      steps.find(step => step.key === key),
+    )
+  })
+
+  app.post('/deployments/:id/retry', allowed('canDeploy'), async c => {
+    const { fromStep } = await readBody(c, Retry)
+    return answer(
+      c,
+      await changeDeployment(db, c.get('caller'), c.req.param('id'), async (_tx, row) => {
+        if (row.result !== 'failed') {
+          throw new Refusal('invalid_state', 'This deployment didn’t fail: there’s nothing to retry.')
+        }
+        const steps = retrySteps(JSON.parse(row.steps), fromStep)
+        if (!steps) throw noSuchStep()
+        return { steps: JSON.stringify(steps), result: 'in_progress', finished_at: null }
+      }),
+    )
+  })
+}
+
+/**
+ * The deployment that follows by itself once the stage before it is complete: the application finds it waiting, names
+ * it and drives it.
+ */
+export async function createWaitingTestDeployment(
+  tx: Tx,
+  house: House,
+  projectId: string,
+  stageTools: readonly string[],
+): Promise<void> {
+  const open = await tx
+    .selectFrom('deployments')
+    .select('steps')
+    .where('project_id', '=', projectId)
+    .where('environment', '=', 'test')
+    .where('result', '=', 'in_progress')
+    .execute()
+  if (open.some(row => isWaiting(JSON.parse(row.steps)))) return
+  await create(tx, house, {
+    project_id: projectId,
+    environment: 'test',
+    route: routeOfTools(stageTools),
+    image_tag: null,
+    commit_sha: null,
+    triggered_by: null,
+  })
+}
+
+/** The one that an environment runs now. */
+export const liveDeployment = (db: Db, projectId: string, environment: DeployEnvironment) =>
+  db
+    .selectFrom('deployments')
+    .selectAll()
+    .where('project_id', '=', projectId)
+    .where('environment', '=', environment)
+    .where('result', '=', 'succeeded')
+    .orderBy('finished_at', 'desc')
+    .orderBy('serial', 'desc')
+    .limit(1)
+    .executeTakeFirst()
+
+function create(
+  db: Db,
+  house: House,
+  values: {
+    project_id: string
+    environment: DeployEnvironment
+    route: DeployRoute
+    image_tag: string | null
+    commit_sha: string | null
+    triggered_by: string | null
+    source?: string | null
+    options?: string | null
+    rollback_target?: string
+  },
+) {
+  return db
+    .insertInto('deployments')
+    .values({
+      id: newId('dep'),
+      steps: JSON.stringify(newSteps(values.route)),
+      result: 'in_progress',
+      run_ids: '[]',
+      created_at: house.now().toISOString(),
+      ...values,
+    })
+    .returningAll()
+    .executeTakeFirstOrThrow()
+}
+
+/** Two changes of one deployment run one after the other: both write its list of steps. */
+function changeDeployment(
+  db: House['db'],
+  caller: Caller,
+  id: string,
+  change: (tx: Tx, row: DeploymentRow) => Promise<Updateable<DeliveryTables['deployments']>>,
+): Promise<Deployment> {
+  return db.transaction().execute(async tx => {
+    await hold(tx, 'deployments', id)
+    const row = await tx.selectFrom('deployments').selectAll().where('id', '=', id).executeTakeFirst()
+    if (!row) throw notFound('deployment')
+    await projectFor(tx, caller, row.project_id)
+    const changed = await tx
+      .updateTable('deployments')
+      .set({ id, ...(await change(tx, row)) })
+      .where('id', '=', id)
+      .returningAll()
+      .executeTakeFirstOrThrow()
+    return deploymentRecord(changed)
+  })
+}
+
+/** A rollback that succeeded leaves every version behind that came after its target: none is offered to go back to. */
+async function leaveBehind(tx: Tx, caller: Caller, rollback: DeploymentRow, at: string): Promise<void> {
+  if (!rollback.rollback_target) return
+  const target = await tx
+    .selectFrom('deployments')
+    .select('serial')
+    .where('id', '=', rollback.rollback_target)
+    .executeTakeFirstOrThrow()
+  const left = await liveDeployment(tx, rollback.project_id, rollback.environment)
+  await tx
+    .updateTable('deployments')
+    .set({ result: 'rolled_back' })
+    .where('project_id', '=', rollback.project_id)
+    .where('environment', '=', rollback.environment)
+    .where('result', '=', 'succeeded')
+    .where('serial', '>', target.serial)
+    .where('serial', '<', rollback.serial)
+    .execute()
+  if (rollback.environment !== 'production') return
+  await tx
+    .insertInto('audit_events')
+    .values({
+      project_id: rollback.project_id,
+      action: 'deployment_rolled_back',
+      target_id: left?.id ?? rollback.rollback_target,
+      metadata: JSON.stringify({ toDeploymentId: rollback.rollback_target }),
+      actor: caller.displayName,
+      at,
+    })
+    .execute()
+}
+
+const noSuchStep = () => new Refusal('validation_failed', 'This deployment has no such step.')
+
+type DeploymentRow = Selectable<DeliveryTables['deployments']>
+
+const deploymentRecord = (row: DeploymentRow): Deployment => ({
+  id: row.id,
+  environment: row.environment,
+  route: row.route,
+  imageTag: row.image_tag,
+  commit: row.commit_sha,
+  source: row.source === null ? null : JSON.parse(row.source),
+  steps: JSON.parse(row.steps),
+  result: row.result,
+  runIds: JSON.parse(row.run_ids),
+  rollbackTargetDeploymentId: row.rollback_target,
+  triggeredBy: row.triggered_by,
+  options: row.options === null ? null : JSON.parse(row.options),
+  createdAt: row.created_at,
+  finishedAt: row.finished_at,
+})

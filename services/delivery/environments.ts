@@ -1,0 +1,108 @@
+// Where a project runs, what is written about its release, and who went back to an earlier one.
+
+import { z } from 'zod'
+import type { DeployEnvironment, EnvironmentRecord, ReleaseNotes } from '../../main/deploy/records'
+import type { House } from '../house'
+import { answer } from '../http/answers'
+import { readBody } from '../http/body'
+import { type App, allowed, type Request } from '../http/caller'
+import type { Db } from '../storage/database'
+import { liveDeployment } from './deployments'
+import { projectFor } from './lookups'
+import { preflightOf } from './preflight'
+
+const Place = z.string().max(300).nullish()
+const Change = z.object({
+  url: Place,
+  host: Place,
+  container: Place,
+  proxy: Place,
+  dns: Place,
+  health: z.enum(['unknown', 'healthy', 'degraded']).optional(),
+})
+const Notes = z.object({ version: z.string().max(40).nullish(), body: z.string().max(10_000) })
+
+export function environmentRoutes(app: App, house: House): void {
+  const { db } = house
+  const project = (c: Request) => projectFor(db, c.get('caller'), c.req.param('id') ?? '')
+
+  for (const environment of ['test', 'production'] as const) {
+    const path = `/projects/:id/environments/${environment}`
+    app.get(path, async c => answer(c, await environmentOf(db, (await project(c)).id, environment)))
+
+    app.patch(path, allowed('canDeploy'), async c => {
+      const { id } = await project(c)
+      const change = await readBody(c, Change)
+      const place = { project_id: id, environment }
+      const nowhere = {
+        url: null,
+        host: null,
+        container: null,
+        proxy: null,
+        dns: null,
+        health: 'unknown',
+      } as const
+      await db
+        .insertInto('environments')
+        .values({ ...nowhere, ...change, ...place })
+        .onConflict(known =>
+          known.columns(['project_id', 'environment']).doUpdateSet({ ...place, ...change }),
+        )
+        .execute()
+      return answer(c, await environmentOf(db, id, environment))
+    })
+  }
+
+  app.get('/projects/:id/environments/production/preflight', async c =>
+    answer(c, await preflightOf(db, (await project(c)).id)),
+  )
+
+  app.get('/projects/:id/environments/production/release-notes', async c =>
+    answer(c, await notesOf(db, (await project(c)).id)),
+  )
+
+  app.put('/projects/:id/environments/production/release-notes', allowed('canDeploy'), async c => {
+    const { id } = await project(c)
+    const { version, body } = await readBody(c, Notes)
+    const written = { version: version ?? null, body, updated_at: house.now().toISOString() }
+    await db
+      .insertInto('release_notes')
+      .values({ project_id: id, ...written })
+      .onConflict(known => known.column('project_id').doUpdateSet(written))
+      .execute()
+    return answer(c, await notesOf(db, id))
+  })
+}
+
+export async function environmentOf(
+  db: Db,
+  projectId: string,
+  environment: DeployEnvironment,
+): Promise<EnvironmentRecord> {
+  const place = await db
+    .selectFrom('environments')
+    .select(['url', 'host', 'container', 'proxy', 'dns', 'health'])
+    .where('project_id', '=', projectId)
+    .where('environment', '=', environment)
+    .executeTakeFirst()
+  const live = await liveDeployment(db, projectId, environment)
+  return {
+    url: place?.url ?? null,
+    host: place?.host ?? null,
+    container: place?.container ?? null,
+    proxy: place?.proxy ?? null,
+    dns: place?.dns ?? null,
+    health: place?.health ?? 'unknown',
+    liveVersion: live?.image_tag ?? null,
+    lastDeployedAt: live?.finished_at ?? null,
+  }
+}
+
+async function notesOf(db: Db, projectId: string): Promise<ReleaseNotes | null> {
+  const row = await db
+    .selectFrom('release_notes')
+    .select(['version', 'body', 'updated_at as updatedAt'])
+    .where('project_id', '=', projectId)
+    .executeTakeFirst()
+  return row ?? null
+}

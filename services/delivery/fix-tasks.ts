@@ -1,0 +1,96 @@
+// Findings become work: one task each, in the phase of fixes that stands behind the phases of the build plan.
+
+import type { Selectable } from 'kysely'
+import type { PhaseTask } from '../../main/session/records'
+import { newId } from '../house'
+import type { PipelineTables } from '../pipeline/tables'
+import type { Tx } from '../storage/database'
+
+/** In the order of the findings. One whose task is still to be done, or was done only halfway, keeps that task. */
+export async function fixTasksFor(tx: Tx, projectId: string, findings: { id: string; title: string }[]) {
+  const tasks = []
+  for (const finding of findings) {
+    const open = await tx
+      .selectFrom('tasks')
+      .selectAll()
+      .where('finding_id', '=', finding.id)
+      .where('status', 'not in', ['done', 'canceled'])
+      .executeTakeFirst()
+    tasks.push(open ?? (await createTask(tx, await phaseOfFixes(tx, projectId), finding)))
+  }
+  return tasks
+}
+
+const createTask = (
+  tx: Tx,
+  phase: { id: string; project_id: string },
+  finding: { id: string; title: string },
+) =>
+  tx
+    .insertInto('tasks')
+    .values({
+      id: newId('task'),
+      project_id: phase.project_id,
+      phase_id: phase.id,
+      external_id: null,
+      // Readers know a fix by how its name begins.
+      name: `Fix: ${finding.title}`,
+      status: 'pending',
+      steps: '[]',
+      files_changed: '[]',
+      pull_request: null,
+      origin: 'fix_finding',
+      finding_id: finding.id,
+      commit_sha: null,
+      reason: null,
+    })
+    .returningAll()
+    .executeTakeFirstOrThrow()
+
+async function phaseOfFixes(tx: Tx, projectId: string) {
+  const { iteration } = await tx
+    .selectFrom('projects')
+    .select('iteration')
+    .where('id', '=', projectId)
+    .executeTakeFirstOrThrow()
+  const phases = await tx
+    .selectFrom('phases')
+    .selectAll()
+    .where('project_id', '=', projectId)
+    .where('iteration', '=', iteration)
+    .execute()
+  return (
+    phases.find(phase => phase.kind === 'fixes') ??
+    (await tx
+      .insertInto('phases')
+      .values({
+        id: newId('phase'),
+        project_id: projectId,
+        iteration,
+        number: Math.max(0, ...phases.map(phase => phase.number)) + 1,
+        name: 'Fixes',
+        kind: 'fixes',
+        status: 'pending',
+        features: '[]',
+        weeks: null,
+        exit_criteria: '[]',
+        risks: '[]',
+      })
+      .returningAll()
+      .executeTakeFirstOrThrow())
+  )
+}
+
+export const taskRecord = (row: Selectable<PipelineTables['tasks']>): PhaseTask => ({
+  id: row.id,
+  externalId: row.external_id,
+  name: row.name,
+  status: row.status,
+  steps: JSON.parse(row.steps),
+  filesChanged: JSON.parse(row.files_changed),
+  pullRequest: row.pull_request === null ? null : JSON.parse(row.pull_request),
+  origin: row.origin,
+  findingId: row.finding_id,
+  commitSha: row.commit_sha,
+  reason: row.reason,
+})

@@ -1,0 +1,95 @@
+// What must hold before a release. A failed item blocks it whatever the application found by itself, so nothing fails
+// here that these records can't know.
+
+import type { PreflightChecklist } from '../../main/deploy/records'
+import type { StageKind, StageStatus } from '../../main/session/records'
+import type { Db } from '../storage/database'
+
+interface StageFacts {
+  number: number
+  name: string
+  kind: StageKind
+  status: StageStatus
+}
+
+export async function preflightOf(db: Db, projectId: string): Promise<PreflightChecklist> {
+  const stages = await db
+    .selectFrom('stages')
+    .select(['number', 'name', 'kind', 'status'])
+    .where('project_id', '=', projectId)
+    .orderBy('number')
+    .execute()
+  const tested = await db
+    .selectFrom('deployments')
+    .select(['image_tag', 'source'])
+    .where('project_id', '=', projectId)
+    .where('environment', '=', 'test')
+    .where('result', '=', 'succeeded')
+    .orderBy('finished_at', 'desc')
+    .orderBy('serial', 'desc')
+    .limit(1)
+    .executeTakeFirst()
+  return checklist(stages, tested ? { version: tested.image_tag, isPreview: tested.source !== null } : null)
+}
+
+export function checklist(
+  stages: readonly StageFacts[],
+  tested: { version: string | null; isPreview: boolean } | null,
+): PreflightChecklist {
+  const before = stageBeforeProduction(stages)
+  const approved = !before || before.status === 'done'
+  const reviewed = !before
+    ? 'No stage stands before the release.'
+    : approved
+      ? `${before.name} is approved.`
+      : `${before.name} isn’t approved yet.`
+  const image = !tested
+    ? 'No image has passed the test environment.'
+    : tested.isPreview
+      ? 'The test environment shows the preview of a phase: deploy the tested product there first.'
+      : `${tested.version ?? 'The image'} passed the test environment.`
+  return {
+    items: [
+      {
+        key: 'image_signed_scanned',
+        label: 'Image passed the test environment',
+        passed: tested !== null && !tested.isPreview,
+        detail: image,
+      },
+      { key: 'validation_approved', label: 'Validation approved', passed: approved, detail: reviewed },
+      {
+        key: 'migrations_reviewed',
+        label: 'Migrations reviewed',
+        passed: approved,
+        detail: approved
+          ? 'Reviewed with the stages before.'
+          : 'Migrations are reviewed with the stages before.',
+      },
+      {
+        key: 'rollback_target_kept',
+        label: 'Rollback target kept',
+        passed: true,
+        detail: 'The version that is live stays available.',
+      },
+      {
+        key: 'cloudflare_token_valid',
+        label: 'Cloudflare access',
+        passed: true,
+        detail: 'Checked when the address is set up.',
+      },
+      {
+        key: 'dns_tunnel_ready',
+        label: 'Production address reaches the release',
+        passed: true,
+        detail: 'Checked at the end of the release.',
+      },
+    ],
+  }
+}
+
+/** Validation, wherever it comes earlier; without it, the stage right before. */
+function stageBeforeProduction(stages: readonly StageFacts[]): StageFacts | undefined {
+  const production = stages.find(stage => stage.kind === 'deploy_production')
+  const earlier = stages.filter(stage => !production || stage.number < production.number)
+  return earlier.find(stage => stage.kind === 'validation') ?? earlier.at(-1)
+}

@@ -1,0 +1,147 @@
+// What validation saw of a product: the scenarios that it walked, and the requirements that they show.
+
+import type { Selectable } from 'kysely'
+import { z } from 'zod'
+import type { RequirementCheck, ScenarioRecord } from '../../main/stages/common/records'
+import { type House, newId } from '../house'
+import { answer } from '../http/answers'
+import { readBody } from '../http/body'
+import { type App, allowed } from '../http/caller'
+import type { Db } from '../storage/database'
+import { runFor } from './lookups'
+import type { DeliveryTables } from './tables'
+
+const Scenarios = z.object({
+  scenarios: z.array(
+    z.object({
+      key: z.string().min(1),
+      feature: z.string(),
+      name: z.string(),
+      status: z.enum(['passed', 'flaky', 'failed']),
+      passedOnRetry: z.boolean().default(false),
+      durationMs: z.number().min(0).transform(Math.round).nullish(),
+      error: z.string().nullish(),
+    }),
+  ),
+})
+const Requirements = z.object({
+  requirementChecks: z.array(
+    z.object({
+      requirementId: z.string().min(1),
+      requirementText: z.string(),
+      verified: z.boolean(),
+      evidenceScenarioIds: z.array(z.string()).default([]),
+      note: z.string().nullish(),
+    }),
+  ),
+})
+
+export function validationRoutes(app: App, house: House): void {
+  const { db } = house
+
+  app.get('/runs/:id/scenarios', async c => {
+    const run = await runFor(db, c.get('caller'), c.req.param('id'))
+    return answer(c, await scenariosOfRun(db, run.id))
+  })
+
+  // A report that comes again changes the records that it names: what refers to their ids stays true.
+  app.post('/runs/:id/scenarios', allowed('canApproveDocuments'), async c => {
+    const run = await runFor(db, c.get('caller'), c.req.param('id'))
+    const { scenarios } = await readBody(c, Scenarios)
+    const rows = await db.transaction().execute(async tx => {
+      const stored: ScenarioRow[] = []
+      for (const { key, ...scenario } of scenarios) {
+        const seen = {
+          feature: scenario.feature,
+          name: scenario.name,
+          status: scenario.status,
+          passed_on_retry: scenario.passedOnRetry ? 1 : 0,
+          duration_ms: scenario.durationMs ?? null,
+          error: scenario.error ?? null,
+        } as const
+        const row = await tx
+          .insertInto('scenarios')
+          .values({ id: newId('scn'), run_id: run.id, key, ...seen })
+          .onConflict(known => known.columns(['run_id', 'key']).doUpdateSet(seen))
+          .returningAll()
+          .executeTakeFirstOrThrow()
+        stored.push(row)
+      }
+      return stored
+    })
+    return answer(c, rows.map(scenarioRecord), 201)
+  })
+
+  app.get('/runs/:id/requirement-checks', async c => {
+    const run = await runFor(db, c.get('caller'), c.req.param('id'))
+    return answer(c, await requirementsOfRun(db, run.id))
+  })
+
+  app.post('/runs/:id/requirement-checks', allowed('canApproveDocuments'), async c => {
+    const run = await runFor(db, c.get('caller'), c.req.param('id'))
+    const { requirementChecks } = await readBody(c, Requirements)
+    const rows = await db.transaction().execute(async tx => {
+      const stored: RequirementRow[] = []
+      for (const { requirementId, ...requirement } of requirementChecks) {
+        const seen = {
+          requirement_text: requirement.requirementText,
+          verified: requirement.verified ? 1 : 0,
+          evidence: JSON.stringify(requirement.evidenceScenarioIds),
+          note: requirement.note ?? null,
+        } as const
+        const row = await tx
+          .insertInto('requirement_checks')
+          .values({ id: newId('req'), run_id: run.id, requirement_id: requirementId, ...seen })
+          .onConflict(known => known.columns(['run_id', 'requirement_id']).doUpdateSet(seen))
+          .returningAll()
+          .executeTakeFirstOrThrow()
+        stored.push(row)
+      }
+      return stored
+    })
+    return answer(c, rows.map(requirementRecord), 201)
+  })
+}
+
+export async function scenariosOfRun(db: Db, runId: string): Promise<ScenarioRecord[]> {
+  const rows = await db
+    .selectFrom('scenarios')
+    .selectAll()
+    .where('run_id', '=', runId)
+    .orderBy('serial')
+    .execute()
+  return rows.map(scenarioRecord)
+}
+
+export async function requirementsOfRun(db: Db, runId: string): Promise<RequirementCheck[]> {
+  const rows = await db
+    .selectFrom('requirement_checks')
+    .selectAll()
+    .where('run_id', '=', runId)
+    .orderBy('serial')
+    .execute()
+  return rows.map(requirementRecord)
+}
+
+type ScenarioRow = Selectable<DeliveryTables['scenarios']>
+type RequirementRow = Selectable<DeliveryTables['requirement_checks']>
+
+const scenarioRecord = (row: ScenarioRow): ScenarioRecord => ({
+  id: row.id,
+  key: row.key,
+  feature: row.feature,
+  name: row.name,
+  status: row.status,
+  passedOnRetry: row.passed_on_retry === 1,
+  durationMs: row.duration_ms,
+  error: row.error,
+})
+
+const requirementRecord = (row: RequirementRow): RequirementCheck => ({
+  id: row.id,
+  requirementId: row.requirement_id,
+  requirementText: row.requirement_text,
+  verified: row.verified === 1,
+  evidenceScenarioIds: JSON.parse(row.evidence),
+  note: row.note,
+})
