@@ -70,8 +70,12 @@ export function openLog(folder: string, now: () => number = Date.now, windowMs =
   let seq = entries.length
   let recorded = 0
   let writing = true
+  let busy = false
 
   function record(event: NewEvent): void {
+    // What the log itself prints on the console must not come back.
+    if (busy) return
+    busy = true
     try {
       const entry = entryOf(++seq, { ...event, ts: event.ts ?? new Date(now()).toISOString() })
       entries.push(entry)
@@ -80,6 +84,8 @@ export function openLog(folder: string, now: () => number = Date.now, windowMs =
       if (++recorded >= Math.max(COMPACT_EVERY, entries.length / 10)) compact()
     } catch {
       // The log is there for others; it has no trouble of its own to tell them.
+    } finally {
+      busy = false
     }
   }
 
@@ -88,7 +94,7 @@ export function openLog(folder: string, now: () => number = Date.now, windowMs =
       appendFileSync(file, entry.line, { mode: 0o600 })
       writing = true
     } catch (error) {
-      if (writing) printError(`[plovin] diagnostics: couldn’t write ${file}: ${(error as Error).message}`)
+      if (writing) console.error(`[plovin] diagnostics: couldn’t write ${file}: ${(error as Error).message}`)
       writing = false
     }
   }
@@ -119,9 +125,6 @@ export function openLog(folder: string, now: () => number = Date.now, windowMs =
   compact()
   return { dir, file, record, compact, hold, read }
 }
-
-/** Of the console as it is before the log listens to it: the message must not come back. */
-const printError = console.error.bind(console)
 
 function entryOf(seq: number, fields: DiagnosticsEvent): Entry {
   const safe = Object.entries(fields).map(([name, value]) => {

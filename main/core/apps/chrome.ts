@@ -1,0 +1,46 @@
+// Where Google Chrome is: the browser that the pipeline tests products with, not the one that shows the window.
+
+import { existsSync } from 'node:fs'
+import { posix, win32 } from 'node:path'
+import { type Family, type Machine, thisMachine } from '../platform'
+import { unique, windowsDirs } from './locations'
+
+export interface Chrome {
+  /** What to open. */
+  app: string
+  /** The executable. */
+  bin: string
+}
+
+export function chromeCandidates(machine: Machine): Chrome[] {
+  const alone = (paths: string[]) => unique(paths).map(path => ({ app: path, bin: path }))
+  const candidates: Record<Family, () => Chrome[]> = {
+    mac: () => {
+      const app = '/Applications/Google Chrome.app'
+      return [{ app, bin: `${app}/Contents/MacOS/Google Chrome` }]
+    },
+    windows: () => {
+      const { localAppData, programFiles, programFilesX86 } = windowsDirs(machine)
+      const roots = [localAppData, programFiles, programFilesX86]
+      return alone(roots.map(root => win32.join(root, 'Google\\Chrome\\Application\\chrome.exe')))
+    },
+    linux: () => {
+      const dirs = (machine.env.PATH ?? '').split(':').filter(dir => dir.startsWith('/'))
+      const names = ['google-chrome', 'google-chrome-stable']
+      return alone([
+        '/opt/google/chrome/chrome',
+        ...dirs.flatMap(dir => names.map(name => posix.join(dir, name))),
+      ])
+    },
+  }
+  return candidates[machine.family]()
+}
+
+export const findChrome = (machine: Machine = thisMachine()): Chrome | null =>
+  chromeCandidates(machine).find(({ bin }) => existsSync(bin)) ?? null
+
+/** The highest of the folder names that are versions of four numbers. */
+export function newestVersionDir(names: readonly string[]): string | null {
+  const versions = names.filter(name => /^\d+(?:\.\d+){3}$/.test(name))
+  return versions.sort((a, b) => a.localeCompare(b, 'en', { numeric: true })).at(-1) ?? null
+}

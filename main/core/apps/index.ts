@@ -1,0 +1,18 @@
+// Desktop applications and the browser on the user's machine: where they are, and how to ask about them.
+
+export { type Chrome, chromeCandidates, findChrome, newestVersionDir } from './chrome'
+export {
+  type AppFolders,
+  appCandidates,
+  type DesktopApp,
+  dockerDesktopPath,
+  FIGMA,
+  firstExisting,
+  nativePath,
+  OBSIDIAN,
+  OLLAMA,
+  orbStackPath,
+  PEN,
+  resourcesDir,
+} from './locations'
+export { fileVersionQuery, type Query, type RunningQuery, runningQuery, shortVersion } from './queries'

@@ -1,0 +1,65 @@
+// The commands that tell whether a desktop application runs and which version it is. The caller runs them.
+
+import { win32 } from 'node:path'
+import type { Machine } from '../platform'
+import { type AppFolders, windowsDirs } from './locations'
+
+export interface Query {
+  file: string
+  args: string[]
+}
+
+export interface RunningQuery extends Query {
+  /** What the command's result means. */
+  running(result: { code: number | null; stdout: string }): boolean
+}
+
+/** With an applications folder of their own, only the processes started from there count. */
+export function runningQuery(name: string, machine: Machine, folders: AppFolders): RunningQuery {
+  const { appsDir, systemApps } = folders
+  if (machine.family !== 'windows') {
+    const bundle = machine.family === 'mac' ? '\\.app/Contents/MacOS' : ''
+    const pattern = `${literal(appsDir)}/[^[:blank:]]+${bundle}/${literal(name)}([[:blank:]]|$)`
+    return {
+      file: '/usr/bin/pgrep',
+      args: systemApps ? ['-x', name] : ['-f', pattern],
+      running: ({ code }) => code === 0,
+    }
+  }
+  if (systemApps) {
+    const quoted = `"${name.toLowerCase()}"`
+    return {
+      file: win32.join(windowsDirs(machine).system32, 'tasklist.exe'),
+      args: ['/FI', `IMAGENAME eq ${name}`, '/FO', 'CSV', '/NH'],
+      running: ({ code, stdout }) =>
+        code === 0 && stdout.split('\n').some(line => line.trim().toLowerCase().startsWith(quoted)),
+    }
+  }
+  const process = quote(name.replace(/\.exe$/i, ''))
+  const inFolder = `$_.Path.StartsWith(${quote(`${appsDir}\\`)}, [StringComparison]::OrdinalIgnoreCase)`
+  const script = `@(Get-Process -ErrorAction SilentlyContinue | Where-Object { $_.ProcessName -eq ${process} -and $_.Path -and ${inFolder} }).Count`
+  return {
+    ...powerShell(machine, script),
+    running: ({ code, stdout }) => code === 0 && Number(stdout) > 0,
+  }
+}
+
+/** Prints the file version of a Windows program. */
+export const fileVersionQuery = (path: string, machine: Machine): Query =>
+  powerShell(machine, `(Get-Item -LiteralPath ${quote(path)}).VersionInfo.FileVersion`)
+
+/** "1.2.3.0" is version 1.2.3; null when the text is no version. */
+export function shortVersion(printed: string): string | null {
+  const version = printed.trim()
+  return /^\d+(?:\.\d+)*$/.test(version) ? version.replace(/^(\d+\.\d+\.\d+)\.0$/, '$1') : null
+}
+
+const powerShell = (machine: Machine, script: string): Query => ({
+  file: win32.join(windowsDirs(machine).system32, 'WindowsPowerShell\\v1.0\\powershell.exe'),
+  args: ['-NoProfile', '-NonInteractive', '-Command', script],
+})
+
+/** PowerShell also ends a text at typographic quotes. */
+const quote = (text: string) => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
+
+const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
