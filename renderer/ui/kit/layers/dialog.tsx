@@ -1,0 +1,160 @@
+/** A panel over the whole window, for input, approval and confirmation. It holds the focus until it closes. */
+import { X } from 'lucide-react'
+import {
+  type ComponentProps,
+  type FormEvent,
+  type ReactNode,
+  useId,
+  useInsertionEffect,
+  useLayoutEffect,
+  useRef,
+} from 'react'
+import { createPortal } from 'react-dom'
+import { Button } from '../controls'
+import { cx } from '../cx'
+import { noDragRegion } from '../drag-region'
+import { Icon, type KitIcon } from '../icon'
+import styles from './dialog.module.css'
+import { focusables, wrapFocus } from './focus'
+import { keepEvents, useLayer } from './stack'
+
+export interface DialogProps extends Omit<ComponentProps<'dialog'>, 'title' | 'onSubmit' | 'ref'> {
+  title: ReactNode
+  subtitle?: ReactNode
+  icon?: KitIcon
+  iconTone?: 'accent' | 'danger' | 'warning' | 'success'
+  size?: 'sm' | 'md' | 'lg'
+  width?: number
+  /** While what it asked for runs, nothing closes it. */
+  busy?: boolean
+  onClose: () => void
+  /** Makes the panel a form. */
+  onSubmit?: () => void
+  footer?: ReactNode
+  footerNote?: ReactNode
+  /** The body without padding. */
+  flush?: boolean
+  role?: 'dialog' | 'alertdialog'
+}
+
+export function Dialog({
+  title,
+  subtitle,
+  icon,
+  iconTone = 'accent',
+  size = 'md',
+  width,
+  busy = false,
+  onClose,
+  onSubmit,
+  footer,
+  footerNote,
+  flush = false,
+  role = 'dialog',
+  className,
+  style,
+  children,
+  ...rest
+}: DialogProps) {
+  const id = useId()
+  const panel = useRef<HTMLDialogElement>(null)
+  useHeldFocus(panel)
+
+  const close = () => {
+    if (!busy) onClose()
+  }
+  useLayer(event => {
+    if (event.key === 'Tab') wrapFocus(event, panel.current!)
+    if (event.key !== 'Escape') return true
+    event.preventDefault()
+    close()
+    return true
+  })
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    if (!busy) onSubmit?.()
+  }
+  const Frame = onSubmit ? 'form' : 'div'
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the panel only does what its Close button does
+    <div
+      {...keepEvents}
+      data-layer="dialog"
+      className={cx('fixed', noDragRegion, styles.overlay)}
+      onMouseDown={event => {
+        if (event.target !== event.currentTarget) return
+        event.preventDefault()
+        close()
+      }}
+    >
+      <dialog
+        aria-labelledby={`${id}-title`}
+        aria-describedby={subtitle ? `${id}-subtitle` : undefined}
+        {...rest}
+        ref={panel}
+        open
+        role={role}
+        aria-modal="true"
+        tabIndex={-1}
+        className={cx(styles.panel, styles[size], className)}
+        style={{ width, ...style }}
+      >
+        <Frame className={styles.frame} onSubmit={onSubmit && submit}>
+          <header className={styles.header}>
+            {icon && (
+              <span className={styles.icon} data-tone={iconTone}>
+                <Icon icon={icon} size={16} />
+              </span>
+            )}
+            <div className={styles.heading}>
+              <h2 id={`${id}-title`} className={styles.title}>
+                {title}
+              </h2>
+              {subtitle && (
+                <div id={`${id}-subtitle`} className={styles.subtitle}>
+                  {subtitle}
+                </div>
+              )}
+            </div>
+            <Button
+              data-close
+              variant="ghost"
+              size="sm"
+              icon={X}
+              aria-label="Close"
+              disabled={busy}
+              onClick={close}
+            />
+          </header>
+          <div className={cx(styles.body, flush && styles.flush)}>{children}</div>
+          {(footer || footerNote) && (
+            <footer className={styles.footer}>
+              <div className={styles.note}>{footerNote}</div>
+              {footer}
+            </footer>
+          )}
+        </Frame>
+      </dialog>
+    </div>,
+    document.body,
+  )
+}
+
+/** Takes the focus into the panel when it opens, and gives it back to where it was when the panel goes. */
+function useHeldFocus(panel: { current: HTMLElement | null }) {
+  const before = useRef<Element>(null)
+  // Earlier than a field's own autofocus, and later than a dialog that this one takes the place of gave the focus back.
+  useInsertionEffect(() => {
+    before.current = document.activeElement
+  }, [])
+  useLayoutEffect(() => {
+    const own = panel.current!
+    if (!own.contains(document.activeElement)) {
+      const first = focusables(own).find(element => !element.matches('[data-close]'))
+      ;(first ?? own).focus()
+    }
+    return () => (before.current as HTMLElement | null)?.focus()
+  }, [panel])
+}
