@@ -41,10 +41,12 @@ export interface EcosystemPatch {
   maintenance?: boolean
 }
 
-export type Current = Omit<EcosystemStatus, 'updatedAt'> & { notifications: number; recent: RecentItem[] }
-
 /** `patch` is whatever the page sent. */
-export function patched(current: Current, patch: Record<string, unknown>, maintenance: boolean): Current {
+export function patched(
+  current: EcosystemStatus,
+  patch: Record<string, unknown>,
+  maintenance: boolean,
+): EcosystemStatus {
   const next = { ...current }
   const { status } = patch
   if (status === 'running' || status === 'busy' || status === 'error') next.status = status

@@ -15,7 +15,10 @@ export interface FakeWindow extends ShellWindow {
 }
 
 export interface FakeShell extends Shell {
-  readonly windows: Shell['windows'] & { all(): FakeWindow[]; create(options?: WindowOptions): FakeWindow }
+  readonly windows: Omit<Shell['windows'], 'all' | 'create'> & {
+    all(): FakeWindow[]
+    create(options?: WindowOptions): FakeWindow
+  }
   /** What the system was asked to do: "openAddress https://…". */
   readonly done: string[]
   /** Answers of the dialogs, the next one first; without one a dialog counts as dismissed. */

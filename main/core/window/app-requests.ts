@@ -2,6 +2,7 @@
 
 import { IpcChannels } from '../bridge/app'
 import { handle } from '../bridge/handlers'
+import { config } from '../config'
 import { shell } from '../shell'
 
 export interface AppInfo {
@@ -14,12 +15,12 @@ export interface AppInfo {
   isPackaged: boolean
 }
 
-export function registerAppHandlers(docsUrl: string): void {
+export function registerAppHandlers(): void {
   handle(IpcChannels.appInfo, () => {
     const { name, version, shellVersion, runtimeVersion, isPackaged } = shell().app
     const { platform, arch } = process
     return { name, version, platform, arch, shellVersion, runtimeVersion, isPackaged }
   })
-  handle(IpcChannels.openDocs, () => shell().system.openAddress(docsUrl))
+  handle(IpcChannels.openDocs, () => shell().system.openAddress(config().docsUrl))
   handle(IpcChannels.pickDirectory, from => shell().dialogs.chooseFolder({}, from))
 }

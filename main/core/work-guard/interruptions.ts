@@ -1,18 +1,12 @@
 // Runs that were cut off, by a crash or by quitting: kept on disk while they are in flight, and closed as
 // interrupted in the pipeline service, so that no screen shows a dead run as still running.
 
-import { rmSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type LiveChild, liveChildren, onChildrenChange } from '../process/children'
+import { type LiveChild, liveChildren, onChildrenChange } from '../process'
+import { replaceFile } from '../replace-file'
 import type { Result } from '../result'
-import {
-  type InFlightLedger,
-  type InterruptedRun,
-  ledgerFile,
-  type RunInFlight,
-  readLedgers,
-  writeLedger,
-} from './ledger'
+import { type InFlightLedger, type InterruptedRun, ledgerFile, type RunInFlight, readLedgers } from './ledger'
 import { isAlive, listProcesses, type RunningProcess, stopProcesses } from './processes'
 import type { WorkItem } from './work'
 
@@ -222,9 +216,13 @@ export function save(): void {
   if (!folder) return
   ledger.children = liveChildren()
   const file = ledgerFile(folder, process.pid)
+  const isEmpty = ![ledger.runs, ledger.children, ledger.pending].some(list => list.length)
   try {
-    if (ledger.runs.length || ledger.children.length || ledger.pending.length) writeLedger(file, ledger)
-    else rmSync(file, { force: true })
+    if (isEmpty) rmSync(file, { force: true })
+    else {
+      mkdirSync(folder, { recursive: true })
+      replaceFile(file, JSON.stringify(ledger, null, 2))
+    }
     unsaved = false
   } catch {
     unsaved = true

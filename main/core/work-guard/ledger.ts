@@ -1,9 +1,9 @@
 // The note that this process keeps on disk about its runs and child processes, for whoever starts after a crash.
 // Each process has a file of its own: "in-flight-<pid>.json" in the user-data folder.
 
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import type { LiveChild } from '../process/children'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { LiveChild } from '../process'
 
 const PREFIX = 'in-flight-'
 
@@ -41,19 +41,6 @@ export function readLedgers(folder: string): { file: string; left: InFlightLedge
     .filter(name => name.startsWith(PREFIX) && name.endsWith('.json'))
     .map(name => join(folder, name))
     .map(file => ({ file, left: parse(readFileSync(file, 'utf8')) }))
-}
-
-/** Readers find the old ledger or the new one, never half of one. Throws when it can't be written. */
-export function writeLedger(file: string, ledger: InFlightLedger): void {
-  const temporary = `${file}.tmp`
-  try {
-    mkdirSync(dirname(file), { recursive: true })
-    writeFileSync(temporary, JSON.stringify(ledger, null, 2))
-    renameSync(temporary, file)
-  } catch (error) {
-    rmSync(temporary, { force: true })
-    throw error
-  }
 }
 
 function parse(text: string): InFlightLedger | null {

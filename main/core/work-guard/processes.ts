@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { OS } from '../platform'
-import { run } from '../process/run'
+import { run } from '../process'
 
 const KILL_GRACE_MS = 1500
 const POLL_MS = 100

@@ -4,7 +4,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Cancel, Off, ShellWindow } from '../../shell/types'
 import { OS } from '../platform'
-import { liveChildren } from '../process/children'
+import { liveChildren } from '../process'
 import { shell } from '../shell'
 import { closeRunsForQuit, save, trackRuns } from './interruptions'
 import { stopProcesses } from './processes'

@@ -178,7 +178,7 @@ test('a run that couldn’t be closed for a week is forgotten', async () => {
 
 test('what can’t be saved, as on a full disk, is not deleted either', async () => {
   leaveLedger(noSuchPid, { runs: [run('run_1')] })
-  mkdirSync(`${ledgerOf(process.pid)}.tmp`)
+  mkdirSync(`${ledgerOf(process.pid)}.${process.pid}.tmp`)
   const { ready } = await start()
   await ready()
   await new Promise(resolve => setTimeout(resolve, 100))

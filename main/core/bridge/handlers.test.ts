@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest'
+import { ok } from '../result'
+import { setShell } from '../shell'
+import { fakeShell } from '../testing/fake-shell'
+import { handle, listen, push, pushTo } from './handlers'
+import { answerUnbuiltChannels } from './unbuilt'
+import { VaultChannels } from './vault'
+
+test('a request is answered by its area, one that throws fails alone, and areas that are missing say so', async () => {
+  const shell = fakeShell('/nowhere')
+  setShell(shell)
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  handle(VaultChannels.remove, (from, id) => ok(`${id} for window ${from.id}`))
+  handle(VaultChannels.list, () => {
+    throw new Error('The vault is upside down.')
+  })
+  const heard: unknown[] = []
+  listen('metrics:activity', (_from, ...args) => {
+    heard.push(args)
+    throw new Error('No more.')
+  })
+  answerUnbuiltChannels()
+
+  expect(await shell.ask('vault:remove', 'sec_1')).toEqual(ok('sec_1 for window 1'))
+  await expect(shell.ask('vault:list')).rejects.toThrow('upside down')
+  shell.tell('metrics:activity', 'prj_1', 3, 60, null)
+  expect(heard).toEqual([['prj_1', 3, 60, null]])
+  expect(logged).toHaveBeenCalledWith('[plovin] vault:list failed:', expect.any(Error))
+  expect(await shell.ask('vault:create', {})).toMatchObject({ ok: false, error: { code: 'not_available' } })
+  await expect(shell.ask('notifications:get-inbox')).rejects.toThrow('isn’t available yet')
+})
+
+test('a push reaches every window, or the one it belongs to', () => {
+  const shell = fakeShell('/nowhere')
+  setShell(shell)
+  const [first, second] = [shell.windows.create(), shell.windows.create()]
+  push('comments:event', 'art_1')
+  pushTo(second, 'notifications:open-conversation', { conversationId: 'cnv_1' })
+  push('workspace:access-lost')
+  expect(first.pushed).toEqual([
+    ['comments:event', 'art_1'],
+    ['workspace:access-lost', undefined],
+  ])
+  expect(second.pushed[1]).toEqual(['notifications:open-conversation', { conversationId: 'cnv_1' }])
+})

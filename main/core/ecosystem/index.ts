@@ -1,0 +1,2 @@
+export { clearAccountData, setupEcosystemState } from './publish'
+export { LINK_SCHEME } from './status'
