@@ -1,7 +1,8 @@
 // What all services of one installation share.
 
-import { randomBytes } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import type { Keys } from './accounts/keys'
+import type { Letters } from './accounts/letters'
 import type { Database } from './storage/database'
 
 export interface House {
@@ -9,17 +10,23 @@ export interface House {
   /** Folder for files of this installation: uploaded contents, keys. */
   folder: string
   keys: Keys
+  /** What the gateway keys are made from. */
+  gatewaySecret(): Promise<string>
   now(): Date
   /** Embedded in one person's application, or reachable by others. */
   embedded: boolean
   /** Where this installation is reached, without a "/" at the end. Addresses that clients are given begin with it. */
   address: string
+  letters: Letters
 }
 
 /** Where the listener serves the pipeline service. Its routes are written without it. */
 export const PIPELINE_PATH = '/pipeline/v1'
 
 export const pipelineAddress = (house: House) => house.address + PIPELINE_PATH
+
+/** Where people meet the account pages. Browsers bind passkeys to a name, so never the number of this computer. */
+export const portalAddress = (house: House) => house.address.replace('//127.0.0.1', '//localhost')
 
 const LETTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
 
@@ -34,3 +41,8 @@ export function newId(prefix: string): string {
   }
   return id
 }
+
+/** For whoever is to be recognised by it again. Only its hash is stored. */
+export const newSecret = () => randomBytes(32).toString('base64url')
+
+export const hashOf = (secret: string) => createHash('sha256').update(secret).digest('hex')

@@ -4,8 +4,15 @@ import { Hono } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
 import { getPath } from 'hono/utils/url'
 import { inWorkspace, signedIn } from './accounts/callers'
+import { memberRoutes } from './accounts/members'
 import { secretRoutes } from './accounts/secrets'
+import { renameRoute, workspaceRoutes } from './accounts/workspace'
+import { checkRoutes } from './delivery/checks'
+import { deploymentRoutes } from './delivery/deployments'
+import { environmentRoutes } from './delivery/environments'
+import { validationRoutes } from './delivery/validation'
 import { type House, PIPELINE_PATH } from './house'
+import { answerFailures } from './http/answers'
 import type { Vars } from './http/caller'
 import { onceByKey } from './http/idempotency'
 import { Refusal } from './http/refusal'
@@ -24,19 +31,7 @@ export function pipelineApp(house: House): Hono<Vars> {
       return path.startsWith(`${PIPELINE_PATH}/`) ? path.slice(PIPELINE_PATH.length) : path
     },
   })
-  app.onError((error, c) => {
-    const refusal =
-      error instanceof Refusal
-        ? error
-        : new Refusal('internal_error', 'Something went wrong in the pipeline service. Try again.')
-    if (refusal !== error) console.error(`[services] ${c.req.method} ${c.req.path}`, error)
-    const { code, message, data } = refusal
-    return c.json({ error: { code, message, ...(data && { data }) } }, refusal.status as 400)
-  })
-  // Clients switch a feature off when the message begins like this, so no other refusal may.
-  app.notFound(c =>
-    c.json({ error: { code: 'not_found', message: `Route ${c.req.method} ${c.req.path} not found` } }, 404),
-  )
+  answerFailures(app)
 
   app.get('/health', c => c.json({ data: { status: 'ok' } }))
   uploadRoute(app, house)
@@ -49,13 +44,20 @@ export function pipelineApp(house: House): Hono<Vars> {
     }),
   )
   app.use(signedIn(house))
-  // Routes for people who may not be members of a workspace yet stand above this line.
+  // Routes for people who may not be members of a workspace yet stand above the next line.
+  workspaceRoutes(app, house)
   app.use(inWorkspace(house))
   app.use(onceByKey(house))
+  renameRoute(app, house)
+  memberRoutes(app, house)
   secretRoutes(app, house)
   integrationRoutes(app, house)
   presenceRoutes(app, house)
   conversationRoutes(app, house)
   messageRoutes(app, house)
+  checkRoutes(app, house)
+  validationRoutes(app, house)
+  deploymentRoutes(app, house)
+  environmentRoutes(app, house)
   return app
 }

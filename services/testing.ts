@@ -5,7 +5,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { inject, onTestFinished } from 'vitest'
-import { installationKeys } from './accounts/keys'
+import { gatewaySecret, installationKeys } from './accounts/keys'
+import type { Letter } from './accounts/letters'
 import type { Role } from './accounts/tables'
 import { signToken } from './accounts/tokens'
 import { type House, newId } from './house'
@@ -42,13 +43,16 @@ export async function testHouse() {
   const server = inject('postgres')
   const place = server ? await emptyPostgres(server) : { url: join(folder, 'data.db'), drop: async () => {} }
   const clock = { now: new Date('2030-01-07T09:00:00.000Z') }
+  const letters: Letter[] = []
   const house: House = {
     db: await openDatabase(place.url),
     folder,
     keys: installationKeys(folder),
+    gatewaySecret: gatewaySecret(folder),
     now: () => new Date(clock.now),
     embedded: true,
     address: 'http://127.0.0.1',
+    letters: { byMail: true, send: async letter => void letters.push(letter) },
   }
   const app = pipelineApp(house)
   onTestFinished(async () => {
@@ -90,6 +94,7 @@ export async function testHouse() {
       .values({
         id: sessionId,
         user_id: person.id,
+        kind: 'app',
         refresh_hash: sessionId,
         two_factor_at: null,
         created_at: at,
@@ -129,5 +134,5 @@ export async function testHouse() {
     }
   }
 
-  return { house, app, clock, workspace, member }
+  return { house, app, clock, letters, workspace, member }
 }

@@ -4,30 +4,51 @@ import type { MiddlewareHandler } from 'hono'
 import type { House } from '../house'
 import type { Vars } from '../http/caller'
 import { Refusal } from '../http/refusal'
+import type { SessionKind } from './tables'
 import { readToken } from './tokens'
 
-const signedOut = () => new Refusal('unauthorized', 'Your session has ended. Sign in again.')
+export const signedOut = () => new Refusal('unauthorized', 'Your session has ended. Sign in again.')
+
+export const notAMember = () =>
+  new Refusal('workspace_access_denied', 'You are not a member of this workspace.', {
+    reason: 'not_a_member',
+  })
+
+/** The person whose session a request's token belongs to, whatever that session may still lack. */
+export async function holderOf(house: House, authorization: string | undefined, kind: SessionKind) {
+  const token = /^Bearer (\S+)$/i.exec(authorization ?? '')?.[1]
+  const claim = token ? readToken(house, token) : null
+  const holder =
+    claim &&
+    (await house.db
+      .selectFrom('sessions')
+      .innerJoin('users', 'users.id', 'sessions.user_id')
+      .selectAll('users')
+      .select(['sessions.two_factor_at', 'sessions.id as session_id'])
+      .where('sessions.id', '=', claim.sessionId)
+      .where('sessions.kind', '=', kind)
+      .where('users.id', '=', claim.userId)
+      .executeTakeFirst())
+  if (!holder) throw signedOut()
+  return holder
+}
+
+export type Holder = Awaited<ReturnType<typeof holderOf>>
+
+/** Whether the session lets its holder in: a code that is due comes first. */
+export const isComplete = (holder: Holder) =>
+  holder.is_active === 1 && (!holder.two_factor || holder.two_factor_at !== null)
 
 /** For routes that anyone signed in may ask, member of the workspace or not. */
 export function signedIn(house: House): MiddlewareHandler<Vars> {
   return async (c, next) => {
-    const token = /^Bearer (\S+)$/i.exec(c.req.header('authorization') ?? '')?.[1]
-    const claim = token ? readToken(house, token) : null
-    if (!claim) throw signedOut()
-    const person = await house.db
-      .selectFrom('sessions')
-      .innerJoin('users', 'users.id', 'sessions.user_id')
-      .select(['users.id', 'users.email', 'users.display_name', 'users.is_active', 'users.two_factor'])
-      .select('sessions.two_factor_at')
-      .where('sessions.id', '=', claim.sessionId)
-      .where('users.id', '=', claim.userId)
-      .executeTakeFirst()
-    if (!person?.is_active || (person.two_factor && !person.two_factor_at)) throw signedOut()
+    const holder = await holderOf(house, c.req.header('authorization'), 'app')
+    if (!isComplete(holder)) throw signedOut()
     c.set('person', {
-      id: person.id,
-      email: person.email,
-      displayName: person.display_name,
-      sessionId: claim.sessionId,
+      id: holder.id,
+      email: holder.email,
+      displayName: holder.display_name,
+      sessionId: holder.session_id,
     })
     await next()
   }
@@ -46,11 +67,7 @@ export function inWorkspace(house: House): MiddlewareHandler<Vars> {
       .orderBy('joined_at')
     if (asked) memberships = memberships.where('workspace_id', '=', asked)
     const member = await memberships.executeTakeFirst()
-    if (!member) {
-      throw new Refusal('workspace_access_denied', 'You are not a member of this workspace.', {
-        reason: 'not_a_member',
-      })
-    }
+    if (!member) throw notAMember()
     c.set('caller', { ...person, workspaceId: member.workspace_id, memberId: member.id, role: member.role })
     await next()
   }

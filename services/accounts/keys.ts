@@ -1,9 +1,11 @@
 // The secrets of one installation, made at its first start and never shipped.
 
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { z } from 'zod'
+import type { KeyStore } from '../../main/shell/types'
+import { Refusal } from '../http/refusal'
 
 const Stored = z.object({
   /** Signs the tokens that prove who asks. */
@@ -15,18 +17,79 @@ export type Keys = z.infer<typeof Stored>
 
 export function installationKeys(folder: string): Keys {
   const file = join(folder, 'keys.json')
-  let text: string | null = null
+  return (
+    readSecret(file, Stored) ??
+    writeSecret(file, { signing: randomBytes(32).toString('hex'), api: randomBytes(16).toString('hex') })
+  )
+}
+
+const StoredGateway = z.union([
+  z.object({ key: z.string().min(40) }),
+  /** Base64 of what the system's key store made of it. */
+  z.object({ sealed: z.string().min(1) }),
+])
+
+/**
+ * What every person's gateway key is made from. The vault's secrets are sealed under those keys, so this one lies in
+ * a file of its own, closed by the system's key store where there is one.
+ */
+export function gatewaySecret(folder: string, keyStore?: () => KeyStore): () => Promise<string> {
+  const file = join(folder, 'gateway-key.json')
+  const read = async () => {
+    const stored = readSecret(file, StoredGateway)
+    if (!stored) {
+      const key = randomBytes(32).toString('hex')
+      const store = keyStore?.()
+      const sealed = (await store?.available()) ? await store?.seal(key) : undefined
+      writeSecret(file, sealed ? { sealed: Buffer.from(sealed).toString('base64') } : { key })
+      return key
+    }
+    if ('key' in stored) return stored.key
+    const opened = await keyStore?.()
+      .open(Buffer.from(stored.sealed, 'base64'))
+      .catch(() => undefined)
+    if (opened) return opened
+    throw new Refusal(
+      'key_unavailable',
+      'The system’s key store didn’t open your key. Unlock it and try again.',
+    )
+  }
+  let known: Promise<string> | null = null
+  return () => {
+    known ??= read().catch(error => {
+      known = null
+      throw error
+    })
+    return known
+  }
+}
+
+function readSecret<T>(file: string, schema: z.ZodType<T>): T | null {
+  let text: string
   try {
     text = readFileSync(file, 'utf8')
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+    throw error
   }
-  // A damaged file is not replaced: new keys would sign everybody out and hide what happened.
-  if (text !== null) return Stored.parse(JSON.parse(text))
+  try {
+    return schema.parse(JSON.parse(text))
+  } catch {
+    // Not replaced: new keys would sign everybody out, or make their secrets unreadable, and hide what happened.
+    throw new Error(`${file} is damaged. Put it back from a backup of the folder.`)
+  }
+}
 
-  const keys: Keys = { signing: randomBytes(32).toString('hex'), api: randomBytes(16).toString('hex') }
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  writeFileSync(`${file}.new`, JSON.stringify(keys), { mode: 0o600 })
+function writeSecret<T>(file: string, secret: T): T {
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+  const part = openSync(`${file}.new`, 'w', 0o600)
+  try {
+    writeFileSync(part, JSON.stringify(secret))
+    // On the disk before it has its name: a loss of power must not leave an empty file behind.
+    fsyncSync(part)
+  } finally {
+    closeSync(part)
+  }
   renameSync(`${file}.new`, file)
-  return keys
+  return secret
 }

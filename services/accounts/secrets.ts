@@ -1,13 +1,13 @@
 // The workspace's secrets. They arrive sealed and leave sealed: nothing here can open them.
 
 import { z } from 'zod'
+import type { SecretRecord } from '../../main/session/account-records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { type Db, isDuplicate } from '../storage/database'
-import type { AccountTables } from './tables'
 
 const Envelope = z.object({
   v: z.literal(1),
@@ -48,6 +48,7 @@ export function secretRoutes(app: App, house: House): void {
     const secret = await readBody(c, NewSecret)
     const projectId = secret.scope === 'project' ? secret.projectId : ''
     if (projectId == null) throw new Refusal('validation_failed', 'Choose the project of this secret.')
+    if (projectId !== '') await mustHaveProject(house.db, caller, projectId)
     const now = house.now().toISOString()
     const id = newId('sec')
     try {
@@ -71,7 +72,7 @@ export function secretRoutes(app: App, house: House): void {
       if (isDuplicate(error)) throw new Refusal('conflict', `There is already a secret named ${secret.name}.`)
       throw error
     }
-    return answer(c, await one(house.db, caller, id), 201)
+    return answer(c, secretRecord(await one(house.db, caller, id)), 201)
   })
 
   app.put('/secrets/:id/value', allowed('canManageSecrets'), async c => {
@@ -91,7 +92,7 @@ export function secretRoutes(app: App, house: House): void {
       .where('id', '=', c.req.param('id'))
       .where('workspace_id', '=', caller.workspaceId)
       .execute()
-    return answer(c, await one(house.db, caller, c.req.param('id')))
+    return answer(c, secretRecord(await one(house.db, caller, c.req.param('id'))))
   })
 
   app.delete('/secrets/:id', allowed('canManageSecrets'), async c => {
@@ -121,7 +122,7 @@ export function secretRoutes(app: App, house: House): void {
       }
       return Promise.all(items.map(item => one(tx, caller, item.id)))
     })
-    return answer(c, records)
+    return answer(c, records.map(secretRecord))
   })
 }
 
@@ -129,24 +130,35 @@ const listed = (db: Db, caller: Caller) =>
   db
     .selectFrom('secrets')
     .leftJoin('users', 'users.id', 'secrets.updated_by')
+    .leftJoin('projects', 'projects.id', 'secrets.project_id')
     .selectAll('secrets')
-    .select('users.display_name as updated_by_name')
+    .select(['users.display_name as updated_by_name', 'projects.name as project_name'])
     .where('secrets.workspace_id', '=', caller.workspaceId)
     .orderBy('secrets.name')
 
 async function one(db: Db, caller: Caller, id: string) {
   const row = await listed(db, caller).where('secrets.id', '=', id).executeTakeFirst()
   if (!row) throw gone()
-  return secretRecord(row)
+  return row
 }
 
-function secretRecord(row: AccountTables['secrets'] & { updated_by_name: string | null }) {
+async function mustHaveProject(db: Db, caller: Caller, id: string): Promise<void> {
+  const project = await db
+    .selectFrom('projects')
+    .select('id')
+    .where('id', '=', id)
+    .where('workspace_id', '=', caller.workspaceId)
+    .executeTakeFirst()
+  if (!project) throw notFound('project')
+}
+
+function secretRecord(row: Awaited<ReturnType<typeof one>>): SecretRecord {
   return {
     id: row.id,
     name: row.name,
     scope: row.scope,
     projectId: row.project_id || null,
-    projectName: null,
+    projectName: row.project_name,
     stages: JSON.parse(row.stages),
     envelope: JSON.parse(row.envelope),
     updatedBy: row.updated_by_name ? { name: row.updated_by_name } : null,

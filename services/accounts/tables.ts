@@ -16,10 +16,37 @@ export interface AccountTables {
   sessions: {
     id: string
     user_id: string
+    /** What it may be used for: the application, the account pages in the browser, or the hosted MCP server. */
+    kind: SessionKind
     /** Hash of the refresh token: the token itself is known to its holder only. */
     refresh_hash: string
+    /** Null for those that last until they are ended. */
+    expires_at: string | null
     two_factor_at: string | null
+    /** The code that was sent last. */
+    code_hash: string | null
+    code_sent_at: string | null
     created_at: string
+  }
+  /** One-time links that let a person choose a password. */
+  links: {
+    /** Hash of what stands in the link. */
+    hash: string
+    /** Null for the very first account, whose owner says the address. */
+    email: string | null
+    created_at: string
+    expires_at: string
+  }
+  passkeys: {
+    /** The credential's own id, in base64url. */
+    id: string
+    user_id: string
+    /** Base64 of its SubjectPublicKeyInfo. */
+    public_key: string
+    /** How often it has signed, as it says itself; a copied one falls behind. */
+    uses: number
+    created_at: string
+    last_used_at: string | null
   }
   workspaces: { id: string; name: string; created_at: string; updated_at: string; updated_by: string | null }
   members: {
@@ -31,7 +58,11 @@ export interface AccountTables {
     role: Role
     invited_at: string | null
     invite_expires_at: string | null
+    /** When the invite last went out by mail; null when it didn't. */
+    invite_mailed_at: string | null
     joined_at: string | null
+    /** The row of a removed member stays: their comments and approvals name it, and a new invite brings it back. */
+    removed_at: string | null
   }
   secrets: {
     id: string
@@ -49,4 +80,5 @@ export interface AccountTables {
   }
 }
 
+export type SessionKind = 'app' | 'portal' | 'mcp'
 export type Role = 'admin' | 'product_builder' | 'reviewer'

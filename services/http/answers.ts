@@ -1,6 +1,8 @@
 // The form of every answer: {data, meta?} for a success, {error} for a refusal.
 
+import type { Env, Hono } from 'hono'
 import type { Request } from './caller'
+import { Refusal } from './refusal'
 
 export interface Page<T> {
   items: T[]
@@ -29,4 +31,21 @@ export function pageOf<Row, T>(
     items: shown.map(toItem),
     nextCursor: rows.length > limit && last !== undefined ? String(cursorOf(last)) : null,
   }
+}
+
+/** What every service answers when it refuses, fails, or has no such route. */
+export function answerFailures<E extends Env>(app: Hono<E>): void {
+  app.onError((error, c) => {
+    const refusal =
+      error instanceof Refusal
+        ? error
+        : new Refusal('internal_error', 'Something went wrong on the server. Try again.')
+    if (refusal !== error) console.error(`[services] ${c.req.method} ${c.req.path}`, error)
+    const { code, message, data } = refusal
+    return c.json({ error: { code, message, ...(data && { data }) } }, refusal.status as 400)
+  })
+  // Clients switch a feature off when the message begins like this, so no other refusal may.
+  app.notFound(c =>
+    c.json({ error: { code: 'not_found', message: `Route ${c.req.method} ${c.req.path} not found` } }, 404),
+  )
 }

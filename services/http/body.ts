@@ -10,7 +10,7 @@ export const Time = z.iso.datetime({ offset: true }).transform(text => new Date(
 const withoutNul = (_key: string, value: unknown) =>
   typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '') : value
 
-export async function readBody<T>(c: Request, schema: ZodType<T>): Promise<T> {
+export async function readBody<T>(c: { req: Pick<Request['req'], 'text'> }, schema: ZodType<T>): Promise<T> {
   const text = await c.req.text()
   let body: unknown
   try {

@@ -33,9 +33,13 @@ export const PERMISSIONS = {
 
 export type Permission = keyof typeof PERMISSIONS
 
-export function permissionsOf(role: Role): Record<Permission, boolean> {
+/** `role` null: no member, who may do nothing. */
+export function permissionsOf(role: Role | null): Record<Permission, boolean> {
   return Object.fromEntries(
-    Object.entries(PERMISSIONS).map(([name, roles]) => [name, (roles as readonly Role[]).includes(role)]),
+    Object.entries(PERMISSIONS).map(([name, roles]) => [
+      name,
+      (roles as readonly (Role | null)[]).includes(role),
+    ]),
   ) as Record<Permission, boolean>
 }
 

@@ -2,11 +2,15 @@
 
 const STATUS = {
   validation_failed: 400,
+  invalid_email: 422,
   unauthorized: 401,
   forbidden: 403,
   workspace_access_denied: 403,
   workspace_invitation_required: 403,
+  two_factor_required: 403,
+  account_disabled: 403,
   not_found: 404,
+  sso_not_configured: 404,
   precondition_failed: 412,
   payload_too_large: 413,
   rate_limited: 429,

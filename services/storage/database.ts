@@ -28,6 +28,8 @@ export function engineOf(db: Db): Engine {
   return db.getExecutor().adapter.supportsTransactionalDdl ? 'postgres' : 'sqlite'
 }
 
+const TURNS_LOCK = 7_305_012
+
 /**
  * Holds a record for the rest of the transaction, so that two changes that start from the same state run one after
  * the other. SQLite has a single connection and therefore needs nothing.
@@ -36,6 +38,11 @@ export async function hold(tx: Tx, table: keyof Tables & string, id: string): Pr
   if (engineOf(tx) === 'postgres') {
     await sql`select 1 from ${sql.table(table)} where id = ${id} for update`.execute(tx)
   }
+}
+
+/** As `hold`, for what there is one of in an installation, such as its first account: there is no row to hold yet. */
+export async function takeTurns(tx: Tx): Promise<void> {
+  if (engineOf(tx) === 'postgres') await sql`select pg_advisory_xact_lock(${TURNS_LOCK})`.execute(tx)
 }
 
 /** A broken unique rule, whichever database says so. */

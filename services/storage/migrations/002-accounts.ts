@@ -3,7 +3,7 @@ import type { Migration } from '../migrate'
 export const accounts: Migration = {
   number: 2,
   name: 'people, sessions, workspace, members, secrets',
-  async up(tx) {
+  async up(tx, { bigint }) {
     const { schema } = tx
     await schema
       .createTable('users')
@@ -20,10 +20,33 @@ export const accounts: Migration = {
       .createTable('sessions')
       .addColumn('id', 'text', column => column.primaryKey())
       .addColumn('user_id', 'text', column => column.notNull().references('users.id').onDelete('cascade'))
+      .addColumn('kind', 'text', column => column.notNull())
       .addColumn('refresh_hash', 'text', column => column.notNull().unique())
+      .addColumn('expires_at', 'text')
       .addColumn('two_factor_at', 'text')
+      .addColumn('code_hash', 'text')
+      .addColumn('code_sent_at', 'text')
       .addColumn('created_at', 'text', column => column.notNull())
       .execute()
+    await schema.createIndex('sessions_user').on('sessions').column('user_id').execute()
+    await schema.createIndex('sessions_expiry').on('sessions').column('expires_at').execute()
+    await schema
+      .createTable('links')
+      .addColumn('hash', 'text', column => column.primaryKey())
+      .addColumn('email', 'text')
+      .addColumn('created_at', 'text', column => column.notNull())
+      .addColumn('expires_at', 'text', column => column.notNull())
+      .execute()
+    await schema
+      .createTable('passkeys')
+      .addColumn('id', 'text', column => column.primaryKey())
+      .addColumn('user_id', 'text', column => column.notNull().references('users.id').onDelete('cascade'))
+      .addColumn('public_key', 'text', column => column.notNull())
+      .addColumn('uses', bigint, column => column.notNull())
+      .addColumn('created_at', 'text', column => column.notNull())
+      .addColumn('last_used_at', 'text')
+      .execute()
+    await schema.createIndex('passkeys_user').on('passkeys').column('user_id').execute()
     await schema
       .createTable('workspaces')
       .addColumn('id', 'text', column => column.primaryKey())
@@ -43,7 +66,9 @@ export const accounts: Migration = {
       .addColumn('role', 'text', column => column.notNull())
       .addColumn('invited_at', 'text')
       .addColumn('invite_expires_at', 'text')
+      .addColumn('invite_mailed_at', 'text')
       .addColumn('joined_at', 'text')
+      .addColumn('removed_at', 'text')
       .addUniqueConstraint('members_email', ['workspace_id', 'email'])
       .execute()
     await schema.createIndex('members_user').on('members').column('user_id').execute()

@@ -1,0 +1,110 @@
+// One-time links that let a person choose a password: after "Forgot password?", with an invite, and for the first
+// account of a server. Whoever has the link has been reached at the address, which is what proves it theirs.
+
+import { type House, hashOf, newId, newSecret, portalAddress } from '../house'
+import { Refusal } from '../http/refusal'
+import { type Db, takeTurns } from '../storage/database'
+import { hashPassword } from './passwords'
+import { endSessionsOf } from './sessions'
+
+export const PASSWORD_PAGE = '/account/password'
+
+/** `email` null makes the link for the very first account. */
+export async function makeLink(house: House, email: string | null, lastsMs: number): Promise<string> {
+  const now = house.now()
+  const secret = newSecret()
+  await house.db.deleteFrom('links').where('expires_at', '<', now.toISOString()).execute()
+  await house.db
+    .insertInto('links')
+    .values({
+      hash: hashOf(secret),
+      email,
+      created_at: now.toISOString(),
+      expires_at: new Date(now.getTime() + lastsMs).toISOString(),
+    })
+    .execute()
+  return `${portalAddress(house)}${PASSWORD_PAGE}/${secret}`
+}
+
+/** Whom an unused link is for, or null when there is none. Looking doesn't use it up: mail programs look too. */
+export async function linkOf(house: House, secret: string): Promise<{ email: string | null } | null> {
+  const link = await house.db
+    .selectFrom('links')
+    .select('email')
+    .where('hash', '=', hashOf(secret))
+    .where('expires_at', '>', house.now().toISOString())
+    .executeTakeFirst()
+  return link ?? null
+}
+
+/** Sets the password, makes the account where there is none yet, and ends every session that the old one began. */
+export async function useLink(
+  house: House,
+  secret: string,
+  chosen: { email: string | null; password: string },
+): Promise<string> {
+  const password = await hashPassword(chosen.password)
+  return house.db.transaction().execute(async tx => {
+    await takeTurns(tx)
+    const used = await tx
+      .deleteFrom('links')
+      .where('hash', '=', hashOf(secret))
+      .where('expires_at', '>', house.now().toISOString())
+      .returning('email')
+      .executeTakeFirst()
+    const first = used?.email === null && !(await anyAccount(tx))
+    const email = first ? chosen.email : used?.email
+    if (!email) throw new Refusal('link_used', 'This link has been used or has expired. Ask for a new one.')
+
+    await tx.deleteFrom('links').where('email', '=', email).execute()
+    const account = await tx.selectFrom('users').select('id').where('email', '=', email).executeTakeFirst()
+    if (account) {
+      await tx.updateTable('users').set({ password }).where('id', '=', account.id).execute()
+      await endSessionsOf(tx, account.id)
+    } else {
+      if (!first && !(await isInvited(tx, email, house.now()))) {
+        throw new Refusal('not_invited', 'This invite was withdrawn or has expired. Ask for a new one.')
+      }
+      await addAccount(tx, email, password, house.now())
+    }
+    return email
+  })
+}
+
+export async function addAccount(db: Db, email: string, password: string, now: Date) {
+  const account = { id: newId('usr'), email, display_name: nameFrom(email) }
+  await db
+    .insertInto('users')
+    .values({
+      ...account,
+      password,
+      is_active: 1,
+      two_factor: 0,
+      created_at: now.toISOString(),
+      last_login_at: null,
+    })
+    .execute()
+  return account
+}
+
+export async function isInvited(db: Db, email: string, now: Date): Promise<boolean> {
+  const invite = await db
+    .selectFrom('members')
+    .select('id')
+    .where('email', '=', email)
+    .where('invite_expires_at', '>', now.toISOString())
+    .executeTakeFirst()
+  return invite !== undefined
+}
+
+export const anyAccount = async (db: Db) =>
+  (await db.selectFrom('users').select('id').limit(1).executeTakeFirst()) !== undefined
+
+/** "ines.halden@example.com" is called "Ines Halden" until somebody knows better. */
+export const nameFrom = (email: string) =>
+  email
+    .replace(/@.*|\+.*/g, '')
+    .split(/[._-]+/)
+    .filter(Boolean)
+    .map(word => word.charAt(0).toUpperCase() + word.slice(1))
+    .join(' ') || email

@@ -1,0 +1,210 @@
+// Who belongs to the workspace, who is invited, and what role they have.
+
+import { z } from 'zod'
+import type { WorkspaceMember, WorkspaceRole } from '../../main/session/account-records'
+import { type House, newId } from '../house'
+import { answer, answerPage, pageOf } from '../http/answers'
+import { queryNumber, readBody } from '../http/body'
+import { type App, allowed, type Caller, permissionsOf } from '../http/caller'
+import { notFound, Refusal } from '../http/refusal'
+import { type Db, hold, type Tx } from '../storage/database'
+import { Email } from './email'
+import { makeLink, nameFrom } from './links'
+import { accountOf } from './sign-in'
+import type { AccountTables, Role } from './tables'
+
+const INVITE_LASTS_MS = 7 * 24 * 60 * 60_000
+
+/** In the order of their columns on the screen. */
+const ROLES = ['admin', 'product_builder', 'reviewer'] as const satisfies readonly Role[]
+const Invite = z.object({ email: Email, role: z.enum(ROLES) })
+const NewRole = Invite.pick({ role: true })
+
+export function memberRoutes(app: App, house: House): void {
+  app.get('/workspace/roles', c =>
+    answer(
+      c,
+      ROLES.map((role): WorkspaceRole => ({ role, permissions: permissionsOf(role) })),
+    ),
+  )
+
+  // For everybody: approvals and runs name members by their id alone.
+  app.get('/workspace/members', async c => {
+    const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 100 })
+    const rows = await listed(house.db, c.get('caller').workspaceId)
+      .where('members.email', '>', c.req.query('cursor') ?? '')
+      .orderBy('members.email')
+      .limit(limit + 1)
+      .execute()
+    return answerPage(
+      c,
+      pageOf(rows, limit, row => row.email, memberRecord),
+    )
+  })
+
+  app.post('/workspace/members', allowed('canManageMembers'), async c => {
+    const caller = c.get('caller')
+    const { email, role } = await readBody(c, Invite)
+    const now = house.now()
+    const invited = {
+      role,
+      invited_at: now.toISOString(),
+      invite_expires_at: inviteExpiry(now),
+      invite_mailed_at: null,
+      removed_at: null,
+    }
+    const id = await house.db.transaction().execute(async tx => {
+      await hold(tx, 'workspaces', caller.workspaceId)
+      const known = await tx
+        .selectFrom('members')
+        .selectAll()
+        .where('workspace_id', '=', caller.workspaceId)
+        .where('email', '=', email)
+        .executeTakeFirst()
+      if (known && (known.joined_at || (known.invite_expires_at ?? '') > now.toISOString())) {
+        throw new Refusal('conflict', `${email} is already a member or has a pending invite.`)
+      }
+      if (known) {
+        await tx.updateTable('members').set(invited).where('id', '=', known.id).execute()
+        return known.id
+      }
+      const id = newId('mbr')
+      await tx
+        .insertInto('members')
+        .values({ id, workspace_id: caller.workspaceId, email, ...invited })
+        .execute()
+      return id
+    })
+    await sendInvite(house, caller, id)
+    return answer(c, memberRecord(await one(house.db, caller, id)), 201)
+  })
+
+  app.post('/workspace/members/:id/resend', allowed('canManageMembers'), async c => {
+    const caller = c.get('caller')
+    const { id, joined_at } = await one(house.db, caller, c.req.param('id'))
+    if (joined_at) throw new Refusal('conflict', 'This person has joined already.')
+    const now = house.now()
+    await house.db
+      .updateTable('members')
+      .set({ invited_at: now.toISOString(), invite_expires_at: inviteExpiry(now), invite_mailed_at: null })
+      .where('id', '=', id)
+      .where('joined_at', 'is', null)
+      .execute()
+    await sendInvite(house, caller, id)
+    return answer(c, memberRecord(await one(house.db, caller, id)))
+  })
+
+  app.patch('/workspace/members/:id', allowed('canManageMembers'), async c => {
+    const caller = c.get('caller')
+    const { role } = await readBody(c, NewRole)
+    const member = await house.db.transaction().execute(async tx => {
+      const member = await heldMember(tx, caller, c.req.param('id'))
+      if (role !== 'admin') await keepAnAdmin(tx, member)
+      await tx.updateTable('members').set({ role }).where('id', '=', member.id).execute()
+      return one(tx, caller, member.id)
+    })
+    return answer(c, memberRecord(member))
+  })
+
+  app.delete('/workspace/members/:id', allowed('canManageMembers'), async c => {
+    await house.db.transaction().execute(async tx => {
+      const member = await heldMember(tx, c.get('caller'), c.req.param('id'))
+      await keepAnAdmin(tx, member)
+      await tx
+        .updateTable('members')
+        .set({ removed_at: house.now().toISOString(), joined_at: null, invite_expires_at: null })
+        .where('id', '=', member.id)
+        .execute()
+    })
+    return c.body(null, 204)
+  })
+}
+
+/** Two admins who remove each other at once must not both succeed, so all changes of members take turns. */
+async function heldMember(tx: Tx, caller: Caller, id: string) {
+  await hold(tx, 'workspaces', caller.workspaceId)
+  return one(tx, caller, id)
+}
+
+async function keepAnAdmin(db: Db, member: AccountTables['members']): Promise<void> {
+  if (member.role !== 'admin' || !member.joined_at) return
+  const other = await db
+    .selectFrom('members')
+    .select('id')
+    .where('workspace_id', '=', member.workspace_id)
+    .where('id', '!=', member.id)
+    .where('role', '=', 'admin')
+    .where('joined_at', 'is not', null)
+    .executeTakeFirst()
+  if (!other) throw new Refusal('forbidden', 'A workspace needs an admin. Make somebody else one first.')
+}
+
+const inviteExpiry = (now: Date) => new Date(now.getTime() + INVITE_LASTS_MS).toISOString()
+
+/** Embedded in the application there is nobody else to write to: the invited person signs in at this computer. */
+async function sendInvite(house: House, caller: Caller, id: string): Promise<void> {
+  if (house.embedded) return
+  const { email } = await one(house.db, caller, id)
+  const { name } = await house.db
+    .selectFrom('workspaces')
+    .select('name')
+    .where('id', '=', caller.workspaceId)
+    .executeTakeFirstOrThrow()
+  const query = new URLSearchParams({ workspace: caller.workspaceId, email })
+  const steps = [
+    `${caller.displayName} invites you to the workspace “${name}” in Plovin Arbenza.`,
+    ...((await accountOf(house.db, email))
+      ? []
+      : [
+          `Choose your password first. This link works once:\n${await makeLink(house, email, INVITE_LASTS_MS)}`,
+        ]),
+    `Then sign in as ${email} in the application, or open it from here:\nplovin-sdlc://invite?${query}`,
+    'The invite is valid for 7 days.',
+  ]
+  try {
+    await house.letters.send({
+      to: email,
+      subject: 'Your invite to Plovin Arbenza',
+      text: steps.join('\n\n'),
+    })
+  } catch (error) {
+    // The invite stands, and the screen says that it wasn't mailed.
+    console.error('[services] invite', error)
+    return
+  }
+  if (!house.letters.byMail) return
+  await house.db
+    .updateTable('members')
+    .set({ invite_mailed_at: house.now().toISOString() })
+    .where('id', '=', id)
+    .execute()
+}
+
+const listed = (db: Db, workspaceId: string) =>
+  db
+    .selectFrom('members')
+    .leftJoin('users', 'users.id', 'members.user_id')
+    .selectAll('members')
+    .select(['users.display_name', 'users.is_active'])
+    .where('members.workspace_id', '=', workspaceId)
+    .where('members.removed_at', 'is', null)
+
+async function one(db: Db, caller: Caller, id: string) {
+  const row = await listed(db, caller.workspaceId).where('members.id', '=', id).executeTakeFirst()
+  if (!row) throw notFound('member')
+  return row
+}
+
+const memberRecord = (row: Awaited<ReturnType<typeof one>>): WorkspaceMember => ({
+  id: row.id,
+  email: row.email,
+  displayName: row.display_name ?? nameFrom(row.email),
+  role: row.role,
+  kind: 'member',
+  isActive: row.is_active !== 0,
+  joinedAt: row.joined_at,
+  invitedAt: row.invited_at,
+  inviteExpiresAt: row.joined_at ? null : row.invite_expires_at,
+  inviteEmailedAt: row.invite_mailed_at,
+  expiresAt: null,
+})

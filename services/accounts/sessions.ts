@@ -1,0 +1,87 @@
+// A session lasts from a sign-in to its sign-out. Its refresh token never changes: several parts of the application
+// renew at once, and one that came second must not be signed out by it.
+
+import { type House, hashOf, newId, newSecret } from '../house'
+import type { Db } from '../storage/database'
+import type { SessionKind } from './tables'
+import { signToken, TOKEN_SECONDS } from './tokens'
+
+const DAY_MS = 24 * 60 * 60_000
+/** How long a session lasts without being renewed; the application's own last until they are ended. */
+const LASTS_MS: Record<SessionKind, number | null> = {
+  app: null,
+  portal: TOKEN_SECONDS * 1000,
+  mcp: 30 * DAY_MS,
+}
+
+export interface Tokens {
+  idToken: string
+  refreshToken: string
+}
+
+export interface Account {
+  id: string
+  email: string
+  displayName: string
+}
+
+/** `proven`: signed in with a passkey, which counts as the second factor. */
+export async function openSession(
+  house: House,
+  person: Account,
+  kind: SessionKind,
+  proven = false,
+): Promise<Tokens> {
+  const now = house.now().toISOString()
+  const id = newId('ses')
+  const refreshToken = newSecret()
+  await house.db.deleteFrom('sessions').where('expires_at', '<', now).execute()
+  await house.db
+    .insertInto('sessions')
+    .values({
+      id,
+      user_id: person.id,
+      kind,
+      refresh_hash: hashOf(refreshToken),
+      expires_at: expiry(house, kind),
+      two_factor_at: proven ? now : null,
+      created_at: now,
+    })
+    .execute()
+  await house.db.updateTable('users').set({ last_login_at: now }).where('id', '=', person.id).execute()
+  return { idToken: signToken(house, person, id), refreshToken }
+}
+
+/** A new ID token, or null when the session has ended or its owner is deactivated. */
+export async function renewSession(
+  house: House,
+  refreshToken: string,
+  kind: SessionKind,
+): Promise<{ idToken: string; userId: string } | null> {
+  const session = await house.db
+    .selectFrom('sessions')
+    .innerJoin('users', 'users.id', 'sessions.user_id')
+    .select(['sessions.id as sessionId', 'sessions.expires_at'])
+    .select(['users.id', 'users.email', 'users.display_name as displayName'])
+    .where('sessions.refresh_hash', '=', hashOf(refreshToken))
+    .where('sessions.kind', '=', kind)
+    .where('users.is_active', '=', 1)
+    .executeTakeFirst()
+  if (!session || (session.expires_at && session.expires_at < house.now().toISOString())) return null
+  if (session.expires_at) {
+    await house.db
+      .updateTable('sessions')
+      .set({ expires_at: expiry(house, kind) })
+      .where('id', '=', session.sessionId)
+      .execute()
+  }
+  return { idToken: signToken(house, session, session.sessionId), userId: session.id }
+}
+
+export const endSessionsOf = (db: Db, userId: string) =>
+  db.deleteFrom('sessions').where('user_id', '=', userId).execute()
+
+function expiry(house: House, kind: SessionKind): string | null {
+  const lasts = LASTS_MS[kind]
+  return lasts === null ? null : new Date(house.now().getTime() + lasts).toISOString()
+}

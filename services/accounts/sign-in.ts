@@ -1,0 +1,65 @@
+// Signing in with email and password. On a server embedded in the application, the first to sign in sets up their
+// own account by it: there is no password that comes with the product, and nobody to ask for one.
+
+import type { House } from '../house'
+import { type Db, takeTurns } from '../storage/database'
+import type { Attempts } from './attempts'
+import { Email } from './email'
+import { addAccount } from './links'
+import { hashPassword, PASSWORD_LENGTH, passwordMatches } from './passwords'
+import type { Account } from './sessions'
+
+export type SignInRefusal =
+  | 'INVALID_EMAIL'
+  | 'MISSING_PASSWORD'
+  | 'INVALID_LOGIN_CREDENTIALS'
+  | 'TOO_MANY_ATTEMPTS_TRY_LATER'
+  | 'USER_DISABLED'
+
+export async function signInWithPassword(
+  house: House,
+  attempts: Attempts,
+  given: { email: unknown; password: unknown },
+  /** Whether somebody at this computer asks, and nobody else can. */
+  mayBeFirst: boolean,
+): Promise<Account | SignInRefusal> {
+  const read = Email.safeParse(given.email)
+  if (!read.success) return 'INVALID_EMAIL'
+  const email = read.data
+  const { password } = given
+  if (typeof password !== 'string' || !password || password.length > PASSWORD_LENGTH.max)
+    return 'MISSING_PASSWORD'
+  if (attempts.next(email) > 0) return 'TOO_MANY_ATTEMPTS_TRY_LATER'
+
+  const known = await accountOf(house.db, email)
+  if (await passwordMatches(password, known?.password ?? null)) {
+    attempts.succeeded(email)
+    return known?.is_active ? toAccount(known) : 'USER_DISABLED'
+  }
+  if (!mayBeFirst || (await anyWorkspace(house.db))) return 'INVALID_LOGIN_CREDENTIALS'
+  if (password.length < PASSWORD_LENGTH.min) return 'MISSING_PASSWORD'
+
+  const hash = await hashPassword(password)
+  const account = await house.db.transaction().execute(async tx => {
+    await takeTurns(tx)
+    if (await anyWorkspace(tx)) return null
+    // Nothing belongs to anybody yet, so an account from before is one that was mistyped.
+    await tx.deleteFrom('users').execute()
+    return addAccount(tx, email, hash, house.now())
+  })
+  if (!account) return 'INVALID_LOGIN_CREDENTIALS'
+  attempts.succeeded(email)
+  return toAccount(account)
+}
+
+export const accountOf = (db: Db, email: string) =>
+  db.selectFrom('users').selectAll().where('email', '=', email).executeTakeFirst()
+
+export const toAccount = (row: { id: string; email: string; display_name: string }): Account => ({
+  id: row.id,
+  email: row.email,
+  displayName: row.display_name,
+})
+
+export const anyWorkspace = async (db: Db) =>
+  (await db.selectFrom('workspaces').select('id').limit(1).executeTakeFirst()) !== undefined

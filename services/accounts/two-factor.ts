@@ -1,0 +1,60 @@
+// The second factor: six digits that go out by mail, for one session.
+
+import { randomInt } from 'node:crypto'
+import { type House, hashOf } from '../house'
+import { Refusal } from '../http/refusal'
+import type { Attempts } from './attempts'
+import type { Holder } from './callers'
+
+const RESEND_MS = 60_000
+const VALID_MS = 10 * 60_000
+
+/** Milliseconds until a new code may be asked for; 0 when one has been sent now. */
+export async function sendCode(house: House, holder: Holder): Promise<number> {
+  const now = house.now()
+  const code = String(randomInt(1_000_000)).padStart(6, '0')
+  const sent = await house.db
+    .updateTable('sessions')
+    .set({ code_hash: codeHash(holder, code), code_sent_at: now.toISOString() })
+    .where('id', '=', holder.session_id)
+    .where(of =>
+      of.or([
+        of('code_sent_at', 'is', null),
+        of('code_sent_at', '<=', new Date(now.getTime() - RESEND_MS).toISOString()),
+      ]),
+    )
+    .executeTakeFirst()
+  if (!sent.numUpdatedRows) {
+    const { code_sent_at } = await house.db
+      .selectFrom('sessions')
+      .select('code_sent_at')
+      .where('id', '=', holder.session_id)
+      .executeTakeFirstOrThrow()
+    return Math.max(1, Date.parse(code_sent_at ?? '') + RESEND_MS - now.getTime())
+  }
+  await house.letters.send({
+    to: holder.email,
+    subject: 'Your Plovin Arbenza code',
+    text: `${code} is your code to sign in to Plovin Arbenza. It is valid for 10 minutes.\n\nIf you didn’t ask for it, somebody knows your password: choose a new one.`,
+  })
+  return 0
+}
+
+export async function verifyCode(house: House, attempts: Attempts, holder: Holder, code: string) {
+  if (attempts.next(`code ${holder.id}`) > 0) {
+    throw new Refusal('rate_limited', 'Too many attempts. Ask for a new code.')
+  }
+  const accepted = await house.db
+    .updateTable('sessions')
+    .set({ two_factor_at: house.now().toISOString(), code_hash: null })
+    .where('id', '=', holder.session_id)
+    .where('code_hash', '=', codeHash(holder, code))
+    .where('code_sent_at', '>', new Date(house.now().getTime() - VALID_MS).toISOString())
+    .executeTakeFirst()
+  if (!accepted.numUpdatedRows) {
+    throw new Refusal('validation_failed', 'This code is wrong or has expired. Check the latest mail.')
+  }
+  attempts.succeeded(`code ${holder.id}`)
+}
+
+const codeHash = (holder: Holder, code: string) => hashOf(`${holder.session_id} ${code.trim()}`)
