@@ -87,8 +87,9 @@ async function execute(
   trackChild(child, file)
   for (const stream of ['stdout', 'stderr'] as const)
     child[stream]?.setEncoding('utf8').on('data', readers[stream].take)
+  const ending = untilEnd(child, options, explain)
   feed(child, options)
-  return untilEnd(child, options, explain)
+  return ending
 }
 
 function start(file: string, args: readonly string[], options: RunOptions): ChildProcess {
@@ -132,12 +133,10 @@ function untilEnd(
     const end = (ending: Pick<Ending, 'code' | 'exitSignal' | 'spawnError'>) => {
       timers.forEach(clearTimeout)
       signal?.removeEventListener('abort', abort)
+      for (const stream of [child.stdin, child.stdout, child.stderr]) stream?.destroy()
       resolve({ ...stopped, ...ending })
     }
-    const letGo = () => {
-      for (const stream of [child.stdin, child.stdout, child.stderr]) stream?.destroy()
-      end({ code: child.exitCode, exitSignal: child.signalCode })
-    }
+    const letGo = () => end({ code: child.exitCode, exitSignal: child.signalCode })
     const stop = (reason: keyof typeof stopped) => {
       if (stopped.timedOut || stopped.aborted) return
       stopped[reason] = true
