@@ -75,7 +75,9 @@ async function takeOver(userData: string, launchedAt: number) {
   onChildrenChange(saveSoon)
   setInterval(retry, RETRY_MS).unref()
   const files = earlier.map(({ file }) => file).filter(file => file !== ledgerFile(userData, process.pid))
-  void cleanUp(files, leftovers, launchedAt)
+  cleanUp(files, leftovers, launchedAt).catch(error =>
+    console.error('[plovin] Cleaning up after an earlier start:', error),
+  )
   return { pending: ledger.pending.length, stopped: leftovers.length }
 }
 

@@ -40,12 +40,12 @@ export function readLedgers(folder: string): { file: string; left: InFlightLedge
   return names
     .filter(name => name.startsWith(PREFIX) && name.endsWith('.json'))
     .map(name => join(folder, name))
-    .map(file => ({ file, left: parse(readFileSync(file, 'utf8')) }))
+    .map(file => ({ file, left: readLedger(file) }))
 }
 
-function parse(text: string): InFlightLedger | null {
+function readLedger(file: string): InFlightLedger | null {
   try {
-    const { pid, startedAt, quit, runs, children, pending } = JSON.parse(text)
+    const { pid, startedAt, quit, runs, children, pending } = JSON.parse(readFileSync(file, 'utf8'))
     return {
       pid: Number(pid),
       startedAt: String(startedAt),
