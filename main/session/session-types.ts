@@ -1,0 +1,40 @@
+// Who is signed in, as the screens see it, and what the rest of the main process is told about it. No token ever
+// reaches a screen.
+
+import type { Off } from '../shell/types'
+
+export interface User {
+  /** Empty until the second factor is verified. */
+  id: string
+  firebaseUid: string
+  email: string
+  displayName: string
+  role: string
+  locale: string | null
+  isActive: boolean
+  twoFactorEnabled: boolean
+  twoFactorVerifiedAt: string | null
+  createdAt: string | null
+  lastLoginAt: string | null
+  /** "maintenance": the maker's support staff. */
+  accountType: 'standard' | 'maintenance' | 'demo'
+}
+
+export interface AuthState {
+  status: 'unauthenticated' | 'requires_2fa' | 'authenticated' | 'unavailable'
+  /** Known when signed in, also while the second factor is due. */
+  user: User | null
+  /** Of "unavailable", and of "unauthenticated" when the account proved deactivated. */
+  error?: { code: string; message: string }
+  /** Of "unavailable": how long to wait before asking again. */
+  retryAfterMs?: number
+}
+
+/**
+ * The token that every request to the services carries. Null: nobody is signed in, or the session has ended.
+ * Rejects, with a message for the user, when it can't be renewed right now.
+ */
+export type GetIdToken = () => Promise<string | null>
+
+/** Hears of every sign-in and sign-out, not of renewed tokens. */
+export type OnSessionChange = (listener: () => void) => Off
