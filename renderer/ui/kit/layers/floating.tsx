@@ -82,8 +82,13 @@ export function MenuPanel({ at: { x, y }, onClose, style, ...rest }: MenuPanelPr
     focusables(panel.current!)[0]?.focus()
   }, [x, y])
 
+  // Giving the focus back takes it out of the panel, which would close it a second time.
+  const closing = useRef(false)
   function close() {
+    if (closing.current) return
+    closing.current = true
     if (panel.current?.contains(document.activeElement)) (before as HTMLElement | null)?.focus()
+    closing.current = false
     onClose()
   }
 

@@ -30,6 +30,24 @@ function Actions({ onRename = ignore }: { onRename?: () => void }) {
   )
 }
 
+function RowWithMenu({ onClose }: { onClose: () => void }) {
+  const [at, setAt] = useState<{ x: number; y: number } | null>(null)
+  const close = () => {
+    onClose()
+    setAt(null)
+  }
+  return (
+    <>
+      <Button onClick={() => setAt({ x: window.innerWidth - 5, y: 40 })}>More</Button>
+      {at && (
+        <MenuPanel at={at} onClose={close} aria-label="Project">
+          <MenuItem label="Open pipeline" />
+        </MenuPanel>
+      )}
+    </>
+  )
+}
+
 /** A button that opens the dialog, as screens have it. */
 function Opened({ children, ...dialog }: Partial<ComponentProps<typeof Dialog>>) {
   const [open, setOpen] = useState(false)
@@ -124,21 +142,15 @@ describe('a menu', () => {
 
   test('at the pointer starts on its first entry', async () => {
     const close = vi.fn()
-    const screen = await render(
-      <>
-        <Button autoFocus>Row</Button>
-        <MenuPanel at={{ x: window.innerWidth - 5, y: 40 }} onClose={close} aria-label="Project">
-          <MenuItem label="Open pipeline" />
-        </MenuPanel>
-      </>,
-    )
+    const screen = await render(<RowWithMenu onClose={close} />)
+    await screen.getByText('More').click()
     await expect.element(screen.getByRole('menuitem')).toHaveFocus()
     expect(screen.getByRole('menu').element().getBoundingClientRect().right).toBeLessThanOrEqual(
       window.innerWidth,
     )
     await press('{Escape}')
     expect(close).toHaveBeenCalledOnce()
-    await expect.element(screen.getByText('Row')).toHaveFocus()
+    await expect.element(screen.getByText('More')).toHaveFocus()
   })
 })
 
