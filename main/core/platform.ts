@@ -1,8 +1,18 @@
-// How this machine is spoken of: the words that messages use for it, its key store and its programs.
+// The machine that the application runs on, and how messages speak of it.
 
 import { homedir } from 'node:os'
+import { type Family, platformCopy } from './bridge/platform-words'
 
-export type Family = 'mac' | 'windows' | 'linux'
+export {
+  COPY,
+  type Family,
+  KEY_NAMES,
+  osFamily,
+  pcShortcut,
+  platformCopy,
+  THIS_DEVICE_NAMES,
+} from './bridge/platform-words'
+
 export type Env = NodeJS.ProcessEnv
 
 /** What the searches for programs need to know, so that they can be asked about another machine too. */
@@ -12,74 +22,6 @@ export interface Machine {
   home: string
 }
 
-export const COPY = {
-  mac: {
-    name: 'macOS',
-    device: 'Mac',
-    devices: 'Macs',
-    thisDevice: 'this Mac',
-    ThisDevice: 'This Mac',
-    keychain: 'Keychain',
-    inKeychain: 'in this Mac’s Keychain',
-    fileManager: 'Finder',
-    dockerEngines: 'Docker Desktop, OrbStack or Colima',
-  },
-  windows: {
-    name: 'Windows',
-    device: 'PC',
-    devices: 'PCs',
-    thisDevice: 'this PC',
-    ThisDevice: 'This PC',
-    keychain: 'Windows Data Protection',
-    inKeychain: 'with Windows Data Protection on this PC',
-    fileManager: 'File Explorer',
-    dockerEngines: 'Docker Desktop or Docker in WSL',
-  },
-  linux: {
-    name: 'Linux',
-    device: 'computer',
-    devices: 'computers',
-    thisDevice: 'this computer',
-    ThisDevice: 'This computer',
-    keychain: 'system keyring',
-    inKeychain: 'in this computer’s keyring',
-    fileManager: 'file manager',
-    dockerEngines: 'Docker Engine or Docker Desktop',
-  },
-} as const satisfies Record<Family, Record<string, string>>
-
-/** Every word for "this machine", to recognise it in a message whoever wrote it. */
-export const THIS_DEVICE_NAMES: readonly string[] = Object.values(COPY).map(words => words.thisDevice)
-
-export const osFamily = (platform: string): Family =>
-  platform === 'darwin' ? 'mac' : platform === 'win32' ? 'windows' : 'linux'
-
-export function platformCopy(platform: string) {
-  const family = osFamily(platform)
-  const shortcut = (keys: string) => (family === 'mac' ? keys : pcShortcut(keys))
-  return { family, ...COPY[family], shortcut }
-}
-
 export const OS = platformCopy(process.platform)
 
 export const thisMachine = (): Machine => ({ family: OS.family, env: process.env, home: homedir() })
-
-export const KEY_NAMES: Readonly<Record<string, string>> = {
-  '⌘': 'Ctrl',
-  '⌃': 'Ctrl',
-  '⌥': 'Alt',
-  '⇧': 'Shift',
-  '↩': 'Enter',
-  '↵': 'Enter',
-  '⏎': 'Enter',
-  '⌫': 'Backspace',
-  '⎋': 'Esc',
-}
-
-/** "⌘⇧P" as a PC's keyboard names it: "Ctrl+Shift+P". */
-export const pcShortcut = (keys: string): string =>
-  keys
-    .split(/([⌘⌃⌥⇧↩↵⏎⌫⎋])/)
-    .filter(Boolean)
-    .map(key => KEY_NAMES[key] ?? key)
-    .join('+')

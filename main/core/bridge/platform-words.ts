@@ -1,0 +1,72 @@
+// How a machine is spoken of, by its system: the words that both the main process and the screens use for it, its key
+// store and its programs.
+
+export type Family = 'mac' | 'windows' | 'linux'
+
+export const COPY = {
+  mac: {
+    name: 'macOS',
+    device: 'Mac',
+    devices: 'Macs',
+    thisDevice: 'this Mac',
+    ThisDevice: 'This Mac',
+    keychain: 'Keychain',
+    inKeychain: 'in this Mac’s Keychain',
+    fileManager: 'Finder',
+    dockerEngines: 'Docker Desktop, OrbStack or Colima',
+  },
+  windows: {
+    name: 'Windows',
+    device: 'PC',
+    devices: 'PCs',
+    thisDevice: 'this PC',
+    ThisDevice: 'This PC',
+    keychain: 'Windows Data Protection',
+    inKeychain: 'with Windows Data Protection on this PC',
+    fileManager: 'File Explorer',
+    dockerEngines: 'Docker Desktop or Docker in WSL',
+  },
+  linux: {
+    name: 'Linux',
+    device: 'computer',
+    devices: 'computers',
+    thisDevice: 'this computer',
+    ThisDevice: 'This computer',
+    keychain: 'system keyring',
+    inKeychain: 'in this computer’s keyring',
+    fileManager: 'file manager',
+    dockerEngines: 'Docker Engine or Docker Desktop',
+  },
+} as const satisfies Record<Family, Record<string, string>>
+
+/** Every word for "this machine", to recognise it in a message whoever wrote it. */
+export const THIS_DEVICE_NAMES: readonly string[] = Object.values(COPY).map(words => words.thisDevice)
+
+export const osFamily = (platform: string): Family =>
+  platform === 'darwin' ? 'mac' : platform === 'win32' ? 'windows' : 'linux'
+
+export function platformCopy(platform: string) {
+  const family = osFamily(platform)
+  const shortcut = (keys: string) => (family === 'mac' ? keys : pcShortcut(keys))
+  return { family, ...COPY[family], shortcut }
+}
+
+export const KEY_NAMES: Readonly<Record<string, string>> = {
+  '⌘': 'Ctrl',
+  '⌃': 'Ctrl',
+  '⌥': 'Alt',
+  '⇧': 'Shift',
+  '↩': 'Enter',
+  '↵': 'Enter',
+  '⏎': 'Enter',
+  '⌫': 'Backspace',
+  '⎋': 'Esc',
+}
+
+/** "⌘⇧P" as a PC's keyboard names it: "Ctrl+Shift+P". */
+export const pcShortcut = (keys: string): string =>
+  keys
+    .split(/([⌘⌃⌥⇧↩↵⏎⌫⎋])/)
+    .filter(Boolean)
+    .map(key => KEY_NAMES[key] ?? key)
+    .join('+')
