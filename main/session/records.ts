@@ -78,7 +78,19 @@ export interface ProjectLoop {
   firstIterationStages: number[]
   carryOver: CarryOver
   trigger: LoopTrigger
-  phases: { id: string; name: string; stages: number[] }[]
+  phases: LoopPhase[]
+}
+export interface LoopPhase {
+  id: string
+  name: string
+  stages: number[]
+  onFailure: FailureRule
+}
+export interface FailureRule {
+  action: 'return' | 'pause' | 'continue'
+  /** Of "return" only. */
+  returnToStage: number | null
+  maxAttempts: number | null
 }
 
 export type CarryOver = 'approved_artifacts' | 'none'
@@ -435,15 +447,11 @@ export interface PipelineTemplate extends TemplateInput {
   updatedBy: string | null
 }
 
-/** What moving a project to a template, or to its pipeline file, would do. */
+/** What becomes of a project when its pipeline changes. */
 export interface ChangePlan {
-  templateName: string
-  fromVersion: number | null
-  toVersion: number
-  updatedAt: string | null
-  upToDate: boolean
   previousTemplate: { name: string; version: number | null } | null
-  pipelineKind: { from: PipelineKind; to: PipelineKind } | null
+  fromVersion: number | null
+  pipelineKind: { from: PipelineKind; to: PipelineKind }
   stageCount: { from: number; to: number }
   changes: PlannedChange[]
   /** Stages that start over. */
@@ -451,6 +459,15 @@ export interface ChangePlan {
   /** Stages that keep the change from being made now. */
   blocked: { stageNumber: number; reason: string }[]
 }
+
+/** The preview of following a template, or its newer version. */
+export interface TemplatePlan extends ChangePlan {
+  templateName: string
+  toVersion: number
+  updatedAt: string
+  upToDate: boolean
+}
+
 export interface PlannedChange {
   change: 'added' | 'removed' | 'moved' | 'updated' | 'loop'
   name: string

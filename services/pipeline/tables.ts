@@ -36,6 +36,8 @@ export interface PipelineTables {
     owner: string
     created_at: string
     paused: 0 | 1
+    /** The stage that was completed during the pause: what follows it waits for the end of the pause. */
+    follow_up: number | null
     iteration: number
     kind: PipelineKind
     loop: string | null
@@ -71,6 +73,10 @@ export interface PipelineTables {
     stale: 0 | 1
     iteration: number | null
     loop_return: string | null
+    /** The iteration in which it was last completed: completing it twice in one outdates what was made from it. */
+    completed_in: number | null
+    /** How often its failures have sent the work back in this iteration. */
+    returns: number
   }
   approvals: {
     id: string
@@ -190,6 +196,10 @@ export interface PipelineTables {
     features: string
     shipped_at: string | null
     target_date: string | null
+    /** Where it ended; the running one is where the project is. */
+    current_stage: number | null
+    stages_done: number | null
+    stages_total: number | null
   }
   backlog: {
     id: string

@@ -20,6 +20,7 @@ export const pipeline: Migration = {
       .addColumn('owner', 'text', column => column.notNull())
       .addColumn('created_at', 'text', column => column.notNull())
       .addColumn('paused', 'integer', column => column.notNull())
+      .addColumn('follow_up', 'integer')
       .addColumn('iteration', 'integer', column => column.notNull())
       .addColumn('kind', 'text', column => column.notNull())
       .addColumn('loop', 'text')
@@ -62,6 +63,8 @@ export const pipeline: Migration = {
       .addColumn('stale', 'integer', column => column.notNull())
       .addColumn('iteration', 'integer')
       .addColumn('loop_return', 'text')
+      .addColumn('completed_in', 'integer')
+      .addColumn('returns', 'integer', column => column.notNull())
       .addPrimaryKeyConstraint('stages_key', ['project_id', 'number'])
       .execute()
 
@@ -240,6 +243,9 @@ export const pipeline: Migration = {
       .addColumn('features', 'text', column => column.notNull())
       .addColumn('shipped_at', 'text')
       .addColumn('target_date', 'text')
+      .addColumn('current_stage', 'integer')
+      .addColumn('stages_done', 'integer')
+      .addColumn('stages_total', 'integer')
       .addUniqueConstraint('iterations_number', ['project_id', 'number'])
       .execute()
 

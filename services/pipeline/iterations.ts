@@ -1,0 +1,192 @@
+// The rounds of a loop project and the backlog that it collects for them.
+
+import { z } from 'zod'
+import type { Iteration, ShippedFeature } from '../../main/session/records'
+import { type House, newId } from '../house'
+import { answer } from '../http/answers'
+import { readBody, Time } from '../http/body'
+import { type App, allowed, type Request } from '../http/caller'
+import { notFound, Refusal } from '../http/refusal'
+import type { Tx } from '../storage/database'
+import { backlogItem, openIteration } from './iteration-store'
+import { fullRecord } from './project-answers'
+import type { Row } from './rows'
+import { nextIteration, refusedIteration } from './rules/iterating'
+import type { ProjectState } from './rules/project-state'
+import { currentStage } from './rules/standing'
+import { settle } from './settle'
+import { inProject, projectFor, saveProject } from './store'
+
+const Start = z.object({ force: z.boolean().default(false) })
+const IterationChange = z.object({ targetDate: Time.nullable().default(null) })
+const Title = z.string().trim().min(1, 'Give the item a title.').max(200)
+const Kind = z.enum(['feature', 'feedback', 'incident'])
+const NewItem = z.object({ kind: Kind.default('feature'), title: Title, description: z.string().nullish() })
+const ItemChange = z.object({
+  title: Title.optional(),
+  description: z.string().nullish(),
+  kind: Kind.optional(),
+  status: z.enum(['open', 'scheduled', 'done', 'dismissed']).optional(),
+  targetIteration: z.int().min(1).nullish(),
+})
+
+export function iterationRoutes(app: App, house: House): void {
+  const { db } = house
+
+  app.get('/projects/:id/iterations', async c => {
+    const project = await projectFor(db, c.get('caller'), c.req.param('id'))
+    if (project.kind !== 'loop') return answer(c, [])
+    const rows = await db
+      .selectFrom('iterations')
+      .selectAll()
+      .where('project_id', '=', project.id)
+      .orderBy('number')
+      .execute()
+    return answer(
+      c,
+      rows.map(row => iterationRecord(row, project)),
+    )
+  })
+
+  app.post('/projects/:id/iterations', allowed('canApproveDocuments'), async c => {
+    const { force } = await readBody(c, Start)
+    const started = await inProject(house, c.get('caller'), c.req.param('id'), async (tx, project) => {
+      const no = refusedIteration(project, force)
+      if (no) throw new Refusal(no.code, no.message)
+      const next = await settle(tx, house, project, nextIteration(project))
+      await closeIteration(tx, project)
+      await openIteration(tx, project.id, next.iteration)
+      await tx
+        .updateTable('backlog')
+        .set({ status: 'scheduled', target_iteration: next.iteration })
+        .where('project_id', '=', project.id)
+        .where('status', '=', 'open')
+        .execute()
+      return next
+    })
+    return answer(c, await fullRecord(db, started), 201)
+  })
+
+  app.patch('/projects/:id/iterations/:number', allowed('canApproveDocuments'), async c => {
+    const { targetDate } = await readBody(c, IterationChange)
+    const record = await inProject(house, c.get('caller'), c.req.param('id'), async (tx, project) => {
+      const row = await tx
+        .updateTable('iterations')
+        .set({ target_date: targetDate })
+        .where('project_id', '=', project.id)
+        .where('number', '=', Number.parseInt(c.req.param('number'), 10) || 0)
+        .returningAll()
+        .executeTakeFirst()
+      if (!row) throw notFound('iteration')
+      await saveProject(tx, house, project, project)
+      return iterationRecord(row, project)
+    })
+    return answer(c, record)
+  })
+
+  app.get('/projects/:id/backlog', async c => {
+    const project = await projectFor(db, c.get('caller'), c.req.param('id'))
+    const rows = await db
+      .selectFrom('backlog')
+      .selectAll()
+      .where('project_id', '=', project.id)
+      .orderBy('serial', 'desc')
+      .execute()
+    return answer(c, rows.map(backlogItem))
+  })
+
+  app.post('/projects/:id/backlog', allowed('canApproveDocuments'), async c => {
+    const { kind, title, description } = await readBody(c, NewItem)
+    const item = await changedItem(c, (tx, project) =>
+      tx
+        .insertInto('backlog')
+        .values({
+          id: newId('item'),
+          project_id: project.id,
+          kind,
+          title,
+          description: description || null,
+          status: 'open',
+          source_type: 'manual',
+          source_id: null,
+          created_iteration: project.iteration,
+          target_iteration: null,
+        })
+        .returningAll()
+        .executeTakeFirst(),
+    )
+    return answer(c, item, 201)
+  })
+
+  app.patch('/projects/:id/backlog/:item', allowed('canApproveDocuments'), async c => {
+    const { targetIteration, ...change } = await readBody(c, ItemChange)
+    const item = await changedItem(c, (tx, project) =>
+      tx
+        .updateTable('backlog')
+        .set({ project_id: project.id, ...change, target_iteration: targetIteration })
+        .where('id', '=', c.req.param('item'))
+        .where('project_id', '=', project.id)
+        .returningAll()
+        .executeTakeFirst(),
+    )
+    return answer(c, item)
+  })
+
+  app.delete('/projects/:id/backlog/:item', allowed('canApproveDocuments'), async c => {
+    await changedItem(c, (tx, project) =>
+      tx
+        .deleteFrom('backlog')
+        .where('id', '=', c.req.param('item'))
+        .where('project_id', '=', project.id)
+        .returningAll()
+        .executeTakeFirst(),
+    )
+    return c.body(null, 204)
+  })
+
+  async function changedItem(
+    c: Request,
+    change: (tx: Tx, project: ProjectState) => Promise<Row<'backlog'> | undefined>,
+  ) {
+    const row = await inProject(house, c.get('caller'), c.req.param('id') ?? '', async (tx, project) => {
+      const changed = await change(tx, project)
+      if (!changed) throw notFound('backlog item')
+      await saveProject(tx, house, project, project)
+      return changed
+    })
+    return backlogItem(row)
+  }
+}
+
+const standingOf = (project: ProjectState) => ({
+  current_stage: currentStage(project).number,
+  stages_done: project.stages.filter(({ status }) => status === 'done').length,
+  stages_total: project.stages.length,
+})
+
+/** It keeps how far it came. Forced to end without a release, it isn't called shipped. */
+async function closeIteration(tx: Tx, project: ProjectState): Promise<void> {
+  const ended = tx
+    .updateTable('iterations')
+    .where('project_id', '=', project.id)
+    .where('number', '=', project.iteration)
+  await ended.set({ ...standingOf(project), status: 'closed' }).execute()
+  await ended.set({ status: 'shipped' }).where('shipped_at', 'is not', null).execute()
+}
+
+function iterationRecord(row: Row<'iterations'>, project: ProjectState): Iteration {
+  const now = standingOf(project)
+  const features: ShippedFeature[] = JSON.parse(row.features)
+  return {
+    id: row.id,
+    number: row.number,
+    status: row.status,
+    currentStage: row.current_stage ?? now.current_stage,
+    stagesDone: row.stages_done ?? now.stages_done,
+    stagesTotal: row.stages_total ?? now.stages_total,
+    featureCount: features.length,
+    features,
+    shippedAt: row.shipped_at,
+    targetDate: row.target_date,
+  }
+}

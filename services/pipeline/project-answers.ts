@@ -1,0 +1,82 @@
+// How projects are shown. A project's line in the list is kept with the project; what happens outside of its stages is
+// added here.
+
+import type { ProjectActivity, ProjectCard } from '../../main/session/records'
+import type { Db } from '../storage/database'
+import { projectRecord } from './rows'
+import type { ProjectState } from './rules/project-state'
+
+export async function projectList(db: Db, workspaceId: string): Promise<ProjectCard[]> {
+  const rows = await db
+    .selectFrom('projects')
+    .select('card')
+    .where('workspace_id', '=', workspaceId)
+    .where('deleted_at', 'is', null)
+    .orderBy('last_activity', 'desc')
+    .execute()
+  const cards: ProjectCard[] = rows.map(row => JSON.parse(row.card))
+  const inState = (state: ProjectCard['state']) =>
+    cards.filter(card => card.state === state).map(card => card.id)
+  const comments = await openComments(db, inState('waiting_approval'))
+  const releases = await releasesOf(db, inState('in_production'))
+  return cards.map(card => {
+    const more = card.state === 'waiting_approval' ? comments(card) : releases.get(card.id)
+    return more && card.activity ? { ...card, activity: { ...card.activity, ...more } } : card
+  })
+}
+
+async function openComments(db: Db, projects: string[]) {
+  const rows = !projects.length
+    ? []
+    : await db
+        .selectFrom('comments')
+        .innerJoin('artifacts', 'artifacts.id', 'comments.artifact_id')
+        .select(['artifacts.project_id', 'artifacts.stage_number'])
+        .select(row => row.fn.countAll<number>().as('count'))
+        .where('artifacts.project_id', 'in', projects)
+        .where('comments.resolved', '=', 0)
+        .where('comments.parent_id', 'is', null)
+        .groupBy(['artifacts.project_id', 'artifacts.stage_number'])
+        .execute()
+  const counts = new Map(rows.map(row => [`${row.project_id} ${row.stage_number}`, row.count]))
+  return ({ id, activity }: ProjectCard): Partial<ProjectActivity> => ({
+    openComments: counts.get(`${id} ${activity?.stageNumber}`) ?? 0,
+  })
+}
+
+async function releasesOf(db: Db, projects: string[]): Promise<Map<string, Partial<ProjectActivity>>> {
+  if (!projects.length) return new Map()
+  const rows = await db
+    .selectFrom('deployments')
+    .leftJoin('environments', join =>
+      join
+        .onRef('environments.project_id', '=', 'deployments.project_id')
+        .onRef('environments.environment', '=', 'deployments.environment'),
+    )
+    .select(['deployments.project_id', 'image_tag as version', 'finished_at as at', 'environments.url'])
+    .where('deployments.project_id', 'in', projects)
+    .where('deployments.environment', '=', 'production')
+    .where('result', '=', 'succeeded')
+    // The last one of a project stays in the map.
+    .orderBy('finished_at')
+    .orderBy('deployments.serial')
+    .execute()
+  return new Map(rows.map(({ project_id, ...release }) => [project_id, release]))
+}
+
+export const fullRecord = async (db: Db, project: ProjectState) =>
+  projectRecord(project, await buildPlanPhase(db, project))
+
+async function buildPlanPhase(db: Db, { id, iteration }: ProjectState): Promise<string | null> {
+  const phases = await db
+    .selectFrom('phases')
+    .select('status')
+    .where('project_id', '=', id)
+    .where('iteration', '=', iteration)
+    .where('kind', 'is', null)
+    .orderBy('number')
+    .execute()
+  if (!phases.length) return null
+  const current = phases.findIndex(({ status }) => status !== 'merged')
+  return `Phase ${current < 0 ? phases.length : current + 1} of ${phases.length}`
+}

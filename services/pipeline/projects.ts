@@ -1,0 +1,204 @@
+// The projects' routes: made from a template or from the repository's own pipeline, listed, changed, paused, deleted.
+
+import { z } from 'zod'
+import type { PipelineFileSync } from '../../main/session/records'
+import { type House, newId } from '../house'
+import { answer, answerPage, pageOf } from '../http/answers'
+import { queryCursor, queryNumber, readBody } from '../http/body'
+import { type App, allowed, type Caller, type Request } from '../http/caller'
+import { Refusal } from '../http/refusal'
+import type { Tx } from '../storage/database'
+import { openIteration } from './iteration-store'
+import { readPipelineFile } from './pipeline-yaml'
+import { fullRecord, projectList } from './project-answers'
+import { projectRecord, projectRow } from './rows'
+import { newStage } from './rules/change-plan'
+import { resume } from './rules/completing'
+import { digestOf, pipelineOfTemplate } from './rules/pipeline-form'
+import type { ProjectState } from './rules/project-state'
+import { settle } from './settle'
+import { inProject, projectFor, saveProject } from './store'
+import { NO_TEMPLATE, pipelineOfRow, standardTemplate } from './template-store'
+
+const Name = z.string().trim().min(1, 'Give the project a name.').max(200)
+const Premise = z.string().trim().min(1, 'Say what the product is for.')
+const NewProject = z.object({
+  name: Name,
+  premise: Premise,
+  description: z.string().nullish(),
+  templateId: z.string().nullish(),
+  template: z.literal('standard').nullish(),
+  pipelineFile: z.object({ content: z.string() }).nullish(),
+  source: z.object({
+    mode: z.enum(['create', 'import', 'existing']),
+    repositoryId: z.union([z.string(), z.number()]).nullish(),
+    repositoryName: z.string().max(300).default(''),
+    repositoryUrl: z.string().max(2000).default(''),
+  }),
+})
+const ProjectChange = z.object({
+  name: Name.optional(),
+  description: z.string().nullish(),
+  branch: z.string().trim().min(1).max(300).optional(),
+})
+
+export function projectRoutes(app: App, house: House): void {
+  const { db } = house
+
+  app.get('/projects', async c => answer(c, await projectList(db, c.get('caller').workspaceId)))
+
+  app.post('/projects', allowed('canApproveDocuments'), async c => {
+    const caller = c.get('caller')
+    const sent = await readBody(c, NewProject)
+    const origin = await originOf(caller, sent)
+    const id = newId('prj')
+    const now = house.now().toISOString()
+    const { pipeline, ...followed } = origin
+    const project: ProjectState = {
+      id,
+      workspace_id: caller.workspaceId,
+      name: sent.name,
+      premise: sent.premise,
+      description: sent.description || null,
+      repository: sent.source.repositoryName || null,
+      repository_url: sent.source.repositoryUrl || null,
+      branch: 'main',
+      owner: caller.displayName,
+      created_at: now,
+      paused: 0,
+      follow_up: null,
+      iteration: 1,
+      kind: pipeline.kind,
+      loop: pipeline.loop,
+      ...followed,
+      last_activity: now,
+      deleted_at: null,
+      stages: pipeline.stages.map((stage, index) => newStage(id, index + 1, stage)),
+    }
+    const made = await db.transaction().execute(async tx => {
+      await tx
+        .insertInto('projects')
+        .values({ ...projectRow(project), card: '{}' })
+        .execute()
+      await openIteration(tx, id, 1)
+      return saveProject(tx, house, { ...project, stages: [] }, project)
+    })
+    return answer(c, projectRecord(made, null), 201)
+  })
+
+  app.get('/projects/:id', async c => {
+    const project = await projectFor(db, c.get('caller'), c.req.param('id'))
+    return answer(c, await fullRecord(db, project))
+  })
+
+  app.patch('/projects/:id', allowed('canApproveDocuments'), async c => {
+    const { description, ...change } = await readBody(c, ProjectChange)
+    return changing(c, (tx, project) =>
+      saveProject(tx, house, project, {
+        ...project,
+        ...change,
+        ...(description !== undefined && { description }),
+      }),
+    )
+  })
+
+  app.post('/projects/:id/pause', allowed('canApproveDocuments'), c =>
+    changing(c, (tx, project) => saveProject(tx, house, project, { ...project, paused: 1 })),
+  )
+
+  app.post('/projects/:id/resume', allowed('canApproveDocuments'), c =>
+    changing(c, (tx, project) => settle(tx, house, project, resume(project))),
+  )
+
+  app.delete('/projects/:id', allowed('canApproveDocuments'), async c => {
+    await inProject(house, c.get('caller'), c.req.param('id'), (tx, { id }) =>
+      tx
+        .updateTable('projects')
+        .set({ deleted_at: house.now().toISOString() })
+        .where('id', '=', id)
+        .execute(),
+    )
+    return c.body(null, 204)
+  })
+
+  app.get('/repositories', async c => {
+    const wanted = (c.req.query('q') ?? '').trim().toLowerCase()
+    const rows = await db
+      .selectFrom('projects')
+      .select(['repository', 'repository_url'])
+      .distinct()
+      .where('workspace_id', '=', c.get('caller').workspaceId)
+      .where('deleted_at', 'is', null)
+      .orderBy('repository')
+      .execute()
+    const repositories = rows.flatMap(({ repository: name, repository_url: url }) =>
+      name?.toLowerCase().includes(wanted) ? [{ id: name, name, url }] : [],
+    )
+    return answer(c, repositories)
+  })
+
+  app.get('/projects/:id/audit', async c => {
+    const project = await projectFor(db, c.get('caller'), c.req.param('id'))
+    const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 100 })
+    const before = queryCursor(c)
+    const rows = await db
+      .selectFrom('audit_events')
+      .selectAll()
+      .where('project_id', '=', project.id)
+      .$if(before !== null, events => events.where('serial', '<', before))
+      .orderBy('serial', 'desc')
+      .limit(limit + 1)
+      .execute()
+    return answerPage(
+      c,
+      pageOf(
+        rows,
+        limit,
+        row => row.serial,
+        ({ action, target_id, metadata, actor, at }) => ({
+          action,
+          target: { id: target_id },
+          metadata: JSON.parse(metadata),
+          actor,
+          at,
+        }),
+      ),
+    )
+  })
+
+  async function changing(c: Request, change: (tx: Tx, project: ProjectState) => Promise<ProjectState>) {
+    const changed = await inProject(house, c.get('caller'), c.req.param('id') ?? '', change)
+    return answer(c, await fullRecord(db, changed))
+  }
+
+  /** The repository's own pipeline comes before any template. */
+  async function originOf(caller: Caller, sent: z.infer<typeof NewProject>) {
+    if (sent.pipelineFile) {
+      const pipeline = pipelineOfTemplate(readPipelineFile(sent.pipelineFile.content).template)
+      const synced: PipelineFileSync = {
+        source: 'repository',
+        digest: digestOf(pipeline),
+        commit: null,
+        at: house.now().toISOString(),
+      }
+      return { pipeline, ...NO_TEMPLATE, pipeline_file: synced }
+    }
+    const row = sent.templateId
+      ? await db
+          .selectFrom('templates')
+          .selectAll()
+          .where('workspace_id', '=', caller.workspaceId)
+          .where('id', '=', sent.templateId)
+          .where('status', '=', 'published')
+          .executeTakeFirst()
+      : await standardTemplate(db, house, caller.workspaceId)
+    if (!row) throw new Refusal('validation_failed', 'This template isn’t published. Choose another one.')
+    return {
+      pipeline: pipelineOfRow(row),
+      template_id: row.id,
+      template_name: row.name,
+      template_version: row.version,
+      pipeline_file: null,
+    }
+  }
+}

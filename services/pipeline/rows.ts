@@ -1,0 +1,140 @@
+// Between the tables and the records: rows with their JSON read, and what clients see of them.
+
+import type { Selectable } from 'kysely'
+import type { Project, Run, Stage } from '../../main/session/records'
+import type { ProjectState, RunState, StageState } from './rules/project-state'
+import { currentStage, nextUp, standing } from './rules/standing'
+import type { PipelineTables } from './tables'
+
+export type Row<Table extends keyof PipelineTables> = Selectable<PipelineTables[Table]>
+
+const parsed = <T>(text: string | null): T | null => (text === null ? null : JSON.parse(text))
+const written = (value: unknown) => (value === null ? null : JSON.stringify(value))
+
+export const readStage = (row: Row<'stages'>): StageState => ({
+  ...row,
+  tools: JSON.parse(row.tools),
+  gate_reasons: JSON.parse(row.gate_reasons),
+  loop_return: parsed(row.loop_return),
+})
+
+export const stageRow = (stage: StageState): Row<'stages'> => ({
+  ...stage,
+  tools: JSON.stringify(stage.tools),
+  gate_reasons: JSON.stringify(stage.gate_reasons),
+  loop_return: written(stage.loop_return),
+})
+
+export const readProject = (row: Row<'projects'>, stages: Row<'stages'>[]): ProjectState => {
+  const { card: _, ...project } = row
+  return {
+    ...project,
+    loop: parsed(row.loop),
+    pipeline_file: parsed(row.pipeline_file),
+    stages: stages.map(readStage),
+  }
+}
+
+export const projectRow = ({ stages: _, ...project }: ProjectState): Omit<Row<'projects'>, 'card'> => ({
+  ...project,
+  loop: written(project.loop),
+  pipeline_file: written(project.pipeline_file),
+})
+
+export const readRun = (row: Row<'runs'>): RunState => ({
+  ...row,
+  inputs: JSON.parse(row.inputs),
+  error: parsed(row.error),
+  cost: parsed(row.cost),
+  outputs: JSON.parse(row.outputs),
+  hold_reasons: JSON.parse(row.hold_reasons),
+})
+
+export const runRow = (run: RunState): Row<'runs'> => ({
+  ...run,
+  inputs: JSON.stringify(run.inputs),
+  error: written(run.error),
+  cost: written(run.cost),
+  outputs: JSON.stringify(run.outputs),
+  hold_reasons: JSON.stringify(run.hold_reasons),
+})
+
+const AT_WORK: readonly Stage['status'][] = ['queued', 'running', 'needs_review', 'failed']
+
+export const stageRecord = (stage: StageState): Stage => ({
+  projectId: stage.project_id,
+  number: stage.number,
+  name: stage.name,
+  kind: stage.kind,
+  mode: stage.mode,
+  status: stage.status,
+  tools: stage.tools,
+  gateMode: stage.gate_mode,
+  gate: {
+    approvedAt: stage.approved_at,
+    approvedBy: stage.approved_by,
+    satisfied: stage.status === 'done',
+    reasons: stage.gate_reasons,
+  },
+  maxAttempts: stage.max_attempts,
+  artifactName: stage.artifact_name,
+  currentRunId: AT_WORK.includes(stage.status) ? stage.last_run_id : null,
+  lastRunAt: stage.last_run_at,
+  memberIds: [],
+  carried: stage.carried_from === null ? null : { fromIteration: stage.carried_from },
+  stale: stage.stale === 1,
+  iteration: stage.iteration,
+  loopReturn: stage.loop_return,
+})
+
+export const projectRecord = (project: ProjectState, buildPlanPhase: string | null): Project => ({
+  id: project.id,
+  name: project.name,
+  premise: project.premise,
+  description: project.description,
+  facts: {
+    repository: project.repository,
+    repositoryUrl: project.repository_url,
+    branch: project.branch,
+    commit: null,
+    startDate: project.created_at,
+    buildPlanPhase,
+    owner: project.owner,
+  },
+  stages: project.stages.map(stageRecord),
+  currentStage: currentStage(project).number,
+  paused: project.paused === 1,
+  state: standing(project),
+  lastActivity: project.last_activity,
+  iteration: project.iteration,
+  pipelineKind: project.kind,
+  loop: project.loop,
+  templateId: project.template_id,
+  templateName: project.template_name,
+  templateVersion: project.template_version,
+  pipelineFile: project.pipeline_file,
+  nextUp: nextUp(project),
+})
+
+export const runRecord = (run: RunState): Run => ({
+  id: run.id,
+  number: run.number,
+  projectId: run.project_id,
+  stageNumber: run.stage_number,
+  iteration: run.iteration,
+  status: run.status,
+  trigger: run.trigger,
+  triggeredBy: run.triggered_by,
+  teammateId: run.teammate_id,
+  attempt: run.attempt,
+  inputs: run.inputs,
+  startedAt: run.started_at,
+  finishedAt: run.finished_at,
+  durationMs: run.duration_ms,
+  pauseMode: run.pause_mode,
+  error: run.error,
+  cost: run.cost,
+  outputs: run.outputs,
+  holdReasons: run.hold_reasons,
+  toolInvocations: [],
+})

@@ -1,0 +1,82 @@
+// What follows when a stage is done, and when somebody changes what a done stage has made.
+
+import type { StageKind } from '../../../main/session/records'
+import {
+  changeStage,
+  changeStages,
+  isReopened,
+  type Outcome,
+  outcome,
+  type ProjectState,
+  STARTED_OVER,
+  type StageState,
+  stageOf,
+  type Todo,
+} from './project-state'
+
+/** They check or deliver the code, so that new code needs them again. */
+const AFTER_THE_CODE: readonly StageKind[] = ['testing', 'deploy_test', 'validation', 'deploy_production']
+/** Their drivers wait for a queued run. Whatever else follows an approval is started by its driver or by a person. */
+const FOLLOWS_AN_APPROVAL: readonly StageKind[] = ['testing', 'deploy_test']
+
+/** `by` is the member who approved, or null when the gate opened by itself. */
+export function complete(
+  project: ProjectState,
+  number: number,
+  { by, at }: { by: string | null; at: string },
+): Outcome {
+  const stage = stageOf(project, number)
+  if (!stage) return outcome(project)
+  let next = changeStage(project, number, {
+    status: 'done',
+    approved_at: at,
+    approved_by: by,
+    gate_reasons: [],
+    loop_return: null,
+    completed_in: project.iteration,
+  })
+  if (stage.completed_in === project.iteration) next = outdateAfter(next, number)
+
+  const todo: Todo[] = []
+  if (stage.kind === 'implementation') {
+    const outdated = (later: StageState) => later.number > number && AFTER_THE_CODE.includes(later.kind)
+    todo.push({ do: 'cancel runs', stages: next.stages.filter(outdated).map(later => later.number) })
+    next = changeStages(next, outdated, () => STARTED_OVER)
+  }
+  if (number === next.stages.length) todo.push({ do: 'ship iteration' })
+  if (next.paused) {
+    // An earlier stage that is approved once more has nothing waiting behind it.
+    return { project: { ...next, follow_up: Math.max(number, next.follow_up ?? 0) }, todo }
+  }
+  return outcome(next, ...todo, ...whatFollows(next, number))
+}
+
+export function resume(project: ProjectState): Outcome {
+  const resumed: ProjectState = { ...project, paused: 0, follow_up: null }
+  return outcome(resumed, ...(project.follow_up ? whatFollows(resumed, project.follow_up) : []))
+}
+
+function whatFollows(project: ProjectState, number: number): Todo[] {
+  const stage = stageOf(project, number)
+  const next = stageOf(project, number + 1)
+  if (stage?.status !== 'done' || next?.status !== 'not_started') return []
+  if (stage.approved_by !== null && !FOLLOWS_AN_APPROVAL.includes(next.kind)) return []
+  const queued: Todo = { do: 'queue run', stage: next.number }
+  return next.kind === 'deploy_test'
+    ? [{ do: 'offer test deployment', stage: next.number }, queued]
+    : [queued]
+}
+
+/** Something that the stage had made was changed by hand, or by another stage. */
+export function afterEdit(project: ProjectState, number: number): ProjectState {
+  const stage = stageOf(project, number)
+  if (!stage || !(stage.status === 'done' || isReopened(stage))) return project
+  return outdateAfter(changeStage(project, number, { status: 'needs_review' }), number)
+}
+
+const outdateAfter = (project: ProjectState, number: number) =>
+  changeStages(
+    project,
+    stage => stage.number > number && (stage.status === 'done' || stage.status === 'needs_review'),
+    () => ({ stale: 1 }),
+  )

@@ -1,0 +1,90 @@
+// What lets a stage pass: a person's approval, or a gate that opens by itself.
+
+import type { StageKind } from '../../../main/session/records'
+import { type No, type ProjectState, type RunState, type StageState, twoDigits } from './project-state'
+
+/** What later stages have found out about the product in one run. */
+export interface Evidence {
+  findings: { id: string; severity: string; resolution: 'open' | 'fixed' | 'dismissed' }[]
+  failedScenarios: number
+  unverifiedRequirements: number
+}
+export const NO_EVIDENCE: Evidence = { findings: [], failedScenarios: 0, unverifiedRequirements: 0 }
+
+type Gate = (run: RunState, evidence: Evidence) => boolean
+
+const whenWritten: Gate = run => run.hold_reasons.length === 0
+const whenDone: Gate = run => run.status === 'done'
+
+/** Production isn't here: nothing is ever released without a person. */
+const AUTOMATIC: Partial<Record<StageKind, Gate>> = {
+  premise: whenWritten,
+  features: whenWritten,
+  visual_identity: whenWritten,
+  screen_flow: whenWritten,
+  phase_breakdown: whenWritten,
+  implementation: whenDone,
+  // A finding that was fixed or dismissed on the way is for a person to see.
+  testing: (run, { findings }) => run.status === 'done' && findings.length === 0,
+  deploy_test: whenDone,
+  validation: (_run, { failedScenarios, unverifiedRequirements }) =>
+    failedScenarios === 0 && unverifiedRequirements === 0,
+}
+
+/** Whether a run in review, or done, completes its stage without a person. */
+export function opensByItself(stage: StageState, run: RunState, evidence: Evidence): boolean {
+  return stage.gate_mode !== 'approval' && (AUTOMATIC[stage.kind]?.(run, evidence) ?? false)
+}
+
+/** A loop may go on to its next phase when everything that testing still has to say is a warning. */
+export function toleratesFindings(
+  project: ProjectState,
+  stage: StageState,
+  open: Evidence['findings'],
+): boolean {
+  const phase = project.loop?.phases.find(({ stages }) => stages.includes(stage.number))
+  return (
+    stage.kind === 'testing' &&
+    stage.gate_mode !== 'approval' &&
+    phase?.onFailure.action === 'continue' &&
+    open.length > 0 &&
+    open.every(({ severity }) => severity === 'low' || severity === 'info')
+  )
+}
+
+export interface ApprovalFacts {
+  /** An artifact has a newer version than the one that was looked at. */
+  outdated: boolean
+  openFindings: number
+  /** Of the build plan; none when there is no plan. */
+  phases: { merged: number; all: number }
+}
+
+/** Why a stage can't be approved now, or null. */
+export function refusedApproval(project: ProjectState, stage: StageState, facts: ApprovalFacts): No | null {
+  if (facts.outdated) {
+    return { code: 'conflict', message: 'There is a newer version. Look at it, then approve again.' }
+  }
+  const no = (message: string): No => ({ code: 'gate_not_satisfied', message })
+  const before = project.stages.find(({ number, status }) => number < stage.number && status !== 'done')
+  if (before) return no(`Approve stage ${twoDigits(before.number)} first.`)
+
+  // Its run may have ended with the application while the last phase was merged: the phases are what counts.
+  const { merged, all } = facts.phases
+  if (stage.kind === 'implementation' && all > 0 && stage.status !== 'done') {
+    return merged === all ? null : no(`Merge every phase first: ${merged} of ${all} are.`)
+  }
+  const redeployed = stage.kind === 'deploy_production' && stage.status === 'done'
+  if (stage.status !== 'needs_review' && !redeployed) {
+    return no(
+      stage.status === 'done'
+        ? `Stage ${twoDigits(stage.number)} is already approved.`
+        : `Stage ${twoDigits(stage.number)} has nothing to approve yet.`,
+    )
+  }
+  if (stage.kind === 'testing' && facts.openFindings > 0) {
+    const { openFindings: open } = facts
+    return no(open === 1 ? 'One finding is still open.' : `${open} findings are still open.`)
+  }
+  return null
+}

@@ -1,0 +1,155 @@
+// A pipeline apart from any work in it: the form in which templates, the projects' own copies and the pipeline files in
+// their repositories can be compared.
+
+import { createHash } from 'node:crypto'
+import type {
+  PipelineKind,
+  ProjectLoop,
+  StageKind,
+  StageMode,
+  TemplateLoop,
+  TemplateStage,
+} from '../../../main/session/records'
+import type { ProjectState } from './project-state'
+
+export interface Pipeline {
+  kind: PipelineKind
+  stages: TemplateStage[]
+  /** Refers to the stages by their numbers. */
+  loop: ProjectLoop | null
+}
+
+/** In their usual order. */
+export const STAGE_KINDS = [
+  'premise',
+  'features',
+  'visual_identity',
+  'screen_flow',
+  'phase_breakdown',
+  'implementation',
+  'testing',
+  'deploy_test',
+  'validation',
+  'deploy_production',
+] as const satisfies readonly StageKind[]
+
+export const STAGE_MODES = ['landing', 'brand_kit', 'single_page', 'import', 'quick'] as const
+const MODES: Partial<Record<StageKind, readonly StageMode[]>> = {
+  premise: ['landing'],
+  visual_identity: ['brand_kit'],
+  screen_flow: ['single_page', 'import'],
+  testing: ['quick'],
+}
+
+/** Only stages that write documents can be left out of later iterations; these are unless a loop says otherwise. */
+const DOCUMENTS = STAGE_KINDS.slice(0, 5) as readonly StageKind[]
+const FIRST_ITERATION_ONLY: readonly StageKind[] = ['premise', 'visual_identity', 'screen_flow']
+
+/** What a stage does differently from its kind. Templates of older applications say it at the end of the stage's id. */
+export function modeOf(stage: { id: string; kind: StageKind; mode?: StageMode | null }): StageMode | null {
+  const allowed = MODES[stage.kind] ?? []
+  const named = stage.id.split('--').at(-1)
+  return allowed.find(mode => mode === stage.mode) ?? allowed.find(mode => mode === named) ?? null
+}
+
+export function pipelineOfTemplate(template: {
+  kind: PipelineKind
+  stages: TemplateStage[]
+  loop: TemplateLoop | null
+}): Pipeline {
+  const stages = template.stages.map(stage => ({ ...stage, mode: modeOf(stage) }))
+  const { loop } = template
+  if (template.kind !== 'loop' || !loop) return { kind: 'linear', stages, loop: null }
+
+  const numberOf = (id: string | null | undefined) => stages.findIndex(stage => stage.id === id) + 1 || null
+  const onlyFirst = stages.flatMap(({ id, kind }, index) => {
+    const named = loop.firstIterationStageIds?.includes(id) ?? FIRST_ITERATION_ONLY.includes(kind)
+    return loop.carryOver !== 'none' && named && DOCUMENTS.includes(kind) ? [index + 1] : []
+  })
+  return {
+    kind: 'loop',
+    stages,
+    loop: {
+      reentryStage: numberOf(loop.reentryStageId) ?? 1,
+      firstIterationStages: onlyFirst,
+      carryOver: onlyFirst.length ? 'approved_artifacts' : 'none',
+      trigger: loop.trigger,
+      phases: loop.phases.map(({ id, name, stageIds, onFailure }) => ({
+        id,
+        name,
+        stages: stageIds.flatMap(stageId => numberOf(stageId) ?? []),
+        onFailure: {
+          action: onFailure.action,
+          returnToStage: onFailure.action === 'return' ? numberOf(onFailure.returnToStageId) : null,
+          maxAttempts: onFailure.action === 'return' ? (onFailure.maxAttempts ?? 3) : null,
+        },
+      })),
+    },
+  }
+}
+
+export const pipelineOfProject = (project: ProjectState): Pipeline => ({
+  kind: project.kind,
+  stages: project.stages.map(stage => ({
+    id: stage.template_stage_id,
+    kind: stage.kind,
+    name: stage.name,
+    artifactName: stage.artifact_name,
+    tools: stage.tools,
+    gate: stage.gate_mode,
+    maxAttempts: stage.max_attempts,
+    mode: stage.mode,
+  })),
+  loop: project.loop,
+})
+
+/** The loop as templates and files write it: by the ids of the stages. */
+export function templateLoopOf({ loop, stages }: Pipeline): TemplateLoop | null {
+  if (!loop) return null
+  const idOf = (number: number | null) => (number ? (stages[number - 1]?.id ?? null) : null)
+  return {
+    reentryStageId: idOf(loop.reentryStage) ?? '',
+    trigger: loop.trigger,
+    carryOver: loop.carryOver,
+    firstIterationStageIds: loop.firstIterationStages.flatMap(number => idOf(number) ?? []),
+    phases: loop.phases.map(phase => ({
+      id: phase.id,
+      name: phase.name,
+      stageIds: phase.stages.flatMap(number => idOf(number) ?? []),
+      onFailure: {
+        action: phase.onFailure.action,
+        returnToStageId: idOf(phase.onFailure.returnToStage),
+        maxAttempts: phase.onFailure.maxAttempts,
+      },
+    })),
+  }
+}
+
+/** The same for pipelines that do the same. Ids only tie a pipeline's parts together, so they don't count. */
+export function digestOf({ kind, stages, loop }: Pipeline): string {
+  const said = {
+    kind,
+    stages: stages.map(stage => [
+      stage.kind,
+      stage.name,
+      stage.artifactName,
+      stage.tools,
+      stage.gate,
+      stage.maxAttempts,
+      stage.mode,
+    ]),
+    loop: loop && [
+      loop.reentryStage,
+      loop.trigger,
+      loop.firstIterationStages,
+      loop.phases.map(({ name, stages, onFailure }) => [
+        name,
+        stages,
+        onFailure.action,
+        onFailure.returnToStage,
+        onFailure.maxAttempts,
+      ]),
+    ],
+  }
+  return createHash('sha256').update(JSON.stringify(said)).digest('hex')
+}

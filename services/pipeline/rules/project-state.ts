@@ -1,0 +1,110 @@
+// A project with its stages, as the rules see it. The rules of this folder take such a record and answer how things
+// go on from there; they load and store nothing.
+
+import type { Selectable } from 'kysely'
+import type {
+  ArtifactVersionRef,
+  LoopReturn,
+  PipelineFileSync,
+  ProjectLoop,
+  ReturnOrigin,
+  Run,
+  RunInputs,
+  StageKind,
+} from '../../../main/session/records'
+import type { PipelineTables } from '../tables'
+
+/** A row whose JSON has been read. */
+type Read<Row, Json> = Omit<Row, keyof Json> & Json
+
+export type StageState = Read<
+  PipelineTables['stages'],
+  { tools: string[]; gate_reasons: string[]; loop_return: LoopReturn | null }
+>
+
+export type ProjectState = Read<
+  Omit<PipelineTables['projects'], 'card'>,
+  { loop: ProjectLoop | null; pipeline_file: PipelineFileSync | null }
+> & { stages: StageState[] }
+
+export type RunState = Read<
+  Selectable<PipelineTables['runs']>,
+  {
+    inputs: RunInputs
+    error: Run['error']
+    cost: Run['cost']
+    outputs: ArtifactVersionRef[]
+    hold_reasons: string[]
+  }
+>
+
+/** The project as it goes on, and what has to be done beside it. */
+export interface Outcome {
+  project: ProjectState
+  todo: Todo[]
+}
+
+export type Todo =
+  | { do: 'queue run'; stage: number; returned?: ReturnOrigin; attempt?: number }
+  /** Its gate opened by itself: what it made counts as approved. */
+  | { do: 'accept run'; run: string }
+  /** The open ones of stages that start over. */
+  | { do: 'cancel runs'; stages: number[] }
+  | { do: 'send run back'; run: string; to: string }
+  | { do: 'create fix tasks'; run: string }
+  | { do: 'offer test deployment'; stage: number }
+  | { do: 'ship iteration' }
+
+/** A "no" of the rules: the code for clients, the sentence for people. */
+export interface No {
+  code: string
+  message: string
+}
+
+export const outcome = (project: ProjectState, ...todo: Todo[]): Outcome => ({ project, todo })
+
+export const twoDigits = (stage: number) => String(stage).padStart(2, '0')
+
+export const stageOf = (project: ProjectState, number: number) =>
+  project.stages.find(stage => stage.number === number)
+
+/** The same project with some of its stages changed. */
+export function changeStages(
+  project: ProjectState,
+  which: (stage: StageState) => boolean,
+  change: (stage: StageState) => Partial<StageState>,
+): ProjectState {
+  return {
+    ...project,
+    stages: project.stages.map(stage => (which(stage) ? { ...stage, ...change(stage) } : stage)),
+  }
+}
+
+export const changeStage = (project: ProjectState, number: number, change: Partial<StageState>) =>
+  changeStages(
+    project,
+    stage => stage.number === number,
+    () => change,
+  )
+
+/**
+ * A stage that begins anew. It must not keep an approval: what isn't done but has a time of approval counts as
+ * approved when branches are merged.
+ */
+export const NOT_STARTED = {
+  status: 'not_started',
+  approved_at: null,
+  approved_by: null,
+  gate_reasons: [],
+  stale: 0,
+  carried_from: null,
+} satisfies Partial<StageState>
+
+/** Its last run says nothing about it any more. */
+export const STARTED_OVER = { ...NOT_STARTED, last_run_id: null } satisfies Partial<StageState>
+
+/** Done before, and back in review because somebody edited what it made. */
+export const isReopened = (stage: StageState) => stage.status === 'needs_review' && stage.approved_at !== null
+
+const DEPLOYS: readonly StageKind[] = ['deploy_test', 'deploy_production']
+export const isDeployment = (stage: StageState) => DEPLOYS.includes(stage.kind)

@@ -1,0 +1,71 @@
+// What a run's new status does to its stage.
+
+import type { RunStatus } from '../../../main/session/records'
+import { complete } from './completing'
+import { type Evidence, opensByItself, toleratesFindings } from './gates'
+import {
+  changeStage,
+  NOT_STARTED,
+  type No,
+  type Outcome,
+  outcome,
+  type ProjectState,
+  type RunState,
+  stageOf,
+} from './project-state'
+import { sendBack } from './returning'
+
+const CLOSED: readonly RunStatus[] = ['done', 'failed', 'canceled']
+export const isClosed = (status: RunStatus) => CLOSED.includes(status)
+
+/** The code of a run that ended because the application did: the work itself didn't fail. */
+const INTERRUPTED = 'interrupted'
+
+/** Why a run can't take this status, or null. Taking the same one again is fine, but only one may claim a run. */
+export function refusedStatus(run: RunState, status: RunStatus): No | null {
+  if (status === run.status && status !== 'running') return null
+  if (isClosed(run.status)) return { code: 'conflict', message: `Run #${run.number} has already ended.` }
+  if (status === run.status) return { code: 'conflict', message: `Run #${run.number} is already running.` }
+  if (status === 'queued') return { code: 'conflict', message: `Run #${run.number} has already started.` }
+  return null
+}
+
+/** Called when the status changed. Only a stage's newest run moves it, and a done stage stays done. */
+export function afterRun(project: ProjectState, run: RunState, evidence: Evidence, at: string): Outcome {
+  const stage = stageOf(project, run.stage_number)
+  if (!stage || stage.last_run_id !== run.id || stage.status === 'done') return outcome(project)
+
+  const openFindings = evidence.findings.filter(finding => finding.resolution === 'open')
+  switch (run.status) {
+    case 'queued':
+      return outcome(project)
+    case 'running':
+      return outcome(
+        changeStage(project, stage.number, {
+          status: 'running',
+          last_run_at: run.started_at,
+          gate_reasons: [],
+        }),
+      )
+    case 'canceled':
+      return outcome(changeStage(project, stage.number, NOT_STARTED))
+    case 'failed': {
+      const back = run.error?.code === INTERRUPTED ? null : sendBack(project, stage, run, openFindings)
+      return back ?? outcome(changeStage(project, stage.number, { status: 'failed' }))
+    }
+    case 'needs_review':
+    case 'done': {
+      if (stage.kind === 'testing' && run.status === 'needs_review' && openFindings.length) {
+        const back = sendBack(project, stage, run, openFindings)
+        if (back) return back
+      }
+      if (opensByItself(stage, run, evidence) || toleratesFindings(project, stage, openFindings)) {
+        const { project: next, todo } = complete(project, stage.number, { by: null, at })
+        return outcome(next, { do: 'accept run', run: run.id }, ...todo)
+      }
+      return outcome(
+        changeStage(project, stage.number, { status: 'needs_review', gate_reasons: run.hold_reasons }),
+      )
+    }
+  }
+}

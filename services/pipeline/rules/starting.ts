@@ -1,0 +1,62 @@
+// When a stage may start, and what a new run makes of it.
+
+import {
+  changeStage,
+  isDeployment,
+  isReopened,
+  type No,
+  type ProjectState,
+  type RunState,
+  type StageState,
+  twoDigits,
+} from './project-state'
+
+export interface ToolTrouble {
+  name: string
+  status: 'unreachable' | 'token_expiring'
+}
+
+/** Why a stage can't start now, or null. */
+export function refusedStart(
+  project: ProjectState,
+  stage: StageState,
+  asked: { trigger: 'user' | 'auto'; troubles: ToolTrouble[]; busy: boolean },
+): No | null {
+  if (project.paused) {
+    return { code: 'invalid_state', message: 'The pipeline is paused. Resume it to start a stage.' }
+  }
+  const before = project.stages.find(
+    earlier => earlier.number < stage.number && earlier.status !== 'done' && !isReopened(earlier),
+  )
+  if (before) {
+    return { code: 'invalid_state', message: `Approve stage ${twoDigits(before.number)} first.` }
+  }
+  if (asked.troubles.length) {
+    const what = asked.troubles.map(({ name, status }) =>
+      status === 'unreachable' ? `${name} is unreachable` : `${name}’s token is expiring`,
+    )
+    const rotate = asked.troubles.some(({ status }) => status === 'token_expiring')
+    return {
+      code: 'integration_unreachable',
+      message: `${what.join(' and ')}. Test its connection ${rotate ? '(or rotate its token) ' : ''}in Integrations, then start the stage again.`,
+    }
+  }
+  if (asked.trigger === 'auto' && asked.busy) {
+    return { code: 'conflict', message: `Stage ${twoDigits(stage.number)} is already under way.` }
+  }
+  return null
+}
+
+/** A deployment of something that is live already doesn't lock the stages after it: its stage stays done. */
+export const keepsDone = (stage: StageState) => stage.status === 'done' && isDeployment(stage)
+
+export function withQueuedRun(project: ProjectState, stage: StageState, run: RunState): ProjectState {
+  const newest = { last_run_id: run.id, stale: 0, carried_from: null, iteration: project.iteration } as const
+  return changeStage(
+    project,
+    stage.number,
+    keepsDone(stage)
+      ? newest
+      : { ...newest, status: 'queued', approved_at: null, approved_by: null, gate_reasons: [] },
+  )
+}

@@ -1,0 +1,200 @@
+// The runs of the stages: one is started, claimed by the application that works on it, and closed; the stage follows.
+
+import type { SelectQueryBuilder } from 'kysely'
+import { z } from 'zod'
+import { evidenceOf } from '../delivery/evidence'
+import type { House } from '../house'
+import { answer, answerPage, pageOf } from '../http/answers'
+import { queryCursor, queryNumber, readBody, Time } from '../http/body'
+import { type App, allowed, type Request } from '../http/caller'
+import { Refusal } from '../http/refusal'
+import type { Tables } from '../storage/tables'
+import { toolsNeedingAttention } from '../team/integrations'
+import { type Row, readRun, runRecord, runRow } from './rows'
+import type { RunState } from './rules/project-state'
+import { afterRun, isClosed, refusedStatus } from './rules/running'
+import { refusedStart } from './rules/starting'
+import { queueRun, settle } from './settle'
+import { askedStage, inProject, projectFor, runFor, saveProject } from './store'
+
+const STATUSES = ['queued', 'running', 'needs_review', 'done', 'failed', 'canceled'] as const
+const Start = z.object({
+  trigger: z.enum(['user', 'auto']),
+  teammateId: z.string().nullish(),
+  inputs: z.object({ params: z.record(z.string(), z.unknown()).nullish() }).nullish(),
+})
+const Change = z.object({
+  status: z.enum(STATUSES).optional(),
+  finishedAt: Time.nullish(),
+  durationMs: z.number().min(0).transform(Math.round).nullish(),
+  error: z.object({ code: z.string().nullish(), message: z.string() }).nullish(),
+  cost: z
+    .object({
+      amount: z.number(),
+      currency: z.literal('USD').default('USD'),
+      inputTokens: z.number(),
+      outputTokens: z.number(),
+    })
+    .nullish(),
+  outputs: z.array(z.object({ artifactId: z.string(), version: z.int() })).optional(),
+  holdReasons: z.array(z.string()).optional(),
+})
+const Pause = z.object({ mode: z.enum(['immediate', 'after_current_task']) })
+
+export function runRoutes(app: App, house: House): void {
+  const { db } = house
+
+  app.post('/projects/:id/stages/:number/runs', allowed('canApproveDocuments'), async c => {
+    const caller = c.get('caller')
+    const start = await readBody(c, Start)
+    const run = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
+      const stage = askedStage(project, c.req.param('number'))
+      const newest = stage.last_run_id ? await runFor(tx, caller, stage.last_run_id) : null
+      const no = refusedStart(project, stage, {
+        trigger: start.trigger,
+        troubles: await toolsNeedingAttention(tx, caller.workspaceId, stage.tools),
+        busy: newest?.status === 'queued' || newest?.status === 'running',
+      })
+      if (no) throw new Refusal(no.code, no.message)
+      const queued = await queueRun(tx, house, project, stage.number, {
+        trigger: start.trigger,
+        triggeredBy: caller.memberId,
+        teammateId: start.teammateId,
+        params: start.inputs?.params ?? undefined,
+      })
+      await saveProject(tx, house, project, queued.project)
+      return queued.run
+    })
+    return answer(c, runRecord(run), 201)
+  })
+
+  app.get('/projects/:id/stages/:number/runs', async c => {
+    const project = await projectFor(db, c.get('caller'), c.req.param('id'))
+    const rows = db
+      .selectFrom('runs')
+      .selectAll()
+      .where('project_id', '=', project.id)
+      .where('stage_number', '=', askedStage(project, c.req.param('number')).number)
+    return newestFirst(c, rows)
+  })
+
+  app.get('/runs', async c => {
+    const rows = db
+      .selectFrom('runs')
+      .selectAll()
+      .where('workspace_id', '=', c.get('caller').workspaceId)
+      .where('project_id', 'in', living =>
+        living.selectFrom('projects').select('id').where('deleted_at', 'is', null),
+      )
+    return newestFirst(c, rows)
+  })
+
+  app.get('/runs/:id', async c => answer(c, runRecord(await runFor(db, c.get('caller'), c.req.param('id')))))
+
+  app.patch('/runs/:id', allowed('canApproveDocuments'), async c => {
+    const change = await readBody(c, Change)
+    return answer(c, await changeRun(c, run => changesOf(run, change)))
+  })
+
+  app.post('/runs/:id/cancel', allowed('canApproveDocuments'), async c =>
+    answer(
+      c,
+      await changeRun(c, run => {
+        if (isClosed(run.status)) throw ended(run)
+        return { status: 'canceled' }
+      }),
+    ),
+  )
+
+  // A paused run goes on being "running": the application that works on it decides where to stop.
+  app.post('/runs/:id/pause', allowed('canApproveDocuments'), async c => {
+    const { mode } = await readBody(c, Pause)
+    return answer(
+      c,
+      await changeRun(c, run => {
+        if (isClosed(run.status)) throw ended(run)
+        return { pause_mode: mode }
+      }),
+    )
+  })
+
+  app.post('/runs/:id/resume', allowed('canApproveDocuments'), async c =>
+    answer(c, await changeRun(c, () => ({ pause_mode: null }))),
+  )
+
+  async function changeRun(c: Request, change: (run: RunState) => Partial<RunState>) {
+    const caller = c.get('caller')
+    const { id, project_id } = await runFor(db, caller, c.req.param('id') ?? '')
+    return inProject(house, caller, project_id, async (tx, project) => {
+      const before = await runFor(tx, caller, id)
+      const now = house.now().toISOString()
+      const run = timed(before, { ...before, ...change(before) }, now)
+      // Its log grows meanwhile, without a look at the project.
+      const { serial: _, log_lines: __, ...row } = runRow(run)
+      await tx.updateTable('runs').set(row).where('id', '=', id).execute()
+      if (run.status === before.status) return runRecord(run)
+      await settle(tx, house, project, afterRun(project, run, await evidenceOf(tx, id), now))
+      return runRecord(await runFor(tx, caller, id))
+    })
+  }
+}
+
+const ended = (run: RunState) => new Refusal('conflict', `Run #${run.number} has already ended.`)
+
+function changesOf(run: RunState, sent: z.infer<typeof Change>): Partial<RunState> {
+  const no = sent.status && refusedStatus(run, sent.status)
+  if (no) throw new Refusal(no.code, no.message)
+  return {
+    ...(sent.status && { status: sent.status }),
+    ...(sent.finishedAt !== undefined && { finished_at: sent.finishedAt }),
+    ...(sent.durationMs !== undefined && { duration_ms: sent.durationMs }),
+    ...(sent.error !== undefined && {
+      error: sent.error && { code: sent.error.code ?? null, message: sent.error.message },
+    }),
+    ...(sent.cost !== undefined && { cost: sent.cost }),
+    ...(sent.outputs && { outputs: sent.outputs }),
+    ...(sent.holdReasons && { hold_reasons: sent.holdReasons }),
+  }
+}
+
+/** A claimed run has begun and hasn't ended; a closed one has ended, and nobody waits for its pause. */
+function timed(before: RunState, run: RunState, now: string): RunState {
+  if (run.status === before.status) return run
+  if (run.status === 'running') return { ...run, started_at: run.started_at ?? now, finished_at: null }
+  if (!isClosed(run.status)) return run
+  const finished_at = run.finished_at ?? now
+  const took = run.started_at ? Math.max(0, Date.parse(finished_at) - Date.parse(run.started_at)) : null
+  return { ...run, finished_at, duration_ms: run.duration_ms ?? took, pause_mode: null }
+}
+
+/** Pages by the order of creation, so that runs which are added meanwhile disturb nothing. */
+async function newestFirst(c: Request, runs: SelectQueryBuilder<Tables, 'runs', Row<'runs'>>) {
+  const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 50 })
+  const before = queryCursor(c)
+  const [project, stage, iteration] = [
+    c.req.query('projectId'),
+    positive(c, 'stage'),
+    positive(c, 'iteration'),
+  ]
+  const statuses = STATUSES.filter(status => c.req.queries('status')?.includes(status))
+  const rows = await runs
+    .$if(before !== null, rows => rows.where('serial', '<', before))
+    .$if(!!project, rows => rows.where('project_id', '=', project ?? ''))
+    .$if(stage > 0, rows => rows.where('stage_number', '=', stage))
+    .$if(iteration > 0, rows => rows.where('iteration', '=', iteration))
+    .$if(statuses.length > 0, rows => rows.where('status', 'in', statuses))
+    .orderBy('serial', 'desc')
+    .limit(limit + 1)
+    .execute()
+  return answerPage(
+    c,
+    pageOf(
+      rows,
+      limit,
+      row => row.serial,
+      row => runRecord(readRun(row)),
+    ),
+  )
+}
+
+const positive = (c: Request, name: string) => queryNumber(c, name, { min: 0, max: 1e9, default: 0 })

@@ -1,0 +1,150 @@
+// Carries out what the rules decided, in the transaction of the request that asked: when it is answered, everything
+// that follows has happened.
+
+import type { ReturnOrigin, Run } from '../../main/session/records'
+import { createWaitingTestDeployment } from '../delivery/deployment-records'
+import { findingsOfRun } from '../delivery/evidence'
+import { fixTasksFor } from '../delivery/fix-tasks'
+import { type House, newId } from '../house'
+import type { Tx } from '../storage/database'
+import { approveVersions } from './artifact-store'
+import { featureInputs, shipIteration } from './iteration-store'
+import { readRun, runRow } from './rows'
+import { type Outcome, type ProjectState, type RunState, stageOf, type Todo } from './rules/project-state'
+import { withQueuedRun } from './rules/starting'
+import { momentAfter, saveProject } from './store'
+
+/** `before` is the project as it was loaded. */
+export async function settle(
+  tx: Tx,
+  house: House,
+  before: ProjectState,
+  { project, todo }: Outcome,
+): Promise<ProjectState> {
+  let next = project
+  for (const one of todo) next = await carryOut(tx, house, next, one)
+  return saveProject(tx, house, before, next)
+}
+
+async function carryOut(tx: Tx, house: House, project: ProjectState, todo: Todo): Promise<ProjectState> {
+  const now = house.now().toISOString()
+  switch (todo.do) {
+    case 'queue run': {
+      const start = { trigger: 'auto', attempt: todo.attempt, returnFrom: todo.returned } as const
+      return (await queueRun(tx, house, project, todo.stage, start)).project
+    }
+    case 'accept run': {
+      const row = await tx
+        .updateTable('runs')
+        .set(run => ({ status: 'done', finished_at: run.fn.coalesce('finished_at', run.val(now)) }))
+        .where('id', '=', todo.run)
+        .returningAll()
+        .executeTakeFirstOrThrow()
+      await approveVersions(tx, project.id, readRun(row).outputs, now)
+      return project
+    }
+    case 'cancel runs':
+      if (todo.stages.length) await cancelRuns(tx, project.id, todo.stages, now)
+      return project
+    case 'send run back': {
+      const error: Run['error'] = { code: 'returned', message: `Returned to ${todo.to}.` }
+      await tx
+        .updateTable('runs')
+        .set({ status: 'failed', error: JSON.stringify(error), finished_at: now, pause_mode: null })
+        .where('id', '=', todo.run)
+        .where('status', '=', 'needs_review')
+        .execute()
+      return project
+    }
+    case 'create fix tasks': {
+      const findings = await findingsOfRun(tx, todo.run)
+      await fixTasksFor(
+        tx,
+        project.id,
+        findings.filter(({ resolution }) => resolution === 'open'),
+      )
+      return project
+    }
+    case 'offer test deployment':
+      await createWaitingTestDeployment(tx, house, project.id, stageOf(project, todo.stage)?.tools ?? [])
+      return project
+    case 'ship iteration':
+      await shipIteration(tx, project, now)
+      return project
+  }
+}
+
+export async function cancelRuns(
+  tx: Tx,
+  projectId: string,
+  stages: number[],
+  at: string,
+  open: RunState['status'][] = ['queued', 'running', 'needs_review'],
+): Promise<void> {
+  await tx
+    .updateTable('runs')
+    .set({ status: 'canceled', finished_at: at, pause_mode: null })
+    .where('project_id', '=', projectId)
+    .where('stage_number', 'in', stages)
+    .where('status', 'in', open)
+    .execute()
+}
+
+export interface RunStart {
+  trigger: Run['trigger']
+  triggeredBy?: string | undefined
+  teammateId?: string | null | undefined
+  params?: Record<string, unknown> | undefined
+  attempt?: number | undefined
+  returnFrom?: ReturnOrigin | undefined
+}
+
+/** The project still has to be saved. An earlier run that is under way ends: its driver has started a second one. */
+export async function queueRun(
+  tx: Tx,
+  house: House,
+  project: ProjectState,
+  number: number,
+  start: RunStart,
+): Promise<{ project: ProjectState; run: RunState }> {
+  const stage = stageOf(project, number)
+  if (!stage) throw new Error(`Project ${project.id} has no stage ${number}.`)
+  const now = momentAfter(house, null)
+  await cancelRuns(tx, project.id, [number], now, ['queued', 'running'])
+  const { newest } = await tx
+    .selectFrom('runs')
+    .select(row => row.fn.max('number').as('newest'))
+    .where('project_id', '=', project.id)
+    .where('stage_number', '=', number)
+    .executeTakeFirstOrThrow()
+  const { serial: _, ...row } = runRow({
+    id: newId('run'),
+    serial: 0,
+    workspace_id: project.workspace_id,
+    project_id: project.id,
+    stage_number: number,
+    number: (newest ?? 0) + 1,
+    iteration: project.iteration,
+    status: 'queued',
+    trigger: start.trigger,
+    triggered_by: start.triggeredBy ?? null,
+    teammate_id: start.teammateId ?? null,
+    attempt: start.attempt ?? 1,
+    inputs: {
+      params: { ...start.params, ...(start.returnFrom && { returnFrom: start.returnFrom }) },
+      ...(project.kind === 'loop' && stage.kind === 'features' && (await featureInputs(tx, project))),
+    },
+    created_at: now,
+    started_at: null,
+    finished_at: null,
+    duration_ms: null,
+    pause_mode: null,
+    error: null,
+    cost: null,
+    outputs: [],
+    hold_reasons: [],
+    log_lines: 0,
+  })
+  const run = readRun(await tx.insertInto('runs').values(row).returningAll().executeTakeFirstOrThrow())
+  return { project: withQueuedRun(project, stage, run), run }
+}

@@ -1,0 +1,115 @@
+// The stages of a project, and their approval by a person.
+
+import { z } from 'zod'
+import type { Approval } from '../../main/session/records'
+import { findingsOfRun } from '../delivery/evidence'
+import { type House, newId } from '../house'
+import { answer } from '../http/answers'
+import { readBody } from '../http/body'
+import { type App, allowed } from '../http/caller'
+import { Refusal } from '../http/refusal'
+import type { Tx } from '../storage/database'
+import { approveVersions } from './artifact-store'
+import { chooseFeatures } from './iteration-store'
+import { stageRecord } from './rows'
+import { complete } from './rules/completing'
+import { type ApprovalFacts, refusedApproval } from './rules/gates'
+import type { ProjectState, StageState } from './rules/project-state'
+import { settle } from './settle'
+import { askedStage, inProject, momentAfter, projectFor } from './store'
+
+const Sent = z.object({
+  artifactVersions: z.array(z.object({ artifactId: z.string(), version: z.int() })).optional(),
+  comment: z.string().max(10_000).nullish(),
+  featureSelection: z
+    .array(
+      z.object({
+        featureId: z.string().min(1),
+        included: z.boolean(),
+        movedToBacklog: z.boolean(),
+        name: z.string().max(120),
+        description: z.string().max(2000),
+      }),
+    )
+    .nullish(),
+  selectedLogoDirection: z.string().nullish(),
+  confirmedAssumptions: z.array(z.string()).nullish(),
+  waivedRequirements: z.array(z.object({ requirementId: z.string(), note: z.string() })).nullish(),
+})
+
+export function stageRoutes(app: App, house: House): void {
+  app.get('/projects/:id/stages', async c => {
+    const { stages } = await projectFor(house.db, c.get('caller'), c.req.param('id'))
+    return answer(c, stages.map(stageRecord))
+  })
+
+  app.post('/projects/:id/stages/:number/approve', allowed('canApproveDocuments'), async c => {
+    const caller = c.get('caller')
+    const approval = await readBody(c, Sent)
+    const approved = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
+      const stage = askedStage(project, c.req.param('number'))
+      const no = refusedApproval(project, stage, await factsOf(tx, project, stage, approval))
+      if (no) throw new Refusal(no.code, no.message)
+
+      const at = momentAfter(house, stage.approved_at)
+      await tx
+        .insertInto('approvals')
+        .values({
+          id: newId('apr'),
+          project_id: project.id,
+          stage_number: stage.number,
+          iteration: project.iteration,
+          approved_by: caller.memberId,
+          approved_at: at,
+          body: JSON.stringify(approval),
+        })
+        .execute()
+      await approveVersions(tx, project.id, approval.artifactVersions ?? [], at)
+      if (approval.featureSelection) await chooseFeatures(tx, project, approval.featureSelection)
+      await tx
+        .updateTable('runs')
+        .set({ status: 'done' })
+        .where('project_id', '=', project.id)
+        .where('stage_number', '=', stage.number)
+        .where('status', '=', 'needs_review')
+        .execute()
+      const next = await settle(
+        tx,
+        house,
+        project,
+        complete(project, stage.number, { by: caller.memberId, at }),
+      )
+      return askedStage(next, c.req.param('number'))
+    })
+    return answer(c, stageRecord(approved))
+  })
+}
+
+async function factsOf(
+  tx: Tx,
+  project: ProjectState,
+  stage: StageState,
+  { artifactVersions = [] }: Approval,
+): Promise<ApprovalFacts> {
+  const current = await tx
+    .selectFrom('artifacts')
+    .select(['id', 'current_version'])
+    .where('project_id', '=', project.id)
+    .execute()
+  const phases = await tx
+    .selectFrom('phases')
+    .select('status')
+    .where('project_id', '=', project.id)
+    .where('iteration', '=', project.iteration)
+    .where('kind', 'is', null)
+    .execute()
+  const findings = stage.last_run_id ? await findingsOfRun(tx, stage.last_run_id) : []
+  return {
+    outdated: artifactVersions.some(
+      ({ artifactId, version }) =>
+        !current.some(one => one.id === artifactId && one.current_version === version),
+    ),
+    openFindings: findings.filter(({ resolution }) => resolution === 'open').length,
+    phases: { merged: phases.filter(({ status }) => status === 'merged').length, all: phases.length },
+  }
+}

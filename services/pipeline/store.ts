@@ -1,0 +1,106 @@
+// Loads projects for the rules and stores how they went on. Changes of one project run one after the other.
+
+import type { House } from '../house'
+import type { Caller } from '../http/caller'
+import { notFound } from '../http/refusal'
+import { type Db, hold, type Tx } from '../storage/database'
+import { projectRow, readProject, readRun, stageRow } from './rows'
+import type { ProjectState, RunState, StageState } from './rules/project-state'
+import { cardOf, stageInFocus } from './rules/standing'
+
+export async function projectFor(db: Db, caller: Caller, id: string): Promise<ProjectState> {
+  const row = await db
+    .selectFrom('projects')
+    .selectAll()
+    .where('id', '=', id)
+    .where('workspace_id', '=', caller.workspaceId)
+    .where('deleted_at', 'is', null)
+    .executeTakeFirst()
+  if (!row) throw notFound('project')
+  const stages = await db
+    .selectFrom('stages')
+    .selectAll()
+    .where('project_id', '=', id)
+    .orderBy('number')
+    .execute()
+  return readProject(row, stages)
+}
+
+/** The stage that a path names. */
+export function askedStage(project: ProjectState, number: string): StageState {
+  const stage = project.stages.find(one => String(one.number) === number)
+  if (!stage) throw notFound('stage')
+  return stage
+}
+
+export async function runFor(db: Db, caller: Caller, id: string): Promise<RunState> {
+  const row = await db
+    .selectFrom('runs')
+    .innerJoin('projects', 'projects.id', 'runs.project_id')
+    .selectAll('runs')
+    .where('runs.id', '=', id)
+    .where('projects.workspace_id', '=', caller.workspaceId)
+    .where('projects.deleted_at', 'is', null)
+    .executeTakeFirst()
+  if (!row) throw notFound('run')
+  return readRun(row)
+}
+
+/** A transaction that has the project to itself. */
+export function inProject<T>(
+  house: House,
+  caller: Caller,
+  id: string,
+  work: (tx: Tx, project: ProjectState) => Promise<T>,
+): Promise<T> {
+  return house.db.transaction().execute(async tx => {
+    await hold(tx, 'projects', id)
+    return work(tx, await projectFor(tx, caller, id))
+  })
+}
+
+/** Clients notice changes by times that differ, so a new one always comes after the old. */
+export function momentAfter(house: House, earlier: string | null): string {
+  const now = house.now().getTime()
+  return new Date(earlier ? Math.max(now, Date.parse(earlier) + 1) : now).toISOString()
+}
+
+/** Stores what changed, with the project's line in the list. `before` is the record as it was loaded. */
+export async function saveProject(
+  tx: Tx,
+  house: House,
+  before: ProjectState,
+  after: ProjectState,
+): Promise<ProjectState> {
+  const project = { ...after, last_activity: momentAfter(house, before.last_activity) }
+  if (project.stages.length < before.stages.length) {
+    await tx
+      .deleteFrom('stages')
+      .where('project_id', '=', project.id)
+      .where('number', '>', project.stages.length)
+      .execute()
+  }
+  for (const stage of project.stages) {
+    if (before.stages.includes(stage)) continue
+    const row = stageRow(stage)
+    await tx
+      .insertInto('stages')
+      .values(row)
+      .onConflict(known => known.columns(['project_id', 'number']).doUpdateSet(row))
+      .execute()
+  }
+  const run = await runInFocus(tx, project)
+  await tx
+    .updateTable('projects')
+    .set({ ...projectRow(project), card: JSON.stringify(cardOf(project, run)) })
+    .where('id', '=', project.id)
+    .execute()
+  return project
+}
+
+async function runInFocus(tx: Tx, project: ProjectState): Promise<RunState | null> {
+  const id = stageInFocus(project).last_run_id
+  if (!id) return null
+  const row = await tx.selectFrom('runs').selectAll().where('id', '=', id).executeTakeFirst()
+  return row ? readRun(row) : null
+}

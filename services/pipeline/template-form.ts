@@ -1,0 +1,96 @@
+// What a template must look like, whether it comes from the editor or from a file.
+
+import { z } from 'zod'
+import type { FileIssue, TemplateInput } from '../../main/session/records'
+import { TOOL_NAMES } from '../team/tools'
+import { modeOf, STAGE_KINDS, STAGE_MODES } from './rules/pipeline-form'
+
+export const isTool = (id: string) => Object.hasOwn(TOOL_NAMES, id)
+
+const Id = z.string().min(1).max(80)
+const Attempts = z.int().min(1).max(5)
+
+export const TemplateStage = z
+  .object({
+    id: Id,
+    kind: z.enum(STAGE_KINDS),
+    name: z.string().max(200).default(''),
+    artifactName: z.string().max(300).default(''),
+    tools: z.array(z.string().refine(isTool, 'This tool isn’t known.')).default([]),
+    gate: z.enum(['approval', 'auto', 'pause_on_failure']).default('approval'),
+    maxAttempts: z.int().min(1).max(3).default(1),
+    mode: z.enum(STAGE_MODES).nullable().default(null).catch(null),
+  })
+  .transform(stage => ({ ...stage, mode: modeOf(stage) }))
+
+export const TemplateLoop = z.object({
+  reentryStageId: z.string(),
+  trigger: z.enum(['production_approval', 'manual']).default('production_approval'),
+  carryOver: z.enum(['approved_artifacts', 'none']).default('approved_artifacts'),
+  firstIterationStageIds: z.array(z.string()).optional(),
+  phases: z
+    .array(
+      z.object({
+        id: Id,
+        name: z.string().max(200).default(''),
+        stageIds: z.array(z.string()).default([]),
+        onFailure: z
+          .object({
+            action: z.enum(['return', 'pause', 'continue']),
+            returnToStageId: z.string().nullish(),
+            maxAttempts: Attempts.nullish(),
+          })
+          .default({ action: 'pause' }),
+      }),
+    )
+    .default([]),
+})
+
+export const Template = z
+  .object({
+    name: z.string().trim().min(1, 'Give the template a name.').max(200),
+    description: z.string().trim().max(2000).default(''),
+    isDefault: z.boolean().default(false),
+    kind: z.enum(['linear', 'loop']).default('linear'),
+    loop: TemplateLoop.nullable().default(null),
+    stages: z.array(TemplateStage).max(50).default([]),
+  })
+  .transform(template => (template.kind === 'loop' ? template : { ...template, loop: null }))
+  .superRefine((template, check) => {
+    for (const { field, issue } of contradictions(template)) {
+      check.addIssue({ code: 'custom', path: field.split('.'), message: issue })
+    }
+  })
+
+/** What each part allows but the whole doesn't. */
+export function contradictions(
+  template: Pick<TemplateInput, 'kind' | 'loop' | 'stages'>,
+): Omit<FileIssue, 'line'>[] {
+  const { kind, loop, stages } = template
+  const ids = stages.map(({ id }) => id)
+  const repeated = ids.findIndex((id, index) => ids.indexOf(id) !== index)
+  const issues = repeated < 0 ? [] : [{ field: `stages.${repeated}.id`, issue: 'Two stages have this id.' }]
+  if (kind === 'loop' && !loop) issues.push({ field: 'loop', issue: 'The loop is missing.' })
+  if (!loop) return issues
+
+  const expectStage = (field: string, id: string | null | undefined) => {
+    if (id && !ids.includes(id)) issues.push({ field: `loop.${field}`, issue: `There is no stage “${id}”.` })
+  }
+  expectStage('reentryStageId', loop.reentryStageId)
+  for (const [at, id] of (loop.firstIterationStageIds ?? []).entries()) {
+    expectStage(`firstIterationStageIds.${at}`, id)
+  }
+  for (const [at, phase] of loop.phases.entries()) {
+    for (const [index, id] of phase.stageIds.entries()) expectStage(`phases.${at}.stageIds.${index}`, id)
+    const target = phase.onFailure.returnToStageId
+    expectStage(`phases.${at}.onFailure.returnToStageId`, target)
+    const first = ids.findIndex(id => phase.stageIds.includes(id))
+    if (target && first >= 0 && ids.indexOf(target) >= first) {
+      issues.push({
+        field: `loop.phases.${at}.onFailure.returnToStageId`,
+        issue: 'A phase can only return to a stage before it.',
+      })
+    }
+  }
+  return issues
+}

@@ -1,0 +1,116 @@
+// The workspace's templates. Each workspace has at least the standard one.
+
+import type { PipelineTemplate, StageKind, TemplateStage } from '../../main/session/records'
+import { type House, newId } from '../house'
+import { notFound } from '../http/refusal'
+import type { Db } from '../storage/database'
+import type { Row } from './rows'
+import { type Pipeline, pipelineOfTemplate } from './rules/pipeline-form'
+
+type Standard = [kind: StageKind, name: string, artifactName: string, tools: string[]]
+const DEPLOYMENT = ['docker', 'nginx_proxy_manager', 'cloudflare']
+
+const STANDARD_STAGES: readonly Standard[] = [
+  ['premise', 'Premise / Need', 'SPEC.md', ['claude_code', 'vask']],
+  ['features', 'Features', 'PRODUCT.md', ['claude_code']],
+  ['visual_identity', 'Visual identity', 'styleguide.md', ['chatgpt']],
+  ['screen_flow', 'Screen flow', 'design.pen', ['pen_dev']],
+  ['phase_breakdown', 'Phase breakdown', 'Build-plan.md', ['plovin_platform']],
+  ['implementation', 'Implementation', 'Pull requests', ['claude_code', 'vask']],
+  ['testing', 'Testing', 'Build-result.md', ['lint_typecheck', 'semgrep', 'sonarqube', 'playwright']],
+  ['deploy_test', 'Deploy to test environment', 'Test URL', DEPLOYMENT],
+  ['validation', 'Automated validation', 'Validation-report.md', ['playwright', 'claude_code']],
+  ['deploy_production', 'Deploy to production', 'Production URL', DEPLOYMENT],
+]
+const GATES: Partial<Record<StageKind, Pick<TemplateStage, 'gate' | 'maxAttempts'>>> = {
+  testing: { gate: 'pause_on_failure', maxAttempts: 2 },
+  deploy_test: { gate: 'auto', maxAttempts: 1 },
+}
+
+export const STANDARD: TemplateStage[] = STANDARD_STAGES.map(([kind, name, artifactName, tools]) => ({
+  id: kind,
+  kind,
+  name,
+  artifactName,
+  tools,
+  gate: 'approval',
+  maxAttempts: 1,
+  mode: null,
+  ...GATES[kind],
+}))
+
+/** Of a project whose pipeline comes from its repository. */
+export const NO_TEMPLATE = { template_id: null, template_name: null, template_version: null } as const
+
+const BUILT_IN_KEY = 'standard'
+
+/** Made when it is first looked for, so that every workspace has it however it came to be. */
+export async function withStandardTemplate(db: Db, house: House, workspaceId: string): Promise<void> {
+  const now = house.now().toISOString()
+  await db
+    .insertInto('templates')
+    .values({
+      id: newId('tpl'),
+      workspace_id: workspaceId,
+      name: 'Standard MVP',
+      description: 'Premise to production with approval gates',
+      is_default: 1,
+      kind: 'linear',
+      loop: null,
+      stages: JSON.stringify(STANDARD),
+      version: 1,
+      status: 'published',
+      built_in_key: BUILT_IN_KEY,
+      created_at: now,
+      updated_at: now,
+      updated_by: null,
+    })
+    .onConflict(known => known.columns(['workspace_id', 'built_in_key']).doNothing())
+    .execute()
+}
+
+export async function templateRow(db: Db, workspaceId: string, id: string): Promise<Row<'templates'>> {
+  const row = await db
+    .selectFrom('templates')
+    .selectAll()
+    .where('workspace_id', '=', workspaceId)
+    .where('id', '=', id)
+    .executeTakeFirst()
+  if (!row) throw notFound('template')
+  return row
+}
+
+export async function standardTemplate(db: Db, house: House, workspaceId: string) {
+  await withStandardTemplate(db, house, workspaceId)
+  return db
+    .selectFrom('templates')
+    .selectAll()
+    .where('workspace_id', '=', workspaceId)
+    .where('built_in_key', '=', BUILT_IN_KEY)
+    .executeTakeFirstOrThrow()
+}
+
+export const pipelineOfRow = (row: Row<'templates'>): Pipeline =>
+  pipelineOfTemplate({
+    kind: row.kind,
+    stages: JSON.parse(row.stages),
+    loop: row.loop && JSON.parse(row.loop),
+  })
+
+export const templateRecord = (row: Row<'templates'>, projects: string[]): PipelineTemplate => ({
+  id: row.id,
+  name: row.name,
+  description: row.description,
+  isDefault: row.is_default === 1,
+  kind: row.kind,
+  loop: row.loop && JSON.parse(row.loop),
+  stages: JSON.parse(row.stages),
+  version: row.version,
+  status: row.status,
+  builtIn: row.built_in_key !== null,
+  builtInKey: row.built_in_key,
+  usage: { projectCount: projects.length, projects: projects.map(name => ({ name })) },
+  createdAt: row.created_at,
+  updatedAt: row.updated_at,
+  updatedBy: row.updated_by,
+})
