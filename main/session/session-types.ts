@@ -25,9 +25,38 @@ export interface AuthState {
   /** Known when signed in, also while the second factor is due. */
   user: User | null
   /** Of "unavailable", and of "unauthenticated" when the account proved deactivated. */
-  error?: { code: string; message: string }
+  error?: AuthError
   /** Of "unavailable": how long to wait before asking again. */
   retryAfterMs?: number
+}
+
+export interface AuthError {
+  code: string
+  /** A whole sentence for the user. */
+  message: string
+}
+
+/** What every way to sign in ends with, and the check of a two-factor code. */
+export type SignInResult = { ok: true; state: AuthState } | { ok: false; error: AuthError }
+
+/** What was sent by mail, or why not. `retryAfterMs`: how long until a new code may be asked for. */
+export type AuthNotice =
+  { ok: true; message: string } | { ok: false; error: AuthError & { retryAfterMs?: number } }
+
+export type SsoDiscovery = { ok: true; providerId: string } | { ok: false; error: AuthError }
+
+/** `remember`: the session outlives this process. */
+export interface SignInChoice {
+  remember: boolean
+}
+
+export interface PasswordSignIn extends SignInChoice {
+  email: string
+  password: string
+}
+
+export interface SsoSignIn extends SignInChoice {
+  providerId: string
 }
 
 /**

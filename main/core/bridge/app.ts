@@ -1,5 +1,14 @@
 // The application itself (its name, its documentation, the folder picker) and signing in.
 
+import type {
+  AuthNotice,
+  AuthState,
+  PasswordSignIn,
+  SignInChoice,
+  SignInResult,
+  SsoDiscovery,
+  SsoSignIn,
+} from '../../session/session-types'
 import type { AppInfo } from '../window/app-requests'
 
 export const IpcChannels = {
@@ -20,22 +29,17 @@ export const IpcChannels = {
   authLogout: 'auth:logout',
 } as const
 
-type AuthState = unknown
-type SignInResult = unknown
-type SsoDiscovery = unknown
-type AuthNotice = unknown
-
 export interface AppRequests {
   'app:info': () => AppInfo
   'app:open-docs': () => void
   'dialog:pick-directory': () => string | null
   'auth:bootstrap': () => AuthState
-  'auth:sign-in-password': (input: unknown) => SignInResult
-  'auth:sign-in-google': (input: unknown) => SignInResult
-  'auth:sign-in-passkey': (input: unknown) => SignInResult
-  'auth:sign-in-microsoft': (input: unknown) => SignInResult
+  'auth:sign-in-password': (input: PasswordSignIn) => SignInResult
+  'auth:sign-in-google': (input: SignInChoice) => SignInResult
+  'auth:sign-in-passkey': (input: SignInChoice) => SignInResult
+  'auth:sign-in-microsoft': (input: SignInChoice) => SignInResult
   'auth:sso-discover': (email: string) => SsoDiscovery
-  'auth:sign-in-sso': (input: unknown) => SignInResult
+  'auth:sign-in-sso': (input: SsoSignIn) => SignInResult
   'auth:password-reset': (email: string) => AuthNotice
   'auth:2fa-challenge': () => AuthNotice
   'auth:2fa-verify': (code: string) => SignInResult

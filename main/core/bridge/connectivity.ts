@@ -1,12 +1,12 @@
 // Whether the network and the services can be reached.
 
+import type { ConnectivityState } from '../../session/connectivity'
+
 export const ConnectivityChannels = {
   get: 'connectivity:get',
   check: 'connectivity:check',
   changed: 'connectivity:changed',
 } as const
-
-type ConnectivityState = unknown
 
 export interface ConnectivityRequests {
   'connectivity:get': () => ConnectivityState
