@@ -1,0 +1,107 @@
+/** How stages, runs and projects are worded, and which screen a stage has. */
+import { kindOf, STAGE_KINDS } from '../../../main/core/bridge/stage-kinds'
+import type {
+  Project,
+  ProjectCard,
+  Run,
+  RunCheck,
+  RunStatus,
+  Stage,
+  StageKind,
+  StageStatus,
+} from '../../../main/session/records'
+import { formatDate } from './time'
+
+export { kindOf, STAGE_KINDS, stageOfKind } from '../../../main/core/bridge/stage-kinds'
+
+type StageRef = Parameters<typeof kindOf>[0]
+
+export const hasStageScreen = (stage: StageRef) => {
+  const kind = kindOf(stage)
+  return kind !== null && STAGE_KINDS.includes(kind)
+}
+
+/** Where a stage is worked on; the pipeline, for one without a screen of its own. */
+export const stagePath = (stage: StageRef | null | undefined) =>
+  stage && hasStageScreen(stage) ? `/pipeline/stage/${stage.number}` : '/pipeline'
+
+export const firstStagePath = ({ stages }: Pick<Project, 'stages'>) =>
+  stagePath(stages.toSorted((a, b) => a.number - b.number)[0])
+
+/** Given along when a screen is opened so that it starts its stage at once. */
+export const AUTO_START = { autoStart: true } as const
+export const wantsAutoStart = (state: unknown) =>
+  (state as Partial<typeof AUTO_START> | null)?.autoStart === true
+
+/** The kinds whose work an agent does. */
+export const AGENT_KINDS: ReadonlySet<StageKind> = new Set(
+  STAGE_KINDS.filter(kind => kind !== 'deploy_test' && kind !== 'deploy_production'),
+)
+
+export const STATUS_PHRASE: Record<StageStatus, string> = {
+  not_started: 'not started',
+  queued: 'queued',
+  running: 'in progress',
+  needs_review: 'needs review',
+  done: 'done',
+  failed: 'failed',
+}
+
+export const RUN_STATUS_PHRASE: Record<RunStatus, string> = {
+  queued: 'queued',
+  running: 'running',
+  needs_review: 'waiting for review',
+  done: 'finished',
+  failed: 'failed',
+  canceled: 'canceled',
+}
+
+export const CHECK_TONE = {
+  passed: 'success',
+  needs_review: 'warning',
+  running: 'accent',
+  queued: 'muted',
+  failed: 'danger',
+} as const satisfies Record<RunCheck['status'], string>
+
+/** What the stages hand over that leave no file. */
+export const NON_FILE_OUTPUT: Partial<Record<StageKind, { label: string; kind: 'repo' | 'url' }>> = {
+  implementation: { label: 'repository', kind: 'repo' },
+  deploy_test: { label: 'test URL', kind: 'url' },
+  deploy_production: { label: 'production URL', kind: 'url' },
+}
+
+/** What each kind's gate asks for. */
+export const APPROVAL_RULE: Record<StageKind, string> = {
+  premise: 'you approve SPEC.md',
+  features: 'you approve the features to include',
+  visual_identity: 'you pick a direction and approve it',
+  screen_flow: 'you approve; feature coverage is 100 % or gaps are acknowledged',
+  phase_breakdown: 'you approve; unconfirmed assumptions are sent back',
+  implementation: 'you approve each phase PR',
+  testing: 'every check passes, or findings are dismissed with a reason',
+  deploy_test: 'the test deployment succeeds and you approve',
+  validation: 'every requirement is verified and you approve',
+  deploy_production: 'pre-flight passes and you type DEPLOY',
+}
+
+export function cardStageLabel(
+  card: Pick<ProjectCard, 'state' | 'stageCount' | 'stageStatuses' | 'currentStage' | 'currentStageName'>,
+) {
+  const total = card.stageCount || card.stageStatuses.length
+  if (card.state === 'in_production') return `Stage ${total} of ${total} · In production`
+  return [`Stage ${card.currentStage} of ${total}`, card.currentStageName].filter(Boolean).join(' · ')
+}
+
+export const stageWhen = (stage: Pick<Stage, 'status' | 'lastRunAt'>) =>
+  stage.status === 'running' ? 'now' : formatDate(stage.lastRunAt)
+
+export const runIsActive = (run: Pick<Run, 'status'> | null | undefined) =>
+  run?.status === 'queued' || run?.status === 'running'
+
+/** "owner/name" of a repository's address; any other text as it is. */
+export function shortRepo(repository: string) {
+  const text = repository.trim()
+  const path = /^(?:git@[^:/]+:|https?:\/\/[^/]+\/)(.*)$/i.exec(text)?.[1]
+  return path?.replace(/\/$/, '').replace(/\.git$/, '') ?? text
+}

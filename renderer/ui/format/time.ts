@@ -1,0 +1,140 @@
+/**
+ * Dates, ages and durations in words. Several look alike and differ in a detail: each belongs to its screens.
+ * Times are ISO texts; what is missing or can't be read is a dash.
+ */
+import { pad2 } from './numbers'
+
+type Time = string | null | undefined
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+
+const parse = (time: Time) => Date.parse(time ?? '')
+
+/** A formatter made once: making one costs more than a hundred uses. Clocks of 24 hours begin at 00, not at 24. */
+function pattern(options: Intl.DateTimeFormatOptions) {
+  const format = new Intl.DateTimeFormat('en-US', { hourCycle: 'h23', ...options })
+  return (time: Time) => {
+    const at = parse(time)
+    return Number.isNaN(at) ? '—' : format.format(at).replaceAll('\u202f', ' ')
+  }
+}
+
+const DAY = { month: 'short', day: 'numeric' } as const
+const CLOCK = { hour: '2-digit', minute: '2-digit' } as const
+
+const shortDay = pattern(DAY)
+const dayWithYear = pattern({ ...DAY, year: 'numeric' })
+const weekday = pattern({ weekday: 'short' })
+const clock = pattern(CLOCK)
+const dayAndClock = pattern({ ...DAY, ...CLOCK })
+const dayYearAndClock = pattern({ ...DAY, ...CLOCK, year: 'numeric' })
+
+/** Mar 5; Mar 5, 2026 */
+export const formatDate = (time: Time, withYear = false) => (withYear ? dayWithYear : shortDay)(time)
+
+/** Mar 5, 2026 14:07; Mar 5 14:07 */
+export function formatDateTime(time: Time, withYear = true) {
+  const day = formatDate(time, withYear)
+  return day === '—' ? day : `${day} ${clock(time)}`
+}
+
+/** Mar 5, 14:07; Mar 5, 2026, 14:07 */
+export const formatWhen = (time: Time, withYear = false) => (withYear ? dayYearAndClock : dayAndClock)(time)
+
+/** Jan 5, 03:04:05 PM */
+export const when = pattern({ ...DAY, ...CLOCK, second: '2-digit', hourCycle: 'h12' })
+
+/** 9:05; nothing when it can't be read. */
+export function clockTime(time: Time) {
+  const at = new Date(parse(time))
+  return Number.isNaN(at.getTime()) ? '' : `${at.getHours()}:${pad2(at.getMinutes())}`
+}
+
+/** just now; 5 min ago; 2 h ago; 3 d ago; the date. Each unit is rounded from the one before. */
+export function relativeTime(time: Time, now = Date.now()) {
+  return age(time, now, { now: 'just now', minutes: ' min ago', hours: ' h ago', days: ' d ago' })
+}
+
+/** now; 5m; 2h; 3d; the date. */
+export function compactRelativeTime(time: Time, now = Date.now()) {
+  return age(time, now, { now: 'now', minutes: 'm', hours: 'h', days: 'd' })
+}
+
+function age(time: Time, now: number, words: Record<'now' | 'minutes' | 'hours' | 'days', string>) {
+  const at = parse(time)
+  if (Number.isNaN(at)) return '—'
+  const minutes = Math.round((now - at) / MINUTE)
+  if (minutes < 1) return words.now
+  if (minutes < 60) return minutes + words.minutes
+  const hours = Math.round(minutes / 60)
+  if (hours < 24) return hours + words.hours
+  const days = Math.round(hours / 24)
+  return days < 30 ? days + words.days : new Date(at).toLocaleDateString()
+}
+
+/** just now; 59m ago; 23h ago; Mar 5. Rounded down. */
+export function updatedLabel(time: Time, now = Date.now()) {
+  const past = now - parse(time)
+  if (past < MINUTE) return 'just now'
+  if (past < HOUR) return `${Math.floor(past / MINUTE)}m ago`
+  if (past < 24 * HOUR) return `${Math.floor(past / HOUR)}h ago`
+  return shortDay(time)
+}
+
+/** Midnights apart, so that a day of 23 or 25 hours is one too. */
+function daysBetween(then: number, now: number) {
+  const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)
+  return Math.round((midnight(now) - midnight(then)) / (24 * HOUR))
+}
+
+const dayName = (time: Time, daysBack: number) =>
+  daysBack === 1 ? 'Yesterday' : daysBack < 7 ? weekday(time) : shortDay(time)
+
+/** When a member was last here: now; 5 min ago; 2 h ago; Yesterday; Tue; Mar 5. */
+export function lastSeenLabel(time: Time, now = Date.now()) {
+  const at = parse(time)
+  const past = now - at
+  if (Number.isNaN(at)) return '—'
+  if (past < MINUTE) return 'now'
+  if (past < HOUR) return `${Math.floor(past / MINUTE)} min ago`
+  const daysBack = daysBetween(at, now)
+  return daysBack === 0 ? `${Math.floor(past / HOUR)} h ago` : dayName(time, daysBack)
+}
+
+/** When something was last said: 9:05; Yesterday; Tue; Mar 5. */
+export function conversationTime(time: Time, now = Date.now()) {
+  const at = parse(time)
+  if (Number.isNaN(at)) return ''
+  const daysBack = daysBetween(at, now)
+  return daysBack <= 0 ? clockTime(time) : dayName(time, daysBack)
+}
+
+/** How fresh a list is that follows by itself: Live · updated 12s ago. */
+export function liveLabel(updatedAt: number | null | undefined, now = Date.now()) {
+  if (updatedAt == null) return 'Live'
+  const seconds = Math.max(0, Math.round((now - updatedAt) / 1000))
+  return `Live · updated ${seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)} min`} ago`
+}
+
+/** What a finished run took: 42s; 4m 05s; 1h 02m. */
+export const formatDuration = (ms: number | null | undefined) =>
+  ms == null || !(ms >= 0) || ms === Infinity ? '—' : spelled(Math.round(ms / 1000))
+
+/** The same for a clock that runs: it counts whole seconds, and never shows a dash. */
+export const duration = (ms: number) => spelled(Math.max(0, Math.floor(ms / 1000)))
+
+function spelled(seconds: number) {
+  const minutes = Math.floor(seconds / 60)
+  if (minutes === 0) return `${seconds}s`
+  if (minutes < 60) return `${minutes}m ${pad2(seconds % 60)}s`
+  return `${Math.floor(minutes / 60)}h ${pad2(minutes % 60)}m`
+}
+
+/** Of short steps: 0.42s; 1.3s. */
+export function seconds(ms: number | null | undefined) {
+  if (ms == null) return ''
+  return ms < 1000
+    ? `${(Math.round(ms / 10) / 100).toFixed(2)}s`
+    : `${(Math.round(ms / 100) / 10).toFixed(1)}s`
+}

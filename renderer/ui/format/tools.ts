@@ -1,0 +1,29 @@
+/** What the pipeline says of the tools that a stage calls. */
+import type { IntegrationStatus } from '../../../main/integrations/records'
+import type { Stage } from '../../../main/session/records'
+import { catalogTool } from '../../integrations/catalog/tools'
+import type { HeldTool } from '../../integrations/catalog/wording'
+
+/** The tools that write code when a stage has no other agent for it. */
+export const CODING_AGENTS: readonly string[] = ['claude_code', 'opencode', 'gemini']
+
+export const toolName = (id: string) => catalogTool(id)?.name ?? id
+export const toolsLabel = (ids: readonly string[]) => ids.map(toolName).join(' + ')
+
+export const usable = (status: IntegrationStatus | null | undefined) =>
+  status === 'connected' || status === 'token_expiring'
+
+const CHIP = { connected: 'connected', token_expiring: 'warning', unreachable: 'error' } as const
+
+export const chipStatus = (status: IntegrationStatus | null | undefined) =>
+  (status && CHIP[status as keyof typeof CHIP]) || 'off'
+
+/** Why a stage can't start: what to do about the tool that holds it. */
+export const heldReason = ({ toolId, status }: HeldTool) =>
+  status === 'unreachable'
+    ? `${toolName(toolId)} is unreachable: test its connection in Integrations, then start the stage.`
+    : `${toolName(toolId)}’s token is expiring: renew it in Integrations, then start the stage.`
+
+/** The tool that the service named when it refused to start the stage. */
+export const refusedTool = ({ tools }: Pick<Stage, 'tools'>, error: { code: string; message: string }) =>
+  (error.code === 'integration_unreachable' && tools.find(id => error.message.includes(toolName(id)))) || null
