@@ -1,11 +1,12 @@
 // What stands behind the one listener, and who is let in: nothing here may be asked by a page of another origin.
 
-import { Hono } from 'hono'
+import { type Context, Hono } from 'hono'
 import { accountsApp } from './accounts/accounts-app'
 import { attempts } from './accounts/attempts'
 import { identityApp, tokenApp } from './accounts/identity'
 import { type House, PIPELINE_PATH, portalAddress } from './house'
 import { pipelineApp } from './pipeline-app'
+import { releasesApp } from './releases'
 
 /** Addresses by the variables that the application reads them from. */
 export type Addresses = Record<
@@ -47,6 +48,18 @@ export function front(house: House, identityPath: string): { app: Hono; addresse
   app.route('/api', accountsApp(house, tries))
   app.route(identityPath, identityApp(house, tries))
   app.route(TOKEN_PATH, tokenApp(house))
+  app.route('/releases', releasesApp())
+
+  // What few people ever open is loaded when the first one does: the application starts sooner without it.
+  later(app, ['/account', '/account/*', '/desktop-passkey', '/oauth/*', '/.well-known/*'], async () =>
+    (await import('./accounts/portal/portal-app')).portalApp(house, tries),
+  )
+  later(app, ['/docs/*'], async () => (await import('./docs')).docsApp(house))
+  later(app, [`${LIBRARY_PATH}/*`], async () =>
+    new Hono().route(LIBRARY_PATH, (await import('./accounts/sign-in-library/library-app')).libraryApp()),
+  )
+  later(app, ['/v1/*'], async () => (await import('./gateway/gateway-app')).gatewayApp(house))
+  later(app, ['/mcp'], async () => (await import('./gateway/mcp-app')).mcpApp(house))
 
   return {
     app,
@@ -61,6 +74,15 @@ export function front(house: House, identityPath: string): { app: Hono; addresse
       PLOVIN_RELEASES_URL: `${house.address}/releases`,
     },
   }
+}
+
+function later(app: Hono, paths: string[], load: () => Promise<{ fetch: Hono['fetch'] }>): void {
+  let service: ReturnType<typeof load> | undefined
+  const pass = async (c: Context) => {
+    service ??= load()
+    return (await service).fetch(c.req.raw, c.env)
+  }
+  for (const path of paths) app.all(path, pass)
 }
 
 const TOKEN_PATH = '/tokens/v1'

@@ -3,6 +3,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { Keys } from './accounts/keys'
 import type { Letters } from './accounts/letters'
+import type { ModelServer } from './settings'
 import type { Database } from './storage/database'
 
 export interface House {
@@ -18,6 +19,10 @@ export interface House {
   /** Where this installation is reached, without a "/" at the end. Addresses that clients are given begin with it. */
   address: string
   letters: Letters
+  /** For what an answer doesn't wait for. The end of the server does. */
+  inBackground(work: Promise<unknown>): void
+  /** Where the gateway passes requests for models on to, if anywhere. */
+  models: ModelServer | null
 }
 
 /** Where the listener serves the pipeline service. Its routes are written without it. */

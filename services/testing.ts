@@ -44,6 +44,7 @@ export async function testHouse() {
   const place = server ? await emptyPostgres(server) : { url: join(folder, 'data.db'), drop: async () => {} }
   const clock = { now: new Date('2030-01-07T09:00:00.000Z') }
   const letters: Letter[] = []
+  const background: Promise<unknown>[] = []
   const house: House = {
     db: await openDatabase(place.url),
     folder,
@@ -53,9 +54,12 @@ export async function testHouse() {
     embedded: true,
     address: 'http://127.0.0.1',
     letters: { byMail: true, send: async letter => void letters.push(letter) },
+    inBackground: work => void background.push(work),
+    models: null,
   }
   const app = pipelineApp(house)
   onTestFinished(async () => {
+    await Promise.all(background)
     await house.db.destroy()
     await place.drop()
     rmSync(folder, { recursive: true, force: true })

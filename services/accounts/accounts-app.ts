@@ -43,8 +43,12 @@ export function accountsApp(house: House, attempts: Attempts): Hono<WithHolder> 
     if (resets.has(turn)) throw new Refusal('rate_limited', 'Wait a minute before you ask for another link.')
     resets.set(turn, now)
     // Not waited for: neither the answer nor its time tells whether there is an account.
-    sendReset(house, email).catch(error => console.error('[services] password reset', error))
+    house.inBackground(sendReset(house, email))
     return c.json({ data: {} })
+  })
+
+  app.all('/support/tunnel', () => {
+    throw new Refusal('not_found', 'The Plovin server doesn’t offer remote support yet.')
   })
 
   app.use('/auth/*', async (c, next) => {

@@ -47,7 +47,10 @@ export const mailedBy = (program: string, from: string): Letters => ({
   byMail: true,
   send: ({ to, subject, text }) =>
     new Promise((resolve, reject) => {
-      const mail = spawn(program, ['-i', '-f', from, '--', to], { stdio: ['pipe', 'ignore', 'inherit'] })
+      const mail = spawn(program, ['-i', '-f', from, '--', to], {
+        stdio: ['pipe', 'ignore', 'inherit'],
+        timeout: 60_000,
+      })
       mail.on('error', reject)
       mail.on('exit', code => (code === 0 ? resolve() : reject(new Error(`${program} ended with ${code}`))))
       // A program that ends early says why with its code, not with this.

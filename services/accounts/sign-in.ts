@@ -32,11 +32,12 @@ export async function signInWithPassword(
   if (attempts.next(email) > 0) return 'TOO_MANY_ATTEMPTS_TRY_LATER'
 
   const known = await accountOf(house.db, email)
-  if (await passwordMatches(password, known?.password ?? null)) {
+  const first = mayBeFirst && !(await anyWorkspace(house.db))
+  if ((known || !first) && (await passwordMatches(password, known?.password ?? null))) {
     attempts.succeeded(email)
     return known?.is_active ? toAccount(known) : 'USER_DISABLED'
   }
-  if (!mayBeFirst || (await anyWorkspace(house.db))) return 'INVALID_LOGIN_CREDENTIALS'
+  if (!first) return 'INVALID_LOGIN_CREDENTIALS'
   if (password.length < PASSWORD_LENGTH.min) return 'MISSING_PASSWORD'
 
   const hash = await hashPassword(password)

@@ -1,0 +1,47 @@
+// The page behind "Docs": what a newcomer needs to know, and where their account is.
+
+import { Hono } from 'hono'
+import { html } from 'hono/html'
+import { page } from './accounts/portal/pages'
+import { type House, portalAddress } from './house'
+
+const STAGES = [
+  ['Premise', 'a conversation about the idea, and a written specification'],
+  ['Features', 'what the product does, each feature with its decisions'],
+  ['Visual identity', 'a logo and a style guide'],
+  ['Screen flow', 'the screens, in your design tool'],
+  ['Phase breakdown', 'the plan of the build, phase by phase'],
+  ['Implementation', 'the code, one pull request a phase'],
+  ['Testing', 'checks, scans and a review'],
+  ['Test deployment', 'the product on a test address'],
+  ['Validation', 'every requirement tried out there'],
+  ['Production', 'the release'],
+]
+
+export function docsApp(house: House): Hono {
+  const app = new Hono()
+  app.get('/docs/', c =>
+    c.html(
+      page(
+        'How it works',
+        html`<section><h1>How it works</h1>
+          <p class="lead">
+            Plovin Arbenza takes a product from an idea to production in ten stages. Agents do the work on your own
+            computer. You watch, answer their questions and approve: nothing moves on before.
+          </p>
+          <ol>
+            ${STAGES.map(([name, result]) => html`<li><span class="stage">${name}</span><span class="result">${result}</span></li>`)}
+          </ol>
+          <h2>To begin</h2>
+          <p>Connect your agent and GitHub under Integrations, create a project and start its first stage.</p>
+          <h2>Your account</h2>
+          <p>
+            “Forgot password?” on the sign-in screen brings you a link that works once. Your name and your passkeys are
+            on the <a href="${portalAddress(house)}/account">account page</a>.
+          </p></section>`,
+        'wide',
+      ),
+    ),
+  )
+  return app
+}

@@ -1,0 +1,101 @@
+// The gateway to AI models. It has none of its own: an operator may name one server that has, and what agents ask is
+// passed on there in a stream, with the operator's key in place of the person's.
+
+import { type Context, Hono } from 'hono'
+import { isGatewayKey } from '../accounts/gateway-keys'
+import type { House } from '../house'
+import type { ModelServer } from '../settings'
+
+/** What agents and the application use. Anything else that the operator's key opens stays closed. */
+const PASSED_ON = [
+  '/v1/chat/completions',
+  '/v1/responses',
+  '/v1/messages',
+  '/v1/messages/count_tokens',
+  '/v1/images/generations',
+  '/v1/audio/speech',
+]
+const SENT = ['content-type', 'accept', 'user-agent', 'anthropic-version', 'anthropic-beta', 'openai-beta']
+const ANSWERED = ['content-type', 'retry-after', 'request-id', 'x-request-id']
+
+const MESSAGE_LENGTH = 280
+
+export function gatewayApp(house: House): Hono {
+  const app = new Hono()
+
+  app.use(async (c, next) => {
+    const key = /^Bearer (\S+)$/i.exec(c.req.header('authorization') ?? '')?.[1]
+    // Clients fetch their key again on this status, so nothing else may answer it.
+    if (!key || !(await isGatewayKey(house, key))) return refuse(c, 401, 'This gateway key isn’t known here.')
+    await next()
+  })
+
+  app.get('/v1/models-list', async c => {
+    if (!house.models) return c.json([])
+    const listed = await ask(c, house.models, '/v1/models-list')
+    // Most servers know only the plain list, which doesn't tell what a model can do.
+    return listed.status === 404 ? plainList(c, house.models) : listed
+  })
+
+  app.on('POST', PASSED_ON, c =>
+    house.models ? ask(c, house.models, c.req.path) : refuse(c, 404, 'This server has no AI models.'),
+  )
+  app.notFound(c => refuse(c, 404, 'This server has no AI models for that.'))
+  return app
+}
+
+async function ask(c: Context, models: ModelServer, path: string): Promise<Response> {
+  const headers = new Headers(pick(c.req.raw.headers, SENT))
+  if (models.key) {
+    headers.set('authorization', `Bearer ${models.key}`)
+    headers.set('x-api-key', models.key)
+  }
+  let answer: Response
+  try {
+    answer = await fetch(models.address.replace(/\/v1$/, '') + path, {
+      method: c.req.method,
+      headers,
+      signal: c.req.raw.signal,
+      redirect: 'error',
+      ...(c.req.method === 'POST' && { body: c.req.raw.body, duplex: 'half' }),
+    } as RequestInit)
+  } catch (error) {
+    if (!c.req.raw.signal.aborted) console.error('[services] models', error)
+    return refuse(c, 502, 'The server with the AI models didn’t answer.')
+  }
+  if (answer.ok)
+    return new Response(answer.body, { status: answer.status, headers: pick(answer.headers, ANSWERED) })
+
+  const said = await answer.json().catch(() => null)
+  if (answer.status === 401 || answer.status === 403) {
+    return refuse(c, 502, 'The server with the AI models refused this server’s key. Tell its operator.')
+  }
+  const { message, ...details } = said?.error ?? {}
+  const retry = answer.headers.get('retry-after')
+  if (retry) c.header('retry-after', retry)
+  return refuse(
+    c,
+    answer.status,
+    message ?? `The server with the AI models answered ${answer.status}.`,
+    details,
+  )
+}
+
+async function plainList(c: Context, models: ModelServer): Promise<Response> {
+  const plain = await ask(c, models, '/v1/models')
+  if (!plain.ok) return plain
+  const { data } = (await plain.json()) as { data?: object[] }
+  return c.json((data ?? []).map(model => ({ supports_tool_use: true, ...model })))
+}
+
+const refuse = (c: Context, status: number, message: string, details: object = {}) =>
+  c.json(
+    { type: 'error', error: { ...details, message: String(message).slice(0, MESSAGE_LENGTH) } },
+    status as 400,
+  )
+
+const pick = (headers: Headers, names: string[]) =>
+  names.flatMap((name): [string, string][] => {
+    const value = headers.get(name)
+    return value === null ? [] : [[name, value]]
+  })

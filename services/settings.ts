@@ -1,0 +1,63 @@
+// What an operator sets, all in one place and all from the environment. README.md says it in words.
+
+import { z } from 'zod'
+import type { ServicesOptions } from './index'
+
+type Environment = Record<string, string | undefined>
+
+const text = z.string().trim()
+
+const TeamSettings = z.object({
+  PLOVIN_SERVICES_FOLDER: text.default('plovin-services'),
+  PLOVIN_SERVICES_DATABASE: text
+    .regex(/^postgres(ql)?:\/\//, 'Use the address of a PostgreSQL database.')
+    .optional(),
+  PLOVIN_SERVICES_LISTEN: text.regex(/^[^:]+:\d+$/, 'Use the form host:port.').default('127.0.0.1:8790'),
+  PLOVIN_SERVICES_ADDRESS: z
+    .url({ protocol: /^https?$/, error: 'Use an address with http:// or https://.' })
+    .refine(address => new URL(address).pathname === '/', 'The services need an address without a path.')
+    .transform(address => new URL(address).origin)
+    .optional(),
+  PLOVIN_SERVICES_MAIL_PROGRAM: text.optional(),
+  PLOVIN_SERVICES_MAIL_FROM: z.email().optional(),
+})
+
+/** For a server that runs alone. A setting that can't be used stops it, with a sentence that says why. */
+export function teamServer(environment: Environment): ServicesOptions {
+  const given = Object.entries(environment).filter(([, value]) => value?.trim())
+  const read = TeamSettings.safeParse(Object.fromEntries(given))
+  if (!read.success) {
+    throw new Error(read.error.issues.map(issue => `${issue.path.join('.')}: ${issue.message}`).join('\n'))
+  }
+  const settings = read.data
+  const [host = '', port] = settings.PLOVIN_SERVICES_LISTEN.split(':')
+  if (host === '0.0.0.0' && !settings.PLOVIN_SERVICES_ADDRESS) {
+    throw new Error('PLOVIN_SERVICES_ADDRESS: Say how others reach this server.')
+  }
+  const program = settings.PLOVIN_SERVICES_MAIL_PROGRAM
+  const from = settings.PLOVIN_SERVICES_MAIL_FROM
+  if (program && !from) throw new Error('PLOVIN_SERVICES_MAIL_FROM: Mails need a sender.')
+  return {
+    folder: settings.PLOVIN_SERVICES_FOLDER,
+    database: settings.PLOVIN_SERVICES_DATABASE,
+    team: {
+      host,
+      port: Number(port),
+      address: settings.PLOVIN_SERVICES_ADDRESS,
+      mail: program && from ? { program, from } : undefined,
+    },
+  }
+}
+
+/** Where the gateway passes requests for models on to. */
+export interface ModelServer {
+  address: string
+  key: string
+}
+
+/** Also read when the services are embedded: an address that can't be used counts as none there. */
+export function modelServer(environment: Environment): ModelServer | null {
+  const address = environment.PLOVIN_MODELS_URL?.trim().replace(/\/+$/, '')
+  if (!address || !/^https?:/i.test(address) || !URL.canParse(address)) return null
+  return { address, key: environment.PLOVIN_MODELS_KEY?.trim() ?? '' }
+}

@@ -1,0 +1,100 @@
+// For tests that need the whole thing: the services behind their listener, asked over real connections.
+
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { inject, onTestFinished } from 'vitest'
+import { type ServicesOptions, startServices } from './index'
+import type { Answer } from './testing'
+import { emptyPostgres } from './testing-postgres'
+
+export const PASSWORD = 'correct horse'
+
+export async function testServices(options: Partial<ServicesOptions> = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'services-'))
+  const server = inject('postgres')
+  const database = server ? await emptyPostgres(server) : null
+  const clock = { now: new Date('2030-01-07T09:00:00.000Z') }
+  /** Addresses that the server wanted opened in the browser. */
+  const opened: string[] = []
+  const start = () =>
+    startServices({
+      folder,
+      database: database?.url,
+      now: () => new Date(clock.now),
+      openAddress: address => void opened.push(address),
+      models: null,
+      ...options,
+    })
+
+  let services = await start()
+  onTestFinished(async () => {
+    await services.close()
+    await database?.drop()
+    rmSync(folder, { recursive: true, force: true })
+  })
+
+  /** Signs in as the application does. */
+  const signIn = (email: string, password = PASSWORD) =>
+    send('POST', `${services.addresses.PLOVIN_FIREBASE_IDENTITY_URL}/accounts:signInWithPassword?key=k`, {
+      email,
+      password,
+      returnSecureToken: true,
+    })
+  const renew = (refreshToken: string) =>
+    send(
+      'POST',
+      `${services.addresses.PLOVIN_FIREBASE_SECURETOKEN_URL}/token?key=k`,
+      new URLSearchParams({ grant_type: 'refresh_token', refresh_token: refreshToken }),
+    )
+
+  return {
+    folder,
+    clock,
+    opened,
+    signIn,
+    renew,
+    get services() {
+      return services
+    },
+    get at() {
+      const { PLOVIN_B2C_URL, PLOVIN_PIPELINE_API_URL, PLOVIN_ACCOUNT_URL } = services.addresses
+      return {
+        accounts: `${PLOVIN_B2C_URL}/api`,
+        pipeline: PLOVIN_PIPELINE_API_URL,
+        portal: PLOVIN_ACCOUNT_URL,
+      }
+    },
+    async restart() {
+      await services.close()
+      services = await start()
+    },
+  }
+}
+
+export const bearer = (token: string) => ({ authorization: `Bearer ${token}` })
+
+/** The parsed body's fields stand beside the status, whichever form the service gives them. */
+export async function send(
+  method: string,
+  address: string,
+  body?: unknown,
+  headers: Record<string, string> = {},
+  // biome-ignore lint/suspicious/noExplicitAny: tests read whatever field they are about
+): Promise<Answer & Record<string, any>> {
+  const form = body instanceof URLSearchParams
+  const response = await fetch(address, {
+    method,
+    // A connection that is kept would end with a restart, in the middle of the next request.
+    headers: { connection: 'close', ...(!form && { 'content-type': 'application/json' }), ...headers },
+    redirect: 'manual',
+    ...(body !== undefined && { body: form ? body : JSON.stringify(body) }),
+  })
+  const text = await response.text()
+  const json = response.headers.get('content-type')?.startsWith('application/json')
+  return {
+    ...(json ? JSON.parse(text) : { data: text || undefined }),
+    status: response.status,
+    headers: response.headers,
+  }
+}
