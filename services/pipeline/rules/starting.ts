@@ -20,7 +20,7 @@ export interface ToolTrouble {
 export function refusedStart(
   project: ProjectState,
   stage: StageState,
-  asked: { trigger: 'user' | 'auto'; troubles: ToolTrouble[]; busy: boolean },
+  asked: { trigger: 'user' | 'auto'; troubles: readonly ToolTrouble[]; busy: boolean },
 ): No | null {
   if (project.paused) {
     return { code: 'invalid_state', message: 'The pipeline is paused. Resume it to start a stage.' }

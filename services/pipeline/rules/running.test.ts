@@ -1,0 +1,163 @@
+import { expect, test } from 'vitest'
+import type { GateMode, RunStatus } from '../../../main/session/records'
+import { afterEdit, complete, resume } from './completing'
+import { type Evidence, NO_EVIDENCE } from './gates'
+import type { ProjectState, RunState, Todo } from './project-state'
+import { afterRun, refusedStatus } from './running'
+import { refusedStart } from './starting'
+import { AT, findings, LOOP, lettersOf, projectAt, runOf, staleOf, withStage } from './testing'
+
+const doings = (todo: Todo[]) => todo.map(({ do: what }) => what)
+
+test.each<[before: string, stage: number, run: Partial<RunState>, after: string]>([
+  ['ddq-------', 3, { status: 'running' }, 'ddr-------'],
+  ['ddr-------', 3, { status: 'needs_review' }, 'ddv-------'],
+  ['ddr-------', 3, { status: 'done' }, 'ddv-------'],
+  ['ddr-------', 3, { status: 'failed' }, 'ddf-------'],
+  ['ddr-------', 3, { status: 'canceled' }, 'dd--------'],
+  ['ddr-------', 3, { status: 'failed', id: 'run_older' }, 'ddr-------'],
+  ['dddddddddd', 10, { status: 'failed' }, 'dddddddddd'],
+])('%s: stage %i with a run that becomes %o gives %s', (before, stage, run, after) => {
+  expect(lettersOf(afterRun(projectAt(before), runOf(stage, run), NO_EVIDENCE, AT).project)).toBe(after)
+})
+
+const failedScenario: Evidence = { ...NO_EVIDENCE, failedScenarios: 1 }
+test.each<
+  [stage: number, gate: GateMode, status: RunStatus, opens: boolean, evidence?: Evidence, hold?: string]
+>([
+  [2, 'approval', 'needs_review', false],
+  [2, 'auto', 'needs_review', true],
+  [2, 'pause_on_failure', 'needs_review', false, NO_EVIDENCE, 'A question is open'],
+  [6, 'auto', 'needs_review', false],
+  [6, 'auto', 'done', true],
+  [7, 'pause_on_failure', 'done', true],
+  [7, 'pause_on_failure', 'done', false, findings(['low', 'fixed'])],
+  [8, 'auto', 'done', true],
+  [9, 'auto', 'needs_review', true],
+  [9, 'auto', 'needs_review', false, failedScenario],
+  [10, 'auto', 'done', false],
+])('stage %i with gate %s, run %s: passes by itself %s', (stage, gate, status, opens, evidence, hold) => {
+  const working = projectAt(`${'d'.repeat(stage - 1)}r`.padEnd(10, '-'))
+  const project = withStage(working, stage, { gate_mode: gate })
+  const run = runOf(stage, { status, hold_reasons: hold ? [hold] : [] })
+  const { project: after, todo } = afterRun(project, run, evidence ?? NO_EVIDENCE, AT)
+  expect(after.stages[stage - 1]).toMatchObject(
+    opens
+      ? { status: 'done', approved_at: AT, approved_by: null }
+      : { status: 'needs_review', gate_reasons: hold ? [hold] : [] },
+  )
+  expect(doings(todo).includes('accept run')).toBe(opens)
+})
+
+test.each<[before: string, approved: number, by: string | null, todo: Todo[]]>([
+  ['v---------', 1, null, [{ do: 'queue run', stage: 2 }]],
+  ['v---------', 1, 'mbr_1', []],
+  [
+    'dddddv----',
+    6,
+    'mbr_1',
+    [
+      { do: 'cancel runs', stages: [7, 8, 9, 10] },
+      { do: 'queue run', stage: 7 },
+    ],
+  ],
+  [
+    'ddddddv---',
+    7,
+    'mbr_1',
+    [
+      { do: 'offer test deployment', stage: 8 },
+      { do: 'queue run', stage: 8 },
+    ],
+  ],
+  ['dddddddddv', 10, 'mbr_1', [{ do: 'ship iteration' }]],
+])('%s: completing stage %i, approved by %s', (before, number, by, todo) => {
+  const project = projectAt(before)
+  expect(complete(project, number, { by, at: AT }).todo).toEqual(todo)
+
+  const paused = complete({ ...project, paused: 1 }, number, { by, at: AT })
+  expect(doings(paused.todo)).not.toContain('queue run')
+  const { project: resumed, todo: later } = resume(paused.project)
+  expect(later).toEqual(todo.filter(one => one.do === 'queue run' || one.do === 'offer test deployment'))
+  expect(resumed).toMatchObject({ paused: 0, follow_up: null })
+})
+
+test('a change of what is done outdates what was made from it, and the stage waits for approval again', () => {
+  const edited = afterEdit(projectAt('ddddr-----'), 2)
+  expect([lettersOf(edited), staleOf(edited)]).toEqual(['dvddr-----', [3, 4]])
+  expect(edited.stages[1]?.approved_at).toBe(AT)
+  expect(afterEdit(projectAt('dv--------'), 2).stages[1]?.stale).toBe(0)
+
+  const asked = { trigger: 'user', troubles: [], busy: false } as const
+  const [, , , fourth] = edited.stages
+  expect(fourth && refusedStart(edited, fourth, asked)).toBeNull()
+  const unfinished = projectAt('dv-d------')
+  expect(unfinished.stages[2] && refusedStart(unfinished, unfinished.stages[2], asked)).toEqual({
+    code: 'invalid_state',
+    message: 'Approve stage 02 first.',
+  })
+
+  // New code needs its checks again; a first completion outdates nothing.
+  const rebuilt = complete(projectAt('dddddvdddd'), 6, { by: 'mbr_1', at: AT })
+  expect([lettersOf(rebuilt.project), staleOf(rebuilt.project)]).toEqual(['dddddd----', []])
+  const again = complete(withStage(projectAt('ddvdd-----'), 3, { completed_in: 1 }), 3, { by: null, at: AT })
+  expect(staleOf(again.project)).toEqual([4, 5])
+})
+
+test('a failing stage of a loop sends the work back until the attempts are used up', () => {
+  const back = (project: ProjectState, run: Partial<RunState> = {}, evidence = findings(['high', 'open'])) =>
+    afterRun(project, runOf(7, { status: 'needs_review', ...run }), evidence, AT)
+  const testing = projectAt('ddddddr---', { loop: LOOP })
+
+  const { project, todo } = back(testing)
+  expect(lettersOf(project)).toBe('dddddd----')
+  const from = { stageNumber: 7, runId: 'run_7', reasons: ['1 finding is open.'], findingIds: ['finding_1'] }
+  expect(project.stages[5]?.loop_return).toEqual({ iteration: 1, from, attempts: 1, maxAttempts: 2 })
+  expect(todo).toEqual([
+    { do: 'send run back', run: 'run_7', to: 'stage 06 · Implementation' },
+    { do: 'cancel runs', stages: [7] },
+    { do: 'create fix tasks', run: 'run_7' },
+    { do: 'queue run', stage: 6, returned: from, attempt: 2 },
+  ])
+
+  const stays: [why: string, ProjectState, Partial<RunState>?, Evidence?][] = [
+    ['used up', withStage(testing, 7, { returns: 2 })],
+    ['paused', { ...testing, paused: 1 }],
+    ['interrupted', testing, { status: 'failed', error: { code: 'interrupted', message: 'Quit' } }],
+    ['nothing open', testing, {}, findings(['high', 'dismissed'])],
+    ['no loop', projectAt('ddddddr---')],
+  ]
+  for (const [why, ...before] of stays) {
+    expect(back(...before).todo, why).toEqual([])
+  }
+})
+
+test('a loop may go on over warnings, but over nothing worse', () => {
+  const [build, , deploy] = LOOP.phases
+  const goesOn = { id: 'test', name: 'Test', stages: [7] }
+  const onFailure = { action: 'continue', returnToStage: null, maxAttempts: null } as const
+  const loop = { ...LOOP, phases: [build, { ...goesOn, onFailure }, deploy].flatMap(phase => phase ?? []) }
+  const after = (...found: Parameters<typeof findings>) =>
+    lettersOf(
+      afterRun(
+        projectAt('ddddddr---', { loop }),
+        runOf(7, { status: 'needs_review' }),
+        findings(...found),
+        AT,
+      ).project,
+    )
+  expect(after(['low', 'open'], ['info', 'open'])).toBe('ddddddd---')
+  expect(after(['low', 'open'], ['medium', 'open'])).toBe('ddddddv---')
+})
+
+test.each<[from: RunStatus, to: RunStatus, refused: boolean]>([
+  ['queued', 'running', false],
+  ['needs_review', 'running', false],
+  ['running', 'running', true],
+  ['queued', 'failed', false],
+  ['done', 'done', false],
+  ['canceled', 'done', true],
+  ['running', 'queued', true],
+])('a run that is %s can become %s: refused %s', (from, to, refused) => {
+  expect(refusedStatus(runOf(1, { status: from }), to)?.code).toBe(refused ? 'conflict' : undefined)
+})
