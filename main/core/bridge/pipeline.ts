@@ -1,6 +1,7 @@
 // Projects: their stages, runs, artifacts, iterations and pipeline file. The stages that are worked on through
 // this table too, 01 to 06, stand in pipeline-stages.ts.
 
+import type { ProjectCard } from '../../session/records'
 import type { Result } from '../result'
 import { StageChannels } from './pipeline-stages'
 
@@ -56,7 +57,6 @@ export const ProjectChannels = {
 
 export const PipelineChannels = { ...ProjectChannels, ...StageChannels }
 
-type ProjectCard = unknown
 type Project = unknown
 type Stage = unknown
 type Run = unknown

@@ -1,5 +1,6 @@
 // A support session: what the maker's staff may see, with the user's consent.
 
+import type { CodeCandidate, RemoteSupportStatus } from '../../mcp-support/records'
 import type { Result } from '../result'
 
 export const RemoteSupportChannels = {
@@ -12,9 +13,6 @@ export const RemoteSupportChannels = {
   revokeCode: 'remote-support:revoke-code',
   changed: 'remote-support:changed',
 } as const
-
-type RemoteSupportStatus = unknown
-type CodeCandidate = unknown
 
 export interface RemoteSupportRequests {
   'remote-support:status': () => RemoteSupportStatus

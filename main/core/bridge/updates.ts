@@ -1,5 +1,6 @@
 // New versions of the application: found, downloaded and installed.
 
+import type { DownloadState, UpdateSnapshot } from '../../updates/records'
 import type { Result } from '../result'
 
 export const UpdatesChannels = {
@@ -11,9 +12,6 @@ export const UpdatesChannels = {
   install: 'updates:install',
   changed: 'updates:changed',
 } as const
-
-type UpdateSnapshot = unknown
-type DownloadState = unknown
 
 export interface UpdatesRequests {
   'updates:snapshot': () => UpdateSnapshot
