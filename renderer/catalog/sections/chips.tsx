@@ -1,0 +1,64 @@
+/** Samples of tools, files and people as small named things. */
+import { FileText } from 'lucide-react'
+import { useState } from 'react'
+import { Avatar, FileChip, ToolChip, ToolChipAdd } from '../../ui/kit'
+import { Row, Spec, Stack } from '../layout'
+
+const TOOL_CHIPS = {
+  connected: 'Claude Code',
+  warning: 'Cloudflare',
+  error: 'Nginx Proxy Manager',
+  off: 'Figma',
+} as const
+
+const SIZES = { xs: 18, sm: 24, md: 28, lg: 30 } as const
+const PEOPLE = ['Ines Moreau', 'Jonas Weber', 'Aiko Tanaka', 'Samuel Okafor', 'Lena Berg']
+
+export function Chips() {
+  const [tools, setTools] = useState(['Semgrep', 'Playwright'])
+  return (
+    <Stack>
+      <Row label="Tool chip">
+        {(Object.keys(TOOL_CHIPS) as (keyof typeof TOOL_CHIPS)[]).map(status => (
+          <Spec key={status} id={`tool-chip-${status}`} caption={status}>
+            <ToolChip label={TOOL_CHIPS[status]} status={status} />
+          </Spec>
+        ))}
+      </Row>
+      <Row label="Removível + Add tool" testId="tool-chip-editor">
+        {tools.map(label => (
+          <ToolChip
+            key={label}
+            label={label}
+            onRemove={() => setTools(list => list.filter(tool => tool !== label))}
+          />
+        ))}
+        <ToolChipAdd onClick={() => setTools(list => [...list, freshLabel(list)])} />
+      </Row>
+      <Row label="File chip">
+        <Spec id="file-chip">
+          <FileChip name="design.pen" size="48 KB" />
+        </Spec>
+        <FileChip name="PRODUCT.md" size="12 KB" icon={FileText} onClick={() => {}} />
+      </Row>
+      <Row label="Avatar (tamanhos)">
+        {(Object.keys(SIZES) as (keyof typeof SIZES)[]).map(size => (
+          <Spec key={size} id={`avatar-${size}`} caption={`${size} ${SIZES[size]}`}>
+            <Avatar name="Ines Moreau" color={1} size={size} />
+          </Spec>
+        ))}
+      </Row>
+      <Row label="Avatar (paleta)">
+        {PEOPLE.map((name, index) => (
+          <Avatar key={name} name={name} color={index + 1} />
+        ))}
+      </Row>
+    </Stack>
+  )
+}
+
+function freshLabel(labels: string[]) {
+  let number = labels.length + 1
+  while (labels.includes(`Tool ${number}`)) number++
+  return `Tool ${number}`
+}

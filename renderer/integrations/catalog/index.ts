@@ -1,0 +1,21 @@
+/** The tools that the pipeline can call, as every screen names, orders and draws them. */
+export { notifyIntegrationsChanged, useIntegrationsChanged } from './changes'
+export { orderRows, TOOL_GROUPS } from './groups'
+export { groupRows, type IntegrationGroup, type IntegrationRow, mergeIntegrations, shortAgo } from './rows'
+export { ToolBrandIcon, ToolIcon, toolIconComponent } from './tool-icon'
+export { catalogTool, TOOL_CATALOG, type ToolCatalogEntry, type ToolSetup } from './tools'
+export {
+  CONNECTION_LABEL,
+  type HeldTool,
+  heldTool,
+  integrationPath,
+  LOCAL_CLI,
+  MCP_TOOL,
+  NOTIFICATION_TOOLS,
+  needsAttention,
+  STATUS_META,
+  stagesCell,
+  stagesProse,
+  toolCount,
+  urgentText,
+} from './wording'

@@ -1,0 +1,148 @@
+/** What is said about tools: their states, how they are reached, what is installed for them, which stages use them. */
+import type {
+  ConnectionType,
+  IntegrationStatus,
+  IntegrationsSummary,
+} from '../../../main/integrations/records'
+import { catalogTool, TOOL_CATALOG } from './tools'
+
+type StatusTone = 'success' | 'warning' | 'danger' | 'neutral'
+
+export const STATUS_META: Record<IntegrationStatus, { label: string; tone: StatusTone }> = {
+  connected: { label: 'Connected', tone: 'success' },
+  token_expiring: { label: 'Token expiring', tone: 'warning' },
+  unreachable: { label: 'Unreachable', tone: 'danger' },
+  disconnected: { label: 'Not connected', tone: 'neutral' },
+}
+
+export const CONNECTION_LABEL: Record<ConnectionType, string> = {
+  terminal: 'Terminal',
+  mcp: 'MCP',
+  cli: 'CLI',
+  api: 'API',
+  smtp: 'SMTP',
+  ssh: 'SSH',
+}
+
+interface LocalCliCopy {
+  /** The program that gets installed. */
+  product: string
+  /** What its second step connects it to. */
+  account: string
+  /** Named when a broken copy of it has to go. */
+  npmPackage?: string
+}
+
+export const LOCAL_CLI: Partial<Record<string, LocalCliCopy>> = {
+  chatgpt: { product: 'Codex CLI', account: 'ChatGPT', npmPackage: '@openai/codex' },
+  claude_code: { product: 'Claude Code', account: 'Claude', npmPackage: '@anthropic-ai/claude-code' },
+  vask: { product: 'VASK', account: 'Claude Code', npmPackage: '@plovin/vask' },
+  playwright: { product: 'Playwright MCP', account: 'a browser', npmPackage: '@playwright/mcp' },
+  opencode: { product: 'OpenCode', account: 'Plovin Platform', npmPackage: 'opencode-ai' },
+  gemini: { product: 'Gemini CLI', account: 'Google', npmPackage: '@google/gemini-cli' },
+  semgrep: { product: 'Semgrep', account: 'Semgrep' },
+}
+
+interface McpToolCopy {
+  product: string
+  /** What the user authorises with. */
+  account: string
+  /** Where the user approves the access. */
+  portal?: string
+  /** A warning beside the authorisation. */
+  note?: string
+}
+
+export const MCP_TOOL: Partial<Record<string, McpToolCopy>> = {
+  plovin_platform: {
+    product: 'Plovin Platform MCP',
+    account: 'Plovin account',
+    portal: 'Plovin account portal',
+  },
+  pen_dev: { product: 'Pen.dev MCP', account: 'Pen.dev account' },
+  figma: { product: 'Figma MCP', account: 'Figma account' },
+  sonarqube: { product: 'SonarQube MCP', account: 'SonarQube user token' },
+  docker: { product: 'Docker', account: 'Docker engine' },
+  nginx_proxy_manager: { product: 'Nginx Proxy Manager MCP', account: 'Nginx Proxy Manager login' },
+  cloudflare: { product: 'Cloudflare MCP', account: 'Cloudflare account', portal: 'Cloudflare dashboard' },
+  vercel: {
+    product: 'Vercel MCP',
+    account: 'Vercel account',
+    portal: 'Vercel dashboard',
+    note: 'Vercel gives every MCP client read and write access to the team you pick, purchases included. Pick the team Plovin deploys to.',
+  },
+  linear: {
+    product: 'Linear MCP',
+    account: 'Linear account',
+    portal: 'Linear web app',
+    note: 'Linear gives Plovin read and write access to the workspace you pick. Pick the workspace the build plan’s projects and issues go to.',
+  },
+  obsidian: { product: 'Obsidian MCP', account: 'Local REST API key' },
+  github: { product: 'GitHub', account: 'GitHub account', portal: 'GitHub' },
+  github_actions: { product: 'GitHub Actions', account: 'GitHub account', portal: 'GitHub' },
+  slack: { product: 'Slack', account: 'Slack workspace', portal: 'Slack' },
+  ssh: { product: 'SSH', account: 'SSH login' },
+  ollama: { product: 'Ollama', account: 'Ollama server' },
+}
+
+/** They report on every stage and hold none back. */
+export const NOTIFICATION_TOOLS: ReadonlySet<string> = new Set(['slack', 'discord', 'teams', 'email'])
+
+export const needsAttention = (status: IntegrationStatus) =>
+  status === 'token_expiring' || status === 'unreachable'
+
+export interface HeldTool {
+  toolId: string
+  status: IntegrationStatus
+}
+
+/** The first tool for whose state the stage has to wait. */
+export function heldTool(
+  stage: { tools: readonly string[] },
+  statuses: ReadonlyMap<string, IntegrationStatus> | null | undefined,
+): HeldTool | null {
+  for (const toolId of stage.tools) {
+    const status = statuses?.get(toolId)
+    if (status && needsAttention(status) && !NOTIFICATION_TOOLS.has(toolId)) return { toolId, status }
+  }
+  return null
+}
+
+export const toolCount = (summary: Pick<IntegrationsSummary, 'connected'> | null | undefined) =>
+  summary ? { connected: summary.connected, total: TOOL_CATALOG.length } : null
+
+const TROUBLE = / (?:is unreachable|token expires in \d+d|token expired|token is expiring)$/
+
+/** The service's most urgent problem, with the tool named as it is named everywhere else. */
+export function urgentText({ toolId, message }: { toolId: string; message: string }): string {
+  const tool = catalogTool(toolId)
+  const trouble = TROUBLE.exec(message)
+  return tool && trouble ? tool.name + trouble[0] : message
+}
+
+export const integrationPath = (toolId?: string | null) =>
+  toolId ? `/integrations?tool=${encodeURIComponent(toolId)}` : '/integrations'
+
+const twoDigits = (stage: number) => String(stage).padStart(2, '0')
+
+/** For sentences: "stages 01, 02 and 05". */
+export function stagesProse(stages: readonly number[]): string {
+  const numbers = stages.map(twoDigits)
+  const last = numbers.pop()
+  if (!last) return 'every stage'
+  return numbers.length ? `stages ${numbers.join(', ')} and ${last}` : `stage ${last}`
+}
+
+/** For a table: "01–07", "06 · 08 · 10". */
+export function stagesCell(stages: readonly number[]): string {
+  if (stages.length === 0) return 'All stages'
+  const runs: number[][] = []
+  for (const stage of [...new Set(stages)].sort((a, b) => a - b)) {
+    const run = runs.at(-1)
+    if (run?.at(-1) === stage - 1) run.push(stage)
+    else runs.push([stage])
+  }
+  return runs
+    .flatMap(run => (run.length < 3 ? run.map(twoDigits) : `${twoDigits(run[0]!)}–${twoDigits(run.at(-1)!)}`))
+    .join(' · ')
+}

@@ -1,0 +1,118 @@
+/** What the application has to say: a strip over the screen, a note within it, a short word in its corner. */
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
+import type { ComponentProps, ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { Button } from '../controls/button'
+import { cx } from '../cx'
+import { noDragRegion } from '../drag-region'
+import { Icon, type KitIcon } from '../icon'
+import { keepEvents } from '../layers/stack'
+import styles from './notices.module.css'
+
+export type NoticeTone = 'warning' | 'danger' | 'info' | 'success'
+
+const NOTICE_ICON: Record<NoticeTone, KitIcon> = {
+  warning: TriangleAlert,
+  danger: CircleAlert,
+  info: Info,
+  success: CircleCheck,
+}
+
+const urgency = (tone: NoticeTone) => (tone === 'danger' ? 'alert' : 'status')
+
+export interface BannerProps extends Omit<ComponentProps<'div'>, 'title' | 'children'> {
+  tone: NoticeTone
+  icon: KitIcon
+  title: ReactNode
+  description?: ReactNode
+  /** Keeps its full width, whatever the description has to give up for it. */
+  meta?: ReactNode
+  action?: ReactNode
+}
+
+export function Banner({ tone, icon, title, description, meta, action, className, ...rest }: BannerProps) {
+  return (
+    <div role="status" data-tone={tone} className={cx(styles.banner, className)} {...rest}>
+      <Icon icon={icon} size={14} className={styles.icon} />
+      <strong className={styles.bannerTitle}>{title}</strong>
+      <span
+        title={typeof description === 'string' ? description : undefined}
+        className={styles.bannerDescription}
+      >
+        {description}
+      </span>
+      {meta != null && <span className={styles.meta}>{meta}</span>}
+      {action}
+    </div>
+  )
+}
+
+export interface InlineAlertProps extends Omit<ComponentProps<'div'>, 'title'> {
+  tone: NoticeTone
+  title?: ReactNode
+  icon?: KitIcon
+  actions?: ReactNode
+  variant?: 'subtle' | 'banner'
+}
+
+export function InlineAlert({
+  tone,
+  title,
+  icon = NOTICE_ICON[tone],
+  actions,
+  variant = 'subtle',
+  className,
+  children,
+  ...rest
+}: InlineAlertProps) {
+  return (
+    <div
+      role={urgency(tone)}
+      data-tone={tone}
+      className={cx(styles.alert, variant === 'banner' && styles.framed, className)}
+      {...rest}
+    >
+      <Icon icon={icon} size={variant === 'banner' ? 18 : 14} className={styles.icon} />
+      <div className={styles.alertText}>
+        {title && <strong className={styles.alertTitle}>{title}</strong>}
+        {children && <div className={cx(styles.alertBody, !title && styles.alone)}>{children}</div>}
+      </div>
+      {actions && <div className={styles.actions}>{actions}</div>}
+    </div>
+  )
+}
+
+export interface ToastProps extends ComponentProps<'div'> {
+  tone?: 'success' | 'danger' | 'info'
+  action?: ReactNode
+  onClose?: () => void
+  /** Stands where it is drawn, and not in the window's corner. */
+  inline?: boolean
+}
+
+/** Keeps no time: whoever shows it decides when it goes. */
+export function Toast({
+  tone = 'success',
+  action,
+  onClose,
+  inline = false,
+  className,
+  children,
+  ...rest
+}: ToastProps) {
+  const toast = (
+    <div
+      role={urgency(tone)}
+      data-tone={tone}
+      className={cx(styles.toast, !inline && 'fixed', !inline && styles.corner, noDragRegion, className)}
+      {...(!inline && keepEvents)}
+      {...rest}
+    >
+      <Icon icon={NOTICE_ICON[tone]} size={14} className={styles.icon} />
+      <div className={styles.toastText}>{children}</div>
+      {action}
+      {onClose && <Button variant="ghost" size="sm" icon={X} aria-label="Dismiss" onClick={onClose} />}
+    </div>
+  )
+  return inline ? toast : createPortal(toast, document.body)
+}

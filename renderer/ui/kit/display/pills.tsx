@@ -1,0 +1,80 @@
+/** Small marks that tell a state or a fact in a word: pills and dots. */
+import type { ComponentProps, ReactNode } from 'react'
+import { cx } from '../cx'
+import { Icon, type KitIcon } from '../icon'
+import styles from './pills.module.css'
+import { BADGE_VARIANTS, type BadgeVariant, type StatusTone } from './status'
+
+const PILL_LINE = 2.25
+
+export interface StatusPillProps extends Omit<ComponentProps<'span'>, 'children'> {
+  tone: StatusTone
+  icon: KitIcon
+  label: ReactNode
+  spin?: boolean
+}
+
+export function StatusPill({ tone, icon, label, spin, className, ...rest }: StatusPillProps) {
+  return (
+    <span data-tone={tone} className={cx(styles.pill, styles.status, className)} {...rest}>
+      <Icon icon={icon} size={11} strokeWidth={PILL_LINE} className={spin ? styles.spin : undefined} />
+      <span className={styles.text}>{label}</span>
+    </span>
+  )
+}
+
+export interface BadgeProps extends Omit<ComponentProps<'span'>, 'children'> {
+  /** A status as it was received; one without a badge of its own draws nothing. Holds over `variant`. */
+  status?: string | null
+  variant?: BadgeVariant
+  label?: ReactNode
+}
+
+export function Badge({ status, variant, label, ...rest }: BadgeProps) {
+  const key = status ?? variant
+  if (!key || !Object.hasOwn(BADGE_VARIANTS, key)) return null
+  const preset = BADGE_VARIANTS[key as BadgeVariant]
+  return <StatusPill {...preset} label={label ?? preset.label} {...rest} />
+}
+
+export interface PillProps extends ComponentProps<'span'> {
+  tone?: 'neutral' | 'accent' | 'success' | 'warning' | 'danger' | 'outline'
+  size?: 'md' | 'sm'
+  mono?: boolean
+  icon?: KitIcon
+}
+
+export function Pill({
+  tone = 'neutral',
+  size = 'md',
+  mono = false,
+  icon,
+  className,
+  children,
+  ...rest
+}: PillProps) {
+  return (
+    <span
+      data-tone={tone}
+      className={cx(styles.pill, size === 'sm' && styles.sm, mono && styles.mono, className)}
+      {...rest}
+    >
+      {icon && <Icon icon={icon} size={size === 'sm' ? 10 : 11} strokeWidth={PILL_LINE} />}
+      <span className={styles.text}>{children}</span>
+    </span>
+  )
+}
+
+export interface StatusDotProps extends ComponentProps<'span'> {
+  tone: 'success' | 'warning' | 'danger' | 'accent' | 'neutral'
+  pulse?: boolean
+}
+
+export function StatusDot({ tone, pulse = false, className, children, ...rest }: StatusDotProps) {
+  return (
+    <span data-tone={tone} className={cx(styles.dotted, className)} {...rest}>
+      <span className={cx(styles.dot, pulse && styles.pulse)} />
+      {children != null && <span className={styles.text}>{children}</span>}
+    </span>
+  )
+}

@@ -1,0 +1,65 @@
+/** How the states of stages, tools and gates are worded and marked, wherever they are shown. */
+import {
+  Check,
+  CircleDashed,
+  FastForward,
+  Hourglass,
+  LoaderCircle,
+  MessageSquare,
+  Pause,
+  TriangleAlert,
+  UserCheck,
+  X,
+} from 'lucide-react'
+import type { KitIcon } from '../icon'
+
+export type StatusTone = 'success' | 'accent' | 'warning' | 'danger' | 'neutral' | 'ghost'
+
+interface BadgePreset {
+  tone: StatusTone
+  icon: KitIcon
+  label: string
+  spin?: boolean
+}
+
+export const BADGE_VARIANTS = {
+  done: { tone: 'success', icon: Check, label: 'Done' },
+  running: { tone: 'accent', icon: LoaderCircle, label: 'Running', spin: true },
+  failed: { tone: 'danger', icon: X, label: 'Failed' },
+  needs_review: { tone: 'warning', icon: TriangleAlert, label: 'Needs review' },
+  queued: { tone: 'neutral', icon: Hourglass, label: 'Queued' },
+  not_started: { tone: 'ghost', icon: CircleDashed, label: 'Not started' },
+  connected: { tone: 'success', icon: Check, label: 'Connected' },
+  imported: { tone: 'success', icon: Check, label: 'Imported' },
+  approval_gate: { tone: 'accent', icon: UserCheck, label: 'Approval gate' },
+  auto_continue: { tone: 'neutral', icon: FastForward, label: 'Auto-continue' },
+  pause_on_failure: { tone: 'warning', icon: Pause, label: 'Pause on failure' },
+  waiting_for_you: { tone: 'warning', icon: MessageSquare, label: 'Waiting for you' },
+  token_expiring: { tone: 'warning', icon: TriangleAlert, label: 'Token expiring' },
+  not_connected: { tone: 'ghost', icon: CircleDashed, label: 'Not connected' },
+} as const satisfies Record<string, BadgePreset>
+
+export type BadgeVariant = keyof typeof BADGE_VARIANTS
+
+export const STAGE_STATUS_LABEL = {
+  not_started: 'Not started',
+  queued: 'Queued',
+  running: 'Running',
+  needs_review: 'Needs review',
+  done: 'Done',
+  failed: 'Failed',
+} as const
+
+export type StageStatus = keyof typeof STAGE_STATUS_LABEL
+
+export type SegmentState = 'done' | 'current' | 'review' | 'failed' | 'pending'
+
+const SEGMENTS: Partial<Record<string, SegmentState>> = {
+  done: 'done',
+  running: 'current',
+  needs_review: 'review',
+  failed: 'failed',
+}
+
+/** The segment of a stage in a project's line. */
+export const segmentOf = (status: string): SegmentState => SEGMENTS[status] ?? 'pending'

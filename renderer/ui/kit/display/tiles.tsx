@@ -1,0 +1,120 @@
+/** Single figures with their labels: what a page or a dialog sums up. */
+import type { ComponentProps, ReactNode } from 'react'
+import { cx } from '../cx'
+import { Icon, type KitIcon } from '../icon'
+import { ProgressBar } from './progress'
+import styles from './tiles.module.css'
+
+type TileProps = Omit<ComponentProps<'div'>, 'children'>
+type Tone = 'neutral' | 'success' | 'warning' | 'danger' | 'accent'
+
+export interface KpiTileProps extends TileProps {
+  label: ReactNode
+  value: ReactNode
+  delta?: ReactNode
+  /** Whether the change is good; which way it went is told by the icon. */
+  deltaTone?: Tone
+  deltaIcon?: KitIcon
+  context?: ReactNode
+}
+
+export function KpiTile({
+  label,
+  value,
+  delta,
+  deltaTone = 'neutral',
+  deltaIcon,
+  context,
+  className,
+  ...rest
+}: KpiTileProps) {
+  return (
+    <div className={cx(styles.kpi, className)} {...rest}>
+      <div className={styles.label}>{label}</div>
+      <div className={styles.kpiValue}>{value}</div>
+      {(delta != null || context != null) && (
+        <div className={styles.change}>
+          {delta != null && (
+            <span data-tone={deltaTone} className={styles.delta}>
+              {deltaIcon && <Icon icon={deltaIcon} size={12} />}
+              {delta}
+            </span>
+          )}
+          {context != null && <span>{context}</span>}
+        </div>
+      )}
+    </div>
+  )
+}
+
+export interface SummaryTileProps extends TileProps {
+  label: ReactNode
+  value: ReactNode
+}
+
+export function SummaryTile({ label, value, className, ...rest }: SummaryTileProps) {
+  return (
+    <div className={className} {...rest}>
+      <div className={styles.summaryValue}>{value}</div>
+      <div className={styles.label}>{label}</div>
+    </div>
+  )
+}
+
+export interface CounterTileProps extends SummaryTileProps {
+  tone?: Tone
+}
+
+export function CounterTile({ label, value, tone = 'neutral', className, ...rest }: CounterTileProps) {
+  return (
+    <div data-tone={tone} className={cx(styles.counter, className)} {...rest}>
+      <div className={styles.counterValue}>{value}</div>
+      <div className={styles.label}>{label}</div>
+    </div>
+  )
+}
+
+export interface UsageTileProps extends TileProps {
+  icon: KitIcon
+  label: string
+  used: ReactNode
+  limit: ReactNode
+  /** The used share, from 0 to 1. */
+  value: number
+  tone?: 'accent' | 'warning' | 'success' | 'danger'
+  note?: ReactNode
+  hint?: ReactNode
+}
+
+export function UsageTile({
+  icon,
+  label,
+  used,
+  limit,
+  value,
+  tone = 'accent',
+  note,
+  hint,
+  className,
+  ...rest
+}: UsageTileProps) {
+  return (
+    <div className={cx(styles.usage, className)} {...rest}>
+      <div className={styles.usageLabel}>
+        <Icon icon={icon} size={14} />
+        {label}
+      </div>
+      <div className={styles.usageFigures}>
+        <span className={styles.summaryValue}>{used}</span> / {limit}
+      </div>
+      <ProgressBar value={value} tone={tone} label={label} />
+      {note != null && <div className={cx(styles.label, tone === 'warning' && styles.warning)}>{note}</div>}
+      {hint != null && <div className={styles.label}>{hint}</div>}
+    </div>
+  )
+}
+
+/** One frame around a row of tiles, with rules between them. */
+export function StatStrip({ className, ...rest }: ComponentProps<'div'>) {
+  return <div className={cx(styles.strip, className)} {...rest} />
+}

@@ -1,0 +1,55 @@
+import { Plug } from 'lucide-react'
+import { MemoryRouter } from 'react-router'
+import { expect, test } from 'vitest'
+import { render } from 'vitest-browser-react'
+import '../tokens.css'
+import { Breadcrumbs } from './bars'
+import { NavItem } from './nav'
+
+test('earlier crumbs lead back, the last one is where you are', async () => {
+  const crumbs = [
+    { label: 'Clinic Intake', to: '/pipeline' },
+    { label: 'Pipeline' },
+    { label: 'Loop view', to: '/loop' },
+  ]
+  const screen = await render(
+    <MemoryRouter>
+      <Breadcrumbs crumbs={crumbs} />
+    </MemoryRouter>,
+  )
+  const links = screen.getByRole('navigation', { name: 'Breadcrumb' }).getByRole('link')
+  expect(links.elements().map(link => link.textContent)).toEqual(['Clinic Intake'])
+  await expect.element(screen.getByText('Loop view')).toHaveAttribute('aria-current', 'page')
+})
+
+test('a short crumb stays whole where a long one has to be cut', async () => {
+  const screen = await render(
+    <MemoryRouter>
+      <div style={{ width: 260 }}>
+        <Breadcrumbs crumbs={[{ label: 'Warehouse returns and label printing' }, { label: 'Pipeline' }]} />
+      </div>
+    </MemoryRouter>,
+  )
+  const isCut = (text: string) => {
+    const crumb = screen.getByText(text).element()
+    return crumb.scrollWidth > crumb.clientWidth
+  }
+  expect([isCut('Warehouse returns and label printing'), isCut('Pipeline')]).toEqual([true, false])
+})
+
+test('entries of the sidebar are named and marked in every state', async () => {
+  const screen = await render(
+    <MemoryRouter initialEntries={['/runs']}>
+      <NavItem to="/runs" icon={Plug} label="Runs" collapsed />
+      <NavItem to="/settings" icon={Plug} label="Settings" notice />
+      <NavItem to="/metrics" icon={Plug} label="Metrics" disabled />
+    </MemoryRouter>,
+  )
+  await expect.element(screen.getByRole('link', { name: 'Runs' })).toHaveAttribute('aria-current', 'page')
+  await expect
+    .element(screen.getByRole('link', { name: 'Settings' }))
+    .toHaveAttribute('title', 'Settings — update available')
+  const off = screen.getByRole('link', { name: 'Metrics' })
+  await expect.element(off).toHaveAttribute('aria-disabled', 'true')
+  await expect.element(off).not.toHaveAttribute('href')
+})

@@ -1,0 +1,41 @@
+/** The components, words and helpers that screens are composed of. The styles start with `tokens.css`. */
+export { EnvChip, ToolChip, ToolChipAdd } from './containers/chips'
+export { Card, CardTitle, Drawer, Panel, SettingsSection } from './containers/panels'
+export { Table, TBody, TD, TH, THead, TR } from './containers/table'
+export * from './controls'
+export { cx } from './cx'
+export { Avatar } from './display/avatar'
+export { type KVItem, KVList } from './display/kv-list'
+export { Banner, InlineAlert, type NoticeTone, Toast } from './display/notices'
+export { EmptyState, PageHeader } from './display/page'
+export { Badge, Pill, StatusDot, StatusPill } from './display/pills'
+export { ProgressBar, SegmentedProgress, StageProgress } from './display/progress'
+export {
+  BADGE_VARIANTS,
+  type BadgeVariant,
+  type SegmentState,
+  STAGE_STATUS_LABEL,
+  type StageStatus,
+  type StatusTone,
+  segmentOf,
+} from './display/status'
+export { CounterTile, KpiTile, StatStrip, SummaryTile, UsageTile } from './display/tiles'
+export { dragRegion, noDragRegion } from './drag-region'
+export { Breadcrumbs, type Crumb, Titlebar, Topbar } from './frame/bars'
+export { Brand, PLOVIN_OUTLINE, PlovinMark } from './frame/brand'
+export { NavItem, SubNav, SubNavItem } from './frame/nav'
+export { Icon, type IconProps, type KitIcon } from './icon'
+export * from './layers'
+export { FileChip, OutputRow } from './stage/files'
+export { GateCard, type GateTone, type HeaderItem, StageRunHeader } from './stage/run-header'
+export { type TabItem, Tabs } from './stage/tabs'
+export { useStickToEnd } from './terminal/stick-to-end'
+export {
+  type LogLevel,
+  LogLine,
+  Terminal,
+  TerminalCursor,
+  TerminalLine,
+  TerminalMessage,
+  type TermTone,
+} from './terminal/terminal'

@@ -1,0 +1,79 @@
+/** The views of a pane, of which one is open. */
+import { type ComponentProps, type KeyboardEvent, type ReactNode, useRef } from 'react'
+import { cx } from '../cx'
+import styles from './tabs.module.css'
+
+export interface TabItem<T extends string = string> {
+  id: T
+  label: string
+  count?: number
+  disabled?: boolean
+}
+
+export interface TabsProps<T extends string> extends Omit<ComponentProps<'div'>, 'onChange' | 'children'> {
+  tabs: TabItem<T>[]
+  value: T
+  onChange: (id: T) => void
+  /** Names the strip for assistive technology. */
+  label: string
+  actions?: ReactNode
+}
+
+const STEP: Record<string, number> = { ArrowRight: 1, ArrowLeft: -1 }
+
+export function Tabs<T extends string>({
+  tabs,
+  value,
+  onChange,
+  label,
+  actions,
+  className,
+  ...rest
+}: TabsProps<T>) {
+  const buttons = useRef(new Map<T, HTMLButtonElement | null>())
+
+  function chooseNeighbour(event: KeyboardEvent) {
+    const step = STEP[event.key]
+    const next = step && neighbour(tabs, value, step)
+    if (!next) return
+    event.preventDefault()
+    onChange(next.id)
+    buttons.current.get(next.id)?.focus()
+  }
+
+  return (
+    <div className={cx(styles.strip, className)} {...rest}>
+      <div role="tablist" aria-label={label} className={styles.tabs} onKeyDown={chooseNeighbour}>
+        {tabs.map(({ id, label: name, count, disabled }) => {
+          const text = count === undefined ? name : `${name} (${count})`
+          return (
+            <button
+              key={id}
+              ref={button => {
+                buttons.current.set(id, button)
+              }}
+              type="button"
+              role="tab"
+              aria-selected={id === value}
+              tabIndex={id === value ? 0 : -1}
+              disabled={disabled}
+              className={styles.tab}
+              onClick={() => onChange(id)}
+            >
+              {text}
+              <span aria-hidden="true" data-text={text} className={styles.boldWidth} />
+            </button>
+          )
+        })}
+      </div>
+      {actions && <div className={styles.actions}>{actions}</div>}
+    </div>
+  )
+}
+
+/** The next enabled tab on that side of the open one, around the ends. */
+function neighbour<T extends string>(tabs: TabItem<T>[], value: T, step: number) {
+  const from = tabs.findIndex(tab => tab.id === value)
+  const around = tabs.map((_, index) => tabs.at((from + step * (index + 1)) % tabs.length)!)
+  return around.find(tab => !tab.disabled)
+}

@@ -1,0 +1,20 @@
+/** Keeps a growing log at its end, until the reader scrolls up, and again once they are back at the end. */
+import { useLayoutEffect, useRef } from 'react'
+
+const NEAR_END = 24
+
+/** Give what it returns to a `Terminal`; `length` is whatever grows with the log. */
+export function useStickToEnd(length: number) {
+  const bodyRef = useRef<HTMLDivElement>(null)
+  const following = useRef(true)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every growth moves the end
+  useLayoutEffect(() => {
+    const body = bodyRef.current
+    if (body && following.current) body.scrollTop = body.scrollHeight
+  }, [length])
+  const onBodyScroll = () => {
+    const body = bodyRef.current
+    if (body) following.current = body.scrollHeight - body.scrollTop - body.clientHeight <= NEAR_END
+  }
+  return { bodyRef, onBodyScroll }
+}

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { render } from 'vitest-browser-react'
+import '../tokens.css'
+import { useStickToEnd } from './stick-to-end'
+import { LogLine, Terminal, TerminalLine } from './terminal'
+
+function Log({ lines }: { lines: number }) {
+  return (
+    <Terminal live title="Run #9" style={{ height: 200 }} {...useStickToEnd(lines)}>
+      {Array.from({ length: lines }, (_, line) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: lines only ever come after the others
+        <TerminalLine key={line}>line {line}</TerminalLine>
+      ))}
+    </Terminal>
+  )
+}
+
+test('a log follows its end until the reader scrolls up, and again once they are back', async () => {
+  const screen = await render(<Log lines={40} />)
+  const body = screen.getByRole('log', { name: 'Run #9' }).element()
+  const toEnd = () => body.scrollHeight - body.clientHeight - body.scrollTop
+  const scrollTo = (top: number) =>
+    new Promise(done => {
+      body.addEventListener('scroll', done, { once: true })
+      body.scrollTop = top
+    })
+  expect(toEnd()).toBeLessThan(2)
+  await scrollTo(100)
+  await screen.rerender(<Log lines={60} />)
+  expect(body.scrollTop).toBe(100)
+  await scrollTo(body.scrollHeight - body.clientHeight - 20)
+  await screen.rerender(<Log lines={80} />)
+  expect(toEnd()).toBeLessThan(2)
+})
+
+test('a message has its level’s tone unless it brings its own', async () => {
+  const screen = await render(
+    <>
+      <LogLine level="ERROR">refused</LogLine>
+      <LogLine level="ERROR" tone="muted">
+        ignored
+      </LogLine>
+    </>,
+  )
+  const colour = (text: string) => getComputedStyle(screen.getByText(text).element()).color
+  expect(colour('refused')).toBe('rgb(246, 135, 135)')
+  expect(colour('ignored')).toBe('rgb(134, 144, 161)')
+})

@@ -1,0 +1,118 @@
+/** A console: what an agent or a run writes, line by line, as it happens. */
+import type { ComponentProps, ReactNode, Ref, UIEventHandler } from 'react'
+import { cx } from '../cx'
+import styles from './terminal.module.css'
+
+export type TermTone = 'text' | 'strong' | 'muted' | 'success' | 'info' | 'warn' | 'error'
+
+export interface TerminalProps extends Omit<ComponentProps<'section'>, 'title'> {
+  title?: ReactNode
+  meta?: ReactNode
+  /** Lines are still coming. */
+  live?: boolean
+  /** A still mark: a session that is kept, with nothing running. */
+  dot?: boolean
+  actions?: ReactNode
+  footer?: ReactNode
+  bodyRef?: Ref<HTMLDivElement>
+  onBodyScroll?: UIEventHandler<HTMLDivElement>
+  bodyClassName?: string
+}
+
+export function Terminal({
+  title,
+  meta,
+  live = false,
+  dot,
+  actions,
+  footer,
+  bodyRef,
+  onBodyScroll,
+  bodyClassName,
+  className,
+  children,
+  ...rest
+}: TerminalProps) {
+  return (
+    <section className={cx(styles.terminal, className)} {...rest}>
+      {(title || meta || actions) && (
+        <header className={styles.head}>
+          {live ? (
+            <span role="img" aria-label="Live" className={cx(styles.dot, styles.live)} />
+          ) : (
+            dot && <span className={styles.dot} />
+          )}
+          <span className={styles.title}>{title}</span>
+          {meta && <span className={styles.meta}>{meta}</span>}
+          {actions}
+        </header>
+      )}
+      <div
+        role="log"
+        aria-live={live ? 'polite' : 'off'}
+        aria-label={typeof title === 'string' ? title : 'Output'}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable to be scrolled with keys
+        tabIndex={0}
+        ref={bodyRef}
+        onScroll={onBodyScroll}
+        className={cx(styles.body, bodyClassName)}
+      >
+        {children}
+      </div>
+      {footer && <footer className={styles.foot}>{footer}</footer>}
+    </section>
+  )
+}
+
+export interface TerminalLineProps extends ComponentProps<'div'> {
+  tone?: TermTone
+}
+
+export function TerminalLine({ tone = 'text', className, ...rest }: TerminalLineProps) {
+  return <div className={cx(styles.line, styles[tone], className)} {...rest} />
+}
+
+export type LogLevel = 'INFO' | 'WARN' | 'ERROR' | 'DEBUG'
+
+const LEVEL_TONE: Record<LogLevel, TermTone> = { INFO: 'text', WARN: 'warn', ERROR: 'error', DEBUG: 'muted' }
+
+export interface LogLineProps extends ComponentProps<'div'> {
+  time?: ReactNode
+  level?: LogLevel
+  /** The message's own tone, in place of its level's. */
+  tone?: TermTone
+}
+
+export function LogLine({ time, level, tone, className, children, ...rest }: LogLineProps) {
+  const levelTone = level ? LEVEL_TONE[level] : 'text'
+  return (
+    <div className={cx(styles.entry, className)} {...rest}>
+      {time != null && <span className={styles.time}>{time}</span>}
+      {level && <span className={cx(styles.level, styles[levelTone])}>{level}</span>}
+      <span className={cx(styles.message, styles[tone ?? levelTone])}>{children}</span>
+    </div>
+  )
+}
+
+export interface TerminalMessageProps extends ComponentProps<'div'> {
+  author: ReactNode
+  /** "you" is the user's side, any other the agent's. */
+  from: string
+}
+
+export function TerminalMessage({ author, from, className, children, ...rest }: TerminalMessageProps) {
+  return (
+    <div className={cx(styles.said, from === 'you' ? styles.info : styles.success, className)} {...rest}>
+      <div className={styles.author}>{author}</div>
+      <div className={styles.words}>{children}</div>
+    </div>
+  )
+}
+
+export function TerminalCursor() {
+  return (
+    <span aria-hidden="true" className={styles.cursor}>
+      ▍
+    </span>
+  )
+}
