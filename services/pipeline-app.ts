@@ -16,11 +16,18 @@ import { answerFailures } from './http/answers'
 import type { Vars } from './http/caller'
 import { onceByKey } from './http/idempotency'
 import { Refusal } from './http/refusal'
+import { projectAreaRoutes } from './pipeline/routes'
 import { uploadRoute } from './storage/contents'
+import { assignmentRoutes } from './team/assignments'
+import { commentRoutes } from './team/comments'
 import { conversationRoutes } from './team/conversations'
 import { integrationRoutes } from './team/integrations'
 import { messageRoutes } from './team/messages'
+import { metricsRoutes } from './team/metrics/routes'
+import { usageRoutes } from './team/metrics/usage'
 import { presenceRoutes } from './team/presence'
+import { talkRoutes } from './team/talk'
+import { teammateRoutes } from './team/teammates'
 
 const BODY_BYTES = 16 * 1024 * 1024
 
@@ -51,10 +58,17 @@ export function pipelineApp(house: House): Hono<Vars> {
   renameRoute(app, house)
   memberRoutes(app, house)
   secretRoutes(app, house)
+  projectAreaRoutes(app, house)
   integrationRoutes(app, house)
   presenceRoutes(app, house)
   conversationRoutes(app, house)
   messageRoutes(app, house)
+  commentRoutes(app, house)
+  teammateRoutes(app, house)
+  assignmentRoutes(app, house)
+  talkRoutes(app, house)
+  usageRoutes(app, house)
+  metricsRoutes(app, house)
   checkRoutes(app, house)
   validationRoutes(app, house)
   deploymentRoutes(app, house)

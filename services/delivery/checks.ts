@@ -9,9 +9,9 @@ import { answer, answerPage, pageOf } from '../http/answers'
 import { queryCursor, queryNumber, readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
+import { runFor } from '../pipeline/store'
 import { type Db, hold } from '../storage/database'
 import { fixTasksFor, taskRecord } from './fix-tasks'
-import { runFor } from './lookups'
 import type { DeliveryTables } from './tables'
 
 const Text = z.string().nullish()

@@ -1,17 +1,18 @@
 // How versions of a project get onto its servers. A deployment is driven by an application that may vanish at any
 // moment, so none of them ever stands in the way of the next.
 
-import type { Selectable, Updateable } from 'kysely'
+import type { Updateable } from 'kysely'
 import { z } from 'zod'
-import type { DeployEnvironment, Deployment, DeployRoute, DeployStep } from '../../main/deploy/records'
-import { type House, newId } from '../house'
+import type { DeployEnvironment, Deployment, DeployStep } from '../../main/deploy/records'
+import type { House } from '../house'
 import { answer } from '../http/answers'
 import { queryNumber, readBody, Time } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
-import { type Db, hold, type Tx } from '../storage/database'
-import { changeStep, isWaiting, newSteps, retrySteps, routeOfTools } from './deployment-steps'
-import { projectFor, runFor } from './lookups'
+import { projectFor, runFor } from '../pipeline/store'
+import { hold, type Tx } from '../storage/database'
+import { createDeployment, type DeploymentRow, deploymentRecord, liveDeployment } from './deployment-records'
+import { changeStep, retrySteps } from './deployment-steps'
 import { preflightOf } from './preflight'
 import type { DeliveryTables } from './tables'
 
@@ -78,12 +79,12 @@ export function deploymentRoutes(app: App, house: House): void {
     const project = await projectFor(db, caller, c.req.param('id'))
     const sent = await readBody(c, NewDeployment)
     if (sent.environment === 'production') {
-      const failed = (await preflightOf(db, project.id)).items.filter(item => !item.passed)
+      const failed = (await preflightOf(db, project)).items.filter(item => !item.passed)
       if (failed.length) {
         throw new Refusal('gate_not_satisfied', failed.map(item => item.detail).join(' '))
       }
     }
-    const row = await create(db, house, {
+    const row = await createDeployment(db, house, {
       project_id: project.id,
       environment: sent.environment,
       route: sent.route,
@@ -110,7 +111,7 @@ export function deploymentRoutes(app: App, house: House): void {
     if (target.environment !== c.req.param('environment') || target.result !== 'succeeded') {
       throw new Refusal('invalid_state', 'Only a deployment that succeeded here can be brought back.')
     }
-    const row = await create(db, house, {
+    const row = await createDeployment(db, house, {
       project_id: project.id,
       environment: target.environment,
       route: target.route,
@@ -176,76 +177,6 @@ export function deploymentRoutes(app: App, house: House): void {
   })
 }
 
-/**
- * The deployment that follows by itself once the stage before it is complete: the application finds it waiting, names
- * it and drives it.
- */
-export async function createWaitingTestDeployment(
-  tx: Tx,
-  house: House,
-  projectId: string,
-  stageTools: readonly string[],
-): Promise<void> {
-  const open = await tx
-    .selectFrom('deployments')
-    .select('steps')
-    .where('project_id', '=', projectId)
-    .where('environment', '=', 'test')
-    .where('result', '=', 'in_progress')
-    .execute()
-  if (open.some(row => isWaiting(JSON.parse(row.steps)))) return
-  await create(tx, house, {
-    project_id: projectId,
-    environment: 'test',
-    route: routeOfTools(stageTools),
-    image_tag: null,
-    commit_sha: null,
-    triggered_by: null,
-  })
-}
-
-/** The one that an environment runs now. */
-export const liveDeployment = (db: Db, projectId: string, environment: DeployEnvironment) =>
-  db
-    .selectFrom('deployments')
-    .selectAll()
-    .where('project_id', '=', projectId)
-    .where('environment', '=', environment)
-    .where('result', '=', 'succeeded')
-    .orderBy('finished_at', 'desc')
-    .orderBy('serial', 'desc')
-    .limit(1)
-    .executeTakeFirst()
-
-function create(
-  db: Db,
-  house: House,
-  values: {
-    project_id: string
-    environment: DeployEnvironment
-    route: DeployRoute
-    image_tag: string | null
-    commit_sha: string | null
-    triggered_by: string | null
-    source?: string | null
-    options?: string | null
-    rollback_target?: string
-  },
-) {
-  return db
-    .insertInto('deployments')
-    .values({
-      id: newId('dep'),
-      steps: JSON.stringify(newSteps(values.route)),
-      result: 'in_progress',
-      run_ids: '[]',
-      created_at: house.now().toISOString(),
-      ...values,
-    })
-    .returningAll()
-    .executeTakeFirstOrThrow()
-}
-
 /** Two changes of one deployment run one after the other: both write its list of steps. */
 function changeDeployment(
   db: House['db'],
@@ -301,22 +232,3 @@ async function leaveBehind(tx: Tx, caller: Caller, rollback: DeploymentRow, at: 
 }
 
 const noSuchStep = () => new Refusal('validation_failed', 'This deployment has no such step.')
-
-type DeploymentRow = Selectable<DeliveryTables['deployments']>
-
-const deploymentRecord = (row: DeploymentRow): Deployment => ({
-  id: row.id,
-  environment: row.environment,
-  route: row.route,
-  imageTag: row.image_tag,
-  commit: row.commit_sha,
-  source: row.source === null ? null : JSON.parse(row.source),
-  steps: JSON.parse(row.steps),
-  result: row.result,
-  runIds: JSON.parse(row.run_ids),
-  rollbackTargetDeploymentId: row.rollback_target,
-  triggeredBy: row.triggered_by,
-  options: row.options === null ? null : JSON.parse(row.options),
-  createdAt: row.created_at,
-  finishedAt: row.finished_at,
-})

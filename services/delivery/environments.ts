@@ -1,14 +1,14 @@
 // Where a project runs, what is written about its release, and who went back to an earlier one.
 
 import { z } from 'zod'
-import type { DeployEnvironment, EnvironmentRecord, ReleaseNotes } from '../../main/deploy/records'
+import type { ReleaseNotes } from '../../main/deploy/records'
 import type { House } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed, type Request } from '../http/caller'
+import { projectFor } from '../pipeline/store'
 import type { Db } from '../storage/database'
-import { liveDeployment } from './deployments'
-import { projectFor } from './lookups'
+import { environmentOf } from './deployment-records'
 import { preflightOf } from './preflight'
 
 const Place = z.string().max(300).nullish()
@@ -54,7 +54,7 @@ export function environmentRoutes(app: App, house: House): void {
   }
 
   app.get('/projects/:id/environments/production/preflight', async c =>
-    answer(c, await preflightOf(db, (await project(c)).id)),
+    answer(c, await preflightOf(db, await project(c))),
   )
 
   app.get('/projects/:id/environments/production/release-notes', async c =>
@@ -72,30 +72,6 @@ export function environmentRoutes(app: App, house: House): void {
       .execute()
     return answer(c, await notesOf(db, id))
   })
-}
-
-export async function environmentOf(
-  db: Db,
-  projectId: string,
-  environment: DeployEnvironment,
-): Promise<EnvironmentRecord> {
-  const place = await db
-    .selectFrom('environments')
-    .select(['url', 'host', 'container', 'proxy', 'dns', 'health'])
-    .where('project_id', '=', projectId)
-    .where('environment', '=', environment)
-    .executeTakeFirst()
-  const live = await liveDeployment(db, projectId, environment)
-  return {
-    url: place?.url ?? null,
-    host: place?.host ?? null,
-    container: place?.container ?? null,
-    proxy: place?.proxy ?? null,
-    dns: place?.dns ?? null,
-    health: place?.health ?? 'unknown',
-    liveVersion: live?.image_tag ?? null,
-    lastDeployedAt: live?.finished_at ?? null,
-  }
 }
 
 async function notesOf(db: Db, projectId: string): Promise<ReleaseNotes | null> {

@@ -2,15 +2,24 @@
 
 import type { Evidence } from '../pipeline/rules/gates'
 import type { Db } from '../storage/database'
-import { requirementsOfRun, scenariosOfRun } from './validation'
 
 export async function evidenceOf(db: Db, runId: string): Promise<Evidence> {
-  const scenarios = await scenariosOfRun(db, runId)
-  const requirements = await requirementsOfRun(db, runId)
+  const scenarios = await db
+    .selectFrom('scenarios')
+    .select('id')
+    .where('run_id', '=', runId)
+    .where('status', '=', 'failed')
+    .execute()
+  const requirements = await db
+    .selectFrom('requirement_checks')
+    .select('id')
+    .where('run_id', '=', runId)
+    .where('verified', '=', 0)
+    .execute()
   return {
     findings: await findingsOfRun(db, runId),
-    failedScenarios: scenarios.filter(scenario => scenario.status === 'failed').length,
-    unverifiedRequirements: requirements.filter(requirement => !requirement.verified).length,
+    failedScenarios: scenarios.length,
+    unverifiedRequirements: requirements.length,
   }
 }
 

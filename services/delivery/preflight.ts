@@ -2,34 +2,26 @@
 // here that these records can't know.
 
 import type { PreflightChecklist } from '../../main/deploy/records'
-import type { StageKind, StageStatus } from '../../main/session/records'
+import type { ProjectState, StageState } from '../pipeline/rules/project-state'
 import type { Db } from '../storage/database'
 
-interface StageFacts {
-  number: number
-  name: string
-  kind: StageKind
-  status: StageStatus
-}
+type StageFacts = Pick<StageState, 'number' | 'name' | 'kind' | 'status'>
 
-export async function preflightOf(db: Db, projectId: string): Promise<PreflightChecklist> {
-  const stages = await db
-    .selectFrom('stages')
-    .select(['number', 'name', 'kind', 'status'])
-    .where('project_id', '=', projectId)
-    .orderBy('number')
-    .execute()
+export async function preflightOf(db: Db, project: ProjectState): Promise<PreflightChecklist> {
   const tested = await db
     .selectFrom('deployments')
     .select(['image_tag', 'source'])
-    .where('project_id', '=', projectId)
+    .where('project_id', '=', project.id)
     .where('environment', '=', 'test')
     .where('result', '=', 'succeeded')
     .orderBy('finished_at', 'desc')
     .orderBy('serial', 'desc')
     .limit(1)
     .executeTakeFirst()
-  return checklist(stages, tested ? { version: tested.image_tag, isPreview: tested.source !== null } : null)
+  return checklist(
+    project.stages,
+    tested ? { version: tested.image_tag, isPreview: tested.source !== null } : null,
+  )
 }
 
 export function checklist(

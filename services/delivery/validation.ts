@@ -7,8 +7,8 @@ import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed } from '../http/caller'
+import { runFor } from '../pipeline/store'
 import type { Db } from '../storage/database'
-import { runFor } from './lookups'
 import type { DeliveryTables } from './tables'
 
 const Scenarios = z.object({

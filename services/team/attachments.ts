@@ -48,10 +48,14 @@ async function attachArtifact(
     .selectFrom('artifacts')
     .select(['project_id', 'stage_number', 'file_name', 'current_version'])
     .where('id', '=', sent.artifactId)
-    .where('workspace_id', '=', workspaceId)
     .executeTakeFirst()
   if (!artifact || (sent.version ?? 1) > artifact.current_version) throw gone()
-  const { stageStatus, ...place } = await stageOf(tx, workspaceId, artifact.project_id, artifact.stage_number)
+  const { stageStatus: _, ...place } = await stageOf(
+    tx,
+    workspaceId,
+    artifact.project_id,
+    artifact.stage_number,
+  )
   return {
     kind: 'artifact',
     artifactId: sent.artifactId,

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { testDelivery } from '../delivery/testing'
 import { type Ask, testHouse } from '../testing'
 
 async function chat() {
@@ -138,4 +139,37 @@ test('members see who types, and who is there until reports stop coming', async 
   expect(await presence()).toBe('idle')
   clock.now = new Date(clock.now.getTime() + 151_000)
   expect(await presence()).toBe('offline')
+})
+
+test('members see who is on which stage, and a shared stage as it stands now', async () => {
+  const { builder, reviewer, path, id: projectId, run } = await testDelivery()
+  const { id } = (await builder('POST', '/team/conversations', { projectId })).data
+  const messages = `/team/conversations/${id}/messages`
+  const attachments = [{ kind: 'stage', projectId, stageNumber: 1, note: 'Look' }]
+  const sent = await builder('POST', messages, { text: '', attachments })
+  expect(sent.data.attachments).toMatchObject([
+    { stageName: 'Testing', stageStatus: 'not_started', note: 'Look' },
+  ])
+  const unknown = [{ kind: 'stage', projectId, stageNumber: 9 }]
+  expect((await builder('POST', messages, { attachments: unknown })).error?.message).toBe(
+    'One of the attachments isn’t valid anymore. Remove it and try again.',
+  )
+
+  await run(1)
+  expect((await reviewer('GET', messages)).data[0].attachments[0].stageStatus).toBe('running')
+  const activity = 'Following the agent run'
+  await reviewer('PUT', '/team/presence', { state: 'active', projectId, stageNumber: 1, activity })
+  await reviewer('PUT', '/team/presence', { state: 'offline', projectId: null, activity: null })
+  const team = (await builder('GET', '/team')).data
+  const omar = team.members.find((member: { displayName: string }) => member.displayName === 'Omar')
+  expect(omar).toMatchObject({
+    presence: { status: 'offline' },
+    work: { projectName: 'Shop', stageName: 'Testing', stageStatus: 'running', activity },
+  })
+  expect(team.projects[0].stages[0].memberIds).toEqual([omar.id])
+  expect(team.summary).toEqual({ members: 2, activeNow: 0, projectsInMotion: 1, waitingOnHuman: 0 })
+
+  await builder('DELETE', path)
+  expect((await reviewer('GET', '/team/conversations')).data).toEqual([])
+  expect((await builder('GET', messages)).status).toBe(404)
 })

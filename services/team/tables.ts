@@ -1,8 +1,15 @@
-// The tools that the workspace has connected, who is there, and what people tell each other.
+// The tools that the workspace has connected, who is there, what people tell each other, its AI
+// teammates, and what all their work has taken.
 
 import type { Generated } from 'kysely'
 import type { ConnectionType, IntegrationCall, IntegrationStatus } from '../../main/integrations/records'
-import type { PresenceStatus, TeamConversation } from '../../main/team/records'
+import type { AgentTurnRecord, InterventionKind, ReportFormat, ReportKind } from '../../main/pipeline/records'
+import type {
+  AssignmentStatus,
+  PresenceStatus,
+  TalkThreadMessage,
+  TeamConversation,
+} from '../../main/team/records'
 
 export interface TeamTables {
   integrations: {
@@ -68,4 +75,103 @@ export interface TeamTables {
   }
   /** Opens a file to those who can read the conversation. */
   conversation_files: { conversation_id: string; content_id: string }
+  comments: {
+    serial: Generated<number>
+    id: string
+    artifact_id: string
+    author_id: string
+    author_name: string
+    parent_id: string | null
+    version: number | null
+    text: string
+    /** JSON */
+    anchor: string | null
+    resolved: 0 | 1
+    sent_as_change_request: 0 | 1
+    run_id: string | null
+    created_at: string
+  }
+  teammates: {
+    serial: Generated<number>
+    id: string
+    workspace_id: string
+    preset: string
+    name: string
+    role_title: string
+    prompt: string
+    /** JSON, like `owns` and `tools`. */
+    skills: string
+    owns: string
+    tools: string
+    paused: 0 | 1
+    /** The member whom it turns to. */
+    paired_member_id: string | null
+    /** Its turns go on counting in the metrics, under its name. */
+    removed_at: string | null
+  }
+  assignments: {
+    serial: Generated<number>
+    id: string
+    teammate_id: string
+    project_id: string
+    stage_number: number
+    title: string
+    status: AssignmentStatus
+    waiting_reason: string | null
+    run_id: string | null
+    last_nudged_at: string | null
+    done_at: string | null
+  }
+  talk_messages: {
+    serial: Generated<number>
+    id: string
+    teammate_id: string
+    author: TalkThreadMessage['author']
+    author_id: string
+    text: string
+    created_at: string
+  }
+  agent_turns: {
+    serial: Generated<number>
+    run_id: string
+    project_id: string
+    stage_number: number
+    agent: string
+    model: string | null
+    purpose: string
+    task_id: string | null
+    finished_at: string
+    duration_ms: number
+    status: AgentTurnRecord['status']
+    error: string | null
+    input_tokens: number
+    output_tokens: number
+    cost_usd: number | null
+  }
+  interventions: {
+    serial: Generated<number>
+    project_id: string
+    stage_number: number
+    run_id: string | null
+    kind: InterventionKind
+    note: string | null
+    at: string
+  }
+  /** What the build plan expects every stage to take. */
+  estimates: { project_id: string; source_stage: number; stages: string }
+  /** How long people had a stage before them, all together. */
+  stage_activity: { project_id: string; stage_number: number; active_seconds: number }
+  reports: {
+    serial: Generated<number>
+    id: string
+    project_id: string
+    kind: ReportKind
+    format: ReportFormat
+    title: string
+    from_at: string
+    to_at: string
+    file_name: string
+    content: string
+    created_at: string
+  }
 }

@@ -1,0 +1,200 @@
+import { expect, test } from 'vitest'
+import type { DeployStep } from '../../main/deploy/records'
+import { checklist } from './preflight'
+import { testDelivery } from './testing'
+
+const statuses = (steps: DeployStep[]) => steps.map(step => step.status)
+
+test('a failed deployment is tried again from one of its steps', async () => {
+  const { builder, path, run } = await testDelivery()
+  const made = await builder('POST', `${path}/deployments`, {
+    environment: 'test',
+    imageTag: 'v1',
+    commit: 'a'.repeat(40),
+    route: 'vercel',
+  })
+  const deployment = `/deployments/${made.data.id}`
+  expect(made.data.steps.map((step: DeployStep) => step.key)).toEqual([
+    'vercel_project',
+    'vercel_deploy',
+    'create_dns',
+    'vercel_domain',
+    'smoke_test',
+  ])
+  expect(made.data).toMatchObject({ result: 'in_progress', finishedAt: null, runIds: [] })
+  expect(new Set(statuses(made.data.steps))).toEqual(new Set(['pending']))
+
+  const runId = await run(1)
+  await builder('PATCH', deployment, { runId })
+  expect((await builder('PATCH', deployment, { runId })).data.runIds).toEqual([runId])
+
+  const step = (key: string, body: unknown) => builder('PATCH', `${deployment}/steps/${key}`, body)
+  await Promise.all([
+    step('vercel_project', { status: 'succeeded' }),
+    step('vercel_deploy', { status: 'running' }),
+  ])
+  const failed = { status: 'failed', error: 'No build', likelyCauses: ['The script is missing.'] }
+  expect((await step('vercel_deploy', failed)).data).toMatchObject({ key: 'vercel_deploy', ...failed })
+  await step('create_dns', { status: 'skipped' })
+  expect((await step('push', { status: 'running' })).error?.code).toBe('validation_failed')
+
+  const retry = (fromStep: string) => builder('POST', `${deployment}/retry`, { fromStep })
+  expect((await retry('vercel_deploy')).error?.code).toBe('invalid_state')
+  await builder('PATCH', deployment, { result: 'failed', finishedAt: '2030-01-07T10:00:00.000Z' })
+  expect((await retry('push')).error?.code).toBe('validation_failed')
+  const again = (await retry('vercel_deploy')).data
+  expect(again).toMatchObject({ result: 'in_progress', finishedAt: null })
+  expect(statuses(again.steps)).toEqual(['succeeded', 'pending', 'pending', 'pending', 'pending'])
+  expect(again.steps[1]).toMatchObject({ startedAt: null, error: null, likelyCauses: [] })
+})
+
+test('a release needs the exact word, a tested image and an approved validation', async () => {
+  const { builder, path, finish } = await testDelivery()
+  const release = { environment: 'production', imageTag: 'v1', commit: null, route: 'vercel' }
+  const deploy = (more: object) => builder('POST', `${path}/deployments`, { ...release, ...more })
+  expect((await deploy({ confirmation: 'deploy' })).error?.code).toBe('validation_failed')
+  expect((await deploy({ confirmation: 'DEPLOY' })).error).toMatchObject({
+    code: 'gate_not_satisfied',
+    message: expect.stringContaining('Validation isn’t approved yet.'),
+  })
+
+  const tested = await builder('POST', `${path}/deployments`, { environment: 'test', imageTag: 'v1' })
+  await builder('PATCH', `/deployments/${tested.data.id}`, { result: 'succeeded' })
+  await finish(3)
+  const options = { postReleaseNotes: true }
+  expect((await deploy({ confirmation: 'DEPLOY', options })).data).toMatchObject({ options, commit: null })
+  expect((await deploy({ confirmation: 'DEPLOY' })).status).toBe(201)
+})
+
+test('a rollback brings a version back and leaves the later ones behind', async () => {
+  const { builder, path, clock, house } = await testDelivery()
+  const finish = (id: string) => {
+    clock.now = new Date(clock.now.getTime() + 60_000)
+    const finishedAt = clock.now.toISOString()
+    return builder('PATCH', `/deployments/${id}`, { result: 'succeeded', finishedAt })
+  }
+  // Releases that are there already: what they had to pass is not what this is about.
+  const live: string[] = []
+  for (const imageTag of ['v1', 'v2']) {
+    const { data } = await builder('POST', `${path}/deployments`, {
+      environment: 'test',
+      imageTag,
+      commit: imageTag === 'v1' ? '1234567' : '7654321',
+      route: 'github_actions',
+    })
+    await house.db
+      .updateTable('deployments')
+      .set({ environment: 'production' })
+      .where('id', '=', data.id)
+      .execute()
+    await finish(data.id)
+    live.push(data.id)
+  }
+  const place = `${path}/environments/production`
+  expect((await builder('GET', place)).data).toMatchObject({
+    liveVersion: 'v2',
+    health: 'unknown',
+    url: null,
+  })
+
+  const back = await builder('POST', `${place}/rollback`, { toDeploymentId: live[0] })
+  expect(back.data).toMatchObject({
+    imageTag: 'v1',
+    commit: '1234567',
+    route: 'github_actions',
+    rollbackTargetDeploymentId: live[0],
+    result: 'in_progress',
+  })
+  expect((await builder('GET', place)).data.liveVersion).toBe('v2')
+  await finish(back.data.id)
+  await finish(back.data.id)
+  expect((await builder('GET', place)).data).toMatchObject({
+    liveVersion: 'v1',
+    lastDeployedAt: clock.now.toISOString(),
+  })
+  const listed = (await builder('GET', `${path}/deployments?environment=production`)).data
+  expect(listed.map((each: { result: string }) => each.result)).toEqual([
+    'succeeded',
+    'rolled_back',
+    'succeeded',
+  ])
+  expect((await builder('GET', `${path}/audit`)).data).toMatchObject([
+    {
+      action: 'deployment_rolled_back',
+      target: { id: live[1] },
+      metadata: { toDeploymentId: live[0] },
+      actor: 'Nadia',
+    },
+  ])
+  for (const target of [live[1], back.data.id]) {
+    const environment = target === live[1] ? 'production' : 'test'
+    const refused = await builder('POST', `${path}/environments/${environment}/rollback`, {
+      toDeploymentId: target,
+    })
+    expect(refused.error?.code).toBe('invalid_state')
+  }
+})
+
+test('approving testing leaves one deployment waiting for the application', async () => {
+  const { builder, path, review, approve } = await testDelivery()
+  const waiting = async () => (await builder('GET', `${path}/deployments?environment=test`)).data
+  await review(1)
+  expect((await approve(1)).status).toBe(200)
+  expect(await waiting()).toMatchObject([
+    { route: 'vercel', imageTag: null, commit: null, triggeredBy: null, result: 'in_progress' },
+  ])
+  await review(1)
+  expect((await approve(1)).status).toBe(200)
+  const [deployment, ...others] = await waiting()
+  expect(others).toEqual([])
+  const named = await builder('PATCH', `/deployments/${deployment.id}`, {
+    imageTag: '1a2b3c4',
+    commit: '1a2b3c4',
+  })
+  expect(named.data).toMatchObject({ imageTag: '1a2b3c4', result: 'in_progress' })
+})
+
+test('environments and release notes keep what is written, field by field', async () => {
+  const { builder, path, clock } = await testDelivery()
+  const place = `${path}/environments/test`
+  await builder('PATCH', place, { url: 'https://test.example.com', host: '10.0.0.5', health: 'healthy' })
+  expect((await builder('PATCH', place, { host: null })).data).toMatchObject({
+    url: 'https://test.example.com',
+    host: null,
+    health: 'healthy',
+    liveVersion: null,
+  })
+  const notes = `${path}/environments/production/release-notes`
+  expect((await builder('GET', notes)).data).toBeNull()
+  const written = { version: 'v1', body: 'You can pay now.' }
+  await builder('PUT', notes, written)
+  expect((await builder('GET', notes)).data).toEqual({ ...written, updatedAt: clock.now.toISOString() })
+})
+
+const stage = (
+  number: number,
+  kind: 'testing' | 'validation' | 'deploy_production',
+  status: 'done' | 'running',
+) => ({
+  number,
+  name: kind,
+  kind,
+  status,
+})
+test.each([
+  [
+    'a validation stage that comes earlier counts',
+    [stage(1, 'validation', 'done'), stage(2, 'testing', 'running')],
+    true,
+  ],
+  ['else the stage right before', [stage(1, 'testing', 'running')], false],
+  ['a release that comes first needs no approval', [], true],
+])('%s', (_, before, approved) => {
+  const stages = [...before, stage(before.length + 1, 'deploy_production', 'running')]
+  const { items } = checklist(stages, { version: 'v1', isPreview: true })
+  expect(items.filter(item => !item.passed).map(item => item.key)).toEqual(
+    approved
+      ? ['image_signed_scanned']
+      : ['image_signed_scanned', 'validation_approved', 'migrations_reviewed'],
+  )
+})

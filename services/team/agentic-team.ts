@@ -1,0 +1,136 @@
+// Everything that the AI teammates of a workspace are on, at one look.
+
+import type { Selectable } from 'kysely'
+import type { AgenticTeamOverview, Assignment, Teammate } from '../../main/team/records'
+import type { House } from '../house'
+import type { Caller } from '../http/caller'
+import type { Db } from '../storage/database'
+import { currentAssignment, primaryAction, statusOf } from './standing'
+import type { TeamTables } from './tables'
+
+export async function agenticTeam(house: House, caller: Caller): Promise<AgenticTeamOverview> {
+  const { db } = house
+  const workspace = await db
+    .selectFrom('workspaces')
+    .select('name')
+    .where('id', '=', caller.workspaceId)
+    .executeTakeFirstOrThrow()
+  const midnight = house.now()
+  midnight.setHours(0, 0, 0, 0)
+  const rows = await assignmentsOf(db, caller.workspaceId)
+    .where(when =>
+      when.or([
+        when('assignments.done_at', 'is', null),
+        when('assignments.done_at', '>=', midnight.toISOString()),
+      ]),
+    )
+    .execute()
+  const assignments = rows.map(assignmentRecord)
+  // Two teammates may own the same stage: the order in which they came decides who takes it.
+  const mates = await db
+    .selectFrom('teammates')
+    .leftJoin('members', 'members.id', 'teammates.paired_member_id')
+    .leftJoin('users', 'users.id', 'members.user_id')
+    .selectAll('teammates')
+    .select('users.display_name as paired_with')
+    .where('teammates.workspace_id', '=', caller.workspaceId)
+    .where('teammates.removed_at', 'is', null)
+    .orderBy('teammates.serial')
+    .execute()
+  const teammates = mates.map(mate =>
+    teammateRecord(
+      mate,
+      assignments.filter(each => each.teammateId === mate.id),
+    ),
+  )
+  const withStatus = (status: Assignment['status']) => assignments.filter(each => each.status === status)
+  const countOf = (status: Teammate['status']) => teammates.filter(each => each.status === status).length
+  return {
+    workspace,
+    teammates,
+    assignments,
+    board: {
+      working: withStatus('working'),
+      waitingOnHuman: withStatus('waiting_on_human'),
+      queued: withStatus('queued'),
+      doneToday: withStatus('done'),
+    },
+    summary: {
+      teammates: teammates.length,
+      workingNow: countOf('working'),
+      waitingOnHuman: countOf('waiting'),
+      idle: countOf('idle'),
+    },
+  }
+}
+
+function teammateRecord(
+  row: Selectable<TeamTables['teammates']> & { paired_with: string | null },
+  assignments: Assignment[],
+): Teammate {
+  const owns = JSON.parse(row.owns)
+  const current = currentAssignment(assignments)
+  return {
+    id: row.id,
+    name: row.name,
+    roleTitle: row.role_title,
+    preset: row.preset,
+    status: statusOf(current),
+    paused: row.paused === 1,
+    owns,
+    tools: JSON.parse(row.tools),
+    prompt: row.prompt,
+    skills: JSON.parse(row.skills),
+    pairedMemberName: row.paired_with,
+    primaryAction: primaryAction(owns, current),
+    assignment: current && {
+      id: current.id,
+      text: current.title,
+      projectId: current.projectId,
+      projectName: current.projectName,
+      stageNumber: current.stageNumber,
+      stageName: current.stageName,
+      runId: current.runId,
+      pairedWith: current.pairedMemberName,
+    },
+  }
+}
+
+/** Those of teammates and projects that still exist, in the order in which they were given. */
+export const assignmentsOf = (db: Db, workspaceId: string) =>
+  db
+    .selectFrom('assignments')
+    .innerJoin('teammates', 'teammates.id', 'assignments.teammate_id')
+    .innerJoin('projects', 'projects.id', 'assignments.project_id')
+    .leftJoin('stages', join =>
+      join
+        .onRef('stages.project_id', '=', 'assignments.project_id')
+        .onRef('stages.number', '=', 'assignments.stage_number'),
+    )
+    .leftJoin('members', 'members.id', 'teammates.paired_member_id')
+    .leftJoin('users', 'users.id', 'members.user_id')
+    .selectAll('assignments')
+    .select(['teammates.name as teammate_name', 'projects.name as project_name'])
+    .select(['stages.name as stage_name', 'users.display_name as paired_with'])
+    .where('teammates.workspace_id', '=', workspaceId)
+    .where('teammates.removed_at', 'is', null)
+    .where('projects.deleted_at', 'is', null)
+    .orderBy('assignments.serial')
+
+type AssignmentRow = Awaited<ReturnType<ReturnType<typeof assignmentsOf>['executeTakeFirstOrThrow']>>
+
+export const assignmentRecord = (row: AssignmentRow): Assignment => ({
+  id: row.id,
+  teammateId: row.teammate_id,
+  teammateName: row.teammate_name,
+  projectId: row.project_id,
+  projectName: row.project_name,
+  stageNumber: row.stage_number,
+  stageName: row.stage_name ?? '',
+  title: row.title,
+  status: row.status,
+  waitingReason: row.waiting_reason,
+  runId: row.run_id,
+  lastNudgedAt: row.last_nudged_at,
+  pairedMemberName: row.paired_with,
+})

@@ -1,0 +1,141 @@
+// What people say about artifacts. A comment can be settled, or sent to the stage's agent as a request for a change.
+
+import type { Selectable } from 'kysely'
+import { z } from 'zod'
+import type { Comment } from '../../main/pipeline/records'
+import { type House, newId } from '../house'
+import { answer, answerPage, pageOf } from '../http/answers'
+import { queryCursor, queryNumber, readBody } from '../http/body'
+import { type App, allowed, type Caller, mustBeAllowed } from '../http/caller'
+import { notFound, Refusal } from '../http/refusal'
+import { artifactFor } from '../pipeline/artifact-store'
+import { runFor } from '../pipeline/store'
+import type { Db } from '../storage/database'
+import type { TeamTables } from './tables'
+
+const NewComment = z.object({
+  text: z.string().trim().min(1, 'Write the comment first.').max(8000),
+  anchor: z
+    .object({
+      section: z.string().max(200).nullish(),
+      line: z.int().nullish(),
+      quote: z.string().max(2000).nullish(),
+    })
+    .nullish(),
+  parentId: z.string().nullish(),
+  version: z.int().min(1).nullish(),
+})
+const Change = z.union([
+  z.object({ resolved: z.boolean() }),
+  z.object({ sentAsChangeRequest: z.literal(true) }),
+  z.object({ runId: z.string() }),
+])
+
+export function commentRoutes(app: App, house: House): void {
+  const { db } = house
+
+  app.get('/artifacts/:id/comments', async c => {
+    const { id } = await artifactFor(db, c.get('caller'), c.req.param('id'))
+    const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 100 })
+    const rows = await db
+      .selectFrom('comments')
+      .selectAll()
+      .where('artifact_id', '=', id)
+      .where('serial', '>', queryCursor(c) ?? 0)
+      .orderBy('serial')
+      .limit(limit + 1)
+      .execute()
+    return answerPage(
+      c,
+      pageOf(rows, limit, row => row.serial, commentRecord),
+    )
+  })
+
+  app.post('/artifacts/:id/comments', allowed('canComment'), async c => {
+    const caller = c.get('caller')
+    const { id } = await artifactFor(db, caller, c.req.param('id'))
+    const { text, anchor, parentId, version } = await readBody(c, NewComment)
+    if (parentId) {
+      const parent = await commentFor(db, caller, parentId)
+      if (parent.artifact_id !== id) throw new Refusal('validation_failed', 'Unknown comment to reply to.')
+    }
+    const row = await db
+      .insertInto('comments')
+      .values({
+        id: newId('cmt'),
+        artifact_id: id,
+        author_id: caller.memberId,
+        author_name: caller.displayName,
+        parent_id: parentId ?? null,
+        version: version ?? null,
+        text,
+        anchor: anchor ? JSON.stringify(anchor) : null,
+        resolved: 0,
+        sent_as_change_request: 0,
+        run_id: null,
+        created_at: house.now().toISOString(),
+      })
+      .returningAll()
+      .executeTakeFirstOrThrow()
+    return answer(c, commentRecord(row), 201)
+  })
+
+  app.patch('/comments/:id', async c => {
+    const caller = c.get('caller')
+    const comment = await commentFor(db, caller, c.req.param('id'))
+    const change = await readBody(c, Change)
+    if ('resolved' in change) mustBeTheirs(caller, comment, 'resolve')
+    else mustBeAllowed(caller, 'canApproveDocuments')
+    const row = await db
+      .updateTable('comments')
+      .set(
+        'resolved' in change
+          ? { resolved: change.resolved ? 1 : 0 }
+          : 'runId' in change
+            ? { run_id: (await runFor(db, caller, change.runId)).id }
+            : { sent_as_change_request: 1 },
+      )
+      .where('id', '=', comment.id)
+      .returningAll()
+      .executeTakeFirstOrThrow()
+    return answer(c, commentRecord(row))
+  })
+
+  // Replies stay: they are other people's words.
+  app.delete('/comments/:id', async c => {
+    const caller = c.get('caller')
+    const comment = await commentFor(db, caller, c.req.param('id'))
+    mustBeTheirs(caller, comment, 'delete')
+    await db.deleteFrom('comments').where('id', '=', comment.id).execute()
+    return c.body(null, 204)
+  })
+}
+
+type CommentRow = Selectable<TeamTables['comments']>
+
+function mustBeTheirs(caller: Caller, comment: CommentRow, what: string): void {
+  if (caller.role === 'admin' || comment.author_id === caller.memberId) return
+  throw new Refusal('forbidden', `Only admins and its author can ${what} a comment.`)
+}
+
+async function commentFor(db: Db, caller: Caller, id: string): Promise<CommentRow> {
+  const comment = await db.selectFrom('comments').selectAll().where('id', '=', id).executeTakeFirst()
+  if (!comment) throw notFound('comment')
+  await artifactFor(db, caller, comment.artifact_id)
+  return comment
+}
+
+const commentRecord = (row: CommentRow): Comment => ({
+  id: row.id,
+  artifactId: row.artifact_id,
+  text: row.text,
+  anchor: row.anchor === null ? null : { section: null, line: null, quote: null, ...JSON.parse(row.anchor) },
+  author: row.author_name,
+  authorId: row.author_id,
+  parentId: row.parent_id,
+  version: row.version,
+  resolved: row.resolved === 1,
+  sentAsChangeRequest: row.sent_as_change_request === 1,
+  runId: row.run_id,
+  createdAt: row.created_at,
+})

@@ -1,0 +1,191 @@
+// What a report says: a few facts on top, then tables. How it looks on paper or in a spreadsheet is not decided here.
+
+import type { AgentMetrics, Kpi, ReportKind } from '../../../main/pipeline/records'
+import { TOOL_NAMES } from '../tools'
+import type { Recorded } from './figures'
+import type { Figures } from './metrics'
+
+export type Cell = string | number | null
+export interface Table {
+  heading: string
+  /** Columns of numbers stand on the right. */
+  columns: { title: string; width: number; number?: true }[]
+  rows: Cell[][]
+  /** What stands there instead of no rows. */
+  empty: string
+}
+export interface ReportContent {
+  title: string
+  facts: [label: string, value: string][]
+  tables: Table[]
+}
+
+export const TITLES: Record<ReportKind, string> = {
+  performance: 'Agent performance',
+  cost_by_agent: 'Cost by agent',
+  failures: 'Failed agent runs',
+  interventions: 'Human interventions',
+}
+
+export function contentOf(kind: ReportKind, project: string, figures: Figures): ReportContent {
+  return {
+    title: TITLES[kind],
+    facts: [
+      ['Project', project],
+      ['Period', `${day(figures.from)} to ${day(figures.to)}`],
+      ['Agent', figures.agent ? agentName(figures.agent, figures.availableAgents) : 'All agents'],
+    ],
+    tables: TABLES[kind](figures),
+  }
+}
+
+const TABLES: Record<ReportKind, (figures: Figures) => Table[]> = {
+  performance: figures => [kpiTable(figures.kpis), stageTable(figures), agentTable(figures)],
+  cost_by_agent: figures => [costTable(figures)],
+  failures: figures => [failureTable(figures)],
+  interventions: figures => [interventionTable(figures)],
+}
+
+const pad = (value: number) => String(value).padStart(2, '0')
+/** On this computer's calendar, like the days that the figures are counted by. */
+const day = (time: string) => {
+  const date = new Date(time)
+  return `${date.getFullYear()}-${pad(date.getMonth() + 1)}-${pad(date.getDate())}`
+}
+const moment = (time: string) => {
+  const date = new Date(time)
+  return `${day(time)} ${pad(date.getHours())}:${pad(date.getMinutes())}`
+}
+const rounded = (value: number | null, digits = 0) =>
+  value === null ? null : Math.round(value * 10 ** digits) / 10 ** digits
+const percent = (share: number | null) => (share === null ? null : rounded(share * 100, 1))
+const seconds = (ms: number | null) => (ms === null ? null : rounded(ms / 1000))
+const stageName = (number: number, stages: AgentMetrics['stages']) =>
+  `${pad(number)} · ${stages.find(stage => stage.stageNumber === number)?.name ?? 'Stage'}`
+const agentName = (agent: string, known: { agent: string; name: string | null }[]) =>
+  known.find(each => each.agent === agent)?.name ?? TOOL_NAMES[agent] ?? agent.replaceAll('_', ' ')
+
+function kpiTable(kpis: AgentMetrics['kpis']): Table {
+  const row = (name: string, kpi: Kpi, shown: (value: number | null) => number | null): Cell[] => [
+    name,
+    shown(kpi.value),
+    shown(kpi.previous),
+  ]
+  return {
+    heading: 'Summary',
+    columns: [
+      { title: 'Metric', width: 5 },
+      { title: 'Value', width: 2, number: true },
+      { title: 'Previous period', width: 2, number: true },
+    ],
+    rows: [
+      row('Tasks completed', kpis.tasksCompleted, rounded),
+      row('Success rate (%)', kpis.successRate, percent),
+      row('Avg. task duration (s)', kpis.avgTaskDurationMs, seconds),
+      row('Tokens used', kpis.tokens, rounded),
+      row('Agent cost (USD)', kpis.costUsd, value => rounded(value, 2)),
+      row('Human interventions', kpis.humanInterventions, rounded),
+    ],
+    empty: '',
+  }
+}
+
+const stageTable = ({ stages }: Figures): Table => ({
+  heading: 'Stages',
+  columns: [
+    { title: 'Stage', width: 5 },
+    { title: 'Runs', width: 2, number: true },
+    { title: 'First-attempt success (%)', width: 3, number: true },
+  ],
+  rows: stages.map(stage => [
+    stageName(stage.stageNumber, stages),
+    stage.runs,
+    percent(stage.firstAttemptRate),
+  ]),
+  empty: 'This project has no stages.',
+})
+
+const NO_AGENT = 'No agent ran in this period.'
+
+const agentTable = ({ agents }: Figures): Table => ({
+  heading: 'Agents',
+  columns: [
+    { title: 'Agent', width: 4 },
+    { title: 'Model', width: 4 },
+    { title: 'Runs', width: 2, number: true },
+    { title: 'Success (%)', width: 2, number: true },
+    { title: 'Avg. time (s)', width: 2, number: true },
+  ],
+  rows: agents.map(each => [
+    agentName(each.agent, agents),
+    each.model,
+    each.runs,
+    percent(each.successRate),
+    seconds(each.avgDurationMs),
+  ]),
+  empty: NO_AGENT,
+})
+
+const costTable = ({ agents }: Figures): Table => ({
+  heading: 'Agents',
+  columns: [
+    { title: 'Agent', width: 4 },
+    { title: 'Model', width: 4 },
+    { title: 'Runs', width: 2, number: true },
+    { title: 'Tokens', width: 3, number: true },
+    { title: 'Cost (USD)', width: 2, number: true },
+  ],
+  rows: agents.map(each => [
+    agentName(each.agent, agents),
+    each.model,
+    each.runs,
+    each.tokens,
+    rounded(each.costUsd, 2),
+  ]),
+  empty: NO_AGENT,
+})
+
+const newestFirst = <Row>(rows: Row[]) => [...rows].reverse()
+const failed = ({ turns }: Recorded) => newestFirst(turns.filter(turn => turn.status === 'failed'))
+
+const failureTable = ({ recorded, stages, availableAgents }: Figures): Table => ({
+  heading: 'Failed runs',
+  columns: [
+    { title: 'When', width: 3 },
+    { title: 'Stage', width: 4 },
+    { title: 'Agent', width: 3 },
+    { title: 'Error', width: 8 },
+  ],
+  rows: failed(recorded).map(turn => [
+    moment(turn.finished_at),
+    stageName(turn.stage_number, stages),
+    agentName(turn.agent, availableAgents),
+    turn.error ?? 'It stopped without a message.',
+  ]),
+  empty: 'No agent run failed in this period.',
+})
+
+const KINDS: Record<Recorded['interventions'][number]['kind'], string> = {
+  retry: 'Started again',
+  override: 'Skipped',
+  answer: 'Answered a question',
+  change_request: 'Asked for a change',
+  message: 'Wrote a message',
+}
+
+const interventionTable = ({ recorded, stages }: Figures): Table => ({
+  heading: 'What people did',
+  columns: [
+    { title: 'When', width: 3 },
+    { title: 'Stage', width: 4 },
+    { title: 'What', width: 4 },
+    { title: 'Note', width: 7 },
+  ],
+  rows: newestFirst(recorded.interventions).map(each => [
+    moment(each.at),
+    stageName(each.stage_number, stages),
+    KINDS[each.kind],
+    each.note,
+  ]),
+  empty: 'Nobody had to step in during this period.',
+})

@@ -1,0 +1,118 @@
+// Takes in what the work costs: agents' turns, people's help, the time a stage was looked at, and what had been expected.
+
+import { z } from 'zod'
+import type { House } from '../../house'
+import { answer } from '../../http/answers'
+import { readBody, Time } from '../../http/body'
+import { type App, allowed } from '../../http/caller'
+import { notFound } from '../../http/refusal'
+import { projectFor, runFor } from '../../pipeline/store'
+
+const Count = z.number().min(0).transform(Math.round)
+const Turn = z.object({
+  agent: z.string().min(1).max(80),
+  model: z.string().max(200).nullish(),
+  purpose: z.string().max(200),
+  taskId: z.string().max(200).nullish(),
+  finishedAt: Time,
+  durationMs: Count,
+  status: z.enum(['succeeded', 'failed', 'canceled']),
+  error: z.string().nullish(),
+  inputTokens: Count.nullish(),
+  outputTokens: Count.nullish(),
+  costUsd: z.number().min(0).nullish(),
+})
+const Intervention = z.object({
+  stageNumber: z.int().min(1),
+  runId: z.string().nullish(),
+  kind: z.enum(['retry', 'override', 'answer', 'change_request', 'message']),
+  note: z.string().max(200).nullish(),
+  at: Time,
+})
+const Estimates = z.object({
+  source: z.object({ stageNumber: z.int().min(1) }),
+  stages: z.array(z.object({ stageNumber: z.int().min(1), hours: z.number().min(0) })),
+})
+const Activity = z.object({
+  activeSeconds: z
+    .number()
+    .min(0)
+    .max(24 * 3600)
+    .transform(Math.round),
+})
+
+export function usageRoutes(app: App, house: House): void {
+  const { db } = house
+
+  app.post('/runs/:id/agent-turns', allowed('canApproveDocuments'), async c => {
+    const run = await runFor(db, c.get('caller'), c.req.param('id'))
+    const turn = await readBody(c, Turn)
+    await db
+      .insertInto('agent_turns')
+      .values({
+        run_id: run.id,
+        project_id: run.project_id,
+        stage_number: run.stage_number,
+        agent: turn.agent,
+        model: turn.model ?? null,
+        purpose: turn.purpose,
+        task_id: turn.taskId ?? null,
+        finished_at: turn.finishedAt,
+        duration_ms: turn.durationMs,
+        status: turn.status,
+        error: turn.error ?? null,
+        input_tokens: turn.inputTokens ?? 0,
+        output_tokens: turn.outputTokens ?? 0,
+        cost_usd: turn.costUsd ?? null,
+      })
+      .execute()
+    return c.body(null, 204)
+  })
+
+  app.post('/projects/:id/interventions', allowed('canApproveDocuments'), async c => {
+    const project = await projectFor(db, c.get('caller'), c.req.param('id'))
+    const { stageNumber, runId, kind, note, at } = await readBody(c, Intervention)
+    await db
+      .insertInto('interventions')
+      .values({
+        project_id: project.id,
+        stage_number: stageNumber,
+        run_id: runId ?? null,
+        kind,
+        note: note ?? null,
+        at,
+      })
+      .execute()
+    return c.body(null, 204)
+  })
+
+  app.put('/projects/:id/estimates', allowed('canApproveDocuments'), async c => {
+    const project = await projectFor(db, c.get('caller'), c.req.param('id'))
+    const { source, stages } = await readBody(c, Estimates)
+    const expected = { source_stage: source.stageNumber, stages: JSON.stringify(stages) }
+    await db
+      .insertInto('estimates')
+      .values({ project_id: project.id, ...expected })
+      .onConflict(known => known.column('project_id').doUpdateSet(expected))
+      .execute()
+    return answer(c, { source, stages })
+  })
+
+  // Whoever looks at a stage takes part in it, reviewers too.
+  app.post('/projects/:id/stages/:number/activity', async c => {
+    const project = await projectFor(db, c.get('caller'), c.req.param('id'))
+    const stage = project.stages.find(each => String(each.number) === c.req.param('number'))
+    if (!stage) throw notFound('stage')
+    const { activeSeconds } = await readBody(c, Activity)
+    await db
+      .insertInto('stage_activity')
+      .values({ project_id: project.id, stage_number: stage.number, active_seconds: activeSeconds })
+      .onConflict(known =>
+        known.columns(['project_id', 'stage_number']).doUpdateSet(before => ({
+          active_seconds: before('stage_activity.active_seconds', '+', activeSeconds),
+        })),
+      )
+      .execute()
+    return c.body(null, 204)
+  })
+}
