@@ -1,10 +1,11 @@
 // Where everything that asks the services gets its token, and hears that somebody else is signed in. Signing in
 // itself stands above the clients that need this, and hands itself in.
 
+import { listeners } from './listeners'
 import type { GetIdToken, OnSessionChange } from './session-types'
 
 let source: GetIdToken = async () => null
-const listeners = new Set<() => void>()
+const changes = listeners('Session change')
 
 export const getIdToken: GetIdToken = () => source()
 
@@ -12,18 +13,7 @@ export function setIdTokenSource(getToken: GetIdToken): void {
   source = getToken
 }
 
-export const onSessionChange: OnSessionChange = listener => {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onSessionChange: OnSessionChange = changes.add
 
-/** Tells them one after another, in the order in which they subscribed. */
-export function sessionChanged(): void {
-  for (const listener of listeners) {
-    try {
-      listener()
-    } catch (error) {
-      console.error('[plovin] After a change of session:', error)
-    }
-  }
-}
+/** After every sign-in and sign-out. */
+export const sessionChanged = (): void => changes.tell()

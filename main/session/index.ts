@@ -1,0 +1,88 @@
+// What the rest of the main process may use of signing in, the workspace in effect and the pipeline service.
+
+export { getIdToken, onSessionChange } from './id-token'
+export { reportNetworkError, reportReachable } from './reachability'
+export {
+  createArtifact,
+  createArtifactVersion,
+  getArtifactBytes,
+  getArtifactContent,
+  getArtifactDiff,
+  getArtifacts,
+  getArtifactVersions,
+} from './service/artifacts'
+export {
+  approvePhase,
+  createPhases,
+  createTask,
+  listPhases,
+  type PlannedPhase,
+  replacePhases,
+  updatePhase,
+  updateTask,
+} from './service/build-plan'
+export { type Answer, call, gateReads, idempotent, path, send } from './service/client'
+export {
+  createBacklogItem,
+  deleteBacklogItem,
+  listBacklog,
+  listIterations,
+  startIteration,
+  updateBacklogItem,
+  updateIteration,
+} from './service/iterations'
+export { observeStages, type StageObservation } from './service/observations'
+export { isMissingRoute } from './service/older-service'
+export { readPages } from './service/pages'
+export { onIterationChange, rememberTemplate } from './service/project-results'
+export {
+  applyPipelineFile,
+  applyTemplateSwitch,
+  applyTemplateSync,
+  approveStage,
+  checkPipelineFile,
+  createProject,
+  deleteProject,
+  getProject,
+  getStages,
+  getTemplateSwitch,
+  getTemplateSync,
+  integrationsSummary,
+  listProjects,
+  listRepositories,
+  pauseProject,
+  pipelineFileWritten,
+  resumeProject,
+  updateProject,
+} from './service/projects'
+export {
+  appendRunLogs,
+  cancelRun,
+  getAllRunLogs,
+  getChecks,
+  getRun,
+  getRunLogs,
+  getRunLogsWhere,
+  listRuns,
+  listStageRuns,
+  patchRun,
+  pauseRun,
+  type RunPage,
+  type RunQuery,
+  resumeRun,
+  startRun,
+} from './service/runs'
+export { getArtifactContentTagged, getBytes, type TaggedContent, uploadBlob } from './service/transfers'
+export {
+  baseId,
+  idWithMode,
+  kindOf,
+  modeOf,
+  runsIteration,
+  STAGE_KINDS,
+  STAGE_MODES,
+  stageOfKind,
+  validMode,
+  withModes,
+} from './stage-kinds'
+export { activeUser, activeWorkspaceId, inWorkspace, selectedWorkspaceId } from './workspace/active'

@@ -1,0 +1,50 @@
+// What the stages have made, version by version.
+
+import { ok, type Result } from '../../core/result'
+import type { Artifact, ArtifactVersion } from '../records'
+import { call, idempotent, path } from './client'
+import { getArtifactContentTagged, getBytes } from './transfers'
+
+/** A text, or a file that was uploaded before. */
+type Content = { content: string } | { blobId: string }
+
+export const getArtifacts = (projectId: string) =>
+  call<Artifact[]>('GET', path`/projects/${projectId}/artifacts`)
+
+export const createArtifact = (
+  projectId: string,
+  body: {
+    stageNumber: number
+    fileName: string
+    contentType: string
+    producedByRunId: string | null
+  } & Content,
+) => call<Artifact>('POST', path`/projects/${projectId}/artifacts`, body, idempotent())
+
+/** With the tag of the content that it was made from, a version never replaces one that somebody made meanwhile. */
+export const createArtifactVersion = (
+  id: string,
+  body: {
+    /** Null: made by hand. */
+    producedByRunId: string | null
+    note?: string | null
+  } & Content,
+  { ifMatch }: { ifMatch?: string | null } = {},
+) =>
+  call<Artifact>('POST', path`/artifacts/${id}/versions`, body, {
+    ...idempotent(),
+    ...(ifMatch && { 'if-match': ifMatch }),
+  })
+
+export async function getArtifactContent(id: string): Promise<Result<string>> {
+  const read = await getArtifactContentTagged(id)
+  return read.ok ? ok(read.data.content) : read
+}
+
+export const getArtifactBytes = (id: string) => getBytes(path`/artifacts/${id}/content`)
+
+export const getArtifactDiff = (id: string, from: number, to: number) =>
+  call<{ patch: string }>('GET', path`/artifacts/${id}/diff?from=${from}&to=${to}`)
+
+export const getArtifactVersions = (id: string) =>
+  call<ArtifactVersion[]>('GET', path`/artifacts/${id}/versions`)

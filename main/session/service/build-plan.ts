@@ -1,0 +1,30 @@
+// The phases of the build plan and their tasks.
+
+import type { Phase, PhaseTask } from '../records'
+import { call, idempotent, path } from './client'
+
+export type PlannedPhase = Pick<Phase, 'number' | 'name' | 'weeks' | 'features' | 'exitCriteria' | 'risks'>
+
+export const listPhases = (projectId: string) => call<Phase[]>('GET', path`/projects/${projectId}/phases`)
+
+export const createPhases = (projectId: string, body: { phases: PlannedPhase[] }) =>
+  call<Phase[]>('POST', path`/projects/${projectId}/phases`, body, idempotent())
+
+export const replacePhases = (projectId: string, body: { phases: PlannedPhase[] }) =>
+  call<Phase[]>('PUT', path`/projects/${projectId}/phases`, body, idempotent())
+
+export const updatePhase = (id: string, change: Partial<PlannedPhase & Pick<Phase, 'status'>>) =>
+  call<Phase>('PATCH', path`/phases/${id}`, change)
+
+export const approvePhase = (projectId: string, id: string) =>
+  call<Phase>('POST', path`/projects/${projectId}/phases/${id}/approve`, undefined, idempotent())
+
+export const createTask = (phaseId: string, body: Pick<PhaseTask, 'externalId' | 'name' | 'status'>) =>
+  call<PhaseTask>('POST', path`/phases/${phaseId}/tasks`, body)
+
+export const updateTask = (
+  id: string,
+  change: Partial<
+    Pick<PhaseTask, 'status' | 'steps' | 'filesChanged' | 'pullRequest' | 'commitSha' | 'reason'>
+  >,
+) => call<PhaseTask>('PATCH', path`/tasks/${id}`, change)

@@ -1,0 +1,171 @@
+// The only road to the pipeline service. Nothing here throws, waits longer than the service does, or tries twice: each
+// request is sent once, and what became of it is the result.
+
+import { randomUUID } from 'node:crypto'
+import { config } from '../../core/config'
+import { redact } from '../../core/process'
+import { fail, ok, type Result } from '../../core/result'
+import { getIdToken } from '../id-token'
+import { reportNetworkError, reportReachable } from '../reachability'
+import { accessDenied } from '../workspace/access-lost'
+import { activeWorkspaceId } from '../workspace/active'
+
+type Headers = Record<string, string>
+
+export interface Answer<T> {
+  data: T
+  meta: Record<string, unknown> | null
+}
+
+/** What an answer is about, with the workspace that the request named. */
+export interface Reply {
+  response: Response
+  workspaceId: string | null
+}
+
+const unreachable = () => fail('network_error', 'Couldn’t reach the Pipeline API. Check the connection.')
+
+let readGate: (() => Promise<void>) | null = null
+
+/** Holds back the reads of `call` until the gate lets them through. */
+export function gateReads(gate: (() => Promise<void>) | null): void {
+  readGate = gate
+}
+
+/** The ordinary way to ask the service for something. */
+export async function call<T>(
+  method: string,
+  path: string,
+  body?: unknown,
+  headers?: Headers,
+): Promise<Result<T>> {
+  const workspaceId = activeWorkspaceId()
+  if (method === 'GET') await readGate?.()
+  const answer = await sendTo<T>(workspaceId, method, path, body, headers)
+  return answer.ok ? ok(answer.data.data) : answer
+}
+
+/** For what reads on from page to page, and for what the gate itself waits for. */
+export const send = <T>(
+  method: string,
+  path: string,
+  body?: unknown,
+  headers?: Headers,
+): Promise<Result<Answer<T>>> => sendTo(activeWorkspaceId(), method, path, body, headers)
+
+export async function sendTo<T>(
+  workspaceId: string | null,
+  method: string,
+  path: string,
+  body?: unknown,
+  headers?: Headers,
+): Promise<Result<Answer<T>>> {
+  const reply = await request(method, path, { body, headers, workspaceId })
+  if (!reply.ok) return reply
+  const text = await readBody(reply.data.response, response => response.text())
+  if (!text.ok) return text
+  // A page that something on the way has sent in place of the service is no success, whatever its status says.
+  const envelope = reply.data.response.ok && parseEnvelope(text.data)
+  if (!envelope) return refusal(reply.data, text.data)
+  return ok({ data: (envelope.data ?? null) as T, meta: envelope.meta ?? null })
+}
+
+/** One exchange, whatever the form of its answer. */
+export async function request(
+  method: string,
+  path: string,
+  options: { body?: unknown; headers?: Headers; workspaceId?: string | null } = {},
+): Promise<Result<Reply>> {
+  const { body, workspaceId = activeWorkspaceId() } = options
+  let token: string | null
+  try {
+    token = await getIdToken()
+  } catch (error) {
+    return error instanceof Error && error.message ? fail('network_error', error.message) : unreachable()
+  }
+  if (!token) return fail('unauthorized', 'Your session expired. Sign in again.')
+  const headers: Headers = {
+    authorization: `Bearer ${token}`,
+    ...(workspaceId && { 'x-workspace-id': workspaceId }),
+    ...(body !== undefined && { 'content-type': 'application/json' }),
+    ...options.headers,
+  }
+  const response = await exchange(config().pipelineApiUrl + path, {
+    method,
+    headers,
+    body: body === undefined ? undefined : JSON.stringify(body, withoutSecrets),
+  })
+  return response.ok
+    ? ok({ response: response.data, workspaceId: headers['x-workspace-id'] ?? null })
+    : response
+}
+
+/** Any answer shows that the service can be reached, also a refusal. */
+export async function exchange(url: string, init: RequestInit): Promise<Result<Response>> {
+  try {
+    const response = await fetch(url, init)
+    reportReachable()
+    return ok(response)
+  } catch {
+    reportNetworkError()
+    return unreachable()
+  }
+}
+
+/** The connection may still break while the answer comes in. */
+export async function readBody<T>(
+  response: Response,
+  read: (response: Response) => Promise<T>,
+): Promise<Result<T>> {
+  try {
+    return ok(await read(response))
+  } catch {
+    reportNetworkError()
+    return unreachable()
+  }
+}
+
+const withoutSecrets = (_key: string, value: unknown) => (typeof value === 'string' ? redact(value) : value)
+
+/** For requests that create something: a copy of the request creates nothing more. */
+export const idempotent = (): Headers => ({ 'idempotency-key': randomUUID() })
+
+interface Envelope {
+  data?: unknown
+  meta?: Record<string, unknown>
+  error?: { code?: unknown; message?: unknown; data?: unknown }
+}
+
+/** Nothing at all is an answer too, of a deletion for one. Null: this is no answer of the service. */
+function parseEnvelope(text: string): Envelope | null {
+  if (!text) return {}
+  try {
+    const body = JSON.parse(text)
+    return isRecord(body) ? body : null
+  } catch {
+    return null
+  }
+}
+
+/** The service's own code and sentence, as far as it gave them. It may quote what it keeps. */
+export function refusal(
+  { response, workspaceId }: Reply,
+  text: string,
+  otherwise = `The Pipeline API answered with an error (${response.status}).`,
+): Result<never> {
+  const body = parseEnvelope(redact(text))
+  const code = textOr(body?.error?.code, 'internal_error')
+  const message = textOr(body?.error?.message, otherwise)
+  if (response.status === 403 && code === 'workspace_access_denied') accessDenied(workspaceId)
+  const details = body?.data ?? body?.error?.data
+  return fail(code, message, isRecord(details) ? details : undefined)
+}
+
+const textOr = (value: unknown, fallback: string) => (typeof value === 'string' && value ? value : fallback)
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** Puts ids into a path, so that none can lead to another route. */
+export const path = (texts: TemplateStringsArray, ...parts: (string | number)[]): string =>
+  String.raw({ raw: texts }, ...parts.map(part => encodeURIComponent(part).replace(/^\.{0,2}$/, '-')))

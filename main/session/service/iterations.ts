@@ -1,0 +1,46 @@
+// The iterations of loop projects, and the backlog that feeds them.
+
+import type { BacklogItem, Iteration } from '../records'
+import { call, idempotent, path } from './client'
+import { canLoop } from './older-service'
+import { projectResult } from './project-results'
+
+export const listIterations = (projectId: string) =>
+  canLoop(call<Iteration[]>('GET', path`/projects/${projectId}/iterations`))
+
+export const updateIteration = (projectId: string, number: number, change: { targetDate?: string | null }) =>
+  call<Iteration>('PATCH', path`/projects/${projectId}/iterations/${Math.round(number)}`, {
+    targetDate: change?.targetDate ?? null,
+  })
+
+export const startIteration = (projectId: string, force = false) =>
+  projectResult(canLoop(call('POST', path`/projects/${projectId}/iterations`, { force }, idempotent())))
+
+export const listBacklog = (projectId: string) =>
+  canLoop(call<BacklogItem[]>('GET', path`/projects/${projectId}/backlog`))
+
+export const createBacklogItem = (
+  projectId: string,
+  input: Partial<Pick<BacklogItem, 'kind' | 'title' | 'description'>>,
+) =>
+  call<BacklogItem>(
+    'POST',
+    path`/projects/${projectId}/backlog`,
+    {
+      kind: input?.kind || 'feature',
+      title: trimmed(input?.title),
+      description: trimmed(input?.description),
+    },
+    idempotent(),
+  )
+
+export const updateBacklogItem = (
+  projectId: string,
+  itemId: string,
+  change: Partial<Pick<BacklogItem, 'title' | 'description' | 'kind' | 'status' | 'targetIteration'>>,
+) => call<BacklogItem>('PATCH', path`/projects/${projectId}/backlog/${itemId}`, change ?? {})
+
+export const deleteBacklogItem = (projectId: string, itemId: string) =>
+  call<null>('DELETE', path`/projects/${projectId}/backlog/${itemId}`)
+
+const trimmed = (text: unknown) => String(text ?? '').trim()

@@ -1,0 +1,121 @@
+// Projects with their stages, and how they keep step with a template or with the pipeline file of their repository.
+
+import { ok, type Result } from '../../core/result'
+import type {
+  Approval,
+  ChangePlan,
+  FileCheck,
+  NewProjectInput,
+  PipelineFileSync,
+  ProjectCard,
+  Stage,
+} from '../records'
+import { call, path } from './client'
+import { seen } from './observations'
+import { canSwitchTemplates, canVersionPipelines, isMissingRoute } from './older-service'
+import { projectResult } from './project-results'
+
+// ── Projects ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const listProjects = () =>
+  seen(call<ProjectCard[]>('GET', '/projects'), cards => ({ kind: 'cards', cards }))
+
+export const createProject = (input: NewProjectInput) => projectResult(call('POST', '/projects', input))
+
+export const getProject = (id: string) => projectResult(call('GET', path`/projects/${id}`))
+
+export const updateProject = (
+  id: string,
+  change: {
+    name?: string
+    description?: string | null
+    /** What the stages' work is merged into. */
+    branch?: string
+  },
+) => projectResult(call('PATCH', path`/projects/${id}`, change))
+
+export const deleteProject = (id: string) => call<null>('DELETE', path`/projects/${id}`)
+
+export const pauseProject = (id: string) => projectResult(call('POST', path`/projects/${id}/pause`))
+
+export const resumeProject = (id: string) => projectResult(call('POST', path`/projects/${id}/resume`))
+
+export const listRepositories = (query?: string) =>
+  call<{ id: string; name: string; url: string }[]>(
+    'GET',
+    query ? `/repositories?${new URLSearchParams({ q: query })}` : '/repositories',
+  )
+
+export const integrationsSummary = () =>
+  call<{
+    connected: number
+    mostUrgent: { toolId: string; status: string; message: string } | null
+  }>('GET', '/integrations/summary')
+
+// ── Stages ───────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const getStages = (projectId: string) =>
+  seen(call<Stage[]>('GET', path`/projects/${projectId}/stages`), stages => ({
+    kind: 'stages',
+    projectId,
+    stages,
+  }))
+
+export const approveStage = (projectId: string, stage: number, approval: Approval) =>
+  seen(call<Stage>('POST', path`/projects/${projectId}/stages/${stage}/approve`, approval), approved => ({
+    kind: 'approved',
+    projectId,
+    stage: approved,
+  }))
+
+// ── Template and pipeline file ───────────────────────────────────────────────────────────────────────────────────
+
+/** What the template's newest version would change. Null: nothing to keep step with. */
+export async function getTemplateSync(projectId: string): Promise<Result<ChangePlan | null>> {
+  const plan = await call<ChangePlan | null>('GET', path`/projects/${projectId}/template-sync`)
+  return isMissingRoute(plan) ? ok(null) : plan
+}
+
+export const applyTemplateSync = (projectId: string, templateVersion: number) =>
+  projectResult(
+    call('POST', path`/projects/${projectId}/template-sync`, {
+      templateVersion: Math.round(templateVersion),
+    }),
+  )
+
+export const getTemplateSwitch = (projectId: string, templateId: string | null) =>
+  canSwitchTemplates(
+    call<ChangePlan>(
+      'GET',
+      `${path`/projects/${projectId}/template-switch`}?${new URLSearchParams({ templateId: templateId ?? '' })}`,
+    ),
+  )
+
+export const applyTemplateSwitch = (projectId: string, templateId: string | null, templateVersion: number) =>
+  projectResult(
+    canSwitchTemplates(
+      call('POST', path`/projects/${projectId}/template-switch`, {
+        templateId: templateId ?? '',
+        templateVersion: Math.round(templateVersion),
+      }),
+    ),
+  )
+
+/** `content` null: there is no such file. */
+export const checkPipelineFile = (projectId: string, content: string | null, commit: string | null) =>
+  canVersionPipelines(
+    call<FileCheck>('POST', path`/projects/${projectId}/pipeline-file/check`, { content, commit }),
+  )
+
+export const applyPipelineFile = (
+  projectId: string,
+  file: { content: string; digest: string; commit: string | null },
+) => projectResult(canVersionPipelines(call('POST', path`/projects/${projectId}/pipeline-file`, file)))
+
+export const pipelineFileWritten = (projectId: string, digest: string, commit: string | null) =>
+  canVersionPipelines(
+    call<{ pipelineFile: PipelineFileSync }>('POST', path`/projects/${projectId}/pipeline-file/written`, {
+      digest,
+      commit,
+    }),
+  )

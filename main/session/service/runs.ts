@@ -1,0 +1,115 @@
+// Runs of the stages, and their logs.
+
+import { ok, type Result } from '../../core/result'
+import type { PauseMode, Run, RunChange, RunCheck, RunLogChunk, RunLogLine, RunStatus } from '../records'
+import { call, idempotent, path, send } from './client'
+import { nextCursor, readPages } from './pages'
+
+export const RUN_STATUSES = [
+  'queued',
+  'running',
+  'needs_review',
+  'done',
+  'failed',
+  'canceled',
+] as const satisfies RunStatus[]
+
+export const startRun = (
+  projectId: string,
+  stage: number,
+  body: { trigger: Run['trigger']; teammateId?: string; inputs?: Pick<Run['inputs'], 'params'> },
+) => call<Run>('POST', path`/projects/${projectId}/stages/${stage}/runs`, body, idempotent())
+
+export const getRun = (id: string) => call<Run>('GET', path`/runs/${id}`)
+
+export const patchRun = (id: string, change: RunChange) => call<Run>('PATCH', path`/runs/${id}`, change)
+
+export const cancelRun = (id: string) => call<Run>('POST', path`/runs/${id}/cancel`)
+
+export const pauseRun = (id: string, mode: PauseMode) => call<Run>('POST', path`/runs/${id}/pause`, { mode })
+
+export const resumeRun = (id: string) => call<Run>('POST', path`/runs/${id}/resume`)
+
+export const getChecks = (runId: string) => call<RunCheck[]>('GET', path`/runs/${runId}/checks`)
+
+// ── Lists ────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const STAGE_RUNS = { limit: 100, maxPages: 10 }
+
+/** The oldest first. */
+export async function listStageRuns(
+  projectId: string,
+  stage: number,
+  iteration?: number | null,
+): Promise<Result<Run[]>> {
+  const query = {
+    limit: String(STAGE_RUNS.limit),
+    ...(isPositive(iteration) && { iteration: `${iteration}` }),
+  }
+  const runs = await readPages<Run>(path`/projects/${projectId}/stages/${stage}/runs`, query, STAGE_RUNS)
+  return runs.ok ? ok(runs.data.sort((one, other) => one.number - other.number)) : runs
+}
+
+export interface RunQuery {
+  limit?: number
+  projectId?: string | null
+  stage?: number | null
+  iteration?: number | null
+  status?: RunStatus[]
+  cursor?: string | null
+}
+
+export interface RunPage {
+  runs: Run[]
+  /** Leads to the next page when it is asked for with it. */
+  nextCursor: string | null
+}
+
+/** One page of all runs. What the query says wrongly, it doesn't say. */
+export async function listRuns(query: RunQuery = {}): Promise<Result<RunPage>> {
+  const limit = Number.isInteger(query.limit) ? Math.min(Math.max(Number(query.limit), 1), 100) : 50
+  const asked = new URLSearchParams({ limit: String(limit) })
+  if (isText(query.projectId)) asked.set('projectId', query.projectId)
+  if (isPositive(query.stage)) asked.set('stage', String(query.stage))
+  if (isPositive(query.iteration)) asked.set('iteration', String(query.iteration))
+  for (const status of Array.isArray(query.status) ? query.status : []) {
+    if (RUN_STATUSES.includes(status)) asked.append('status', status)
+  }
+  if (isText(query.cursor)) asked.set('cursor', query.cursor)
+  const page = await send<Run[] | null>('GET', `/runs?${asked}`)
+  return page.ok ? ok({ runs: page.data.data ?? [], nextCursor: nextCursor(page.data) }) : page
+}
+
+const isPositive = (value: unknown) => Number.isInteger(value) && Number(value) > 0
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+
+// ── Logs ─────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Logs grow long, and what stages rebuild from them must not lack its end: few large pages, up to the last. */
+const LOG_PAGE = '1000'
+const SHOWN_LINES = 400
+
+export const appendRunLogs = (runId: string, chunks: RunLogChunk[]) =>
+  call<{ lastSeq: number }>('POST', path`/runs/${runId}/logs`, { chunks })
+
+/** The end of the log, for people to follow. */
+export async function getRunLogs(
+  runId: string,
+): Promise<Result<{ lines: RunLogLine[]; truncated: boolean }>> {
+  // A service that doesn't know `tail` sends everything, from which the end is kept.
+  const query = { limit: LOG_PAGE, tail: String(SHOWN_LINES) }
+  const lines = await readPages<RunLogLine>(path`/runs/${runId}/logs`, query, { last: SHOWN_LINES })
+  return lines.ok ? ok({ lines: lines.data, truncated: (lines.data[0]?.seq ?? 1) > 1 }) : lines
+}
+
+export const getAllRunLogs = (runId: string): Promise<Result<RunLogLine[]>> => getRunLogsWhere(runId)
+
+/** The lines of one stream, or of one tool call or deployment step. */
+export function getRunLogsWhere(
+  runId: string,
+  { stream, toolInvocationId }: { stream?: RunLogChunk['stream']; toolInvocationId?: string } = {},
+): Promise<Result<RunLogLine[]>> {
+  const filters = { ...(stream && { stream }), ...(toolInvocationId && { toolInvocationId }) }
+  return readPages(path`/runs/${runId}/logs`, { limit: LOG_PAGE, ...filters })
+}

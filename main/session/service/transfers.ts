@@ -1,0 +1,68 @@
+// Contents that come and go as they are: the text and the bytes of artifacts, and files on their way to the service.
+
+import { redactBytes } from '../../core/process'
+import { ok, type Result } from '../../core/result'
+import type { UploadTicket } from '../records'
+import { call, exchange, path, readBody, refusal, request } from './client'
+
+export interface TaggedContent {
+  content: string
+  /** Sent back with a new version, it keeps this one from replacing somebody else's. */
+  etag: string | null
+}
+
+export async function getArtifactContentTagged(artifactId: string): Promise<Result<TaggedContent>> {
+  const headers = { accept: 'text/markdown, text/plain;q=0.9, application/json;q=0.5' }
+  const read = await download(path`/artifacts/${artifactId}/content`, headers)
+  if (!read.ok) return read
+  const { bytes, response } = read.data
+  const text = new TextDecoder().decode(bytes)
+  const isJson = response.headers.get('content-type')?.includes('application/json')
+  const content = (isJson ? wrappedText(text) : null) ?? text
+  return ok({ content, etag: response.headers.get('etag') })
+}
+
+/** A service may answer with the text inside its usual envelope. */
+function wrappedText(json: string): string | null {
+  try {
+    const { data } = JSON.parse(json)
+    return typeof data === 'string' ? data : null
+  } catch {
+    return null
+  }
+}
+
+export async function getBytes(path: string): Promise<Result<Uint8Array>> {
+  const read = await download(path)
+  return read.ok ? ok(read.data.bytes) : read
+}
+
+async function download(path: string, headers?: Record<string, string>) {
+  const reply = await request('GET', path, { headers })
+  if (!reply.ok) return reply
+  const { response } = reply.data
+  const body = await readBody(response, async () => new Uint8Array(await response.arrayBuffer()))
+  if (!body.ok) return body
+  if (!response.ok) return refusal(reply.data, new TextDecoder().decode(body.data))
+  return ok({ bytes: body.data, response })
+}
+
+/** Gives the id by which a new artifact or version names the uploaded file. */
+export async function uploadBlob(
+  fileName: string,
+  contentType: string,
+  bytes: Uint8Array,
+): Promise<Result<string>> {
+  const content = redactBytes(bytes)
+  const asked = { fileName, contentType, sizeBytes: content.byteLength }
+  const ticket = await call<UploadTicket>('POST', '/artifacts/uploads', asked)
+  if (!ticket.ok) return ticket
+  const { uploadUrl, method = 'PUT', headers = { 'content-type': contentType }, blobId } = ticket.data
+  // The address authorises itself: whoever keeps the files learns nothing of who we are.
+  const sent = await exchange(uploadUrl, { method, headers, body: content as Uint8Array<ArrayBuffer> })
+  if (!sent.ok) return sent
+  if (sent.data.ok) return ok(blobId)
+  const reason = await readBody(sent.data, response => response.text())
+  const reply = { response: sent.data, workspaceId: null }
+  return reason.ok ? refusal(reply, reason.data, `The upload failed (${sent.data.status}).`) : reason
+}

@@ -1,0 +1,27 @@
+// What happens when the pipeline service refuses the selected workspace, because the user was removed from it.
+
+import { listeners } from '../listeners'
+import { selectedWorkspaceId } from './active'
+import * as choices from './choices'
+
+const losses = listeners<[workspaceId: string]>('Lost access to a workspace')
+let quiet = 0
+
+export const onAccessLost = losses.add
+
+/** For what deals with a refusal itself: nobody else is told of it meanwhile. */
+export async function quietly<T>(run: () => Promise<T>): Promise<T> {
+  quiet++
+  try {
+    return await run()
+  } finally {
+    quiet--
+  }
+}
+
+/** A workspace that was used beside the selected one may refuse without consequences. */
+export function accessDenied(workspaceId: string | null): void {
+  if (!workspaceId || workspaceId !== selectedWorkspaceId()) return
+  choices.clear(undefined, workspaceId)
+  if (!quiet) losses.tell(workspaceId)
+}

@@ -1,0 +1,35 @@
+// The workspace that requests to the pipeline service are made in: the one that the user has selected, or the one in
+// which the asking piece of work was begun. So a switch never redirects work that is already under way.
+
+import { AsyncLocalStorage } from 'node:async_hooks'
+
+const scope = new AsyncLocalStorage<string | null>()
+let heldWorkspace: string | null = null
+let heldUser: string | null = null
+
+export const isWorkspaceId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[\w-]{1,80}$/.test(value)
+
+/**
+ * Everything that the function starts, however late it runs, stays in this workspace. Without a valid id it is in the
+ * selected one, also when the caller itself is in another.
+ */
+export const inWorkspace = <T>(workspaceId: string | null | undefined, run: () => T): T =>
+  scope.run(isWorkspaceId(workspaceId) ? workspaceId : null, run)
+
+/** Work that outlives its request notes this when it begins, and makes its later calls `inWorkspace` with it. */
+export const activeWorkspaceId = (): string | null => scope.getStore() ?? heldWorkspace
+
+export const selectedWorkspaceId = (): string | null => heldWorkspace
+
+/** For whom the workspace is selected. */
+export const activeUser = (): string | null => heldUser
+
+/** Without a user id, the user stays who they are. */
+export function holdWorkspace(workspaceId: string | null, userId?: string): void {
+  heldWorkspace = isWorkspaceId(workspaceId) ? workspaceId : null
+  if (userId !== undefined) heldUser = userId || null
+}
+
+/** After a change of session: the next user starts with their own choice. */
+export const forgetActiveWorkspace = (): void => holdWorkspace(null, '')
