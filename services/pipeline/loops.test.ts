@@ -1,0 +1,164 @@
+import { expect, test } from 'vitest'
+import { STANDARD } from './template-store'
+import { testProject } from './testing'
+
+/** Testing returns to implementation; a release leads to the next iteration at the features. */
+const PIPELINE = JSON.stringify({
+  apiVersion: 'plovin/v1',
+  spec: {
+    kind: 'loop',
+    stages: STANDARD,
+    loop: {
+      reentryStageId: 'features',
+      phases: [
+        {
+          id: 'test',
+          name: 'Test',
+          stageIds: ['testing'],
+          onFailure: { action: 'return', returnToStageId: 'implementation', maxAttempts: 1 },
+        },
+      ],
+    },
+  },
+})
+const loopProject = () => testProject({ pipelineFile: { content: PIPELINE } })
+
+test('findings go back to the code as tasks, once each, and new code is tested again', async () => {
+  const { builder, path, run, finish, approve, project, statuses } = await loopProject()
+  await finish(5)
+  await builder('POST', `${path}/phases`, { phases: [{ number: 1, name: 'Core' }] })
+  const testing = async (severity: string) => {
+    const id = await run(7)
+    const check = await builder('POST', `/runs/${id}/checks`, { toolId: 'semgrep', name: 'Semgrep' })
+    const found = await builder('POST', `/checks/${check.data.id}/findings`, {
+      findings: [{ severity, title: 'SQL from input' }],
+    })
+    const closed = await builder('PATCH', `/runs/${id}`, { status: 'needs_review' })
+    return { id, finding: found.data[0].id, closed: closed.data }
+  }
+
+  await run(6)
+  expect(await approve(6)).toMatchObject({ error: { code: 'gate_not_satisfied' } })
+  const [phase] = (await builder('GET', `${path}/phases`)).data
+  for (const _ of ['merged', 'said again']) {
+    expect((await builder('POST', `${path}/phases/${phase.id}/approve`)).data.status).toBe('merged')
+  }
+  await approve(6)
+  expect(await statuses()).toMatch(/^(done ){6}queued not/)
+
+  const first = await testing('high')
+  expect(first.closed).toMatchObject({
+    status: 'failed',
+    error: { code: 'returned', message: 'Returned to stage 06 · Implementation.' },
+  })
+  const from = {
+    stageNumber: 7,
+    runId: first.id,
+    reasons: ['1 finding is open.'],
+    findingIds: [first.finding],
+  }
+  const { stages } = await project()
+  expect(stages[5]).toMatchObject({
+    status: 'queued',
+    loopReturn: { iteration: 1, from, attempts: 1, maxAttempts: 1 },
+  })
+  expect(stages[6]).toMatchObject({ status: 'not_started', currentRunId: null })
+  expect((await builder('GET', `/runs/${stages[5].currentRunId}`)).data).toMatchObject({
+    trigger: 'auto',
+    attempt: 2,
+    inputs: { params: { returnFrom: from } },
+  })
+  const fixes = (await builder('GET', `${path}/phases`)).data[1]
+  expect(fixes).toMatchObject({ number: 2, kind: 'fixes' })
+  expect(fixes.tasks).toMatchObject([
+    { name: 'Fix: SQL from input', status: 'pending', origin: 'fix_finding', findingId: first.finding },
+  ])
+
+  const plan = [
+    { number: 1, name: 'Core' },
+    { number: 2, name: 'More' },
+  ]
+  const replanned = await builder('PUT', `${path}/phases`, { phases: plan })
+  expect(replanned.data).toMatchObject([
+    { id: phase.id, status: 'merged' },
+    { name: 'More', status: 'pending' },
+  ])
+  expect((await builder('GET', `${path}/phases`)).data[2]).toMatchObject({ id: fixes.id, number: 3 })
+  await builder('POST', `${path}/phases/${replanned.data[1].id}/approve`)
+
+  // The one attempt is used up: now a person decides.
+  await approve(6)
+  const second = await testing('high')
+  expect(second.closed.status).toBe('needs_review')
+  expect((await approve(7)).error).toMatchObject({
+    code: 'gate_not_satisfied',
+    message: 'One finding is still open.',
+  })
+  await builder('POST', `/findings/${second.finding}/dismiss`, { reason: 'Test data' })
+  expect((await approve(7)).status).toBe(200)
+  const { data: deployments } = await builder('GET', `${path}/deployments?environment=test`)
+  expect(deployments).toMatchObject([{ imageTag: null, result: 'in_progress', triggeredBy: null }])
+  expect(await statuses()).toMatch(/^(done ){7}queued/)
+})
+
+test('an iteration ships what was chosen and hands the rest to the next one', async () => {
+  const { builder, path, start, review, approve, finish, project, statuses } = await loopProject()
+  const choice = (featureId: string, included: boolean) => ({
+    featureId,
+    included,
+    movedToBacklog: !included,
+    name: featureId.toUpperCase(),
+    description: '',
+  })
+  const backlog = async () =>
+    (await builder('GET', `${path}/backlog`)).data.map(
+      (item: { title: string; status: string; targetIteration: number | null }) =>
+        `${item.title} ${item.status} ${item.targetIteration}`,
+    )
+  await finish(1)
+  await review(2)
+  await approve(2, {
+    featureSelection: [choice('cart', true), choice('search', false), choice('gifts', false)],
+  })
+  await builder('POST', `${path}/backlog`, { kind: 'feedback', title: ' Faster ' })
+  expect(await backlog()).toEqual(['Faster open null', 'GIFTS open null', 'SEARCH open null'])
+
+  const next = (force = false) => builder('POST', `${path}/iterations`, { force })
+  expect(await next()).toMatchObject({ status: 409, error: { code: 'iteration_not_shipped' } })
+  await start(3)
+  expect(await next(true)).toMatchObject({ status: 409, error: { code: 'conflict' } })
+  await finish(10, 3)
+
+  expect((await next()).data).toMatchObject({ iteration: 2, currentStage: 2, state: 'running' })
+  // The premise, and the two designs that are made once, are carried over.
+  expect(await statuses()).toBe(
+    'done not_started done done not_started not_started not_started not_started not_started not_started',
+  )
+  expect((await project()).stages[2]).toMatchObject({
+    carried: { fromIteration: 1 },
+    gate: { satisfied: true },
+  })
+  expect(await backlog()).toEqual(['Faster scheduled 2', 'GIFTS scheduled 2', 'SEARCH scheduled 2'])
+  expect((await builder('GET', `${path}/iterations`)).data).toMatchObject([
+    { number: 1, status: 'shipped', stagesDone: 10, featureCount: 1, shippedAt: expect.any(String) },
+    { number: 2, status: 'running', stagesDone: 3, stagesTotal: 10, featureCount: 0, shippedAt: null },
+  ])
+
+  const run = await builder('GET', `/runs/${await review(2)}`)
+  expect(run.data).toMatchObject({
+    number: 2,
+    iteration: 2,
+    inputs: {
+      shipped: [{ id: 'cart', name: 'CART', iteration: 1 }],
+      backlog: [
+        { title: 'Faster' },
+        { source: { type: 'feature_selection', id: 'gifts' } },
+        { title: 'SEARCH' },
+      ],
+    },
+  })
+  await approve(2, { featureSelection: [choice('search', true), choice('gifts', false)] })
+  expect(await backlog()).toEqual(['Faster scheduled 2', 'GIFTS open null', 'SEARCH scheduled 2'])
+  await finish(10, 5)
+  expect(await backlog()).toEqual(['Faster done 2', 'GIFTS open null', 'SEARCH done 2'])
+})

@@ -1,0 +1,121 @@
+import { expect, test } from 'vitest'
+import { testProject } from './testing'
+
+const codeOf = ({ status, error }: { status: number; error?: { code: string } }) => error?.code ?? status
+
+test('one application claims a run, and only the newest run moves its stage', async () => {
+  const { builder, start, statuses, clock } = await testProject()
+  const first = (await start(1)).data
+  expect(first).toMatchObject({ number: 1, status: 'queued', startedAt: null, attempt: 1 })
+  const claims = await Promise.all(
+    [1, 2, 3].map(() => builder('PATCH', `/runs/${first.id}`, { status: 'running' })),
+  )
+  expect(claims.map(codeOf).sort()).toEqual([200, 'conflict', 'conflict'])
+
+  expect(codeOf(await start(1, { trigger: 'auto' }))).toBe('conflict')
+  const second = (await start(1, { trigger: 'user', inputs: { params: { feedback: 'Shorter' } } })).data
+  expect(second).toMatchObject({ number: 2, inputs: { params: { feedback: 'Shorter' } } })
+  expect((await builder('GET', `/runs/${first.id}`)).data.status).toBe('canceled')
+  expect(codeOf(await builder('PATCH', `/runs/${first.id}`, { status: 'done' }))).toBe('conflict')
+  expect(await statuses()).toMatch(/^queued/)
+
+  await builder('PATCH', `/runs/${second.id}`, { status: 'running' })
+  const paused = await builder('POST', `/runs/${second.id}/pause`, { mode: 'after_current_task' })
+  expect(paused.data).toMatchObject({ status: 'running', pauseMode: 'after_current_task' })
+  clock.now = new Date(clock.now.getTime() + 60_000)
+  const ended = await builder('POST', `/runs/${second.id}/cancel`)
+  expect(ended.data).toMatchObject({ status: 'canceled', pauseMode: null, durationMs: 60_000 })
+  expect(await statuses()).toMatch(/^not_started/)
+  expect(codeOf(await builder('POST', `/runs/${second.id}/cancel`))).toBe('conflict')
+
+  const cost = { amount: 1.5, currency: 'USD', inputTokens: 10, outputTokens: 5 }
+  expect((await builder('PATCH', `/runs/${second.id}`, { cost })).data).toMatchObject({
+    cost,
+    status: 'canceled',
+  })
+})
+
+test('a stage waits for the stages before it and for its tools', async () => {
+  const { builder, start, finish } = await testProject()
+  expect(await start(2)).toMatchObject({
+    status: 409,
+    error: { code: 'invalid_state', message: 'Approve stage 01 first.' },
+  })
+  await finish(2)
+  await builder('PUT', '/integrations/chatgpt', { connectionType: 'api', status: 'unreachable', config: {} })
+  expect((await start(3)).error).toEqual({
+    code: 'integration_unreachable',
+    message: 'ChatGPT is unreachable. Test its connection in Integrations, then start the stage again.',
+  })
+  await builder('PATCH', '/integrations/chatgpt', { status: 'connected' })
+  expect((await start(3)).status).toBe(201)
+  expect((await start(99)).status).toBe(404)
+})
+
+test('runs are listed newest first, by page, while others are added', async () => {
+  const { builder, id, path, start, finish } = await testProject()
+  for (let at = 0; at < 5; at++) await start(1)
+  const numbers = ({ data }: { data: { number: number }[] }) => data.map(run => run.number)
+  const first = await builder('GET', `${path}/stages/1/runs?limit=2`)
+  expect(numbers(first)).toEqual([5, 4])
+  await start(1)
+  const second = await builder('GET', `${path}/stages/1/runs?limit=2&cursor=${first.meta?.page?.nextCursor}`)
+  expect(numbers(second)).toEqual([3, 2])
+  const last = await builder('GET', `${path}/stages/1/runs?limit=2&cursor=${second.meta?.page?.nextCursor}`)
+  expect([numbers(last), last.meta?.page]).toEqual([[1], { hasMore: false, nextCursor: null }])
+
+  await finish(1)
+  await start(2)
+  const query = `/runs?projectId=${id}&status=queued&status=done`
+  expect((await builder('GET', query)).data.map((run: { stageNumber: number }) => run.stageNumber)).toEqual([
+    2, 1,
+  ])
+  expect((await builder('GET', `${query}&stage=1&iteration=1`)).data).toHaveLength(1)
+  expect((await builder('GET', `${query}&iteration=2`)).data).toHaveLength(0)
+  expect(codeOf(await builder('GET', '/runs?cursor=x%27'))).toBe('validation_failed')
+})
+
+test('a log keeps its order and its letters, whoever appends at the same time', async () => {
+  const { builder, run } = await testProject()
+  const id = await run(1)
+  const ts = '2030-01-07T09:00:00.1234567Z'
+  const line = (text: string, more = {}) => ({ stream: 'stdout', text, ts, ...more })
+  const writers = await Promise.all(
+    Array.from({ length: 12 }, (_, writer) =>
+      builder('POST', `/runs/${id}/logs`, { chunks: [0, 1, 2].map(part => line(`${writer}.${part}`)) }),
+    ),
+  )
+  expect(writers.map(({ data }) => data.lastSeq).sort((a, b) => a - b)).toEqual(
+    Array.from({ length: 12 }, (_, at) => (at + 1) * 3),
+  )
+  const odd = 'plovin:event {"a":"\\u2028"}\r\n\t\u001b[31m ünï 🦊\u2028 '
+  await builder('POST', `/runs/${id}/cancel`)
+  await builder('POST', `/runs/${id}/logs`, {
+    chunks: [line(odd, { stream: 'system', toolInvocationId: 'step_1' })],
+  })
+
+  const lines = []
+  let cursor: string | null = ''
+  while (cursor !== null) {
+    const page = await builder('GET', `/runs/${id}/logs?limit=10&cursor=${cursor}`)
+    lines.push(...page.data)
+    cursor = page.meta?.page?.nextCursor ?? null
+  }
+  expect(lines.map(({ seq }) => seq)).toEqual(Array.from({ length: 37 }, (_, at) => at + 1))
+  for (let at = 0; at < 36; at += 3) {
+    const writer = lines[at].text.split('.')[0]
+    expect(lines.slice(at, at + 3).map(({ text }) => text)).toEqual([
+      `${writer}.0`,
+      `${writer}.1`,
+      `${writer}.2`,
+    ])
+  }
+  const last = { seq: 37, stream: 'system', text: odd, ts, toolInvocationId: 'step_1' }
+  for (const filter of [
+    'stream=system',
+    'toolInvocationId=step_1',
+    'stream=system&toolInvocationId=step_1',
+  ]) {
+    expect((await builder('GET', `/runs/${id}/logs?${filter}`)).data).toEqual([last])
+  }
+})
