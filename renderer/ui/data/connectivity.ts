@@ -1,0 +1,30 @@
+/** Whether the services can be reached, as the main process sees it. */
+import { useEffect, useEffectEvent, useRef } from 'react'
+import type { ConnectivityState } from '../../../main/session/connectivity'
+import { follow, sharedValue, useShared } from './shared-value'
+
+const connectivity = sharedValue<ConnectivityState>(
+  { online: true, since: Date.now(), nextCheckAt: null, checking: false },
+  () => {
+    const bridge = window.plovin?.connectivity
+    if (bridge) follow(bridge.onChange, bridge.get, connectivity.set).catch(() => {})
+  },
+)
+
+export const useConnectivity = () => useShared(connectivity)
+
+/** Asks for a check now; its outcome comes as a change. */
+export const checkConnectivity = () => {
+  window.plovin?.connectivity.check().catch(() => {})
+}
+
+/** Calls back whenever the connection returns; not for the connection that was there from the start. */
+export function useOnReconnect(reconnected: () => void) {
+  const { online } = useConnectivity()
+  const before = useRef(online)
+  const react = useEffectEvent(reconnected)
+  useEffect(() => {
+    if (online && !before.current) react()
+    before.current = online
+  }, [online])
+}

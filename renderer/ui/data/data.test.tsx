@@ -1,0 +1,191 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+import bridge from '../../../main/core/bridge/page'
+import { fail, ok, type Result } from '../../../main/core/result'
+import {
+  apiCacheKey,
+  createRemoteSupportStore,
+  OFF_STATUS,
+  readApiCache,
+  setApiCacheScope,
+  trackCachedRefresh,
+  useApi,
+  useRefreshing,
+  writeApiCache,
+} from '.'
+
+/** What the main process would push; its connection is followed for the window's whole life. */
+const pushes = new Map<string, (value: unknown) => void>()
+window.plovin = bridge(
+  {
+    invoke: () => new Promise(() => {}),
+    send: () => {},
+    on: (channel, run) => {
+      pushes.set(channel, run)
+      return () => pushes.delete(channel)
+    },
+  },
+  'linux',
+)
+const connection = (online: boolean) =>
+  pushes.get('connectivity:changed')!({ online, since: 0, nextCheckAt: null, checking: false })
+
+beforeEach(() => setApiCacheScope('ines', 'halden'))
+afterEach(() => {
+  localStorage.clear()
+  vi.restoreAllMocks()
+})
+
+const cachedItems = () => Object.keys(localStorage).filter(name => name.startsWith('plovin.api.1.'))
+
+describe('the cache of answers', () => {
+  test('keeps those of each user and workspace apart', () => {
+    writeApiCache('projects.list', null)
+    expect(readApiCache('projects.list')).toBeNull()
+    setApiCacheScope('ines', 'other')
+    expect(readApiCache('projects.list')).toBeUndefined()
+    setApiCacheScope()
+    expect(readApiCache('projects.list')).toBeUndefined()
+  })
+
+  test('names a request by its source and what it depends on', () => {
+    const circular: unknown[] = []
+    circular.push(circular)
+    const keys = [apiCacheKey('a'), apiCacheKey('a', [1]), apiCacheKey('a', [2]), apiCacheKey('a', circular)]
+    expect(new Set(keys).size).toBe(4)
+    expect(keys[0]).toMatch(/^[0-9a-z]+$/)
+  })
+
+  test('drops the oldest of more than 80, what can’t be read first', () => {
+    const clock = vi.spyOn(Date, 'now')
+    for (let at = 1; at <= 79; at++) {
+      clock.mockReturnValue(at)
+      writeApiCache(`item ${at}`, at)
+    }
+    localStorage.setItem('plovin.api.1._.broken', 'not JSON')
+    clock.mockReturnValue(80)
+    writeApiCache('item 80', 80)
+    expect(localStorage.getItem('plovin.api.1._.broken')).toBeNull()
+    setApiCacheScope('rui', 'halden')
+    clock.mockReturnValue(81)
+    writeApiCache('item 81', 81)
+    expect(cachedItems()).toHaveLength(80)
+    setApiCacheScope('ines', 'halden')
+    expect(readApiCache('item 1')).toBeUndefined()
+    expect(readApiCache('item 2')).toBe(2)
+  })
+
+  test('leaves out what is too long, and makes room when the storage is full', () => {
+    const overhead = JSON.stringify({ at: Date.now(), data: '' }).length
+    writeApiCache('long', 'x'.repeat(400_000 - overhead))
+    writeApiCache('longer', 'x'.repeat(400_001 - overhead))
+    expect(readApiCache('long')).toBeDefined()
+    expect(readApiCache('longer')).toBeUndefined()
+
+    // The browser's own limit, some 5 million characters.
+    for (let i = 0; i < 14; i++) writeApiCache(`filler ${i}`, 'x'.repeat(390_000))
+    expect(readApiCache('filler 13')).toBeDefined()
+    expect(readApiCache('long')).toBeUndefined()
+  })
+
+  test('counts a refresh in and out once, and only over a cached answer', async () => {
+    const { result } = await renderHook(useRefreshing)
+    trackCachedRefresh('new')
+    expect(result.current).toBe(false)
+    writeApiCache('known', 1)
+    const done = trackCachedRefresh('known')
+    await vi.waitFor(() => expect(result.current).toBe(true))
+    done()
+    done()
+    await vi.waitFor(() => expect(result.current).toBe(false))
+    const again = trackCachedRefresh('known')
+    await vi.waitFor(() => expect(result.current).toBe(true))
+    again()
+  })
+})
+
+describe('loading', () => {
+  /** A request that answers when the test says so. */
+  function deferred() {
+    const pending: { resolve: (result: Result<string>) => void; reject: (error: Error) => void }[] = []
+    const request = () =>
+      new Promise<Result<string>>((resolve, reject) => {
+        pending.push({ resolve, reject })
+      })
+    return { request, pending }
+  }
+
+  test('shows the cached answer, then the fresh one, and keeps it through a failure', async () => {
+    const { request, pending } = deferred()
+    const load = () => renderHook(() => useApi('pipeline.getProject', request, ['prj_1']))
+    const first = await load()
+    expect(first.result.current).toMatchObject({ data: null, loading: true, refreshing: false })
+    pending[0]!.resolve(ok('one'))
+    await vi.waitFor(() => expect(first.result.current).toMatchObject({ data: 'one', loading: false }))
+    await first.unmount()
+
+    const { result } = await load()
+    expect(result.current).toMatchObject({ data: 'one', loading: false, refreshing: true })
+    pending[1]!.resolve(fail('not_found', 'There is no such project.'))
+    await vi.waitFor(() => expect(result.current.error).toBe('There is no such project.'))
+    expect(result.current).toMatchObject({ data: 'one', refreshing: false })
+
+    result.current.reload()
+    await vi.waitFor(() => expect(pending).toHaveLength(3))
+    pending[2]!.reject(new Error('gone'))
+    await vi.waitFor(() => expect(result.current.error).toBe('Couldn’t load the data.'))
+  })
+
+  test('drops the answer to what is no longer asked', async () => {
+    const { request, pending } = deferred()
+    const { result, rerender } = await renderHook(id => useApi('pipeline.getProject', request, [id]), {
+      initialProps: 'prj_1',
+    })
+    await rerender('prj_2')
+    pending[1]!.resolve(ok('two'))
+    await vi.waitFor(() => expect(result.current.data).toBe('two'))
+    pending[0]!.resolve(ok('one'))
+    await Promise.resolve()
+    expect(result.current.data).toBe('two')
+  })
+
+  test('caches under the user who asked, whoever is signed in by then', async () => {
+    const { request, pending } = deferred()
+    const { result } = await renderHook(() => useApi('workspace.members', request))
+    setApiCacheScope('rui', 'halden')
+    pending[0]!.resolve(ok('of Ines'))
+    await vi.waitFor(() => expect(result.current.data).toBe('of Ines'))
+    expect(cachedItems()).toEqual([expect.stringContaining('ines:halden')])
+  })
+
+  test('begins anew when the connection returns, and only then', async () => {
+    const { request, pending } = deferred()
+    await renderHook(() => useApi('runs.list', request))
+    connection(true)
+    connection(false)
+    await new Promise(resolve => setTimeout(resolve, 20))
+    expect(pending).toHaveLength(1)
+    connection(true)
+    await vi.waitFor(() => expect(pending).toHaveLength(2))
+  })
+})
+
+test('a push is not undone by an answer that was on its way', async () => {
+  let answer: (status: typeof OFF_STATUS) => void = () => {}
+  let push: (status: typeof OFF_STATUS) => void = () => {}
+  const support = {
+    ...window.plovin!.remoteSupport,
+    status: () => new Promise<typeof OFF_STATUS>(resolve => (answer = resolve)),
+    onChange: (listener: typeof push) => {
+      push = listener
+      return () => {}
+    },
+  }
+  const store = createRemoteSupportStore(() => support)
+  store.subscribe(() => {})
+  push({ ...OFF_STATUS, phase: 'waiting' })
+  answer(OFF_STATUS)
+  await Promise.resolve()
+  expect(store.getSnapshot()).toMatchObject({ loaded: true, status: { phase: 'waiting' } })
+  expect(await store.allowCode([])).toEqual({ ok: false, message: 'Pick at least one project.' })
+})

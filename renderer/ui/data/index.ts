@@ -1,0 +1,43 @@
+/** What screens load, remember and follow. */
+export { useCatalogRoute } from './catalog-route'
+export { checkConnectivity, useConnectivity, useOnReconnect } from './connectivity'
+export {
+  forgetRuns,
+  highlightOf,
+  publishEcosystem,
+  recentFromRuns,
+  recentRuns,
+  rememberRecent,
+  runDetail,
+  runTitle,
+  runUrl,
+  setWeekRuns,
+  weekHighlight,
+  weekRunCount,
+} from './ecosystem'
+export { InviteLinkProvider, useInviteLink } from './invite-link'
+export { type Projects, ProjectsProvider, useProjects } from './projects'
+export {
+  createRemoteSupportStore,
+  DEFAULT_SUPPORT_GROUPS,
+  OFF_STATUS,
+  type RemoteSupport,
+  remoteSupport,
+  SUPPORT_ROUTE,
+  UPDATE_NEEDED,
+  useRemoteSupport,
+} from './remote-support'
+export * from './remote-support-words'
+export { type Loaded, type Settled, settle, useApi, useCachedRequest } from './requests'
+export {
+  apiCacheKey,
+  apiCacheScope,
+  readApiCache,
+  setApiCacheScope,
+  trackCachedRefresh,
+  useRefreshing,
+  writeApiCache,
+} from './response-cache'
+export { useCollapsed, useInboxUnread } from './sidebar-state'
+export { useNow, usePolling } from './timers'
+export { type UpdateCopy, updateAvailable, updateCopy, useUpdateDialog, useUpdates } from './updates'

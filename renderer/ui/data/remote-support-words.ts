@@ -1,0 +1,143 @@
+/** What is said about a remote support session: who looks on, what they see, how long it lasts and why it ended. */
+import type {
+  RemoteSupportStatus,
+  SupportActivity,
+  SupportGroup,
+  SupportPhase,
+} from '../../../main/mcp-support/records'
+import { pad2 } from '../format'
+
+type Staff = Pick<NonNullable<RemoteSupportStatus['staff']>, 'name' | 'email'>
+
+const LIVE: ReadonlySet<SupportPhase> = new Set(['connecting', 'waiting', 'attached', 'reconnecting'])
+export const isSessionLive = (phase: SupportPhase) => LIVE.has(phase)
+
+/** "Ends in 01:30", "Ends in 1:02:05" */
+export function endsInLabel(expiresAt: string | null | undefined, now: number): string | null {
+  const left = Date.parse(expiresAt ?? '') - now
+  if (Number.isNaN(left)) return null
+  const seconds = Math.ceil(Math.max(0, left) / 1000)
+  const hours = Math.floor(seconds / 3600)
+  const clock = `${pad2(Math.floor(seconds / 60) % 60)}:${pad2(seconds % 60)}`
+  return `Ends in ${hours > 0 ? `${hours}:` : ''}${clock}`
+}
+
+/** The state of the session in one line. */
+export function sessionLine(status: RemoteSupportStatus, now: number): string {
+  const { phase, staff, lastError, expiresAt } = status
+  const ends = endsInLabel(expiresAt, now)?.toLowerCase()
+  const on = (state: string) => ['On', state, ends].filter(Boolean).join(' · ')
+  switch (phase) {
+    case 'off':
+      return 'Off. Nothing is shared.'
+    case 'connecting':
+      return lastError?.code === 'offline'
+        ? 'Can’t reach Plovin yet. Trying again…'
+        : 'Getting a code from Plovin…'
+    case 'waiting':
+      return on('waiting for Plovin support')
+    case 'attached':
+      return on(`${staff?.name ?? 'Plovin support'} is connected`)
+    case 'reconnecting':
+      return on('reconnecting')
+    case 'unavailable':
+      return 'Off. Plovin could not start a session.'
+    case 'ended':
+      return 'Off. The last session ended.'
+  }
+}
+
+/** The banner over every screen while somebody may look on; null while nobody may. */
+export function indicatorCopy({ phase, staff }: RemoteSupportStatus) {
+  switch (phase) {
+    case 'waiting':
+      return {
+        tone: 'info',
+        title: 'Remote support on.',
+        description: 'Plovin support can connect with the code in Settings › Support.',
+      } as const
+    case 'attached':
+      return {
+        tone: 'success',
+        title: 'Plovin support connected.',
+        description: `${staff ? staffWho(staff) : 'Plovin support'} can see this app, read-only.`,
+      } as const
+    case 'reconnecting':
+      return {
+        tone: 'warning',
+        title: 'Remote support reconnecting…',
+        description: 'The connection to Plovin dropped. The session stays on until it ends.',
+      } as const
+    default:
+      return null
+  }
+}
+
+/** What a screen reader says when the phase changes. */
+export function phaseAnnouncement({ phase, staff }: RemoteSupportStatus): string {
+  switch (phase) {
+    case 'waiting':
+      return 'Remote support is on. Waiting for Plovin support to connect.'
+    case 'attached':
+      return `Plovin support connected${staff ? `: ${staff.name}` : ''}.`
+    case 'reconnecting':
+      return 'Remote support is reconnecting.'
+    case 'ended':
+      return 'Remote support ended.'
+    default:
+      return ''
+  }
+}
+
+/** The address, when it tells more than the name does. */
+export function staffEmailLine({ name, email }: Staff): string | null {
+  return email && email.toLowerCase() !== name.trim().toLowerCase() ? email : null
+}
+
+/** "Rui Sá (rui@plovin.example)", or the address alone when there is no name beside it. */
+export function staffWho(staff: Staff): string {
+  const name = staff.name.trim()
+  const email = staffEmailLine(staff)
+  if (!name) return staff.email
+  return email ? `${name} (${email})` : staff.email || name
+}
+
+const ENDED: Partial<Record<string, string>> = {
+  user_ended: 'You ended the session.',
+  expired: 'The session reached its time limit (60 minutes at most).',
+  signed_out: 'You signed out of Plovin, which ends the session.',
+  replaced: 'A newer remote support session for your account replaced this one.',
+  disabled: 'Plovin turned remote support off on the server.',
+  server_shutdown: 'The Plovin server restarted and closed the session.',
+  auth_failed: 'Plovin could not confirm your sign-in. Sign in again, then start a new session.',
+  code_in_use: 'That code was already in use by another account.',
+}
+export const endedReasonText = (reason: string | null) => ENDED[reason ?? ''] ?? 'The session ended.'
+
+export function unavailableHint(error: RemoteSupportStatus['lastError']): string {
+  if (error?.code === 'offline') return ''
+  const hint = 'Try again later, or export the logs below.'
+  return error?.message ? hint : `The feature may be off on the Plovin server for now. ${hint}`
+}
+
+/** 09:05, or 09:05:07; a text that is no time stays as it is. */
+export function clockTime(time: string, withSeconds = false): string {
+  const at = new Date(time)
+  if (Number.isNaN(at.getTime())) return time
+  const parts = [at.getHours(), at.getMinutes(), ...(withSeconds ? [at.getSeconds()] : [])]
+  return parts.map(pad2).join(':')
+}
+
+const GROUPS: Record<SupportGroup, string> = {
+  diagnostics: 'Diagnostics',
+  pipeline: 'Pipeline',
+  screenshot: 'Window picture',
+  code: 'Project files',
+}
+export const groupLabel = (group: string) => GROUPS[group as SupportGroup] ?? group
+
+const OUTCOMES: Record<SupportActivity['outcome'], string> = { ok: 'OK', error: 'Error', denied: 'Denied' }
+export const outcomeLabel = (outcome: string, error?: string) =>
+  [OUTCOMES[outcome as SupportActivity['outcome']] ?? outcome, outcome !== 'ok' && error]
+    .filter(Boolean)
+    .join(' · ')

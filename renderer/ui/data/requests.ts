@@ -1,0 +1,91 @@
+/** Loading what a screen shows: the cached answer at once, the fresh one behind it, and again after being offline. */
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import type { Result } from '../../../main/core/result'
+import { useOnReconnect } from './connectivity'
+import { apiCacheKey, apiCacheScope, readApiCache, trackCachedRefresh, writeApiCache } from './response-cache'
+
+export type Settled<T> = { ok: true; data: T } | { ok: false; error: string }
+
+export async function settle<T>(
+  request: () => Promise<Result<T>>,
+  fallback = 'Couldn’t load the data.',
+): Promise<Settled<T>> {
+  try {
+    const result = await request()
+    return result.ok ? result : { ok: false, error: result.error.message }
+  } catch {
+    return { ok: false, error: fallback }
+  }
+}
+
+export interface Loaded<T> {
+  data: T | null
+  /** There is nothing to show yet. */
+  loading: boolean
+  /** What is shown is being asked for again. */
+  refreshing: boolean
+  error: string | null
+  reload: () => void
+}
+
+/** `id` names the request, such as "pipeline.getProject"; it loads anew when `deps` change. */
+export const useApi = <T>(id: string, request: () => Promise<Result<T>>, deps: unknown[] = []): Loaded<T> =>
+  useCachedRequest(apiCacheKey(id, deps), request)
+
+interface Shown<T> {
+  key: string
+  /** Undefined until there is an answer. */
+  data: T | undefined
+  pending: boolean
+  error: string | null
+}
+
+/** For requests whose answer is cached under a key that others know too. */
+export function useCachedRequest<T>(
+  key: string,
+  request: () => Promise<Result<T>>,
+  fallback?: string,
+): Loaded<T> {
+  const begin = (): Shown<T> => ({ key, data: readApiCache<T>(key), pending: true, error: null })
+  const [shown, setShown] = useState(begin)
+  const [round, setRound] = useState(0)
+  if (shown.key !== key) setShown(begin())
+
+  const load = useEffectEvent(async (isCurrent: () => boolean) => {
+    const scope = apiCacheScope()
+    const refreshed = trackCachedRefresh(key)
+    const result = await settle(request, fallback)
+    refreshed()
+    if (!isCurrent()) return
+    if (result.ok) writeApiCache(key, result.data, scope)
+    setShown(last => ({
+      key,
+      data: result.ok ? result.data : last.data,
+      pending: false,
+      error: result.ok ? null : result.error,
+    }))
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another key or another round is what loads anew
+  useEffect(() => {
+    let current = true
+    void load(() => current)
+    return () => {
+      current = false
+    }
+  }, [key, round])
+
+  const reload = useCallback(() => {
+    setShown(last => ({ ...last, pending: true, error: null }))
+    setRound(last => last + 1)
+  }, [])
+  useOnReconnect(reload)
+
+  const known = shown.data !== undefined
+  return {
+    data: shown.data ?? null,
+    loading: shown.pending && !known,
+    refreshing: shown.pending && known,
+    error: shown.error,
+    reload,
+  }
+}

@@ -1,0 +1,103 @@
+/**
+ * The last answers of the main process, kept across restarts, so that a screen shows at once what it showed before.
+ * Each user and workspace has answers of their own.
+ */
+import { sharedValue, useShared } from './shared-value'
+
+const PREFIX = 'plovin.api.1.'
+const LONGEST = 400_000
+const MOST = 80
+const MAKE_ROOM = 8
+
+let scope = '_'
+
+export function setApiCacheScope(userId?: string | null, workspaceId?: string | null) {
+  scope = userId && workspaceId ? `${userId}:${workspaceId}` : '_'
+}
+
+/** Whoever loads asks first, and writes under this scope: by the time of the answer another user may be signed in. */
+export const apiCacheScope = () => scope
+
+/** A short key for a request that is named by `source`, with what it depends on. */
+export function apiCacheKey(source: string, deps: unknown[] = []): string {
+  let hash = 2_166_136_261
+  for (const unit of `${source}\0${asText(deps)}`.split('')) {
+    hash = Math.imul(hash ^ unit.charCodeAt(0), 16_777_619)
+  }
+  return (hash >>> 0).toString(36)
+}
+
+function asText(deps: unknown[]) {
+  try {
+    return JSON.stringify(deps)
+  } catch {
+    return String(deps)
+  }
+}
+
+/** Undefined when there is none; a cached null is an answer too. */
+export function readApiCache<T>(key: string): T | undefined {
+  try {
+    return JSON.parse(localStorage.getItem(`${PREFIX}${scope}.${key}`) ?? '{}').data
+  } catch {
+    return undefined
+  }
+}
+
+export function writeApiCache(key: string, data: unknown, under = scope): void {
+  try {
+    const text = JSON.stringify({ at: Date.now(), data })
+    if (text.length > LONGEST) return
+    store(`${PREFIX}${under}.${key}`, text)
+    dropOldest(cachedKeys().length - MOST)
+  } catch {
+    // The cache only saves time: without it the screens load.
+  }
+}
+
+function store(name: string, text: string) {
+  try {
+    localStorage.setItem(name, text)
+  } catch {
+    dropOldest(MAKE_ROOM)
+    localStorage.setItem(name, text)
+  }
+}
+
+const cachedKeys = () =>
+  Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index)!).filter(name =>
+    name.startsWith(PREFIX),
+  )
+
+function dropOldest(count: number) {
+  if (count <= 0) return
+  const byAge = cachedKeys()
+    .map(name => ({ name, at: writtenAt(name) }))
+    .sort((a, b) => a.at - b.at)
+  for (const { name } of byAge.slice(0, count)) localStorage.removeItem(name)
+}
+
+function writtenAt(name: string): number {
+  try {
+    const { at } = JSON.parse(localStorage.getItem(name)!)
+    return typeof at === 'number' ? at : 0
+  } catch {
+    return 0
+  }
+}
+
+/** How many answers that are already shown are being asked for again. */
+const refreshes = sharedValue(0)
+
+/** Counts a refresh in, when there is something cached to refresh; the function that it returns counts it out. */
+export function trackCachedRefresh(key: string): () => void {
+  if (readApiCache(key) === undefined) return () => {}
+  let running = true
+  refreshes.set(refreshes.get() + 1)
+  return () => {
+    if (running) refreshes.set(refreshes.get() - 1)
+    running = false
+  }
+}
+
+export const useRefreshing = () => useShared(refreshes) > 0

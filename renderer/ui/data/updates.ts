@@ -1,0 +1,122 @@
+/** New versions of the application: what the main process knows of them, and how it is told. */
+import type { UpdateError, UpdateSnapshot } from '../../../main/updates/records'
+import { OS, updateSize } from '../format'
+import { follow, sharedValue, useShared } from './shared-value'
+
+const updates = sharedValue<UpdateSnapshot>(
+  {
+    enabled: false,
+    disabledReason: null,
+    canInstall: false,
+    channel: 'primary',
+    currentVersion: '',
+    check: { status: 'idle', lastSuccessAt: null, lastAttemptAt: null, nextCheckAt: null, error: null },
+    available: null,
+    download: { status: 'idle' },
+    apply: { status: 'idle' },
+  },
+  () => {
+    const bridge = window.plovin?.updates
+    if (bridge) follow(bridge.onChange, bridge.snapshot, updates.set).catch(() => {})
+  },
+)
+
+export const useUpdates = () => useShared(updates)
+
+export const updateAvailable = ({ enabled, available }: UpdateSnapshot) => enabled && available !== null
+
+/** The one dialog about an update, which any screen may open. */
+const dialogOpen = sharedValue(false)
+const show = () => dialogOpen.set(true)
+const hide = () => dialogOpen.set(false)
+export const useUpdateDialog = () => ({ open: useShared(dialogOpen), show, hide })
+
+export interface UpdateCopy {
+  title: string
+  subtitle: string
+  primary: string
+  /** None: there is no second button. */
+  later: string | null
+  body: string
+}
+
+export function updateCopy(state: UpdateSnapshot): UpdateCopy {
+  const { available, download, apply, canInstall } = state
+  const version = available?.version ?? ''
+  const current = available?.currentVersion ?? state.currentVersion
+  const size = updateSize(available?.artifact.size)
+  const optional = (label: string) => (available?.mandatory ? null : label)
+
+  if (apply.status === 'installing') {
+    return {
+      title: `Installing ${version}`,
+      subtitle: `Plovin will restart on ${OS.thisDevice} to finish.`,
+      primary: 'Restarting…',
+      later: null,
+      body: 'The new version replaces this one after the app closes.',
+    }
+  }
+  if (download.status === 'verifying') {
+    return {
+      title: `Checking ${version}`,
+      subtitle: 'Making sure the installer wasn’t changed.',
+      primary: 'Checking…',
+      later: optional('Later'),
+      body: 'This only takes a moment.',
+    }
+  }
+  if (download.status === 'downloading') {
+    const progress =
+      download.percent == null ? size : [`${download.percent}%`, size].filter(Boolean).join(' of ')
+    return {
+      title: `Downloading ${version}`,
+      subtitle: progress ?? 'Download in progress.',
+      primary: 'Downloading…',
+      later: optional('Cancel'),
+      body: `The installer is saved on ${OS.thisDevice} and checked before it runs.`,
+    }
+  }
+  if (download.status === 'ready') {
+    return canInstall
+      ? {
+          title: `${version} is ready to install`,
+          subtitle: `Restart to replace ${current} on ${OS.thisDevice}.`,
+          primary: 'Install and restart',
+          later: optional('Later'),
+          body: 'Plovin closes, installs the new version, and opens again.',
+        }
+      : {
+          title: `${version} is downloaded`,
+          subtitle: `A development build can’t be replaced on ${OS.thisDevice}.`,
+          primary: 'Close',
+          later: null,
+          body: 'Install the packaged app to update in place. The installer is already on disk.',
+        }
+  }
+  const failure = failureOf(state)
+  if (failure && available) {
+    return {
+      title: `Couldn’t install ${version}`,
+      subtitle: failure.message,
+      primary: failure.retryable ? 'Try again' : 'Download again',
+      later: optional('Later'),
+      body: failure.retryable
+        ? 'The installer wasn’t applied. You can try again.'
+        : 'Download a fresh copy of the installer and try again.',
+    }
+  }
+  return {
+    title: `${version} is available`,
+    subtitle: `${[`You have ${current}`, size].filter(Boolean).join(' · ')}.`,
+    primary: canInstall ? 'Install and restart' : 'Download',
+    later: optional('Later'),
+    body: canInstall
+      ? `Download the installer for ${OS.name}, replace this app on ${OS.thisDevice}, and restart.`
+      : 'A development build can’t be replaced. The installer still downloads so you can inspect it.',
+  }
+}
+
+function failureOf({ apply, download, check }: UpdateSnapshot): UpdateError | null {
+  if (apply.status === 'failed') return apply.error
+  return download.status === 'failed' ? download.error : check.error
+}
