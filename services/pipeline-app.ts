@@ -42,6 +42,12 @@ export function pipelineApp(house: House): Hono<Vars> {
 
   app.get('/health', c => c.json({ data: { status: 'ok' } }))
   uploadRoute(app, house)
+  app.use((c, next) => {
+    // The limiter rebuilds a request that doesn't say its length, as deletions don't, and can't do so from the
+    // listener's own form of one.
+    if (!c.req.header('content-length')) c.req.raw = c.req.raw.clone()
+    return next()
+  })
   app.use(
     bodyLimit({
       maxSize: BODY_BYTES,
