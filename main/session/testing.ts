@@ -5,7 +5,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
-import { startServices } from '../../services'
+import { type Services, startServices } from '../../services'
 import { addAccount } from '../../services/accounts/links'
 import { hashPassword } from '../../services/accounts/passwords'
 import { openDatabase } from '../../services/storage/database'
@@ -46,17 +46,12 @@ export async function testServices() {
     sessionChanged()
   }
 
+  const tokens = new Map<string, string>()
   const signIn = async (email: string) => {
     signOut()
-    const address = `${services.addresses.PLOVIN_FIREBASE_IDENTITY_URL}/accounts:signInWithPassword`
-    const answer = await fetch(address, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ email, password: PASSWORD, returnSecureToken: true }),
-    })
-    const { idToken } = (await answer.json()) as { idToken?: string }
-    if (!idToken) throw new Error(`${email} can’t sign in.`)
-    setIdTokenSource(async () => idToken)
+    const token = tokens.get(email) ?? (await tokenOf(services.addresses, email))
+    tokens.set(email, token)
+    setIdTokenSource(async () => token)
     sessionChanged()
   }
 
@@ -77,6 +72,17 @@ export async function testServices() {
       configure()
     },
   }
+}
+
+async function tokenOf(addresses: Services['addresses'], email: string): Promise<string> {
+  const answer = await fetch(`${addresses.PLOVIN_FIREBASE_IDENTITY_URL}/accounts:signInWithPassword`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ email, password: PASSWORD, returnSecureToken: true }),
+  })
+  const { idToken } = (await answer.json()) as { idToken?: string }
+  if (!idToken) throw new Error(`${email} can’t sign in.`)
+  return idToken
 }
 
 /** What a test needs to go on. */

@@ -1,5 +1,12 @@
 // Workspaces: which one is in use, its members and their roles.
 
+import type {
+  WorkspaceMember,
+  WorkspaceRecord,
+  WorkspaceRole,
+  WorkspaceSummary,
+} from '../../session/account-records'
+import type { WorkspaceAccess } from '../../session/workspace/access'
 import type { Result } from '../result'
 
 export const WorkspaceChannels = {
@@ -17,19 +24,16 @@ export const WorkspaceChannels = {
   accessLost: 'workspace:access-lost',
 } as const
 
-type WorkspaceAccess = unknown
-type WorkspaceSummary = unknown
-
 export interface WorkspaceRequests {
   'workspace:resolve': () => Result<WorkspaceAccess>
   'workspace:create': (name: string) => Result<WorkspaceAccess>
-  'workspace:members': () => Result<unknown>
-  'workspace:rename': (name: string) => Result<unknown>
-  'workspace:invite': (emails: string, role: string) => Result<unknown>
-  'workspace:set-role': (id: string, role: string) => Result<unknown>
-  'workspace:remove-member': (id: string) => Result<unknown>
-  'workspace:resend-invite': (id: string) => Result<unknown>
-  'workspace:roles': () => Result<unknown>
+  'workspace:members': () => Result<WorkspaceMember[]>
+  'workspace:rename': (name: string) => Result<WorkspaceRecord>
+  'workspace:invite': (emails: string, role: string) => Result<WorkspaceMember[]>
+  'workspace:set-role': (id: string, role: string) => Result<WorkspaceMember>
+  'workspace:remove-member': (id: string) => Result<null>
+  'workspace:resend-invite': (id: string) => Result<WorkspaceMember>
+  'workspace:roles': () => Result<WorkspaceRole[]>
   'workspace:list': () => Result<WorkspaceSummary[]>
   'workspace:select': (id: string) => Result<WorkspaceAccess>
 }

@@ -1,0 +1,137 @@
+// Which workspace the user works in: found at the start, created, listed and switched.
+
+import { fail, ok, type Result } from '../../core/result'
+import { describeWork, type WorkItem, workInFlight } from '../../core/work-guard'
+import type { MeRecord, WorkspaceSummary } from '../account-records'
+import { call } from '../service/client'
+import { quietly } from './access-lost'
+import { activeUser, holdWorkspace, inWorkspace, isWorkspaceId, selectedWorkspaceId } from './active'
+import * as choices from './choices'
+import { isRole, noName } from './members'
+
+export type WorkspaceAccess =
+  | { status: 'ready' | 'setup_required'; me: MeRecord }
+  /** With the workspaces that are there but can't be opened, when there are any. */
+  | { status: 'invitation_required'; workspaces?: WorkspaceSummary[] }
+
+const DENIED = 'workspace_access_denied'
+
+/** Leaves the workspace that is still in effect, and gives what returns to it. */
+type Leave = () => Promise<() => void>
+
+let leave: Leave = async () => () => {}
+
+/** For team presence: others see the user leave before a switch, and come back when it fails. */
+export function onWorkspaceSwitch(next: Leave): void {
+  leave = next
+}
+
+/** The selected workspace, else the user's last choice, else the one that the service names. */
+export const resolve = (): Promise<Result<WorkspaceAccess>> =>
+  quietly(async () => toAccess(await currentMe()))
+
+export async function create(name: string): Promise<Result<WorkspaceAccess>> {
+  if (!name.trim()) return noName()
+  const created = await call<MeRecord>('POST', '/workspace', { name: name.trim() })
+  return toAccess(created.ok ? ok(hold(normal(created.data))) : created)
+}
+
+export async function list(): Promise<Result<WorkspaceSummary[]>> {
+  const listed = await call<unknown>('GET', '/workspaces')
+  if (!listed.ok) return listed.error.code === 'not_found' ? ok([]) : listed
+  return ok(summaries((listed.data as { workspaces?: unknown } | null)?.workspaces ?? listed.data))
+}
+
+export async function select(workspaceId: unknown): Promise<Result<WorkspaceAccess>> {
+  if (!isWorkspaceId(workspaceId)) return fail('validation_failed', 'Pick a workspace.')
+  if (workspaceId === selectedWorkspaceId()) return resolve()
+  const work = workInFlight()
+  if (work.length) return fail('work_running', stillRunning(work))
+  return quietly(async () => {
+    const comeBack = await leave().catch(() => () => {})
+    const me = await inWorkspace(workspaceId, readMe)
+    if (me.ok && me.data.workspace?.id === workspaceId) return toAccess(ok(hold(me.data)))
+    comeBack()
+    if (!me.ok && me.error.code !== DENIED) return me
+    const details = me.ok ? undefined : me.error.data
+    const message =
+      details?.reason === 'not_a_member'
+        ? 'You’re no longer a member of this workspace.'
+        : 'This workspace can’t be opened right now.'
+    return fail(DENIED, message, details)
+  })
+}
+
+const stillRunning = (work: WorkItem[]) =>
+  work.length === 1
+    ? `${describeWork(work[0]!)} is still running in this workspace. Wait for it to finish or stop it, then switch workspaces.`
+    : `${work.length} pipeline stages are still running in this workspace. Wait for them to finish or stop them, then switch workspaces.`
+
+async function currentMe(): Promise<Result<MeRecord>> {
+  const selected = selectedWorkspaceId()
+  let me = await readMe()
+  // The refused workspace isn't selected any more: the service now names another.
+  if (selected && !me.ok && me.error.code === DENIED) me = await readMe()
+  return me.ok ? ok(hold(await withLastChoice(me.data))) : me
+}
+
+/** Only for a user who has just come: later the selected workspace is the choice. */
+async function withLastChoice(me: MeRecord): Promise<MeRecord> {
+  const userId = me.user?.id
+  const choice = userId && userId !== activeUser() ? choices.get(userId) : null
+  if (!choice || choice === me.workspace?.id) return me
+  if (!me.workspaces.some(({ id, available }) => id === choice && available)) return me
+  const chosen = await inWorkspace(choice, readMe)
+  if (chosen.ok && chosen.data.workspace?.id === choice) return chosen.data
+  if (!chosen.ok && chosen.error.code === DENIED) choices.clear(userId, choice)
+  return me
+}
+
+async function readMe(): Promise<Result<MeRecord>> {
+  const me = await call<MeRecord>('GET', '/me')
+  return me.ok ? ok(normal(me.data)) : me
+}
+
+function hold(me: MeRecord): MeRecord {
+  const userId = me.user?.id
+  if (userId && me.workspace) choices.set(userId, me.workspace.id)
+  else if (userId) holdWorkspace(selectedWorkspaceId(), userId)
+  return me
+}
+
+async function toAccess(me: Result<MeRecord>): Promise<Result<WorkspaceAccess>> {
+  if (me.ok) {
+    const status = me.data.access?.status === 'setup_required' ? 'setup_required' : 'ready'
+    return ok({ status, me: me.data })
+  }
+  if (me.error.code !== 'workspace_invitation_required') return me
+  const named = summaries(me.error.data?.workspaces)
+  const listed = named.length ? ok(named) : await list()
+  const workspaces = listed.ok && listed.data.length ? listed.data : undefined
+  return ok({ status: 'invitation_required', workspaces })
+}
+
+const normal = (me: MeRecord): MeRecord => ({
+  ...me,
+  workspaces: summaries(me.workspaces).map(each =>
+    me.workspace ? { ...each, isCurrent: each.id === me.workspace.id } : each,
+  ),
+})
+
+function summaries(listed: unknown): WorkspaceSummary[] {
+  if (!Array.isArray(listed)) return []
+  return listed
+    .filter(each => isWorkspaceId(each?.id))
+    .map(({ id, name, kind, role, isOwner, isCurrent, available, reason }) => ({
+      id,
+      name: textOf(name) ?? 'Workspace',
+      kind: kind === 'organization' ? kind : 'personal',
+      role: isRole(role) ? role : 'reviewer',
+      isOwner: isOwner === true,
+      isCurrent: isCurrent === true,
+      available: available !== false,
+      reason: textOf(reason) ?? (available === false ? 'unavailable' : null),
+    }))
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value : null)

@@ -1,0 +1,64 @@
+// The workspace's name, its members and their roles.
+
+import { fail, ok, type Result } from '../../core/result'
+import type { WorkspaceMember, WorkspaceRecord, WorkspaceRole } from '../account-records'
+import { call, idempotent, path } from '../service/client'
+import { readPages } from '../service/pages'
+
+const ROLES = ['admin', 'product_builder', 'reviewer'] as const satisfies WorkspaceMember['role'][]
+const EMAIL = /^[^\s@,;]+@[^\s@,;]+\.[^\s@,;]+$/
+
+export const isRole = (value: unknown): value is WorkspaceMember['role'] =>
+  (ROLES as readonly unknown[]).includes(value)
+
+const invalid = (message: string) => fail('validation_failed', message)
+
+export const noName = () => invalid('Enter a name for the workspace.')
+
+export async function rename(name: string): Promise<Result<WorkspaceRecord>> {
+  if (!name.trim()) return noName()
+  return call('PATCH', '/workspace', { name: name.trim() })
+}
+
+export const members = () => readPages<WorkspaceMember>('/workspace/members', { limit: '100' })
+
+export const roles = () => call<WorkspaceRole[]>('GET', '/workspace/roles')
+
+/** Several addresses at once, each on its own: those before a refused one stay invited. */
+export async function invite(addresses: string, role: unknown): Promise<Result<WorkspaceMember[]>> {
+  if (!isRole(role)) return invalid('Pick a role for the invite.')
+  const emails = [
+    ...new Set(
+      addresses
+        .toLowerCase()
+        .split(/[\s,;]+/)
+        .filter(Boolean),
+    ),
+  ]
+  if (!emails.length) return invalid('Enter at least one e-mail address.')
+  const wrong = emails.find(email => !EMAIL.test(email))
+  if (wrong) return invalid(`“${wrong}” isn’t an e-mail address.`)
+
+  const invited: WorkspaceMember[] = []
+  for (const email of emails) {
+    const answer = await call<WorkspaceMember>('POST', '/workspace/members', { email, role }, idempotent())
+    if (!answer.ok) {
+      const { code, message, data } = answer.error
+      const reason =
+        code === 'conflict' ? `${email} is already a member or has a pending invite.` : `${email}: ${message}`
+      return fail(code, invited.length ? `Invited ${invited.length}; ${reason}` : reason, data)
+    }
+    invited.push(answer.data)
+  }
+  return ok(invited)
+}
+
+export async function setRole(memberId: string, role: unknown): Promise<Result<WorkspaceMember>> {
+  if (!isRole(role)) return invalid('Pick a role.')
+  return call('PATCH', path`/workspace/members/${memberId}`, { role })
+}
+
+export const remove = (memberId: string) => call<null>('DELETE', path`/workspace/members/${memberId}`)
+
+export const resend = (memberId: string) =>
+  call<WorkspaceMember>('POST', path`/workspace/members/${memberId}/resend`)
