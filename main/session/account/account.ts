@@ -1,0 +1,137 @@
+// Who is signed in: how every sign-in ends, what a start of the application or of its window finds, and signing out.
+
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { AuthError, AuthState, SignInResult } from '../session-types'
+import { errorCode, mustSpeak, recordOf } from './exchange'
+import { AuthFailure, noSession, offline, RETRY_DEFAULT_MS, refused } from './failure'
+import {
+  api,
+  clearSession,
+  currentSession,
+  loadSession,
+  persistSession,
+  type Session,
+  startSession,
+} from './session'
+import { mapUser, userFromToken } from './user'
+
+/** How long the screens are told "signed in" without asking the service again. */
+const RESOLVED_TTL_MS = 5 * 60_000
+/** Signing out works here, whether or not the service hears of it. */
+const LOGOUT_MS = 5000
+
+export const ACCOUNT_DISABLED = 'This Plovin account is deactivated. Contact support to reactivate it.'
+
+const SIGNED_OUT: AuthState = { status: 'unauthenticated', user: null }
+
+const REGISTER_REFUSALS: Readonly<Record<string, AuthError>> = {
+  SSO_DOMAIN_MISMATCH: {
+    code: 'sso_domain_mismatch',
+    message: 'This email isn’t in your company’s SSO domains. Contact your SSO admin.',
+  },
+  EMAIL_REQUIRED: {
+    code: 'email_required',
+    message: 'Your company’s login didn’t send your email. Contact your SSO admin.',
+  },
+}
+
+export interface Tokens {
+  idToken: string
+  refreshToken: string
+  /** In ms since the epoch. */
+  expiresAt: number
+}
+
+/**
+ * Every way to sign in comes through here with how it gets its tokens, and what to say when it fails for a reason of
+ * its own. A failure leaves nobody signed in, unless somebody else has signed in meanwhile: an attempt that was given
+ * up in the browser runs out minutes later.
+ */
+export async function signIn(
+  remembered: unknown,
+  getTokens: () => Promise<Tokens>,
+  explain: (error: unknown) => AuthError,
+): Promise<SignInResult> {
+  let session = currentSession()
+  try {
+    const { refreshToken, idToken, expiresAt } = await getTokens()
+    session = startSession(refreshToken, idToken, expiresAt)
+    await persistSession(session, remembered === true)
+    await registerUser(session)
+    return { ok: true, state: await resolveState(session) }
+  } catch (error) {
+    clearSession(session)
+    return refused(error instanceof AuthFailure ? error : explain(error))
+  }
+}
+
+/** Tells the accounts service that its user is here. Only a company's own rules can refuse them. */
+async function registerUser(session: Session): Promise<void> {
+  const answer = await api(session, '/api/auth/register', { method: 'POST', body: {} }).catch(() => null)
+  if (!answer || answer.status < 400) return
+  const refusal = REGISTER_REFUSALS[errorCode(answer.json)]
+  if (refusal) throw new AuthFailure(refusal.code, refusal.message)
+}
+
+/** Asks the accounts service; "authenticated" or "requires_2fa", else it fails. */
+export async function resolveState(session: Session): Promise<AuthState> {
+  const state = await readState(session)
+  session.resolved = { state, at: Date.now() }
+  return state
+}
+
+async function readState(session: Session): Promise<AuthState> {
+  const { status, json } = mustSpeak(await api(session, '/api/auth/me'))
+  if (status === 401) throw noSession()
+  if (status === 403) {
+    if (errorCode(json) !== 'TWO_FACTOR_REQUIRED') throw disabled()
+    return { status: 'requires_2fa', user: userFromToken(session.bearer?.token ?? '') }
+  }
+  if (status !== 200 || !json.data) {
+    throw new AuthFailure('me_failed', 'We couldn’t load your Plovin profile.', RETRY_DEFAULT_MS)
+  }
+  const user = mapUser(recordOf(json.data))
+  if (!user.isActive) throw disabled()
+  const isCodeDue = user.twoFactorEnabled && !user.twoFactorVerifiedAt
+  return { status: isCodeDue ? 'requires_2fa' : 'authenticated', user }
+}
+
+const disabled = () => new AuthFailure('account_disabled', ACCOUNT_DISABLED)
+
+let booting: Promise<AuthState> | null = null
+
+/** What the window asks when it loads, and again after "unavailable". It never fails. */
+export function bootstrap(): Promise<AuthState> {
+  booting ??= resume().finally(() => {
+    booting = null
+  })
+  return booting
+}
+
+async function resume(): Promise<AuthState> {
+  const session = currentSession() ?? (await loadSession())
+  if (!session) return SIGNED_OUT
+  const { resolved } = session
+  const isRecent = resolved && Math.abs(Date.now() - resolved.at) < RESOLVED_TTL_MS
+  if (isRecent && resolved.state.status === 'authenticated') return resolved.state
+  try {
+    return await resolveState(session)
+  } catch (error) {
+    const failure = error instanceof AuthFailure ? error : offline()
+    const { error: reason } = refused(failure)
+    const isDisabled = failure.code === 'account_disabled'
+    if (isDisabled || failure.code === 'no_session') {
+      clearSession(session)
+      return isDisabled ? { ...SIGNED_OUT, error: reason } : SIGNED_OUT
+    }
+    const retryAfterMs = failure.retryAfterMs ?? RETRY_DEFAULT_MS
+    return { status: 'unavailable', user: null, error: reason, retryAfterMs }
+  }
+}
+
+export async function logout(): Promise<void> {
+  const session = currentSession()
+  const told = api(session, '/api/auth/logout', { method: 'POST' }).catch(() => {})
+  await Promise.race([told, sleep(LOGOUT_MS, undefined, { ref: false })])
+  clearSession(session)
+}

@@ -1,0 +1,79 @@
+// One request to the accounts service or to the identity service, and what its answer says when it says nothing.
+
+import { AuthFailure, offline, RETRY_DEFAULT_MS } from './failure'
+
+/** A service that takes longer than this counts as away. */
+const LIMIT_MS = 30_000
+const RETRY_MAX_MS = 15 * 60_000
+
+export type Body = Record<string, unknown>
+
+export interface Answer {
+  status: number
+  /** Whether the status is one of success. */
+  ok: boolean
+  headers: Headers
+  json: Body
+}
+
+/** Fails with an `AuthFailure` when no answer comes; any answer is one. */
+export async function exchange(url: string, init: RequestInit = {}): Promise<Answer> {
+  try {
+    const response = await fetch(url, { ...init, signal: AbortSignal.timeout(LIMIT_MS) })
+    const { status, ok, headers } = response
+    return { status, ok, headers, json: parseBody(await response.text()) }
+  } catch {
+    throw offline()
+  }
+}
+
+export const postJson = (url: string, body: Body): Promise<Answer> =>
+  exchange(url, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify(body),
+  })
+
+/** Empty when it is no JSON object. */
+export function parseBody(text: string): Body {
+  try {
+    return recordOf(JSON.parse(text))
+  } catch {
+    return {}
+  }
+}
+
+export const recordOf = (value: unknown): Body =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Body) : {}
+
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** The service's own code for a refusal, in capitals; empty when it gave none. */
+export const errorCode = ({ code, error }: Body): string => textOf(code ?? recordOf(error).code).toUpperCase()
+
+/** Fails when the service can't say anything right now; else its answer counts. */
+export function mustSpeak(answer: Answer): Answer {
+  const { status, headers } = answer
+  if (status === 429) {
+    const message = 'Too many requests to the Plovin sign-in service.'
+    throw new AuthFailure('rate_limited', message, retryAfter(headers))
+  }
+  // The service answers with data. A page comes from something on the way, such as the sign-in of a Wi-Fi, and must
+  // not end a session, whatever its status says.
+  const isPage = /^text\/html\b/i.test(headers.get('content-type') ?? '')
+  if (status < 500 && !isPage) return answer
+  const message = 'The Plovin sign-in service is unavailable right now.'
+  throw new AuthFailure('auth_unavailable', message, retryAfter(headers))
+}
+
+/** How long an answer asks to wait, in ms and within reason. */
+export function retryAfter(headers: Headers): number {
+  const after = headers.get('retry-after')?.trim() ?? ''
+  const reset = Number(headers.get('ratelimit-reset') ?? headers.get('x-ratelimit-reset'))
+  const delays = [
+    /^\d+$/.test(after) ? Number(after) * 1000 : Date.parse(after) - Date.now(),
+    reset > 1e9 ? reset * 1000 - Date.now() : reset * 1000,
+  ]
+  const delay = delays.find(ms => ms > 0) ?? RETRY_DEFAULT_MS
+  return Math.min(Math.max(delay, 1000), RETRY_MAX_MS)
+}

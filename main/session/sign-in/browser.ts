@@ -1,0 +1,64 @@
+// Signing in with an outside account, in the user's own browser: a page of ours there opens the provider's window.
+
+import { config } from '../../core/config'
+import { signIn } from '../account/account'
+import { jwtExpiryMs } from '../account/claims'
+import { recordOf, textOf } from '../account/exchange'
+import { getFirebaseConfig, type SignInSettings } from '../account/settings'
+import type { SignInChoice, SignInResult, SsoSignIn } from '../session-types'
+import { askBrowser, type BrowserTokens } from './loopback'
+import { type BrowserProvider, buildAuthPageHtml } from './pages'
+
+const SSO_PROVIDER_ID = /^(?:saml|oidc)\.[\w.-]+$/
+
+export const signInWithGoogle = (input: SignInChoice): Promise<SignInResult> =>
+  signInThroughBrowser({ kind: 'google' }, input, 'We couldn’t sign you in with Google.')
+
+export const signInWithMicrosoft = (input: SignInChoice): Promise<SignInResult> =>
+  signInThroughBrowser({ kind: 'microsoft' }, input, 'We couldn’t sign you in with Microsoft.')
+
+export const signInWithSso = (input: SsoSignIn): Promise<SignInResult> =>
+  signInThroughBrowser(
+    { kind: 'sso', providerId: textOf(recordOf(input).providerId) },
+    input,
+    'We couldn’t sign you in with SSO.',
+  )
+
+function signInThroughBrowser(
+  provider: BrowserProvider,
+  input: SignInChoice,
+  fallback: string,
+): Promise<SignInResult> {
+  return signIn(
+    recordOf(input).remember,
+    async () => withExpiry(await runBrowserSignInFlow(await getFirebaseConfig(), provider)),
+    error => ({ code: `${provider.kind}_failed`, message: (error as Error).message || fallback }),
+  )
+}
+
+export const withExpiry = (tokens: BrowserTokens) => ({ ...tokens, expiresAt: jwtExpiryMs(tokens.idToken) })
+
+export async function runBrowserSignInFlow(
+  settings: SignInSettings,
+  provider: BrowserProvider,
+  signal?: AbortSignal,
+): Promise<BrowserTokens> {
+  if (provider.kind === 'sso' && !SSO_PROVIDER_ID.test(provider.providerId ?? '')) {
+    throw new Error('The SSO provider for this email is invalid.')
+  }
+  const { firebaseSdkUrl } = config()
+  return askBrowser(
+    {
+      name: 'sign-in',
+      pages: (_, state) => ({ '/': buildAuthPageHtml(settings, provider, firebaseSdkUrl, state) }),
+      read({ idToken, refreshToken }) {
+        const tokens = { idToken: textOf(idToken), refreshToken: textOf(refreshToken) }
+        if (!tokens.idToken || !tokens.refreshToken) {
+          throw new Error('The browser sent back an invalid sign-in.')
+        }
+        return tokens
+      },
+    },
+    signal,
+  )
+}

@@ -1,0 +1,129 @@
+// One attempt to sign in with the user's own browser: a small server on this computer that shows the browser its pages
+// and waits for what comes back. It is made anew for every attempt and ends with it.
+
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer, type IncomingMessage } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { shell } from '../../core/shell'
+import { type Body, parseBody } from '../account/exchange'
+import { notePage } from './pages'
+
+const FLOW_TIMEOUT_MS = 5 * 60_000
+const BODY_LIMIT = 1_000_000
+const CLOSE_TAB = 'You can close this tab.'
+
+export interface BrowserTokens {
+  idToken: string
+  refreshToken: string
+}
+
+export interface BrowserFlow {
+  /** How messages name it: "sign-in". */
+  name: string
+  /**
+   * The pages by their paths; the browser is sent to "/". Whatever answers gives `state` back: no foreign page can
+   * know it, and no tab of an earlier attempt.
+   */
+  pages(address: string, state: string): Record<string, string>
+  /** Throws, with a message for the user, when this is no sign-in. */
+  read(sent: Body): BrowserTokens
+}
+
+interface Reply {
+  status: number
+  page?: string
+  /** What the attempt ends with. */
+  outcome?: BrowserTokens | Error
+}
+
+export async function askBrowser(
+  flow: BrowserFlow,
+  signal = AbortSignal.timeout(FLOW_TIMEOUT_MS),
+): Promise<BrowserTokens> {
+  const server = createServer()
+  try {
+    server.listen(0, '127.0.0.1')
+    await once(server, 'listening')
+    const host = `127.0.0.1:${(server.address() as AddressInfo).port}`
+    const replyTo = repliesOf(flow, host)
+    return await new Promise((resolve, reject) => {
+      server.on('error', reject)
+      server.on('request', async (request, response) => {
+        const reply = await replyTo(request)
+        if (!reply) return request.destroy()
+        const { status, page, outcome } = reply
+        // The browser hears how it went before the server goes away.
+        response.on('close', () => {
+          if (outcome instanceof Error) reject(outcome)
+          else if (outcome) resolve(outcome)
+        })
+        response.writeHead(status, {
+          'content-type': page ? 'text/html; charset=utf-8' : 'application/json',
+          'cache-control': 'no-store',
+          'content-security-policy': "frame-ancestors 'none'",
+        })
+        response.end(page ?? (request.method === 'POST' ? JSON.stringify({ ok: status === 200 }) : ''))
+      })
+      signal.addEventListener('abort', () =>
+        reject(new Error(`Timed out waiting for the ${flow.name} in the browser.`)),
+      )
+      shell()
+        .system.openAddress(`http://${host}/`)
+        .catch(() => reject(new Error('We couldn’t open your browser.')))
+    })
+  } finally {
+    server.close()
+    server.closeAllConnections()
+  }
+}
+
+/** What to say to each request; null for one that is too long to be read. */
+function repliesOf({ pages, read }: BrowserFlow, host: string) {
+  const state = randomBytes(24).toString('base64url')
+  const shown = new Map(Object.entries(pages(`http://${host}`, state)))
+
+  return async (request: IncomingMessage): Promise<Reply | null> => {
+    const path = request.url?.split('?', 1)[0] ?? ''
+    const page = shown.get(path)
+    // Under a name of its own for this computer, a foreign page could read ours.
+    if (request.headers.host !== host) return { status: 404 }
+    if (request.method === 'GET' && page) return { status: 200, page }
+    if (request.method !== 'POST' || (!page && path !== '/callback')) return { status: 404 }
+
+    const body = await bodyOf(request)
+    if (body === null) return null
+    const isForm = request.headers['content-type']?.startsWith('application/x-www-form-urlencoded')
+    const sent = isForm ? Object.fromEntries(new URLSearchParams(body)) : parseBody(body)
+    if (sent.state !== state) return { status: 403 }
+    const outcome = outcomeOf(() => read(sent))
+    const isFailure = outcome instanceof Error
+    return {
+      // Who reports a failure has done their part.
+      status: isFailure && !sent.error ? 400 : 200,
+      page: isForm ? notePage(isFailure ? CLOSE_TAB : `Signed in. ${CLOSE_TAB}`) : undefined,
+      outcome,
+    }
+  }
+}
+
+function outcomeOf(read: () => BrowserTokens): BrowserTokens | Error {
+  try {
+    return read()
+  } catch (error) {
+    return error as Error
+  }
+}
+
+async function bodyOf(request: IncomingMessage): Promise<string | null> {
+  let text = ''
+  try {
+    for await (const piece of request.setEncoding('utf8')) {
+      text += piece
+      if (text.length > BODY_LIMIT) return null
+    }
+    return text
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,75 @@
+// Signing in with a passkey: the account portal does it in the user's own browser and sends the browser back here.
+
+import { config, loadConfig } from '../../core/config'
+import { signIn } from '../account/account'
+import { type Body, parseBody, recordOf, textOf } from '../account/exchange'
+import type { SignInChoice, SignInResult } from '../session-types'
+import { withExpiry } from './browser'
+import { askBrowser, type BrowserTokens } from './loopback'
+import { PASSKEY_DONE_HTML, passkeyStartHtml } from './pages'
+
+/** Where the maker's portal is, whatever the settings say. */
+const PORTAL_HOST = new URL(loadConfig({}).accountUrl).hostname
+
+class Cancelled extends Error {
+  override name = 'NotAllowedError'
+}
+
+export const signInWithPasskey = (input: SignInChoice): Promise<SignInResult> =>
+  signIn(
+    recordOf(input).remember,
+    async () => withExpiry(await runDesktopPasskeyFlow(config().accountUrl)),
+    error => ({
+      code: error instanceof Cancelled ? 'passkey_cancelled' : 'passkey_failed',
+      message: (error as Error).message || 'We couldn’t sign you in with a passkey.',
+    }),
+  )
+
+export async function runDesktopPasskeyFlow(portal: string, signal?: AbortSignal): Promise<BrowserTokens> {
+  if (!isAllowedAccountOrigin(portal)) throw new Error('Invalid account portal origin.')
+  return askBrowser(
+    {
+      name: 'passkey sign-in',
+      pages: (address, state) => ({
+        '/': passkeyStartHtml(portalAddress(portal, `${address}/done`, state), state),
+        '/done': PASSKEY_DONE_HTML,
+      }),
+      read: tokensFromPasskeyCallback,
+    },
+    signal,
+  )
+}
+
+/**
+ * The last two ask for the answer as a form, which leaves nothing in the browser's history. A portal that doesn't know
+ * them puts it into the address.
+ */
+function portalAddress(portal: string, callback: string, state: string): string {
+  const query = new URLSearchParams({ callback, response_mode: 'form_post', state })
+  return `${new URL(portal).origin}/desktop-passkey?${query}`
+}
+
+/** Only the maker's own portal gets to sign people in, or one on this computer. */
+export function isAllowedAccountOrigin(address: string): boolean {
+  if (!URL.canParse(address)) return false
+  const url = new URL(address)
+  if (url.href !== `${url.origin}/`) return false
+  if (url.protocol === 'http:') return ['localhost', '127.0.0.1'].includes(url.hostname)
+  return url.protocol === 'https:' && url.hostname === PORTAL_HOST
+}
+
+export function tokensFromPasskeyCallback({ error, firebaseIdToken, firebaseUser }: Body): BrowserTokens {
+  if (error === 'cancelled') throw new Cancelled('Passkey confirmation was cancelled.')
+  if (error === 'callback_failed') throw new Error('Could not return the passkey sign-in to the app.')
+  if (error) throw new Error(textOf(error))
+  // A form has the record as text.
+  const user = typeof firebaseUser === 'string' ? parseBody(firebaseUser) : recordOf(firebaseUser)
+  const tokens = {
+    idToken: textOf(firebaseIdToken),
+    refreshToken: textOf(recordOf(user.stsTokenManager).refreshToken),
+  }
+  if (!tokens.idToken || !tokens.refreshToken) {
+    throw new Error('The browser sent back an incomplete passkey sign-in.')
+  }
+  return tokens
+}

@@ -1,0 +1,73 @@
+// Signing in with email and password, and asking for the mail that lets its reader choose a new one.
+
+import { config } from '../../core/config'
+import { ACCOUNT_DISABLED, signIn, type Tokens } from '../account/account'
+import { postJson, recordOf, textOf } from '../account/exchange'
+import { AuthFailure, offline, refused } from '../account/failure'
+import { lifetimeMs } from '../account/session'
+import { getFirebaseConfig } from '../account/settings'
+import type { AuthError, AuthNotice, PasswordSignIn, SignInResult } from '../session-types'
+
+const FAILED: AuthError = { code: 'signin_failed', message: 'We couldn’t sign you in. Try again.' }
+const WRONG: AuthError = { code: 'invalid_credentials', message: 'Invalid email or password.' }
+const INCOMPLETE: AuthError = { code: 'invalid_input', message: 'Enter a valid email and password.' }
+
+const REFUSALS: Readonly<Record<string, AuthError>> = {
+  EMAIL_NOT_FOUND: WRONG,
+  INVALID_PASSWORD: WRONG,
+  INVALID_LOGIN_CREDENTIALS: WRONG,
+  USER_DISABLED: { code: 'user_disabled', message: ACCOUNT_DISABLED },
+  TOO_MANY_ATTEMPTS_TRY_LATER: {
+    code: 'too_many_attempts',
+    message: 'Too many attempts. Try again in a few minutes.',
+  },
+  MISSING_PASSWORD: INCOMPLETE,
+  MISSING_EMAIL: INCOMPLETE,
+  INVALID_EMAIL: INCOMPLETE,
+}
+
+const NOT_MAILED: AuthError = { code: 'reset_failed', message: 'We couldn’t send the email. Try again.' }
+
+const RESET_REFUSALS: Readonly<Record<number, AuthError>> = {
+  422: { code: 'invalid_input', message: 'Enter a valid email.' },
+  429: { code: 'too_many_attempts', message: 'Too many requests. Wait a few minutes and try again.' },
+}
+
+export function signInWithPassword(input: PasswordSignIn): Promise<SignInResult> {
+  const { email, password, remember } = recordOf(input)
+  return signIn(
+    remember,
+    () => passwordSignIn(textOf(email).trim(), textOf(password)),
+    () => FAILED,
+  )
+}
+
+async function passwordSignIn(email: string, password: string): Promise<Tokens> {
+  const { apiKey } = await getFirebaseConfig()
+  const address = `${config().firebaseIdentityUrl}/accounts:signInWithPassword?key=${encodeURIComponent(apiKey)}`
+  const answer = await postJson(address, { email, password, returnSecureToken: true }).catch(() => null)
+  const { idToken, refreshToken, expiresIn, error } = answer?.json ?? {}
+  if (!answer?.ok || !textOf(idToken) || !textOf(refreshToken)) {
+    throw friendlyFirebaseError(textOf(recordOf(error).message))
+  }
+  return {
+    idToken: textOf(idToken),
+    refreshToken: textOf(refreshToken),
+    expiresAt: Date.now() + lifetimeMs(expiresIn),
+  }
+}
+
+/** The service writes "CODE" or "CODE : why". */
+function friendlyFirebaseError(text: string): AuthFailure {
+  const { code, message } = REFUSALS[text.split(':', 1)[0]!.trim().toUpperCase()] ?? FAILED
+  return new AuthFailure(code, message)
+}
+
+export async function sendPasswordReset(input: string): Promise<AuthNotice> {
+  const email = textOf(input).trim()
+  const answer = await postJson(`${config().b2cUrl}/api/auth/forgot-password`, { email }).catch(() => null)
+  if (!answer) return refused(offline())
+  if (!answer.ok) return refused(RESET_REFUSALS[answer.status] ?? NOT_MAILED)
+  const message = `If there’s an account for ${email}, the instructions are on their way. The reset link is valid for 30 minutes.`
+  return { ok: true, message }
+}

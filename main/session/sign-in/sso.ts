@@ -1,0 +1,36 @@
+// Finds out which company login a work email belongs to. The sign-in itself then runs in the browser.
+
+import { config } from '../../core/config'
+import { errorCode, postJson, recordOf, textOf } from '../account/exchange'
+import { offline, refused } from '../account/failure'
+import type { AuthError, SsoDiscovery } from '../session-types'
+
+const EMAIL_PATTERN = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
+
+const INVALID: AuthError = { code: 'invalid_email', message: 'Enter a valid work email.' }
+const NOT_CONFIGURED: AuthError = {
+  code: 'sso_not_configured',
+  message:
+    'We couldn’t find SSO for this email’s domain. Sign in with email and password, Google or Microsoft, or contact your company’s admin.',
+}
+const UNKNOWN: AuthError = {
+  code: 'sso_unavailable',
+  message: 'Couldn’t check SSO right now. Check your connection and try again.',
+}
+
+const REFUSALS: Readonly<Record<number, AuthError>> = {
+  422: INVALID,
+  429: { code: 'too_many_attempts', message: 'Too many attempts. Try again in a few minutes.' },
+}
+
+export async function discoverSso(input: string): Promise<SsoDiscovery> {
+  const email = textOf(input).trim()
+  if (!EMAIL_PATTERN.test(email)) return refused(INVALID)
+  const answer = await postJson(`${config().b2cUrl}/api/auth/sso/discover`, { email }).catch(() => null)
+  if (!answer) return refused(offline())
+  const { status, json } = answer
+  const providerId = textOf(recordOf(json.data).providerId)
+  if (status === 200 && providerId) return { ok: true, providerId }
+  if (errorCode(json) === 'SSO_NOT_CONFIGURED') return refused(NOT_CONFIGURED)
+  return refused(REFUSALS[status] ?? UNKNOWN)
+}
