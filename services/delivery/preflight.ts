@@ -53,9 +53,9 @@ export function checklist(
         key: 'migrations_reviewed',
         label: 'Migrations reviewed',
         passed: approved,
-        detail: approved
-          ? 'Reviewed with the stages before.'
-          : 'Migrations are reviewed with the stages before.',
+        detail: before
+          ? `Migrations are reviewed with ${before.name}.`
+          : 'Migrations are reviewed before the release.',
       },
       {
         key: 'rollback_target_kept',

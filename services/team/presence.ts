@@ -136,20 +136,25 @@ const peopleOf = (db: Db, workspaceId: string) =>
 async function projectsOf(db: Db, workspaceId: string): Promise<TeamProject[]> {
   const rows = await db
     .selectFrom('projects')
-    .innerJoin('stages', 'stages.project_id', 'projects.id')
-    .select(['projects.id', 'projects.name as project', 'projects.repository'])
-    .select(['stages.number', 'stages.name', 'stages.kind', 'stages.status'])
-    .where('projects.workspace_id', '=', workspaceId)
-    .where('projects.deleted_at', 'is', null)
-    .orderBy('projects.last_activity', 'desc')
-    .orderBy('projects.id')
-    .orderBy('stages.number')
+    .select(['id', 'name', 'repository'])
+    .where('workspace_id', '=', workspaceId)
+    .where('deleted_at', 'is', null)
+    .orderBy('last_activity', 'desc')
     .execute()
-  const projects = new Map<string, TeamProject>()
-  for (const { id, project, repository, ...stage } of rows) {
-    const known = projects.get(id) ?? { id, name: project, repository: repository ?? '', stages: [] }
-    projects.set(id, known)
-    known.stages.push({ ...stage, memberIds: [] })
+  const projects = rows.map(row => ({ ...row, repository: row.repository ?? '', stages: [] }) as TeamProject)
+  const byId = new Map(projects.map(project => [project.id, project]))
+  // Without a join: there are ten stages to a project, and each would bring the project's texts along.
+  const stages = await db
+    .selectFrom('stages')
+    .select(['project_id', 'number', 'name', 'kind', 'status'])
+    .where('project_id', 'in', query =>
+      query.selectFrom('projects').select('id').where('workspace_id', '=', workspaceId),
+    )
+    .orderBy('project_id')
+    .orderBy('number')
+    .execute()
+  for (const { project_id, ...stage } of stages) {
+    byId.get(project_id)?.stages.push({ ...stage, memberIds: [] })
   }
-  return [...projects.values()]
+  return projects
 }

@@ -138,14 +138,12 @@ export interface TeamTables {
     stage_number: number
     agent: string
     model: string | null
-    purpose: string
     task_id: string | null
     finished_at: string
     duration_ms: number
     status: AgentTurnRecord['status']
     error: string | null
-    input_tokens: number
-    output_tokens: number
+    tokens: number
     cost_usd: number | null
   }
   interventions: {

@@ -13,27 +13,22 @@ import { agenticTeam } from './agentic-team'
 import { PRESETS } from './presets'
 import type { TeamTables } from './tables'
 
-const Input = z.object({
+const Name = z.string().trim().min(1).max(80)
+const Change = z
+  .object({
+    name: Name,
+    roleTitle: Name,
+    prompt: z.string().trim().max(8000),
+    skills: z
+      .array(z.object({ name: z.string().trim().min(1).max(200), body: z.string().trim().max(8000) }))
+      .max(50),
+    owns: z.union([z.literal('all'), z.array(z.int().min(1).max(50))]),
+    tools: z.array(z.string().max(80)).max(50),
+    pairedMemberId: z.string().nullable(),
+  })
+  .partial()
+const New = Change.required({ name: true, roleTitle: true }).extend({
   preset: z.string().max(80).default('orchestrator'),
-  name: z.string().trim().min(1).max(80),
-  roleTitle: z.string().trim().min(1).max(80),
-  prompt: z.string().trim().max(8000).default(''),
-  skills: z
-    .array(z.object({ name: z.string().trim().min(1).max(200), body: z.string().trim().max(8000) }))
-    .max(50)
-    .default([]),
-  owns: z.union([z.literal('all'), z.array(z.int().min(1).max(50))]).default([]),
-  tools: z.array(z.string().max(80)).max(50).default([]),
-  pairedMemberId: z.string().nullish(),
-})
-const Change = z.object({
-  name: Input.shape.name.optional(),
-  roleTitle: Input.shape.roleTitle.optional(),
-  prompt: z.string().trim().max(8000).optional(),
-  skills: Input.shape.skills.unwrap().optional(),
-  owns: Input.shape.owns.unwrap().optional(),
-  tools: Input.shape.tools.unwrap().optional(),
-  pairedMemberId: z.string().nullish(),
 })
 
 export function teammateRoutes(app: App, house: House): void {
@@ -45,7 +40,7 @@ export function teammateRoutes(app: App, house: House): void {
 
   app.post('/agentic-team/teammates', allowed('canManageMembers'), async c => {
     const caller = c.get('caller')
-    const input = await readBody(c, Input)
+    const input = await readBody(c, New)
     await mustBeMember(db, caller, input.pairedMemberId)
     const id = newId('mate')
     await db
@@ -56,10 +51,10 @@ export function teammateRoutes(app: App, house: House): void {
         preset: input.preset,
         name: input.name,
         role_title: input.roleTitle,
-        prompt: input.prompt,
-        skills: JSON.stringify(input.skills),
-        owns: JSON.stringify(input.owns),
-        tools: JSON.stringify(input.tools),
+        prompt: input.prompt ?? '',
+        skills: JSON.stringify(input.skills ?? []),
+        owns: JSON.stringify(input.owns ?? []),
+        tools: JSON.stringify(input.tools ?? []),
         paused: 0,
         paired_member_id: input.pairedMemberId ?? null,
         removed_at: null,

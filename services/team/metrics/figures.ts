@@ -6,7 +6,7 @@ import type { AgentFigures, AgentMetrics, Kpi } from '../../../main/pipeline/rec
 import type { TeamTables } from '../tables'
 import type { Span, Window } from './window'
 
-export type Turn = Selectable<TeamTables['agent_turns']>
+export type Turn = Omit<Selectable<TeamTables['agent_turns']>, 'serial' | 'project_id'>
 export type Intervention = Selectable<TeamTables['interventions']>
 export interface FinishedRun {
   id: string
@@ -24,14 +24,14 @@ export interface Recorded {
 
 const sum = (values: number[]) => values.reduce((total, value) => total + value, 0)
 const mean = (values: number[]) => (values.length ? sum(values) / values.length : null)
-const within = (at: string, { from, to }: Span) => at >= from.toISOString() && at < to.toISOString()
+const within = (at: string, { from, to }: Span) => at >= from && at < to
 const succeeded = (turns: Turn[]) => turns.filter(turn => turn.status === 'succeeded')
 const ended = (turns: Turn[]) => turns.filter(turn => turn.status !== 'canceled')
 
 const successRate = (turns: Turn[]) =>
   ended(turns).length ? succeeded(turns).length / ended(turns).length : null
 const averageDuration = (turns: Turn[]) => mean(succeeded(turns).map(turn => turn.duration_ms))
-const tokens = (turns: Turn[]) => sum(turns.map(turn => turn.input_tokens + turn.output_tokens))
+const tokens = (turns: Turn[]) => sum(turns.map(turn => turn.tokens))
 
 /** Models without a known price don't count as free: with none that has one, the cost isn't known. */
 function cost(turns: Turn[]): number | null {
@@ -84,11 +84,10 @@ export function kpisOf(recorded: Recorded, window: Window): AgentMetrics['kpis']
 
 export function runsOf({ turns }: Recorded, window: Window): AgentMetrics['runs'] {
   const counted = ended(turns)
-  const buckets = window.buckets.map((from, place) => {
-    const span = { from, to: window.buckets[place + 1] ?? window.to }
+  const buckets = window.buckets.map(span => {
     const here = counted.filter(turn => within(turn.finished_at, span))
     const good = succeeded(here).length
-    return { start: from.toISOString(), succeeded: good, failed: here.length - good }
+    return { start: span.from, succeeded: good, failed: here.length - good }
   })
   return { total: sum(buckets.map(bucket => bucket.succeeded + bucket.failed)), buckets }
 }

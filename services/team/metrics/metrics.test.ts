@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { testDelivery } from '../../delivery/testing'
 import { csvOf } from './csv'
-import { windowOf } from './window'
+import { type Span, windowOf } from './window'
 
 const HOUR = 3_600_000
 
@@ -127,14 +127,17 @@ test('reports keep what they said when they were made', async () => {
 
 test('a period ends now and has whole days before today, or whole hours before this one', () => {
   const now = new Date(2030, 2, 31, 15, 20)
+  const length = (span: Span) => Date.parse(span.to) - Date.parse(span.from)
   const week = windowOf('7d', now)
-  expect(week.buckets.map(day => [day.getDate(), day.getHours()])).toEqual(
+  const starts = week.buckets.map(({ from }) => new Date(from))
+  expect(starts.map(day => [day.getDate(), day.getHours()])).toEqual(
     [25, 26, 27, 28, 29, 30, 31].map(date => [date, 0]),
   )
-  expect(week.previous.to.getTime() - week.previous.from.getTime()).toBe(now.getTime() - week.from.getTime())
+  expect(week).toMatchObject({ to: now.toISOString(), previous: { to: week.from } })
+  expect(length(week.previous)).toBe(length(week))
   const day = windowOf('24h', now)
   expect(day.buckets).toHaveLength(24)
-  expect(day.buckets.at(-1)).toEqual(new Date(2030, 2, 31, 15))
+  expect(day.buckets.at(-1)?.from).toBe(new Date(2030, 2, 31, 15).toISOString())
 })
 
 test('a cell of a table never becomes two, nor a calculation', () => {

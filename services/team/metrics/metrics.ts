@@ -30,8 +30,8 @@ export async function figuresOf(
     projectId: project.id,
     period,
     agent,
-    from: window.from.toISOString(),
-    to: window.to.toISOString(),
+    from: window.from,
+    to: window.to,
     timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
     kpis: kpisOf(own, window),
     runs: runsOf(recorded, window),
@@ -46,11 +46,12 @@ export async function figuresOf(
 }
 
 async function recordedIn(db: Db, projectId: string, window: Window): Promise<Recorded> {
-  const since = window.previous.from.toISOString()
+  const since = window.previous.from
   return {
     turns: await db
       .selectFrom('agent_turns')
-      .selectAll()
+      .select(['run_id', 'stage_number', 'agent', 'model', 'task_id', 'finished_at', 'duration_ms'])
+      .select(['status', 'error', 'tokens', 'cost_usd'])
       .where('project_id', '=', projectId)
       .where('finished_at', '>=', since)
       .orderBy('finished_at')

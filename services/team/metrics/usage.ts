@@ -12,7 +12,6 @@ const Count = z.number().min(0).transform(Math.round)
 const Turn = z.object({
   agent: z.string().min(1).max(80),
   model: z.string().max(200).nullish(),
-  purpose: z.string().max(200),
   taskId: z.string().max(200).nullish(),
   finishedAt: Time,
   durationMs: Count,
@@ -55,14 +54,12 @@ export function usageRoutes(app: App, house: House): void {
         stage_number: run.stage_number,
         agent: turn.agent,
         model: turn.model ?? null,
-        purpose: turn.purpose,
         task_id: turn.taskId ?? null,
         finished_at: turn.finishedAt,
         duration_ms: turn.durationMs,
         status: turn.status,
         error: turn.error ?? null,
-        input_tokens: turn.inputTokens ?? 0,
-        output_tokens: turn.outputTokens ?? 0,
+        tokens: (turn.inputTokens ?? 0) + (turn.outputTokens ?? 0),
         cost_usd: turn.costUsd ?? null,
       })
       .execute()

@@ -3,22 +3,23 @@
 
 import type { MetricsPeriod } from '../../../main/pipeline/records'
 
+/** ISO texts, like the times that are compared with them. `to` is not part of it. */
 export interface Span {
-  from: Date
-  to: Date
+  from: string
+  to: string
 }
 export interface Window extends Span {
   /** As long as the window, right before it. */
   previous: Span
-  /** Where each hour or day begins. */
-  buckets: Date[]
+  /** Each hour or day. */
+  buckets: Span[]
 }
 
 const BUCKETS: Record<MetricsPeriod, number> = { '24h': 24, '7d': 7, '14d': 14, '30d': 30 }
 
 export function windowOf(period: MetricsPeriod, now: Date): Window {
   const count = BUCKETS[period]
-  const buckets = Array.from({ length: count }, (_, place) => {
+  const starts = Array.from({ length: count }, (_, place) => {
     const start = new Date(now)
     if (period === '24h') {
       start.setMinutes(0, 0, 0)
@@ -28,9 +29,16 @@ export function windowOf(period: MetricsPeriod, now: Date): Window {
       start.setHours(0, 0, 0, 0)
       start.setDate(start.getDate() - (count - 1 - place))
     }
-    return start
+    return start.toISOString()
   })
-  const from = buckets[0] ?? now
-  const length = now.getTime() - from.getTime()
-  return { from, to: now, previous: { from: new Date(from.getTime() - length), to: from }, buckets }
+  const to = now.toISOString()
+  const buckets = starts.map((from, place) => ({ from, to: starts[place + 1] ?? to }))
+  const from = starts[0] ?? to
+  const length = now.getTime() - Date.parse(from)
+  return {
+    from,
+    to,
+    previous: { from: new Date(Date.parse(from) - length).toISOString(), to: from },
+    buckets,
+  }
 }
