@@ -78,7 +78,11 @@ export async function testHouse() {
   /** A member who is signed in, as the function that sends their requests. */
   const member = async (workspaceId: string, role: Role, name = role as string): Promise<Ask> => {
     const at = house.now().toISOString()
-    const person = { id: newId('usr'), email: `${name}-${randomUUID()}@example.com`, displayName: name }
+    const person = {
+      id: newId('usr'),
+      email: `${name}-${randomUUID()}@example.com`.toLowerCase(),
+      displayName: name,
+    }
     const sessionId = newId('ses')
     await house.db
       .insertInto('users')

@@ -43,18 +43,20 @@ export async function useLink(
   secret: string,
   chosen: { email: string | null; password: string },
 ): Promise<string> {
+  const used = () => new Refusal('link_used', 'This link has been used or has expired. Ask for a new one.')
+  if (!(await linkOf(house, secret))) throw used()
   const password = await hashPassword(chosen.password)
   return house.db.transaction().execute(async tx => {
     await takeTurns(tx)
-    const used = await tx
+    const link = await tx
       .deleteFrom('links')
       .where('hash', '=', hashOf(secret))
       .where('expires_at', '>', house.now().toISOString())
       .returning('email')
       .executeTakeFirst()
-    const first = used?.email === null && !(await anyAccount(tx))
-    const email = first ? chosen.email : used?.email
-    if (!email) throw new Refusal('link_used', 'This link has been used or has expired. Ask for a new one.')
+    const first = link?.email === null && !(await anyAccount(tx))
+    const email = first ? chosen.email : link?.email
+    if (!email) throw used()
 
     await tx.deleteFrom('links').where('email', '=', email).execute()
     const account = await tx.selectFrom('users').select('id').where('email', '=', email).executeTakeFirst()

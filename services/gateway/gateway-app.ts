@@ -38,7 +38,9 @@ export function gatewayApp(house: House): Hono {
   })
 
   app.on('POST', PASSED_ON, c =>
-    house.models ? ask(c, house.models, c.req.path) : refuse(c, 404, 'This server has no AI models.'),
+    house.models
+      ? ask(c, house.models, c.req.path + new URL(c.req.url).search)
+      : refuse(c, 404, 'This server has no AI models.'),
   )
   app.notFound(c => refuse(c, 404, 'This server has no AI models for that.'))
   return app

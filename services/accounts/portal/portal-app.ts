@@ -74,6 +74,9 @@ export function portalApp(house: House, attempts: Attempts): Hono<WithHolder> {
     )
   }
 
+  const programs = connections(house)
+  app.route('/', programs.app)
+
   app.use(async (c, next) => {
     // Passkeys belong to the name in the address, so everybody meets these pages under the same one.
     if (
@@ -117,8 +120,6 @@ export function portalApp(house: House, attempts: Attempts): Hono<WithHolder> {
     return c.html(messagePage('This link can’t be used any more', text), 410)
   })
 
-  const programs = connections(house)
-  app.route('/', programs.app)
   const wishOf = (given: unknown) => {
     const wish = Wish.safeParse(given)
     const name = wish.success ? programs.clientName(wish.data.client_id) : null

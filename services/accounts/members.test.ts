@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import { testHouse } from '../testing'
+
+const DAY_MS = 24 * 60 * 60_000
+
+async function home() {
+  const house = await testHouse()
+  house.house.embedded = false
+  const workspaceId = await house.workspace('Home')
+  const admin = await house.member(workspaceId, 'admin', 'Ines')
+  return { ...house, workspaceId, admin }
+}
+
+test('an invite is for the address, however it is written, and lasts seven days', async () => {
+  const { house, clock, letters, workspaceId, admin, member, workspace } = await home()
+  // Somebody who has an account here, but no workspace of their own to open.
+  const bob = await member(await workspace('Elsewhere'), 'admin', 'bob')
+  const { email } = (await bob('GET', '/me')).data.user
+  await house.db.updateTable('members').set({ joined_at: null }).where('email', '=', email).execute()
+  const askMe = () => bob('GET', '/me', undefined, { 'x-workspace-id': '' })
+  expect(await askMe()).toMatchObject({ status: 403, error: { code: 'workspace_invitation_required' } })
+
+  const invite = { email: ` ${email.toUpperCase()} `, role: 'reviewer' }
+  const invited = await admin('POST', '/workspace/members', invite)
+  expect(invited).toMatchObject({ status: 201, data: { email, role: 'reviewer', joinedAt: null } })
+  expect(invited.data.inviteEmailedAt).toBe(clock.now.toISOString())
+  // The address has an account already, so the letter brings no password link.
+  expect(letters).toMatchObject([{ to: email, text: expect.not.stringContaining('/account/password/') }])
+  expect((await admin('POST', '/workspace/members', invite)).error?.code).toBe('conflict')
+
+  clock.now = new Date(clock.now.getTime() + 7 * DAY_MS)
+  // Their tokens have expired by now; each request signs a new one.
+  expect((await askMe()).error?.code).toBe('workspace_invitation_required')
+  expect((await admin('POST', `/workspace/members/${invited.data.id}/resend`)).status).toBe(200)
+  expect((await askMe()).data).toMatchObject({
+    workspace: { id: workspaceId, name: 'Home' },
+    membership: { id: invited.data.id, role: 'reviewer' },
+    permissions: { canComment: true, canManageMembers: false, canApproveDocuments: false },
+  })
+
+  const asReviewer = { 'x-workspace-id': workspaceId }
+  expect((await bob('POST', '/workspace/members', invite, asReviewer)).error?.code).toBe('forbidden')
+  expect((await bob('PATCH', '/workspace', { name: 'Mine' }, asReviewer)).error?.code).toBe('forbidden')
+  const members = await bob('GET', '/workspace/members?limit=1', undefined, asReviewer)
+  const rest = await bob(
+    'GET',
+    `/workspace/members?cursor=${members.meta?.page?.nextCursor}`,
+    undefined,
+    asReviewer,
+  )
+  expect([...members.data, ...rest.data].map(each => each.displayName)).toEqual(['bob', 'Ines'])
+})
+
+test('a workspace keeps an admin, and a removed member comes back as who they were', async () => {
+  const { workspaceId, admin, member } = await home()
+  const people = await Promise.all(
+    [admin, await member(workspaceId, 'admin', 'Otto')].map(async ask => {
+      const { user, membership } = (await ask('GET', '/me')).data
+      return { ask, email: user.email, path: `/workspace/members/${membership.id}` }
+    }),
+  )
+  const [ines, otto] = people as [(typeof people)[0], (typeof people)[0]]
+
+  // Each removes the other at once: one of them stays.
+  const removed = await Promise.all([ines.ask('DELETE', otto.path), otto.ask('DELETE', ines.path)])
+  expect(removed.filter(answer => answer.status === 204)).toHaveLength(1)
+  const [stayed, left] = removed[0]?.status === 204 ? [ines, otto] : [otto, ines]
+  for (const answer of [
+    await stayed.ask('DELETE', stayed.path),
+    await stayed.ask('PATCH', stayed.path, { role: 'reviewer' }),
+  ]) {
+    expect(answer).toMatchObject({ status: 403, error: { code: 'forbidden' } })
+  }
+  expect(await left.ask('GET', '/secrets')).toMatchObject({
+    status: 403,
+    error: { code: 'workspace_access_denied', data: { reason: 'not_a_member' } },
+  })
+  expect((await stayed.ask('GET', '/workspace/members')).data).toHaveLength(1)
+
+  // Comments and approvals name the member by this id.
+  await stayed.ask('POST', '/workspace/members', { email: left.email, role: 'product_builder' })
+  const back = (await left.ask('GET', '/me')).data
+  expect(back.membership).toMatchObject({ role: 'product_builder' })
+  expect(left.path).toBe(`/workspace/members/${back.membership.id}`)
+})

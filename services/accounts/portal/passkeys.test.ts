@@ -1,0 +1,71 @@
+import { createHash, generateKeyPairSync, sign } from 'node:crypto'
+import { expect, test } from 'vitest'
+import { acceptPasskey, passkeyUses } from './passkeys'
+
+const ORIGIN = 'http://localhost:4000'
+const sha256 = (data: Buffer | string) => createHash('sha256').update(data).digest()
+
+const PRESENT_AND_VERIFIED = 0x05
+const device = (
+  given: { host?: string; flags?: number; uses?: number; id?: string } = {},
+): Buffer<ArrayBuffer> => {
+  const { host = 'localhost', flags = PRESENT_AND_VERIFIED, uses = 0, id } = given
+  const head = Buffer.alloc(37)
+  sha256(host).copy(head)
+  head.writeUInt8(id ? flags | 0x40 : flags, 32)
+  head.writeUInt32BE(uses, 33)
+  if (!id) return head
+  const credential = Buffer.from(id, 'base64url')
+  const length = Buffer.alloc(2)
+  length.writeUInt16BE(credential.length)
+  return Buffer.concat([head, Buffer.alloc(16), length, credential, Buffer.from('more')])
+}
+const client = (given = {}) =>
+  Buffer.from(JSON.stringify({ type: 'webauthn.get', challenge: 'asked', origin: ORIGIN, ...given }))
+const question = { origin: ORIGIN, asked: (challenge: string) => challenge === 'asked' }
+
+const kinds = {
+  'P-256': generateKeyPairSync('ec', { namedCurve: 'P-256' }),
+  Ed25519: generateKeyPairSync('ed25519'),
+  RSA: generateKeyPairSync('rsa', { modulusLength: 2048 }),
+}
+
+test.each(Object.entries(kinds))(
+  'a %s passkey is stored and recognised',
+  (name, { publicKey, privateKey }) => {
+    const spki = publicKey.export({ type: 'spki', format: 'der' })
+    const made = { id: 'AQID', clientData: client({ type: 'webauthn.create' }), publicKey: spki }
+    const stored = acceptPasskey({ ...made, authenticatorData: device({ id: 'AQID', uses: 1 }) }, question)
+    expect(stored).toMatchObject({ id: 'AQID', uses: 1 })
+    expect(acceptPasskey({ ...made, authenticatorData: device({ id: 'AQIE' }) }, question)).toBeNull()
+
+    const answer = (authenticatorData: Buffer<ArrayBuffer>, clientData = client()) => ({
+      id: 'AQID',
+      clientData,
+      authenticatorData,
+      signature: Buffer.from(
+        sign(
+          name === 'Ed25519' ? null : 'sha256',
+          Buffer.concat([authenticatorData, sha256(clientData)]),
+          privateKey,
+        ),
+      ),
+    })
+    const uses = (given: ReturnType<typeof answer>) => stored && passkeyUses(given, stored, question)
+    expect(uses(answer(device({ uses: 2 })))).toBe(2)
+
+    const good = answer(device({ uses: 2 }))
+    const refused = {
+      'made for another site': answer(device({ uses: 2 }), client({ origin: 'http://localhost:4001' })),
+      'bound to another name': answer(device({ uses: 2, host: 'example.com' })),
+      'for a challenge that was not asked': answer(device({ uses: 2 }), client({ challenge: 'old' })),
+      'of the making of a passkey': answer(device({ uses: 2 }), client({ type: 'webauthn.create' })),
+      'inside a foreign page': answer(device({ uses: 2 }), client({ crossOrigin: true })),
+      'without proof of the person': answer(device({ uses: 2, flags: 0x01 })),
+      'of a copy that fell behind': answer(device({ uses: 1 })),
+      'signed over something else': { ...good, authenticatorData: device({ uses: 3 }) },
+      'not readable': { ...good, clientData: Buffer.from('{') },
+    }
+    for (const [what, given] of Object.entries(refused)) expect(uses(given), what).toBeNull()
+  },
+)
