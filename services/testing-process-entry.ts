@@ -1,0 +1,10 @@
+// What runs in the process of testing-process.ts. Everything starts while this module loads, since nothing more can be
+// imported afterwards.
+
+import { startServices } from './index'
+
+// The server ends with the process that started it, however that ends.
+process.on('disconnect', () => process.exit())
+const [folder = '', database] = JSON.parse(process.argv[1] ?? '[]')
+const { addresses } = await startServices({ folder, ...(database && { database }), models: null })
+process.send?.(addresses)

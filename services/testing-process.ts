@@ -1,0 +1,55 @@
+// The services in a process of their own, for what can't be seen from inside: their speed, and what is left of them
+// when they are killed.
+
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import type { Services } from './index'
+
+const entry = join(import.meta.dirname, 'testing-process-entry.ts')
+const RUN = `await (await import('vite')).runnerImport(${JSON.stringify(entry)})`
+
+export interface ServerProcess {
+  addresses: Services['addresses']
+  /** Without a word of warning. */
+  kill(): Promise<void>
+}
+
+export async function serverProcess(folder: string, database?: string): Promise<ServerProcess> {
+  const server = spawn(
+    process.execPath,
+    ['--input-type=module', '--eval', RUN, JSON.stringify([folder, database])],
+    { cwd: import.meta.dirname, stdio: ['ignore', 'inherit', 'inherit', 'ipc'] },
+  )
+  const ended = new Promise<void>(resolve => server.once('exit', () => resolve()))
+  const addresses = await new Promise<Services['addresses']>((resolve, reject) => {
+    server.once('message', message => resolve(message as Services['addresses']))
+    server.once('exit', code => reject(new Error(`The services ended with ${code} before they answered.`)))
+  })
+  return {
+    addresses,
+    kill() {
+      server.kill('SIGKILL')
+      return ended
+    },
+  }
+}
+
+/** The first person sets up the installation by signing in. Answers the headers of all their requests. */
+export async function firstPerson(addresses: Services['addresses']): Promise<Record<string, string>> {
+  const post = async (address: string, body: unknown, headers = {}) => {
+    const response = await fetch(address, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...headers },
+      body: JSON.stringify(body),
+    })
+    if (!response.ok) throw new Error(`${response.status} from ${address}: ${await response.text()}`)
+    return response.json()
+  }
+  const signedIn = await post(
+    `${addresses.PLOVIN_FIREBASE_IDENTITY_URL}/accounts:signInWithPassword?key=any`,
+    { email: 'ines@example.com', password: 'correct horse', returnSecureToken: true },
+  )
+  const headers = { authorization: `Bearer ${signedIn.idToken}`, 'content-type': 'application/json' }
+  const me = await post(`${addresses.PLOVIN_PIPELINE_API_URL}/workspace`, { name: 'Home' }, headers)
+  return { ...headers, 'x-workspace-id': me.data.workspace.id }
+}
