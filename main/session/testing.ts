@@ -5,7 +5,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
-import { type Services, startServices } from '../../services'
+import { type Services, type ServicesOptions, startServices } from '../../services'
 import { addAccount } from '../../services/accounts/links'
 import { hashPassword } from '../../services/accounts/passwords'
 import { openDatabase } from '../../services/storage/database'
@@ -22,14 +22,14 @@ const PASSWORD = 'a password for tests'
 export type TestServices = Awaited<ReturnType<typeof testServices>>
 
 /** Ines is signed in and has created the workspace. Everything is gone when the test ends. */
-export async function testServices() {
+export async function testServices(options: Pick<ServicesOptions, 'models'> = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'session-'))
   const data = join(folder, 'services')
   const userData = join(folder, 'user')
   mkdirSync(userData)
   const shell = fakeShell(userData)
   setShell(shell)
-  let services = await startServices({ folder: data })
+  let services = await startServices({ folder: data, ...options })
   const configure = () => setConfig(loadConfig({ ...services.addresses, PLOVIN_SHELL_ENV: 'inherit' }))
   configure()
   const db = await openDatabase(join(data, 'data.db'))
@@ -68,7 +68,7 @@ export async function testServices() {
     addPerson: async (email: string) => addAccount(db, email, await hashPassword(PASSWORD), new Date()),
     stop: () => services.close(),
     async start() {
-      services = await startServices({ folder: data })
+      services = await startServices({ folder: data, ...options })
       configure()
     },
   }

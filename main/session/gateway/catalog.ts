@@ -1,0 +1,132 @@
+// The models that the gateway serves, with their prices, and which of them do for coding agents.
+
+import { fail, ok, type Result } from '../../core/result'
+import { onSessionChange } from '../id-token'
+import { gatewayKey, gatewayUrl } from './key'
+
+export interface GatewayModel {
+  id: string
+  type: string | null
+  contextWindow: number | null
+  group: string | null
+  /** Whether it can call tools, and how well. */
+  toolUse: boolean
+  toolQuality: string | null
+  capabilities: string[]
+  pricing: ModelPricing | null
+}
+
+/** US dollars for a million tokens. */
+export interface ModelPricing {
+  input: number
+  output: number
+  cacheRead: number | null
+  cacheWrite: number | null
+}
+
+const CATALOG_MS = 5 * 60_000
+const REQUEST_MS = 15_000
+
+let catalog: { at: number; models: GatewayModel[] } | null = null
+
+onSessionChange(() => {
+  catalog = null
+})
+
+export async function fetchCatalog(): Promise<Result<GatewayModel[]>> {
+  if (catalog && Date.now() - catalog.at < CATALOG_MS) return ok(catalog.models)
+  const response = await askForModels()
+  if (!response.ok) return response
+  const body = response.data.ok ? await response.data.json().catch(() => null) : null
+  if (!body) {
+    const { status } = response.data
+    return fail('service_unavailable', `The Plovin Platform couldn’t list its models (HTTP ${status}).`)
+  }
+  const rows: unknown[] = [body, body.data].find(Array.isArray) ?? []
+  catalog = { at: Date.now(), models: rows.map(toModel).filter(model => model !== null) }
+  return ok(catalog.models)
+}
+
+/** A key that is refused may be an old one: it is fetched again, once. */
+async function askForModels(refresh = false): Promise<Result<Response>> {
+  const key = await gatewayKey({ refresh })
+  if (!key.ok) return key
+  try {
+    const response = await fetch(`${gatewayUrl()}/models-list`, {
+      headers: { authorization: `Bearer ${key.data}` },
+      signal: AbortSignal.timeout(REQUEST_MS),
+    })
+    return response.status === 401 && !refresh ? askForModels(true) : ok(response)
+  } catch {
+    return fail('network_error', 'Couldn’t reach the Plovin Platform to list its models.')
+  }
+}
+
+export async function modelPricing(id: string): Promise<ModelPricing | null> {
+  const listed = await fetchCatalog()
+  return (listed.ok && listed.data.find(model => model.id === id)?.pricing) || null
+}
+
+export function toModel(listed: unknown): GatewayModel | null {
+  const row = (listed ?? {}) as Record<string, unknown>
+  const id = textOf(row.id)
+  if (!id) return null
+  return {
+    id,
+    type: textOf(row.type) ?? textOf(row.model_type),
+    contextWindow: typeof row.context_window === 'number' ? row.context_window : null,
+    group: textOf(row.model_group),
+    toolUse: row.supports_tool_use === true,
+    toolQuality: textOf(row.tool_use_quality),
+    capabilities: Array.isArray(row.capabilities)
+      ? row.capabilities.filter(each => typeof each === 'string')
+      : [],
+    pricing: pricingOf(row),
+  }
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value : null)
+
+function pricingOf(row: Record<string, unknown>): ModelPricing | null {
+  const input = perMillion(row.input_cost_per_token)
+  const output = perMillion(row.output_cost_per_token)
+  if (input === null || output === null) return null
+  return {
+    input,
+    output,
+    cacheRead: perMillion(row.cache_read_input_token_cost),
+    cacheWrite: perMillion(row.cache_creation_input_token_cost),
+  }
+}
+
+const perMillion = (cost: unknown) =>
+  typeof cost === 'number' && Number.isFinite(cost) && cost >= 0 ? Number((cost * 1e6).toFixed(6)) : null
+
+// ── Coding agents ────────────────────────────────────────────────────────────────────────────────────────────────
+
+const NOT_CHAT = /image|embed|audio|transcri|speech|tts|whisper|rerank|moderation|vision-only/i
+
+const QUALITY: Readonly<Record<string, number>> = {
+  excellent: 5,
+  very_high: 5,
+  high: 4,
+  good: 3,
+  medium: 2,
+  moderate: 2,
+  basic: 1,
+  low: 1,
+}
+
+/** The best first. */
+export const codingModels = (models: readonly GatewayModel[]): GatewayModel[] =>
+  models
+    .filter(({ toolUse, type, id }) => toolUse && !NOT_CHAT.test(`${type ?? ''} ${id}`))
+    .sort(
+      (one, other) =>
+        qualityOf(other) - qualityOf(one) ||
+        (other.contextWindow ?? 0) - (one.contextWindow ?? 0) ||
+        (one.id < other.id ? -1 : 1),
+    )
+
+const qualityOf = ({ toolQuality }: GatewayModel) =>
+  QUALITY[(toolQuality ?? '').toLowerCase().replace(/[\s-]+/g, '_')] ?? 0

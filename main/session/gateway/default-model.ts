@@ -1,0 +1,65 @@
+// The model that agents work with on the Plovin Platform: the user's own choice, else the best one. The choice is
+// everybody's who signs in on this machine.
+
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { replaceFile } from '../../core/replace-file'
+import { fail, ok, type Result } from '../../core/result'
+import { shell } from '../../core/shell'
+import { codingModels, fetchCatalog, type GatewayModel } from './catalog'
+
+export interface ModelChoice {
+  /** Those that can write code, the best first. */
+  models: GatewayModel[]
+  chosen: string | null
+  /** The model that turns will use. */
+  effective: string | null
+  error: string | null
+}
+
+const file = () => join(shell().app.path('userData'), 'plovin-platform.json')
+
+function readChosen(): string | null {
+  try {
+    const { defaultModel } = JSON.parse(readFileSync(file(), 'utf8'))
+    return typeof defaultModel === 'string' && defaultModel ? defaultModel : null
+  } catch {
+    return null
+  }
+}
+
+export async function models(): Promise<ModelChoice> {
+  const chosen = readChosen()
+  const catalog = await fetchCatalog()
+  if (!catalog.ok) return { models: [], chosen, effective: chosen, error: catalog.error.message }
+  const coding = codingModels(catalog.data)
+  const isServed = catalog.data.some(model => model.id === chosen)
+  return {
+    models: coding,
+    chosen,
+    effective: (isServed ? chosen : coding[0]?.id) ?? null,
+    error: coding.length ? null : 'The Plovin Platform has no chat model that calls tools.',
+  }
+}
+
+/** Nothing: the best one again. While the catalog can't be read, the user's word is taken for it. */
+export async function setDefaultModel(model: unknown): Promise<Result<ModelChoice>> {
+  const id = typeof model === 'string' ? model.trim() : ''
+  const catalog = id ? await fetchCatalog() : null
+  if (catalog?.ok && !catalog.data.some(served => served.id === id)) {
+    return fail('validation_failed', `The Plovin Platform doesn’t serve “${id}”.`)
+  }
+  try {
+    replaceFile(file(), JSON.stringify({ defaultModel: id || null }, null, 2))
+  } catch (error) {
+    return fail('save_failed', `Couldn’t save the default model: ${(error as Error).message}`)
+  }
+  return ok(await models())
+}
+
+export async function effectiveModel(): Promise<Result<{ model: string; chosen: boolean }>> {
+  const { chosen, effective, error } = await models()
+  return effective
+    ? ok({ model: effective, chosen: effective === chosen })
+    : fail('no_model', error ?? 'No Plovin Platform model is available.')
+}
