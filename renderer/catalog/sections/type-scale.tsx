@@ -85,7 +85,7 @@ function TypeSample({ name, sample }: { name: string; sample: string }) {
         <div ref={text} className={cx(type[name], type.cut)}>
           {sample}
         </div>
-        <div className={styles.value}>{specification}</div>
+        <div className={styles.computed}>{specification}</div>
       </div>
     </div>
   )

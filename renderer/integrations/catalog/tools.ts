@@ -1,5 +1,6 @@
 /** Every tool that the pipeline can call: its name, what it does, how it is reached and which stages call it. */
 import type { ConnectionType } from '../../../main/integrations/records'
+import { OS } from '../../ui/format/platform'
 
 /** Which panel sets the tool up: a program on this machine, or a server to connect to. */
 export type ToolSetup = 'cli' | 'mcp'
@@ -18,9 +19,6 @@ export interface ToolCatalogEntry {
   /** Serves models to another tool. */
   provider?: boolean
 }
-
-const system = globalThis.navigator?.userAgent ?? ''
-const THIS_DEVICE = system.includes('Mac') ? 'this Mac' : system.includes('Win') ? 'this PC' : 'this computer'
 
 type Row = [
   id: string,
@@ -72,7 +70,7 @@ const ROWS: Row[] = [
     'api',
     [1, 2, 3, 4, 5, 6, 7],
     'mcp',
-    `Open models on ${THIS_DEVICE}, an alternative provider for OpenCode`,
+    `Open models on ${OS.thisDevice}, an alternative provider for OpenCode`,
   ],
   ['obsidian', 'Obsidian', 'mcp', [1, 2], 'mcp', 'Notes and knowledge base for specs'],
   ['openspec', 'OpenSpec', 'cli', [1, 5, 6], null, 'Change proposals and spec deltas'],

@@ -4,6 +4,7 @@ import type {
   IntegrationStatus,
   IntegrationsSummary,
 } from '../../../main/integrations/records'
+import { pad2 } from '../../ui/format/numbers'
 import { catalogTool, TOOL_CATALOG } from './tools'
 
 type StatusTone = 'success' | 'warning' | 'danger' | 'neutral'
@@ -123,11 +124,9 @@ export function urgentText({ toolId, message }: { toolId: string; message: strin
 export const integrationPath = (toolId?: string | null) =>
   toolId ? `/integrations?tool=${encodeURIComponent(toolId)}` : '/integrations'
 
-const twoDigits = (stage: number) => String(stage).padStart(2, '0')
-
 /** For sentences: "stages 01, 02 and 05". */
 export function stagesProse(stages: readonly number[]): string {
-  const numbers = stages.map(twoDigits)
+  const numbers = stages.map(pad2)
   const last = numbers.pop()
   if (!last) return 'every stage'
   return numbers.length ? `stages ${numbers.join(', ')} and ${last}` : `stage ${last}`
@@ -143,6 +142,6 @@ export function stagesCell(stages: readonly number[]): string {
     else runs.push([stage])
   }
   return runs
-    .flatMap(run => (run.length < 3 ? run.map(twoDigits) : `${twoDigits(run[0]!)}–${twoDigits(run.at(-1)!)}`))
+    .flatMap(run => (run.length < 3 ? run.map(pad2) : `${pad2(run[0]!)}–${pad2(run.at(-1)!)}`))
     .join(' · ')
 }

@@ -15,7 +15,6 @@ export {
   type BadgeVariant,
   type SegmentState,
   STAGE_STATUS_LABEL,
-  type StageStatus,
   type StatusTone,
   segmentOf,
 } from './display/status'

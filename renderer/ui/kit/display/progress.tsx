@@ -1,8 +1,10 @@
 /** How far something is: a bar for a share, a line of segments for stages. The line is the product's own sign. */
 import type { ComponentProps } from 'react'
+import type { StageStatus } from '../../../../main/session/records'
+import { pad2 } from '../../format/numbers'
 import { cx } from '../cx'
 import styles from './progress.module.css'
-import { type SegmentState, STAGE_STATUS_LABEL, type StageStatus, segmentOf } from './status'
+import { type SegmentState, STAGE_STATUS_LABEL, segmentOf } from './status'
 
 export interface SegmentedProgressProps extends Omit<ComponentProps<'div'>, 'children'> {
   segments: SegmentState[]
@@ -54,7 +56,7 @@ export function StageProgress({ stages, label, ...rest }: StageProgressProps) {
 }
 
 const stageTitle = (status: StageStatus, index: number) =>
-  `Stage ${String(index + 1).padStart(2, '0')} — ${STAGE_STATUS_LABEL[status]}`
+  `Stage ${pad2(index + 1)} — ${STAGE_STATUS_LABEL[status]}`
 
 interface ShareProps extends Omit<ComponentProps<'div'>, 'children'> {
   /** From 0 to 1. */

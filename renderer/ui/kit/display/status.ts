@@ -11,6 +11,7 @@ import {
   UserCheck,
   X,
 } from 'lucide-react'
+import type { StageStatus } from '../../../../main/session/records'
 import type { KitIcon } from '../icon'
 
 export type StatusTone = 'success' | 'accent' | 'warning' | 'danger' | 'neutral' | 'ghost'
@@ -41,16 +42,14 @@ export const BADGE_VARIANTS = {
 
 export type BadgeVariant = keyof typeof BADGE_VARIANTS
 
-export const STAGE_STATUS_LABEL = {
+export const STAGE_STATUS_LABEL: Record<StageStatus, string> = {
   not_started: 'Not started',
   queued: 'Queued',
   running: 'Running',
   needs_review: 'Needs review',
   done: 'Done',
   failed: 'Failed',
-} as const
-
-export type StageStatus = keyof typeof STAGE_STATUS_LABEL
+}
 
 export type SegmentState = 'done' | 'current' | 'review' | 'failed' | 'pending'
 

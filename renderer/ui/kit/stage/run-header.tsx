@@ -1,5 +1,6 @@
 /** The head of a stage's screen: which run this is, and beside it what its gate waits for. */
 import type { ComponentProps, ReactNode } from 'react'
+import { pad2 } from '../../format/numbers'
 import { cx } from '../cx'
 import { Icon, type KitIcon } from '../icon'
 import styles from './run-header.module.css'
@@ -32,9 +33,7 @@ export function StageRunHeader({
     <fieldset aria-label="Run header" className={cx(styles.header, className)} {...rest}>
       <div className={styles.run}>
         <div className={styles.line}>
-          <span className={styles.number}>
-            {String(number).padStart(typeof number === 'number' ? 2 : 0, '0')}
-          </span>
+          <span className={styles.number}>{typeof number === 'number' ? pad2(number) : number}</span>
           <h1 title={title} className={styles.title}>
             {title}
           </h1>
