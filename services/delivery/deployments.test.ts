@@ -108,9 +108,10 @@ test('a rollback brings a version back and leaves the later ones behind', async 
   expect((await builder('GET', place)).data.liveVersion).toBe('v2')
   await finish(back.data.id)
   await finish(back.data.id)
+  await finish(live[1] ?? '')
   expect((await builder('GET', place)).data).toMatchObject({
     liveVersion: 'v1',
-    lastDeployedAt: clock.now.toISOString(),
+    lastDeployedAt: new Date(clock.now.getTime() - 60_000).toISOString(),
   })
   const listed = (await builder('GET', `${path}/deployments?environment=production`)).data
   expect(listed.map((each: { result: string }) => each.result)).toEqual([

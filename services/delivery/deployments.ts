@@ -135,6 +135,8 @@ export function deploymentRoutes(app: App, house: House): void {
           return runIds.includes(run.id) ? {} : { run_ids: JSON.stringify([...runIds, run.id]) }
         }
         if ('imageTag' in change) return { image_tag: change.imageTag, commit_sha: change.commit ?? null }
+        // Said again after a lost answer: a version that was left behind meanwhile doesn't come back by it.
+        if (row.result === 'rolled_back') return {}
         const finished_at = change.finishedAt ?? house.now().toISOString()
         if (change.result === 'succeeded' && row.result !== 'succeeded') {
           await leaveBehind(tx, caller, row, finished_at)

@@ -85,13 +85,10 @@ test('a file is uploaded once and read only by those whose conversation has it',
   const { app, ines, omar, nadia, memberId, direct } = await chat()
   const bytes = Buffer.from('<script>alert(1)</script>')
   const file = { fileName: 'page.html', contentType: 'text/html', sizeBytes: bytes.length }
-  const ticket = (await ines('POST', '/team/uploads', file)).data
-  const put = (body: Buffer) =>
-    app.request(ticket.uploadUrl, {
-      method: ticket.method,
-      headers: ticket.headers,
-      body: new Uint8Array(body),
-    })
+  const offer = async () => (await ines('POST', '/team/uploads', file)).data
+  const put = (body: Buffer, { uploadUrl, method, headers } = ticket) =>
+    app.request(uploadUrl, { method, headers, body: new Uint8Array(body) })
+  const ticket = await offer()
   const attachment = {
     kind: 'file',
     fileId: ticket.fileId,
@@ -117,6 +114,10 @@ test('a file is uploaded once and read only by those whose conversation has it',
   expect((await nadia('GET', `/team/conversations/${other}/files/${ticket.fileId}`)).status).toBe(404)
   expect((await nadia('POST', `/team/conversations/${other}/messages`, message)).status).toBe(400)
 
+  const tooSmall = await offer()
+  expect((await put(Buffer.concat([bytes, bytes]), tooSmall)).status).toBe(400)
+  const unfinished = { attachments: [{ ...attachment, fileId: tooSmall.fileId }] }
+  expect((await ines('POST', `${direct}/messages`, unfinished)).status).toBe(400)
   const large = await ines('POST', '/team/uploads', { ...file, sizeBytes: 20 * 1024 * 1024 + 1 })
   expect(large).toMatchObject({ status: 413, error: { code: 'payload_too_large' } })
 })
