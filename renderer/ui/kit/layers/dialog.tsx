@@ -59,6 +59,7 @@ export function Dialog({
   const id = useId()
   const panel = useRef<HTMLDialogElement>(null)
   useHeldFocus(panel)
+  useLayoutEffect(() => lowerPanels(panel.current!), [])
 
   const close = () => {
     if (!busy) onClose()
@@ -140,6 +141,16 @@ export function Dialog({
     </div>,
     document.body,
   )
+}
+
+/** A floating panel that the dialog was opened from leaves the browser's top layer until the dialog is gone. */
+function lowerPanels(dialog: HTMLElement) {
+  const open = [...document.querySelectorAll<HTMLElement>('[popover]:popover-open')]
+  const under = open.filter(panel => !dialog.contains(panel))
+  for (const panel of under) panel.hidePopover()
+  return () => {
+    for (const panel of under) if (panel.isConnected) panel.showPopover()
+  }
 }
 
 /** Takes the focus into the panel when it opens, and gives it back to where it was when the panel goes. */

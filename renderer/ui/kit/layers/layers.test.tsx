@@ -228,6 +228,8 @@ describe('a dialog', () => {
     await screen.getByText('Projects').click()
     await screen.getByText('Ask').click()
     await screen.getByRole('textbox').click()
+    const { x, y } = screen.getByRole('dialog', { name: 'Projects' }).element().getBoundingClientRect()
+    expect(document.elementFromPoint(x + 5, y + 5)).toBe(document.querySelector('[data-layer="dialog"]'))
     await userEvent.click(document.querySelector('[data-layer="dialog"]')!, { position: { x: 5, y: 5 } })
     await expect.element(screen.getByRole('textbox')).not.toBeInTheDocument()
     await expect.element(screen.getByRole('dialog', { name: 'Projects' })).toBeVisible()
@@ -281,6 +283,8 @@ describe('a dialog', () => {
     )
     await screen.getByText('Actions').click()
     await expect.element(screen.getByRole('alertdialog')).toHaveAccessibleDescription('halden/tidewatch')
+    // Half faded in, no text has its contrast yet.
+    await Promise.all(document.getAnimations().map(animation => animation.finished))
     const { violations } = await axe.run(screen.baseElement, { rules: { region: { enabled: false } } })
     expect(violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)])).toEqual([])
   })
