@@ -1,5 +1,20 @@
 // What the rest of the main process may use of signing in, the workspace in effect and the pipeline service.
 
+export {
+  codingModels,
+  fetchCatalog,
+  type GatewayModel,
+  type ModelPricing,
+  modelPricing,
+} from './gateway/catalog'
+export { effectiveModel, type ModelChoice, models, setDefaultModel } from './gateway/default-model'
+export {
+  anthropicOrigin,
+  cachedGatewayKey,
+  forgetGatewayKey,
+  gatewayKey,
+  gatewayUrl,
+} from './gateway/key'
 export { getIdToken, onSessionChange } from './id-token'
 export { reportNetworkError, reportReachable } from './reachability'
 export {
@@ -85,4 +100,15 @@ export {
   validMode,
   withModes,
 } from './stage-kinds'
-export { activeUser, activeWorkspaceId, inWorkspace, selectedWorkspaceId } from './workspace/active'
+export { stageEnv } from './vault/stage-env'
+export { registerVaultHandlers } from './vault/vault'
+export { onWorkspaceSwitch, type WorkspaceAccess } from './workspace/access'
+export {
+  activeUser,
+  activeWorkspaceId,
+  forgetActiveWorkspace,
+  inWorkspace,
+  selectedWorkspaceId,
+} from './workspace/active'
+export { registerWorkspaceHandlers } from './workspace/handlers'
+export { members } from './workspace/members'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { ok } from '../result'
+import { fail } from '../result'
 import { setShell } from '../shell'
 import { fakeShell } from '../testing/fake-shell'
 import { handle, listen, push, pushTo } from './handlers'
@@ -10,7 +10,7 @@ test('a request is answered by its area, one that throws fails alone, and areas 
   const shell = fakeShell('/nowhere')
   setShell(shell)
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
-  handle(VaultChannels.remove, (from, id) => ok(`${id} for window ${from.id}`))
+  handle(VaultChannels.remove, (from, id) => fail('not_found', `${id} for window ${from.id}`))
   handle(VaultChannels.list, () => {
     throw new Error('The vault is upside down.')
   })
@@ -21,7 +21,7 @@ test('a request is answered by its area, one that throws fails alone, and areas 
   })
   answerUnbuiltChannels()
 
-  expect(await shell.ask('vault:remove', 'sec_1')).toEqual(ok('sec_1 for window 1'))
+  expect(await shell.ask('vault:remove', 'sec_1')).toEqual(fail('not_found', 'sec_1 for window 1'))
   await expect(shell.ask('vault:list')).rejects.toThrow('upside down')
   shell.tell('metrics:activity', 'prj_1', 3, 60, null)
   expect(heard).toEqual([['prj_1', 3, 60, null]])

@@ -1,5 +1,7 @@
 // The secrets that the stages read from their environment.
 
+import type { NewSecret, NewValue } from '../../session/vault/input'
+import type { VaultState } from '../../session/vault/vault'
 import type { Result } from '../result'
 
 export const VaultChannels = {
@@ -10,12 +12,10 @@ export const VaultChannels = {
   rotateMasterKey: 'vault:rotate-master-key',
 } as const
 
-type VaultState = unknown
-
 export interface VaultRequests {
   'vault:list': () => Result<VaultState>
-  'vault:create': (input: unknown) => Result<VaultState>
-  'vault:rotate': (id: string, input: unknown) => Result<VaultState>
+  'vault:create': (input: NewSecret) => Result<VaultState>
+  'vault:rotate': (id: string, input: NewValue) => Result<VaultState>
   'vault:remove': (id: string) => Result<VaultState>
   'vault:rotate-master-key': () => Result<VaultState>
 }

@@ -1,6 +1,7 @@
 // Listens to what the process does anyway: its console, its HTTP calls and its uncaught errors.
 
 import { format } from 'node:util'
+import { redact } from '../process/redact'
 import type { NewEvent } from './log'
 
 type Record = (event: NewEvent) => void
@@ -13,15 +14,21 @@ export function hookConsole(record: Record): () => void {
   const before = { log, info, warn, error }
   for (const method of ['log', 'info', 'warn', 'error'] as const) {
     console[method] = (...args: unknown[]) => {
-      before[method](...args)
-      try {
-        record({ level: LEVELS[method], kind: 'console', message: format(...args) })
-      } catch {
-        // An argument that can't be formatted has already been printed as well as it could.
-      }
+      const message = safely(args)
+      // What is printed often ends in a log of the system's.
+      before[method](message)
+      record({ level: LEVELS[method], kind: 'console', message })
     }
   }
   return () => void Object.assign(console, before)
+}
+
+function safely(args: unknown[]): string {
+  try {
+    return redact(format(...args))
+  } catch {
+    return '(an argument that can’t be printed)'
+  }
 }
 
 export function hookFetch(record: Record): () => void {

@@ -10,7 +10,7 @@ export {
   trackTransport,
 } from './children'
 export { delimiter, fallbackBinDirs, joinPath, pathDirs, pathKeys, pathValue, withPath } from './path'
-export { redact, redactBytes, remember } from './redact'
+export { MIN_SECRET_LENGTH, redact, redactBytes, remember } from './redact'
 export { type ChildRunResult, type OutputStream, type RunOptions, run } from './run'
 export { getShellEnv, invalidateShellEnv } from './shell-env'
 export { explainFailure, firstLine, firstNonEmpty, stripAnsi, tildify } from './text'

@@ -3,7 +3,7 @@
 
 import { isUtf8 } from 'node:buffer'
 
-const MIN_SECRET_LENGTH = 8
+export const MIN_SECRET_LENGTH = 8
 
 const names = new Map<string, string>()
 

@@ -4,7 +4,9 @@ import { ok, type Result } from '../../core/result'
 import { activeWorkspaceId } from '../workspace/active'
 import { type Answer, sendTo } from './client'
 
-export interface PageOptions {
+export interface PageOptions<T> {
+  /** What becomes of an item as it arrives. */
+  each?: (item: T) => T
   /** Only the last of so many items are kept. */
   last?: number
   maxPages?: number
@@ -14,7 +16,7 @@ export interface PageOptions {
 export async function readPages<T>(
   path: string,
   query: Record<string, string>,
-  { last = Number.POSITIVE_INFINITY, maxPages = Number.POSITIVE_INFINITY }: PageOptions = {},
+  { each = item => item, last = Infinity, maxPages = Infinity }: PageOptions<T> = {},
 ): Promise<Result<T[]>> {
   const workspaceId = activeWorkspaceId()
   const items: T[] = []
@@ -23,7 +25,7 @@ export async function readPages<T>(
     const asked = new URLSearchParams({ ...query, ...(cursor && { cursor }) })
     const read: Result<Answer<T[] | null>> = await sendTo(workspaceId, 'GET', `${path}?${asked}`)
     if (!read.ok) return read
-    items.push(...(read.data.data ?? []))
+    items.push(...(read.data.data ?? []).map(each))
     if (items.length > last) items.splice(0, items.length - last)
     const next = nextCursor(read.data)
     // A cursor that leads nowhere would have us read for ever.

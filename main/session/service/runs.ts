@@ -1,5 +1,6 @@
 // Runs of the stages, and their logs.
 
+import { redact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import type { PauseMode, Run, RunChange, RunCheck, RunLogChunk, RunLogLine, RunStatus } from '../records'
 import { call, idempotent, path, send } from './client'
@@ -98,18 +99,21 @@ export async function getRunLogs(
   runId: string,
 ): Promise<Result<{ lines: RunLogLine[]; truncated: boolean }>> {
   // A service that doesn't know `tail` sends everything, from which the end is kept.
-  const query = { limit: LOG_PAGE, tail: String(SHOWN_LINES) }
-  const lines = await readPages<RunLogLine>(path`/runs/${runId}/logs`, query, { last: SHOWN_LINES })
+  const lines = await readLog(runId, { tail: String(SHOWN_LINES) }, SHOWN_LINES)
   return lines.ok ? ok({ lines: lines.data, truncated: (lines.data[0]?.seq ?? 1) > 1 }) : lines
 }
 
-export const getAllRunLogs = (runId: string): Promise<Result<RunLogLine[]>> => getRunLogsWhere(runId)
+export const getAllRunLogs = (runId: string): Promise<Result<RunLogLine[]>> => readLog(runId)
 
 /** The lines of one stream, or of one tool call or deployment step. */
-export function getRunLogsWhere(
+export const getRunLogsWhere = (
   runId: string,
-  { stream, toolInvocationId }: { stream?: RunLogChunk['stream']; toolInvocationId?: string } = {},
-): Promise<Result<RunLogLine[]>> {
-  const filters = { ...(stream && { stream }), ...(toolInvocationId && { toolInvocationId }) }
-  return readPages(path`/runs/${runId}/logs`, { limit: LOG_PAGE, ...filters })
-}
+  { stream, toolInvocationId }: { stream?: RunLogChunk['stream']; toolInvocationId?: string },
+): Promise<Result<RunLogLine[]>> =>
+  readLog(runId, { ...(stream && { stream }), ...(toolInvocationId && { toolInvocationId }) })
+
+const readLog = (runId: string, query: Record<string, string> = {}, last?: number) =>
+  readPages(path`/runs/${runId}/logs`, { limit: LOG_PAGE, ...query }, { last, each: withoutSecrets })
+
+/** A value may have become a secret after it was written down. */
+const withoutSecrets = (line: RunLogLine): RunLogLine => ({ ...line, text: redact(line.text) })

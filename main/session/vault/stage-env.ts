@@ -1,0 +1,59 @@
+// The environment that a stage's tools and agents get: that of the user's shell, with the secrets that the stage reads.
+
+import type { Env } from '../../core/platform'
+import { getShellEnv } from '../../core/process'
+import { ok, type Result } from '../../core/result'
+import type { SecretRecord } from '../account-records'
+import { open } from './envelope'
+import { hide, listSecrets, type UserKey, userKey } from './secrets'
+
+export interface StageSecrets {
+  env: Record<string, string>
+  /** Names of those that somebody else has sealed, or that can't be opened now. */
+  unavailable: string[]
+}
+
+/** Never fails: without its secrets, the stage finds out itself what it lacks. */
+export async function stageEnv(projectId: string, stage: number): Promise<Env> {
+  const [shellEnv, secrets] = await Promise.all([getShellEnv(), secretsFor(projectId, stage)])
+  if (!secrets.ok) {
+    console.warn(`[plovin] Stage ${stage} gets no secrets of the vault: ${secrets.error.message}`)
+    return shellEnv
+  }
+  const { env, unavailable } = secrets.data
+  if (unavailable.length) console.warn(`[plovin] Stage ${stage} goes without ${unavailable.join(', ')}.`)
+  return { ...shellEnv, ...env }
+}
+
+export async function secretsFor(projectId: string, stage: number): Promise<Result<StageSecrets>> {
+  const listed = await listSecrets(projectId)
+  if (!listed.ok) return listed
+  const read = listed.data.filter(secret => secret.stages.includes(stage))
+  const secrets: StageSecrets = { env: {}, unavailable: [] }
+  if (!read.length) return ok(secrets)
+  const key = await userKey()
+  // A project's own secret comes last, in place of one of the workspace with the same name: also when it can't be
+  // opened, since the other is not meant for this project.
+  for (const secret of read.sort((one, other) => rank(one) - rank(other))) {
+    const value = key.ok ? openedBy(secret, key.data) : null
+    delete secrets.env[secret.name]
+    if (value === null) {
+      secrets.unavailable.push(secret.name)
+      continue
+    }
+    hide(secret.name, value)
+    secrets.env[secret.name] = value
+  }
+  return ok(secrets)
+}
+
+const rank = ({ scope }: SecretRecord) => (scope === 'project' ? 1 : 0)
+
+function openedBy(secret: SecretRecord, { key, keyId }: UserKey): string | null {
+  if (secret.envelope.keyId !== keyId) return null
+  try {
+    return open(secret.envelope, key, secret)
+  } catch {
+    return null
+  }
+}

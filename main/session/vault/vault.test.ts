@@ -1,0 +1,210 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { initDiagnostics } from '../../core/diagnostics'
+import { run } from '../../core/process'
+import { sessionChanged } from '../id-token'
+import { createProject } from '../service/projects'
+import { appendRunLogs, getAllRunLogs, startRun } from '../service/runs'
+import { must, type TestServices, testServices } from '../testing'
+import { resolve } from '../workspace/access'
+import { invite } from '../workspace/members'
+import { keyIdOf, open, seal } from './envelope'
+import { readNewSecret, readNewValue } from './input'
+import { secretsFor, stageEnv } from './stage-env'
+import { create, remove, rotate, rotateMasterKey, state } from './vault'
+
+const project = async () =>
+  must(
+    await createProject({
+      name: 'Shop',
+      premise: 'Sell things',
+      source: { mode: 'create', repositoryName: 'acme/shop', repositoryUrl: '' },
+    }),
+  )
+
+const workspaceSecret = (name: string, value: string, stages = [3]) =>
+  ({ name, scope: 'workspace', projectId: null, stages, value }) as const
+
+test('a stage reads its secrets, and nothing that it prints, logs or sends tells them', async () => {
+  const { userData } = await testServices()
+  const terminal = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const log = initDiagnostics(join(userData, 'logs'), { hookProcess: false })
+  onTestFinished(() => {
+    log.stop()
+    terminal.mockRestore()
+  })
+  const shop = await project()
+  const token = 'tok_live_51H8x9'
+  const lines = [
+    '-----BEGIN KEY-----',
+    'b3BlbnNzaC1rZXktdjEAAAAABG5v',
+    'bmUAAAAEbm9uZQAAAAAAAAABAAAA',
+    '-----END KEY-----',
+  ]
+  const key = `${lines.join('\n')}\n`
+  const started = must(await startRun(shop.id, 1, { trigger: 'user' }))
+  const chunk = (text: string) => ({ stream: 'stdout' as const, text, ts: new Date().toISOString() })
+  must(await appendRunLogs(started.id, [chunk(`${token}, before it was a secret`)]))
+  must(await create(workspaceSecret('API_TOKEN', 'of the workspace')))
+  must(await create({ ...workspaceSecret('API_TOKEN', token), scope: 'project', projectId: shop.id }))
+  must(await create(workspaceSecret('DEPLOY_KEY', key)))
+  must(await create(workspaceSecret('OTHER_STAGE', 'not for this one', [4])))
+
+  const env = await stageEnv(shop.id, 3)
+  expect(env).toMatchObject({ API_TOKEN: token, DEPLOY_KEY: key, PATH: process.env.PATH })
+  expect(env).not.toHaveProperty('OTHER_STAGE')
+
+  const script = 'echo "$API_TOKEN"; echo "$DEPLOY_KEY" | cat -n; echo "$API_TOKEN" >&2; exit 3'
+  const printed: string[] = []
+  const child = await run('/bin/sh', ['-c', script], { env, onLine: (_, text) => printed.push(text) })
+  console.warn('[plovin] The tool said', `${token} and ${key}`)
+  await fetch(`http://127.0.0.1:9/?q=${token}`).catch(() => {})
+  const next = must(await startRun(shop.id, 1, { trigger: 'user', inputs: { params: { note: token } } }))
+  must(await appendRunLogs(started.id, [chunk(JSON.stringify({ key, token })), ...lines.map(chunk)]))
+  const stored = must(await getAllRunLogs(started.id))
+  log.compact()
+
+  const everything = [
+    JSON.stringify([child, printed, next, stored, terminal.mock.calls, await state()]),
+    readFileSync(join(userData, 'logs', 'client.jsonl'), 'utf8'),
+  ].join()
+  expect(child.stdout).toContain('[redacted API_TOKEN]')
+  for (const secret of [token, lines[1]!, lines[2]!]) expect(everything).not.toContain(secret)
+})
+
+async function withBen(services: TestServices) {
+  await services.addPerson('ben@example.com')
+  must(await invite('ben@example.com', 'product_builder'))
+  await services.signIn('ben@example.com')
+  must(await resolve())
+}
+
+test('a teammate’s secret is listed but stays closed, and the stage starts without it', async () => {
+  const services = await testServices()
+  const shop = await project()
+  must(await create(workspaceSecret('DB_URL', 'of the workspace')))
+  const made = must(
+    await create({ ...workspaceSecret('DB_URL', 'of the shop'), scope: 'project', projectId: shop.id }),
+  )
+  expect(made).toMatchObject({
+    canManage: true,
+    keyError: null,
+    secrets: [{ usable: true }, { usable: true }],
+  })
+  expect(JSON.stringify(made)).not.toMatch(/ciphertext|of the shop/)
+
+  await withBen(services)
+  expect(must(await state())).toMatchObject({
+    canManage: false,
+    secrets: [{ usable: false, updatedBy: { name: 'Ines' } }, { usable: false }],
+  })
+  expect(await remove(made.secrets[0]!.id)).toMatchObject({ error: { code: 'forbidden' } })
+  expect(must(await secretsFor(shop.id, 3))).toEqual({ env: {}, unavailable: ['DB_URL', 'DB_URL'] })
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  onTestFinished(() => warned.mockRestore())
+  expect(await stageEnv(shop.id, 3)).toMatchObject({ PATH: process.env.PATH })
+  await services.stop()
+  expect(await stageEnv(shop.id, 3)).toMatchObject({ PATH: process.env.PATH })
+  expect(warned).toHaveBeenCalledTimes(2)
+  await services.start()
+})
+
+test('a value changes, and everything is sealed anew: when asked, and by itself after 90 days', async () => {
+  const { db } = await testServices()
+  expect(must(await rotateMasterKey()).rotated).toBe(0)
+  const { secrets } = must(await create(workspaceSecret('API_TOKEN', 'first value')))
+  const id = secrets[0]!.id
+  const envelope = async () => {
+    const row = await db
+      .selectFrom('secrets')
+      .select(['envelope', 'key_rotated_at'])
+      .executeTakeFirstOrThrow()
+    return { ...JSON.parse(row.envelope), at: row.key_rotated_at }
+  }
+  const first = await envelope()
+  expect(must(await rotate(id, { value: 'second value', stages: [3, 5] })).secrets[0]?.stages).toEqual([3, 5])
+  expect(must(await secretsFor('', 5)).env).toEqual({ API_TOKEN: 'second value' })
+  expect(await rotate('sec_none', { value: 'third value' })).toMatchObject({
+    error: { code: 'not_found', message: 'Secret not found.' },
+  })
+
+  expect(must(await rotateMasterKey()).rotated).toBe(1)
+  const second = await envelope()
+  expect(second.wrappedKey).not.toBe(first.wrappedKey)
+  must(await state())
+  expect(await envelope()).toEqual(second)
+  await db.updateTable('secrets').set({ key_rotated_at: '2020-01-01T00:00:00.000Z' }).execute()
+  expect(must(await state()).secrets[0]?.keyRotatedAt).not.toMatch(/^2020/)
+  expect((await envelope()).wrappedKey).not.toBe(second.wrappedKey)
+  expect(must(await secretsFor('', 5)).env).toEqual({ API_TOKEN: 'second value' })
+
+  await db.updateTable('secrets').set({ name: 'MOVED' }).execute()
+  expect(await rotateMasterKey()).toMatchObject({ error: { code: 'decrypt_failed' } })
+  expect(must(await secretsFor('', 5)).unavailable).toEqual(['MOVED'])
+  expect(must(await remove(id)).secrets).toEqual([])
+})
+
+test('without the key, secrets are listed and none is made', async () => {
+  await testServices()
+  must(await create(workspaceSecret('API_TOKEN', 'first value')))
+  sessionChanged()
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', (url: string, init: RequestInit) =>
+    url.includes('litellm') ? Promise.reject(new Error('away')) : fetch(url, init),
+  )
+  onTestFinished(() => void vi.unstubAllGlobals())
+  expect(must(await state())).toMatchObject({
+    secrets: [{ usable: null }],
+    keyError: expect.stringMatching(/^This \w+ can’t read your Plovin Platform key: Couldn’t reach/),
+  })
+  expect(await create(workspaceSecret('MORE', 'second value'))).toMatchObject({
+    error: { code: 'key_unavailable' },
+  })
+})
+
+test('an envelope opens with its own key, under its own name, and unchanged', () => {
+  const identity = { name: 'API_TOKEN', scope: 'project', projectId: 'prj_1' } as const
+  const sealed = seal('größer als 8', 'my key', identity)
+  expect(open(sealed, 'my key', identity)).toBe('größer als 8')
+  expect(sealed.keyId).toBe(keyIdOf('my key'))
+  expect(sealed.keyId).toHaveLength(16)
+  const again = seal('größer als 8', 'my key', identity)
+  for (const field of ['salt', 'iv', 'ciphertext', 'wrapIv', 'wrappedKey'] as const) {
+    expect(again[field]).not.toBe(sealed[field])
+  }
+  expect(() => open(sealed, 'other key', identity)).toThrow()
+  expect(() => open(sealed, 'my key', { ...identity, name: 'OTHER' })).toThrow()
+  expect(() => open(sealed, 'my key', { ...identity, projectId: 'prj_2' })).toThrow()
+  expect(() => open({ ...sealed, tag: sealed.tag.slice(0, 8) }, 'my key', identity)).toThrow()
+  expect(() => open({ ...sealed, v: 2 as 1 }, 'my key', identity)).toThrow('Unknown envelope format.')
+})
+
+const good = { ...workspaceSecret('API_TOKEN', '12345678'), projectId: 'prj_1' }
+
+test.each([
+  ['a name of one letter', { name: 'A' }, /^Use an environment variable name/],
+  ['a small letter', { name: 'a_B' }, /^Use an environment variable name/],
+  ['the path', { name: 'PATH' }, 'PATH is reserved for the stage environment.'],
+  ['a setting of git', { name: 'GIT_TOKEN' }, 'GIT_TOKEN is reserved for the stage environment.'],
+  ['no project', { scope: 'project', projectId: '' }, 'Choose the project.'],
+  ['no stage that exists', { stages: [0, 11, 2.5] }, 'Choose the stages that read it.'],
+  ['nothing but blanks', { value: '         ' }, 'Enter the value.'],
+  [
+    'a short value',
+    { value: '1234567\n\n' },
+    'A secret needs at least 8 characters, so it can be redacted from logs.',
+  ],
+  ['a long value', { value: 'ü'.repeat(16_385) }, 'A secret can have up to 32 KB.'],
+])('%s is refused', (_, change, message) => {
+  expect(readNewSecret({ ...good, ...change } as typeof good)).toMatchObject({
+    error: { code: 'validation_failed', message: expect.stringMatching(message) },
+  })
+})
+
+test('what is accepted is kept in order', () => {
+  const input = { ...good, name: ' GITHUB_TOKEN ', stages: [3, 3, 0, 11, 2.5, 1], value: 'ü'.repeat(16_384) }
+  expect(must(readNewSecret(input))).toMatchObject({ name: 'GITHUB_TOKEN', projectId: null, stages: [1, 3] })
+  expect(must(readNewValue({ value: '12345678' })).stages).toBeUndefined()
+  expect(readNewValue({ value: '12345678', stages: [] })).toMatchObject({ ok: false })
+})

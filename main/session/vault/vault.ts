@@ -1,0 +1,133 @@
+// The secrets screen's side of the vault: values go in, and never come out again.
+
+import { handle } from '../../core/bridge/handlers'
+import { VaultChannels } from '../../core/bridge/vault'
+import { fail, ok, type Result } from '../../core/result'
+import type { MeRecord, SecretEnvelope, SecretRecord } from '../account-records'
+import { call, path } from '../service/client'
+import { type Identity, open, seal } from './envelope'
+import { type NewSecret, type NewValue, readNewSecret, readNewValue } from './input'
+import { hide, listSecrets, type UserKey, userKey } from './secrets'
+
+export interface SecretView extends Omit<SecretRecord, 'envelope'> {
+  /** Whether this user can open it; null while their key can't be read. */
+  usable: boolean | null
+}
+
+export interface VaultState {
+  secrets: SecretView[]
+  /** So many days after which a value is due for a new one. */
+  rotationDays: number
+  keyRotationDays: number
+  /** Why nothing can be sealed or opened now. */
+  keyError: string | null
+  canManage: boolean
+  /** After sealing everything anew: how many there were. */
+  rotated?: number
+}
+
+const ROTATION_DAYS = 90
+const KEY_ROTATION_DAYS = 90
+const DAY_MS = 24 * 60 * 60_000
+
+export function registerVaultHandlers(): void {
+  handle(VaultChannels.list, state)
+  handle(VaultChannels.create, (_, input) => create(input))
+  handle(VaultChannels.rotate, (_, id, input) => rotate(String(id), input))
+  handle(VaultChannels.remove, (_, id) => remove(String(id)))
+  handle(VaultChannels.rotateMasterKey, rotateMasterKey)
+}
+
+export async function state(): Promise<Result<VaultState>> {
+  const [listed, key, me] = await Promise.all([listSecrets(), userKey(), call<MeRecord>('GET', '/me')])
+  if (!listed.ok) return listed
+  const canManage = me.ok && me.data?.permissions?.canManageSecrets === true
+  const secrets = key.ok && canManage ? await freshlySealed(listed.data, key.data) : listed.data
+  return ok({
+    secrets: secrets.map(({ envelope, ...secret }) => ({
+      ...secret,
+      usable: key.ok ? envelope.keyId === key.data.keyId : null,
+    })),
+    rotationDays: ROTATION_DAYS,
+    keyRotationDays: KEY_ROTATION_DAYS,
+    keyError: key.ok ? null : key.error.message,
+    canManage,
+  })
+}
+
+/** Seals the user's own secrets anew when it was long ago. It can wait: trouble with it keeps nobody from the list. */
+async function freshlySealed(secrets: SecretRecord[], key: UserKey): Promise<SecretRecord[]> {
+  const own = ownOf(secrets, key)
+  const oldest = Math.min(...own.map(secret => Date.parse(secret.keyRotatedAt)))
+  if (!own.length || !(Date.now() - oldest > KEY_ROTATION_DAYS * DAY_MS)) return secrets
+  const rewrapped = await rewrap(own, key)
+  const listed = rewrapped.ok ? await listSecrets() : rewrapped
+  return listed.ok ? listed.data : secrets
+}
+
+export async function create(input: Partial<NewSecret> | null): Promise<Result<VaultState>> {
+  const read = readNewSecret(input)
+  if (!read.ok) return read
+  const { value, ...secret } = read.data
+  return store(value, secret, envelope => call('POST', '/secrets', { ...secret, envelope }))
+}
+
+export async function rotate(id: string, input: Partial<NewValue> | null): Promise<Result<VaultState>> {
+  const read = readNewValue(input)
+  if (!read.ok) return read
+  const { value, stages } = read.data
+  const listed = await listSecrets()
+  if (!listed.ok) return listed
+  const secret = listed.data.find(known => known.id === id)
+  if (!secret) return fail('not_found', 'Secret not found.')
+  return store(value, secret, envelope => call('PUT', path`/secrets/${id}/value`, { envelope, stages }))
+}
+
+async function store(
+  value: string,
+  identity: Identity,
+  send: (envelope: SecretEnvelope) => Promise<Result<unknown>>,
+): Promise<Result<VaultState>> {
+  const key = await userKey()
+  if (!key.ok) return key
+  const stored = await send(seal(value, key.data.key, identity))
+  if (!stored.ok) return stored
+  hide(identity.name, value)
+  return state()
+}
+
+export async function remove(id: string): Promise<Result<VaultState>> {
+  const removed = await call('DELETE', path`/secrets/${id}`)
+  return removed.ok ? state() : removed
+}
+
+export async function rotateMasterKey(): Promise<Result<VaultState>> {
+  const key = await userKey()
+  if (!key.ok) return key
+  const listed = await listSecrets()
+  if (!listed.ok) return listed
+  const rewrapped = await rewrap(ownOf(listed.data, key.data), key.data)
+  if (!rewrapped.ok) return rewrapped
+  const now = await state()
+  return now.ok ? ok({ ...now.data, rotated: rewrapped.data }) : now
+}
+
+const ownOf = (secrets: SecretRecord[], { keyId }: UserKey) =>
+  secrets.filter(({ envelope }) => envelope.keyId === keyId)
+
+/** All of them or none: gives how many. */
+async function rewrap(secrets: SecretRecord[], { key }: UserKey): Promise<Result<number>> {
+  if (!secrets.length) return ok(0)
+  let items: { id: string; envelope: SecretEnvelope }[]
+  try {
+    items = secrets.map(secret => {
+      const value = open(secret.envelope, key, secret)
+      return { id: secret.id, envelope: seal(value, key, secret) }
+    })
+  } catch {
+    const message = 'A secret couldn’t be opened with your key. Rotate its value instead.'
+    return fail('decrypt_failed', message)
+  }
+  const rewrapped = await call<SecretRecord[]>('POST', '/secrets/rewrap', { items })
+  return rewrapped.ok ? ok(rewrapped.data.length) : rewrapped
+}
