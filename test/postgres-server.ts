@@ -14,7 +14,7 @@ function serverUser() {
   return { uid: id('-u'), gid: id('-g') }
 }
 
-export default async function startPostgres(project: TestProject) {
+export default async function startPostgres(project: Pick<TestProject, 'provide'>) {
   const programs = findPostgres()
   if (!programs) throw new Error('PostgreSQL is not installed.')
   const user = serverUser()

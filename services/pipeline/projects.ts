@@ -111,13 +111,14 @@ export function projectRoutes(app: App, house: House): void {
   )
 
   app.delete('/projects/:id', allowed('canApproveDocuments'), async c => {
-    await inProject(house, c.get('caller'), c.req.param('id'), (tx, { id }) =>
-      tx
+    await inProject(house, c.get('caller'), c.req.param('id'), async (tx, { id }) => {
+      await tx
         .updateTable('projects')
         .set({ deleted_at: house.now().toISOString() })
         .where('id', '=', id)
-        .execute(),
-    )
+        .execute()
+      await tx.updateTable('runs').set({ workspace_id: null }).where('project_id', '=', id).execute()
+    })
     return c.body(null, 204)
   })
 

@@ -79,13 +79,7 @@ export function runRoutes(app: App, house: House): void {
   })
 
   app.get('/runs', async c => {
-    const rows = db
-      .selectFrom('runs')
-      .selectAll()
-      .where('workspace_id', '=', c.get('caller').workspaceId)
-      .where('project_id', 'in', living =>
-        living.selectFrom('projects').select('id').where('deleted_at', 'is', null),
-      )
+    const rows = db.selectFrom('runs').selectAll().where('workspace_id', '=', c.get('caller').workspaceId)
     return newestFirst(c, rows)
   })
 

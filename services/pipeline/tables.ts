@@ -91,7 +91,8 @@ export interface PipelineTables {
     id: string
     /** In the order of creation. */
     serial: Generated<number>
-    workspace_id: string
+    /** Whose list of runs it stands in; none once its project is deleted. */
+    workspace_id: string | null
     project_id: string
     stage_number: number
     number: number

@@ -90,9 +90,7 @@ export const pipeline: Migration = {
       .createTable('runs')
       .addColumn('id', 'text', column => column.notNull().unique())
       .addColumn('serial', serial, column => column.primaryKey())
-      .addColumn('workspace_id', 'text', column =>
-        column.notNull().references('workspaces.id').onDelete('cascade'),
-      )
+      .addColumn('workspace_id', 'text', column => column.references('workspaces.id').onDelete('cascade'))
       .addColumn('project_id', 'text', column =>
         column.notNull().references('projects.id').onDelete('cascade'),
       )
