@@ -3,6 +3,7 @@
 import { Hono } from 'hono'
 import { html } from 'hono/html'
 import { page } from './accounts/portal/pages'
+import { DOCS_PATH } from './addresses'
 import { type House, portalAddress } from './house'
 
 const STAGES = [
@@ -20,7 +21,7 @@ const STAGES = [
 
 export function docsApp(house: House): Hono {
   const app = new Hono()
-  app.get('/docs/', c =>
+  app.get(DOCS_PATH, c =>
     c.html(
       page(
         'How it works',

@@ -4,25 +4,13 @@ import { type Context, Hono } from 'hono'
 import { accountsApp } from './accounts/accounts-app'
 import { attempts } from './accounts/attempts'
 import { identityApp, tokenApp } from './accounts/identity'
+import { DOCS_PATH, LIBRARY_PATH, RELEASES_PATH, TOKEN_PATH } from './addresses'
 import { type House, PIPELINE_PATH, portalAddress } from './house'
 import { pipelineApp } from './pipeline-app'
 import { releasesApp } from './releases'
 
-/** Addresses by the variables that the application reads them from. */
-export type Addresses = Record<
-  | 'PLOVIN_B2C_URL'
-  | 'PLOVIN_PIPELINE_API_URL'
-  | 'PLOVIN_FIREBASE_IDENTITY_URL'
-  | 'PLOVIN_FIREBASE_SECURETOKEN_URL'
-  | 'PLOVIN_FIREBASE_SDK_URL'
-  | 'PLOVIN_ACCOUNT_URL'
-  | 'PLOVIN_DOCS_URL'
-  | 'PLOVIN_RELEASES_URL',
-  string
->
-
 /** `identityPath` is where people sign in: a secret of this process while anybody who can sign in may be the first. */
-export function front(house: House, identityPath: string): { app: Hono; addresses: Addresses } {
+export function front(house: House, identityPath: string): Hono {
   const app = new Hono()
   const portal = portalAddress(house)
 
@@ -48,32 +36,20 @@ export function front(house: House, identityPath: string): { app: Hono; addresse
   app.route('/api', accountsApp(house, tries))
   app.route(identityPath, identityApp(house, tries))
   app.route(TOKEN_PATH, tokenApp(house))
-  app.route('/releases', releasesApp())
+  app.route(RELEASES_PATH, releasesApp())
 
   // What few people ever open is loaded when the first one does: the application starts sooner without it.
   later(app, ['/account', '/account/*', '/desktop-passkey', '/oauth/*', '/.well-known/*'], async () =>
     (await import('./accounts/portal/portal-app')).portalApp(house, tries),
   )
-  later(app, ['/docs/*'], async () => (await import('./docs')).docsApp(house))
+  later(app, [DOCS_PATH], async () => (await import('./docs')).docsApp(house))
   later(app, [`${LIBRARY_PATH}/*`], async () =>
     new Hono().route(LIBRARY_PATH, (await import('./accounts/sign-in-library/library-app')).libraryApp()),
   )
   later(app, ['/v1/*'], async () => (await import('./gateway/gateway-app')).gatewayApp(house))
   later(app, ['/mcp'], async () => (await import('./gateway/mcp-app')).mcpApp(house))
 
-  return {
-    app,
-    addresses: {
-      PLOVIN_B2C_URL: house.address,
-      PLOVIN_PIPELINE_API_URL: house.address + PIPELINE_PATH,
-      PLOVIN_FIREBASE_IDENTITY_URL: house.address + identityPath,
-      PLOVIN_FIREBASE_SECURETOKEN_URL: house.address + TOKEN_PATH,
-      PLOVIN_FIREBASE_SDK_URL: house.address + LIBRARY_PATH,
-      PLOVIN_ACCOUNT_URL: portal,
-      PLOVIN_DOCS_URL: `${house.address}/docs/`,
-      PLOVIN_RELEASES_URL: `${house.address}/releases`,
-    },
-  }
+  return app
 }
 
 function later(app: Hono, paths: string[], load: () => Promise<{ fetch: Hono['fetch'] }>): void {
@@ -84,9 +60,6 @@ function later(app: Hono, paths: string[], load: () => Promise<{ fetch: Hono['fe
   }
   for (const path of paths) app.all(path, pass)
 }
-
-const TOKEN_PATH = '/tokens/v1'
-const LIBRARY_PATH = '/sign-in-library'
 
 function isOwnHost(house: House, host: string | undefined): boolean {
   const port = new URL(house.address).port

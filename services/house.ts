@@ -3,7 +3,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { Keys } from './accounts/keys'
 import type { Letters } from './accounts/letters'
-import type { ModelServer } from './settings'
+import type { ModelServer } from './gateway/models'
 import type { Database } from './storage/database'
 
 export interface House {
@@ -31,7 +31,8 @@ export const PIPELINE_PATH = '/pipeline/v1'
 export const pipelineAddress = (house: House) => house.address + PIPELINE_PATH
 
 /** Where people meet the account pages. Browsers bind passkeys to a name, so never the number of this computer. */
-export const portalAddress = (house: House) => house.address.replace('//127.0.0.1', '//localhost')
+export const portalAddress = (house: Pick<House, 'address'>) =>
+  house.address.replace('//127.0.0.1', '//localhost')
 
 const LETTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
 

@@ -3,17 +3,12 @@
 
 import { randomBytes } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
-import { getRequestListener } from '@hono/node-server'
+import type { RequestListener } from 'node:http'
 import type { KeyStore } from '../main/shell/types'
-import { gatewaySecret, installationKeys } from './accounts/keys'
-import { keptInFolder, type Letters, mailedBy, openedHere } from './accounts/letters'
-import { anyAccount, makeLink } from './accounts/links'
-import { type Addresses, front } from './front'
-import type { House } from './house'
+import { installationKeys } from './accounts/keys'
+import { addressesAt } from './addresses'
+import type { ModelServer } from './gateway/models'
 import { listen, listenAsBefore } from './http/listener'
-import { type ModelServer, modelServer } from './settings'
-import { openDatabase } from './storage/database'
 import { lockFolder } from './storage/folder-lock'
 
 export interface ServicesOptions {
@@ -39,6 +34,8 @@ export interface TeamServer {
   mail?: { program: string; from: string }
 }
 
+export type Addresses = ReturnType<typeof addressesAt>
+
 export interface Services {
   addresses: Addresses
   /** Lets the very first account of a team's server be made; null once there is one. */
@@ -49,63 +46,63 @@ export interface Services {
 
 /** How long a request that is under way may hold up the end of the application. */
 const PATIENCE_MS = 5000
-const FIRST_LINK_LASTS_MS = 24 * 60 * 60_000
 
 export async function startServices(options: ServicesOptions): Promise<Services> {
-  const { folder, team } = options
-  const opened: (() => unknown)[] = []
-  const close = async () => {
-    for (const end of opened.splice(0).reverse()) await end()
-  }
+  const { ready, ...services } = await beginServices(options)
   try {
-    mkdirSync(folder, { recursive: true, mode: 0o700 })
-    const lock = lockFolder(folder)
-    opened.push(lock.release)
-    const keys = installationKeys(folder)
-    const db = await openDatabase(options.database ?? join(folder, 'data.db'))
-    opened.push(() => db.destroy())
-
-    const background = new Set<Promise<unknown>>()
-    opened.push(() => Promise.all(background))
-
-    let serve: ReturnType<typeof getRequestListener>
-    const handle: typeof serve = (request, response) => serve(request, response)
-    const listener = await (team ? listen(team, handle) : listenAsBefore(folder, handle))
-    opened.push(() => listener.close(PATIENCE_MS))
-
-    const house: House = {
-      db,
-      folder,
-      keys,
-      gatewaySecret: gatewaySecret(folder, options.keyStore),
-      now: options.now ?? (() => new Date()),
-      embedded: !team,
-      address: team?.address ?? `http://${team?.host ?? '127.0.0.1'}:${listener.port}`,
-      letters: lettersOf(options),
-      inBackground(work) {
-        const done = work
-          .catch(error => console.error('[services]', error))
-          .finally(() => background.delete(done))
-        background.add(done)
-      },
-      models: options.models === undefined ? modelServer(process.env) : options.models,
-    }
-    // Only this process knows the address at which the first person signs in: no page on the web, and no other user
-    // of this computer, can claim the new server before them.
-    const secret = team ? '' : `/${randomBytes(16).toString('hex')}`
-    const { app, addresses } = front(house, `/identity${secret}/v1`)
-    serve = getRequestListener(app.fetch, { overrideGlobalObjects: false })
-
-    const firstLink =
-      team && !(await anyAccount(db)) ? await makeLink(house, null, FIRST_LINK_LASTS_MS) : null
-    return { addresses, firstLink, close }
+    return { ...services, firstLink: await ready }
   } catch (error) {
-    await close()
+    await services.close()
     throw error
   }
 }
 
-function lettersOf({ folder, team, openAddress }: ServicesOptions): Letters {
-  if (!team) return openedHere(openAddress ?? (() => {}))
-  return team.mail ? mailedBy(team.mail.program, team.mail.from) : keptInFolder(join(folder, 'letters'))
+/**
+ * For the application, which has better things to do at its start: the addresses are there at once, the rest loads
+ * meanwhile, and requests wait for it. `ready` fails when the data can't be opened.
+ */
+export async function beginServices(options: ServicesOptions) {
+  const { folder, team } = options
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const lock = lockFolder(folder)
+  try {
+    const keys = installationKeys(folder)
+    let handle: RequestListener = async (request, response) => {
+      const installation = await opening.catch(() => null)
+      if (installation) installation.handle(request, response)
+      else response.writeHead(503).end()
+    }
+    const serve: RequestListener = (request, response) => handle(request, response)
+    const listener = await (team ? listen(team, serve) : listenAsBefore(folder, serve))
+
+    const address = team?.address ?? `http://${team?.host ?? '127.0.0.1'}:${listener.port}`
+    // Only this process knows the address at which the first person signs in: no page on the web, and no other user
+    // of this computer, can claim the new server before them.
+    const identityPath = team ? '/identity/v1' : `/identity/${randomBytes(16).toString('hex')}/v1`
+    const opening = import('./installation').then(({ openInstallation }) =>
+      openInstallation(options, { keys, address, identityPath }),
+    )
+    const ready = opening.then(installation => {
+      handle = installation.handle
+      return installation.firstLink
+    })
+    // Whoever doesn't ask learns of a failure from the answers.
+    ready.catch(() => {})
+
+    return {
+      addresses: addressesAt(address, identityPath),
+      ready,
+      async close() {
+        await listener.close(PATIENCE_MS)
+        await opening.then(
+          installation => installation.close(),
+          () => {},
+        )
+        lock.release()
+      },
+    }
+  } catch (error) {
+    lock.release()
+    throw error
+  }
 }

@@ -1,9 +1,7 @@
-// What an operator sets, all in one place and all from the environment. README.md says it in words.
+// What the operator of a team's server sets in the environment. README.md says it in words.
 
 import { z } from 'zod'
 import type { ServicesOptions } from './index'
-
-type Environment = Record<string, string | undefined>
 
 const text = z.string().trim()
 
@@ -22,8 +20,8 @@ const TeamSettings = z.object({
   PLOVIN_SERVICES_MAIL_FROM: z.email().optional(),
 })
 
-/** For a server that runs alone. A setting that can't be used stops it, with a sentence that says why. */
-export function teamServer(environment: Environment): ServicesOptions {
+/** A setting that can't be used stops the server, with a sentence that says why. */
+export function teamServer(environment: Record<string, string | undefined>): ServicesOptions {
   const given = Object.entries(environment).filter(([, value]) => value?.trim())
   const read = TeamSettings.safeParse(Object.fromEntries(given))
   if (!read.success) {
@@ -47,17 +45,4 @@ export function teamServer(environment: Environment): ServicesOptions {
       mail: program && from ? { program, from } : undefined,
     },
   }
-}
-
-/** Where the gateway passes requests for models on to. */
-export interface ModelServer {
-  address: string
-  key: string
-}
-
-/** Also read when the services are embedded: an address that can't be used counts as none there. */
-export function modelServer(environment: Environment): ModelServer | null {
-  const address = environment.PLOVIN_MODELS_URL?.trim().replace(/\/+$/, '')
-  if (!address || !/^https?:/i.test(address) || !URL.canParse(address)) return null
-  return { address, key: environment.PLOVIN_MODELS_KEY?.trim() ?? '' }
 }

@@ -3,31 +3,25 @@
 import { randomBytes } from 'node:crypto'
 import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { z } from 'zod'
 import type { KeyStore } from '../../main/shell/types'
 import { Refusal } from '../http/refusal'
 
-const Stored = z.object({
+const KEY_LENGTH = 32
+
+export interface Keys {
   /** Signs the tokens that prove who asks. */
-  signing: z.string().min(40),
+  signing: string
   /** Sent by clients with every sign-in; tells installations apart, proves nothing. */
-  api: z.string().min(20),
-})
-export type Keys = z.infer<typeof Stored>
+  api: string
+}
 
 export function installationKeys(folder: string): Keys {
   const file = join(folder, 'keys.json')
   return (
-    readSecret(file, Stored) ??
+    readSecret<Keys>(file, ['signing', 'api']) ??
     writeSecret(file, { signing: randomBytes(32).toString('hex'), api: randomBytes(16).toString('hex') })
   )
 }
-
-const StoredGateway = z.union([
-  z.object({ key: z.string().min(40) }),
-  /** Base64 of what the system's key store made of it. */
-  z.object({ sealed: z.string().min(1) }),
-])
 
 /**
  * What every person's gateway key is made from. The vault's secrets are sealed under those keys, so this one lies in
@@ -36,7 +30,8 @@ const StoredGateway = z.union([
 export function gatewaySecret(folder: string, keyStore?: () => KeyStore): () => Promise<string> {
   const file = join(folder, 'gateway-key.json')
   const read = async () => {
-    const stored = readSecret(file, StoredGateway)
+    // `sealed` is what the key store made of it, in base64.
+    const stored = readSecret<{ key: string } | { sealed: string }>(file, ['key'], ['sealed'])
     if (!stored) {
       const key = randomBytes(32).toString('hex')
       const store = keyStore?.()
@@ -64,7 +59,8 @@ export function gatewaySecret(folder: string, keyStore?: () => KeyStore): () => 
   }
 }
 
-function readSecret<T>(file: string, schema: z.ZodType<T>): T | null {
+/** What the file holds, in one of the given forms; null when there is none yet. */
+function readSecret<T>(file: string, ...forms: string[][]): T | null {
   let text: string
   try {
     text = readFileSync(file, 'utf8')
@@ -73,11 +69,12 @@ function readSecret<T>(file: string, schema: z.ZodType<T>): T | null {
     throw error
   }
   try {
-    return schema.parse(JSON.parse(text))
-  } catch {
-    // Not replaced: new keys would sign everybody out, or make their secrets unreadable, and hide what happened.
-    throw new Error(`${file} is damaged. Put it back from a backup of the folder.`)
-  }
+    const stored = JSON.parse(text)
+    const whole = (field: string) => typeof stored[field] === 'string' && stored[field].length >= KEY_LENGTH
+    if (forms.some(fields => fields.every(whole))) return stored
+  } catch {}
+  // Not replaced: new keys would sign everybody out, or make their secrets unreadable, and hide what happened.
+  throw new Error(`${file} is damaged. Put it back from a backup of the folder.`)
 }
 
 function writeSecret<T>(file: string, secret: T): T {

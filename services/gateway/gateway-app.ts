@@ -4,7 +4,7 @@
 import { type Context, Hono } from 'hono'
 import { isGatewayKey } from '../accounts/gateway-keys'
 import type { House } from '../house'
-import type { ModelServer } from '../settings'
+import type { ModelServer } from './models'
 
 /** What agents and the application use. Anything else that the operator's key opens stays closed. */
 const PASSED_ON = [

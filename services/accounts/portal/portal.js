@@ -140,7 +140,24 @@ on(find('#add-passkey'), 'click', async () => {
 
 /** Back to the application, which waits at the address that it gave. */
 function returnWith(outcome) {
-  location.replace(`${here.searchParams.get('callback')}#${new URLSearchParams(outcome)}`)
+  const callback = here.searchParams.get('callback')
+  if (here.searchParams.get('response_mode') !== 'form_post') {
+    return location.replace(`${callback}#${new URLSearchParams(outcome)}`)
+  }
+  // Browsers keep every address in their history, and this one would hold the tokens.
+  const form = Object.assign(document.createElement('form'), {
+    method: 'post',
+    action: callback,
+    hidden: true,
+  })
+  const fields = Object.entries({ ...outcome, state: here.searchParams.get('state') })
+  form.append(
+    ...fields.map(field =>
+      Object.assign(document.createElement('input'), { name: field[0], value: field[1] }),
+    ),
+  )
+  document.body.append(form)
+  form.submit()
 }
 
 on(find('#use-passkey'), 'click', async () => {

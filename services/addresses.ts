@@ -1,0 +1,20 @@
+// Where each service is found behind the one listener.
+
+import { PIPELINE_PATH, portalAddress } from './house'
+
+export const TOKEN_PATH = '/tokens/v1'
+export const LIBRARY_PATH = '/sign-in-library'
+export const DOCS_PATH = '/docs/'
+export const RELEASES_PATH = '/releases'
+
+/** By the variables that the application reads them from. `identityPath` is where people sign in. */
+export const addressesAt = (address: string, identityPath: string) => ({
+  PLOVIN_B2C_URL: address,
+  PLOVIN_PIPELINE_API_URL: address + PIPELINE_PATH,
+  PLOVIN_FIREBASE_IDENTITY_URL: address + identityPath,
+  PLOVIN_FIREBASE_SECURETOKEN_URL: address + TOKEN_PATH,
+  PLOVIN_FIREBASE_SDK_URL: address + LIBRARY_PATH,
+  PLOVIN_ACCOUNT_URL: portalAddress({ address }),
+  PLOVIN_DOCS_URL: address + DOCS_PATH,
+  PLOVIN_RELEASES_URL: address + RELEASES_PATH,
+})

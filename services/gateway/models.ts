@@ -1,0 +1,12 @@
+/** Where the gateway passes requests for models on to. */
+export interface ModelServer {
+  address: string
+  key: string
+}
+
+/** An address that can't be used counts as none: it must not keep the application from starting. */
+export function modelServer(environment: Record<string, string | undefined>): ModelServer | null {
+  const address = environment.PLOVIN_MODELS_URL?.trim().replace(/\/+$/, '')
+  if (!address || !/^https?:/i.test(address) || !URL.canParse(address)) return null
+  return { address, key: environment.PLOVIN_MODELS_KEY?.trim() ?? '' }
+}

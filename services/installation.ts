@@ -1,0 +1,53 @@
+// The installation behind the listener: its data, and every service that works on it.
+
+import { join } from 'node:path'
+import { getRequestListener } from '@hono/node-server'
+import { gatewaySecret, type Keys } from './accounts/keys'
+import { keptInFolder, type Letters, mailedBy, openedHere } from './accounts/letters'
+import { anyAccount, makeLink } from './accounts/links'
+import { front } from './front'
+import { modelServer } from './gateway/models'
+import type { House } from './house'
+import type { ServicesOptions } from './index'
+import { openDatabase } from './storage/database'
+
+const FIRST_LINK_LASTS_MS = 24 * 60 * 60_000
+
+export async function openInstallation(
+  options: ServicesOptions,
+  known: { keys: Keys; address: string; identityPath: string },
+) {
+  const { folder, team } = options
+  const db = await openDatabase(options.database ?? join(folder, 'data.db'))
+  const background = new Set<Promise<unknown>>()
+  const house: House = {
+    db,
+    folder,
+    keys: known.keys,
+    gatewaySecret: gatewaySecret(folder, options.keyStore),
+    now: options.now ?? (() => new Date()),
+    embedded: !team,
+    address: known.address,
+    letters: lettersOf(options),
+    inBackground(work) {
+      const done = work
+        .catch(error => console.error('[services]', error))
+        .finally(() => background.delete(done))
+      background.add(done)
+    },
+    models: options.models === undefined ? modelServer(process.env) : options.models,
+  }
+  return {
+    handle: getRequestListener(front(house, known.identityPath).fetch, { overrideGlobalObjects: false }),
+    firstLink: team && !(await anyAccount(db)) ? await makeLink(house, null, FIRST_LINK_LASTS_MS) : null,
+    async close() {
+      await Promise.all(background)
+      await db.destroy()
+    },
+  }
+}
+
+function lettersOf({ folder, team, openAddress }: ServicesOptions): Letters {
+  if (!team) return openedHere(openAddress ?? (() => {}))
+  return team.mail ? mailedBy(team.mail.program, team.mail.from) : keptInFolder(join(folder, 'letters'))
+}
