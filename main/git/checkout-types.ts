@@ -1,0 +1,81 @@
+// Where the work on branches meets the part that signs in, clones and keeps the settings: what each may ask the other.
+
+import type { Env } from '../core/platform'
+
+/** The web site and git service of GitHub. */
+export const GITHUB_HOST = 'github.com'
+
+/** A project's local clone. */
+export interface Checkout {
+  /** Absolute. */
+  path: string
+  /** The same, with "~" for the home folder. */
+  display: string
+}
+
+export interface RepositoryDefaults {
+  provider: 'github' | 'ssh' | null
+  owner: string | null
+  cloneProtocol: 'https' | 'ssh'
+  /** Stage branches, with `{stage}` and `{slug}`. */
+  branchPattern: string
+  draftPullRequests: boolean
+  requireGreenChecks: boolean
+  deleteBranchAfterMerge: boolean
+}
+
+export interface EnsureCheckoutOptions {
+  signal?: AbortSignal
+  onLine?: (text: string) => void
+  /** To switch to after a fresh clone. */
+  branch?: string
+}
+
+export type EnsuredCheckout =
+  | { ok: true; checkout: Checkout; how: 'existing' | 'cloned' }
+  | {
+      ok: false
+      message: string
+      /** GitHub doesn't have the repository, or doesn't show it to this account. */
+      missing?: { github: string }
+    }
+
+/** What the work on branches asks of repositories. Filled once, at start-up. */
+export interface Repositories {
+  getDefaults(): Promise<RepositoryDefaults>
+  findCheckout(projectId: string): Promise<Checkout | null>
+  /** Clones when there is no checkout yet. Never throws for a failure of git, the network or GitHub. */
+  ensureCheckout(
+    projectId: string,
+    repository: string,
+    env: Env,
+    options?: EnsureCheckoutOptions,
+  ): Promise<EnsuredCheckout>
+  /** The GitHub access token, renewed when it is about to expire. */
+  gitToken(): Promise<string | null>
+  /** "owner/name", when the address is that of a GitHub repository. */
+  githubRepo(repository: string): string | null
+  /**
+   * What git needs to reach this address without asking anybody: the caller's environment, never changed itself,
+   * with a batch-mode ssh command or a token (`withToken`) on top.
+   */
+  remoteEnv(origin: string, env: Env): Promise<Env>
+}
+
+let current: Repositories | null = null
+
+export function setRepositories(repositories: Repositories): void {
+  current = repositories
+}
+
+export function repositories(): Repositories {
+  if (!current) throw new Error('The repositories are not there yet.')
+  return current
+}
+
+export const findCheckout: Repositories['findCheckout'] = projectId => repositories().findCheckout(projectId)
+
+export const ensureCheckout: Repositories['ensureCheckout'] = (...request) =>
+  repositories().ensureCheckout(...request)
+
+export const gitToken: Repositories['gitToken'] = () => repositories().gitToken()
