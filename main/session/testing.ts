@@ -2,8 +2,11 @@
 // who are signed in to them.
 
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { createServer, type IncomingHttpHeaders } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { onTestFinished } from 'vitest'
 import { type Services, type ServicesOptions, startServices } from '../../services'
 import { addAccount } from '../../services/accounts/links'
@@ -83,6 +86,37 @@ async function tokenOf(addresses: Services['addresses'], email: string): Promise
   const { idToken } = (await answer.json()) as { idToken?: string }
   if (!idToken) throw new Error(`${email} can’t sign in.`)
   return idToken
+}
+
+interface Asked {
+  method: string
+  /** Without the address that the service is at. */
+  path: string
+  headers: IncomingHttpHeaders
+  body: string
+}
+
+/** A pipeline service that isn't ours: older, or broken. Gives what it is asked, as that comes in. */
+export async function strangeService(
+  answer: (request: Asked) => { status?: number; body: string; headers?: Record<string, string> },
+): Promise<Asked[]> {
+  const asked: Asked[] = []
+  const server = createServer(async (request, response) => {
+    const { method = '', url = '', headers } = request
+    const one = { method, path: url.replace(/^\/v1/, ''), headers, body: await text(request) }
+    asked.push(one)
+    const given = answer(one)
+    response.writeHead(given.status ?? 200, given.headers)
+    // A body shorter than announced is one that broke off.
+    if (given.headers?.['content-length']) response.write(given.body, () => request.socket.destroy())
+    else response.end(given.body)
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  const { port } = server.address() as AddressInfo
+  setConfig(loadConfig({ PLOVIN_PIPELINE_API_URL: `http://127.0.0.1:${port}/v1` }))
+  setIdTokenSource(async () => 'token')
+  return asked
 }
 
 /** What a test needs to go on. */

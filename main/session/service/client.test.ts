@@ -1,12 +1,10 @@
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { config, loadConfig, setConfig } from '../../core/config'
+import { config } from '../../core/config'
 import { remember } from '../../core/process'
 import { setIdTokenSource } from '../id-token'
 import { watchRequests } from '../reachability'
 import type { Run } from '../records'
-import { must, testServices } from '../testing'
+import { must, strangeService, testServices } from '../testing'
 import { activeWorkspaceId, holdWorkspace, inWorkspace } from '../workspace/active'
 import { createArtifact, createArtifactVersion, getArtifactBytes, getArtifacts } from './artifacts'
 import { call, gateReads, path, send } from './client'
@@ -23,30 +21,6 @@ const PRODUCT = {
 async function startedRun() {
   const project = must(await createProject(PRODUCT))
   return { project, run: must(await startRun(project.id, 1, { trigger: 'user' })) }
-}
-
-/** A service that answers as the test says, and what it was sent. */
-async function strangeService(status: number, body: string, headers: Record<string, string> = {}) {
-  const seen: { url?: string; headers: Record<string, unknown>; body: string }[] = []
-  const server = createServer((request, response) => {
-    let text = ''
-    request.on('data', piece => {
-      text += piece
-    })
-    request.on('end', () => {
-      seen.push({ url: request.url, headers: request.headers, body: text })
-      response.writeHead(status, headers)
-      // A body shorter than announced is one that broke off.
-      if (headers['content-length']) response.write(body, () => request.socket.destroy())
-      else response.end(body)
-    })
-  })
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => void server.close())
-  const { port } = server.address() as AddressInfo
-  setConfig(loadConfig({ PLOVIN_PIPELINE_API_URL: `http://127.0.0.1:${port}/v1` }))
-  setIdTokenSource(async () => 'token')
-  return seen
 }
 
 test('a run log of any length is read whole, and its end alone when somebody follows it', async () => {
@@ -113,12 +87,12 @@ test.each([
   ['a page in place of an answer', 200, '<h1>Sign in</h1>', 'The Pipeline API answered with an error (200).'],
   ['no reason', 502, '', 'The Pipeline API answered with an error (502).'],
 ])('%s is a failure', async (_, status, body, message) => {
-  await strangeService(status, body)
+  await strangeService(() => ({ status, body }))
   expect(await call('POST', '/projects')).toEqual({ ok: false, error: { code: 'internal_error', message } })
 })
 
 test('an answer that breaks off is no answer', async () => {
-  await strangeService(200, '{"data":', { 'content-length': '500' })
+  await strangeService(() => ({ body: '{"data":', headers: { 'content-length': '500' } }))
   const expected = { ok: false, error: { code: 'network_error' } }
   expect(await call('GET', '/projects')).toMatchObject(expected)
   expect(await getArtifactContentTagged('art_1')).toMatchObject(expected)
@@ -128,7 +102,7 @@ test('no registered secret leaves in a request or comes back in an error', async
   const secret = 'hunter2-"and\nmore"'
   remember('DB_PASSWORD', secret)
   const error = { code: 'conflict', message: `It says ${secret} already.`, data: { was: [secret] } }
-  const seen = await strangeService(409, JSON.stringify({ error }))
+  const seen = await strangeService(() => ({ status: 409, body: JSON.stringify({ error }) }))
   const refused = await call('POST', '/runs/1/logs', { chunks: [{ text: `psql ${secret}`, deep: [secret] }] })
   expect(refused).toEqual({
     ok: false,
@@ -178,10 +152,9 @@ test('an uploaded file and a text come back as they were, but for secrets', asyn
 })
 
 test('a list of runs is asked for in pages, without what makes no sense', async () => {
-  const seen = await strangeService(
-    200,
-    JSON.stringify({ data: [], meta: { page: { hasMore: true, nextCursor: 'c2' } } }),
-  )
+  const seen = await strangeService(() => ({
+    body: JSON.stringify({ data: [], meta: { page: { hasMore: true, nextCursor: 'c2' } } }),
+  }))
   const status = ['done', 'unknown', 'failed'] as Run['status'][]
   expect(must(await listRuns({ limit: 500, stage: 0, iteration: 2, status, cursor: 'c1' }))).toEqual({
     runs: [],
@@ -189,15 +162,15 @@ test('a list of runs is asked for in pages, without what makes no sense', async 
   })
   await listRuns({ limit: 0 })
   await listRuns({ limit: 10.5 })
-  expect(seen.map(request => request.url)).toEqual([
-    '/v1/runs?limit=100&iteration=2&status=done&status=failed&cursor=c1',
-    '/v1/runs?limit=1',
-    '/v1/runs?limit=50',
+  expect(seen.map(request => request.path)).toEqual([
+    '/runs?limit=100&iteration=2&status=done&status=failed&cursor=c1',
+    '/runs?limit=1',
+    '/runs?limit=50',
   ])
 })
 
 test('reads wait at the gate, in the workspace that they were begun in', async () => {
-  const seen = await strangeService(200, '{"data":1}')
+  const seen = await strangeService(() => ({ body: '{"data":1}' }))
   let open = () => {}
   gateReads(() => new Promise(resolve => (open = resolve)))
   onTestFinished(() => {
