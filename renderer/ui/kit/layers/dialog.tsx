@@ -4,8 +4,8 @@ import {
   type ComponentProps,
   type FormEvent,
   type ReactNode,
+  useEffectEvent,
   useId,
-  useInsertionEffect,
   useLayoutEffect,
   useRef,
 } from 'react'
@@ -15,7 +15,7 @@ import { cx } from '../cx'
 import { noDragRegion } from '../drag-region'
 import { Icon, type KitIcon } from '../icon'
 import styles from './dialog.module.css'
-import { focusables, wrapFocus } from './focus'
+import { focusables, useFocusReturn, wrapFocus } from './focus'
 import { keepEvents, useLayer } from './stack'
 
 export interface DialogProps extends Omit<ComponentProps<'dialog'>, 'title' | 'onSubmit' | 'ref'> {
@@ -58,8 +58,15 @@ export function Dialog({
 }: DialogProps) {
   const id = useId()
   const panel = useRef<HTMLDialogElement>(null)
-  useHeldFocus(panel)
+  const opener = useRef<Element>(null)
   useLayoutEffect(() => lowerPanels(panel.current!), [])
+  useFocusReturn(panel, () => opener.current)
+  useLayoutEffect(() => {
+    const own = panel.current!
+    if (own.contains(document.activeElement)) return
+    const first = focusables(own).find(element => !element.matches('[data-close]'))
+    ;(first ?? own).focus()
+  }, [])
 
   const close = () => {
     if (!busy) onClose()
@@ -102,6 +109,11 @@ export function Dialog({
         className={cx(styles.panel, styles[size], className)}
         style={{ width, ...style }}
       >
+        <First
+          run={() => {
+            opener.current ??= document.activeElement
+          }}
+        />
         <Frame className={styles.frame} onSubmit={onSubmit && submit}>
           <header className={styles.header}>
             {icon && (
@@ -153,19 +165,9 @@ function lowerPanels(dialog: HTMLElement) {
   }
 }
 
-/** Takes the focus into the panel when it opens, and gives it back to where it was when the panel goes. */
-function useHeldFocus(panel: { current: HTMLElement | null }) {
-  const before = useRef<Element>(null)
-  // Earlier than a field's own autofocus, and later than a dialog that this one takes the place of gave the focus back.
-  useInsertionEffect(() => {
-    before.current = document.activeElement
-  }, [])
-  useLayoutEffect(() => {
-    const own = panel.current!
-    if (!own.contains(document.activeElement)) {
-      const first = focusables(own).find(element => !element.matches('[data-close]'))
-      ;(first ?? own).focus()
-    }
-    return () => (before.current as HTMLElement | null)?.focus()
-  }, [panel])
+/** Runs before anything after it in the dialog can take the focus by itself. */
+function First({ run }: { run: () => void }) {
+  const once = useEffectEvent(run)
+  useLayoutEffect(() => once(), [])
+  return null
 }

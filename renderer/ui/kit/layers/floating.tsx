@@ -6,7 +6,6 @@ import {
   type ComponentProps,
   type ReactNode,
   type RefObject,
-  useEffect,
   useEffectEvent,
   useLayoutEffect,
   useRef,
@@ -15,7 +14,7 @@ import {
 import { cx } from '../cx'
 import { noDragRegion } from '../drag-region'
 import styles from './floating.module.css'
-import { focusables } from './focus'
+import { focusables, useFocusReturn } from './focus'
 import { placeAtPointer, placeAtTrigger } from './placement'
 import { keepEvents, useLayer } from './stack'
 
@@ -32,10 +31,7 @@ export function Floating({ trigger, children, align = 'left', style, ...rest }: 
   const [opened, setOpened] = useState<{ box: DOMRect; name: string } | null>(null)
   const button = () => root.current!.firstElementChild as HTMLElement
 
-  function close() {
-    if (panel.current?.contains(document.activeElement)) focusables(root.current!)[0]?.focus()
-    setOpened(null)
-  }
+  const close = () => setOpened(null)
   function open() {
     // biome-ignore lint/performance/useDomNodeTextContent: the lines of a trigger would run together
     const name = button().ariaLabel ?? button().innerText
@@ -55,6 +51,7 @@ export function Floating({ trigger, children, align = 'left', style, ...rest }: 
           {...rest}
           ref={panel}
           owner={root}
+          opener={() => root.current && focusables(root.current)[0]}
           style={{ ...placeAtTrigger(opened.box, align), ...style }}
           onClose={close}
           onScrollOutside={closeIfMoved}
@@ -82,25 +79,16 @@ export function MenuPanel({ at: { x, y }, onClose, style, ...rest }: MenuPanelPr
     focusables(panel.current!)[0]?.focus()
   }, [x, y])
 
-  // Giving the focus back takes it out of the panel, which would close it a second time.
-  const closing = useRef(false)
-  function close() {
-    if (closing.current) return
-    closing.current = true
-    if (panel.current?.contains(document.activeElement)) (before as HTMLElement | null)?.focus()
-    closing.current = false
-    onClose()
-  }
-
   return (
     <Panel
       {...rest}
       ref={panel}
       owner={panel}
+      opener={() => before}
       role="menu"
       style={{ ...position, ...style }}
-      onClose={close}
-      onScrollOutside={close}
+      onClose={onClose}
+      onScrollOutside={onClose}
       onContextMenu={event => event.preventDefault()}
     />
   )
@@ -110,13 +98,15 @@ interface PanelProps extends ComponentProps<'div'> {
   ref: RefObject<HTMLDivElement | null>
   /** The panel with what belongs to it: a press elsewhere closes it, and so does the focus when it moves on. */
   owner: RefObject<HTMLElement | null>
+  /** What has the focus again afterwards. */
+  opener: () => Element | null | undefined
   onClose: () => void
   onScrollOutside: () => void
 }
 
 const STEP: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 }
 
-function Panel({ ref, owner, onClose, onScrollOutside, className, ...panel }: PanelProps) {
+function Panel({ ref, owner, opener, onClose, onScrollOutside, className, ...panel }: PanelProps) {
   useLayer(event => {
     const step = panel.role === 'menu' && STEP[event.key]
     if (event.key === 'Escape') onClose()
@@ -133,7 +123,8 @@ function Panel({ ref, owner, onClose, onScrollOutside, className, ...panel }: Pa
     if (!ref.current!.contains(target as Node)) onScrollOutside()
   })
   const resized = useEffectEvent(onClose)
-  useEffect(() => {
+  // Ends before the focus is given back, which would look like the focus moving on.
+  useLayoutEffect(() => {
     const controller = new AbortController()
     const listen = (type: string, react: (event: Event) => void) =>
       window.addEventListener(type, react, { capture: true, signal: controller.signal })
@@ -143,6 +134,7 @@ function Panel({ ref, owner, onClose, onScrollOutside, className, ...panel }: Pa
     listen('resize', () => resized())
     return () => controller.abort()
   }, [])
+  useFocusReturn(ref, opener)
 
   // The browser's top layer: no ancestor can cut the panel off, cover it or move it.
   useLayoutEffect(() => {

@@ -1,4 +1,5 @@
-/** What the Tab key can reach within an element, and keeping it there. */
+/** What the Tab key can reach within a layer, keeping the focus in it, and giving the focus back. */
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react'
 
 const REACHABLE = ['a[href]', 'button', 'input:not([type="hidden"])', 'select', 'textarea', '[tabindex]']
   .map(each => `${each}:not(:disabled, [tabindex="-1"], [inert] *)`)
@@ -26,4 +27,24 @@ export function wrapFocus(event: KeyboardEvent, panel: Element) {
   if (to && !leaving) return
   event.preventDefault()
   to?.focus()
+}
+
+/** When the panel goes while the focus is in it, or nowhere, the focus returns to where the panel was opened from. */
+export function useFocusReturn(
+  panel: RefObject<HTMLElement | null>,
+  opener: () => Element | null | undefined,
+) {
+  const giveBack = useEffectEvent(() => (opener() as HTMLElement | null)?.focus())
+  const held = useRef<Element>(null)
+  useLayoutEffect(() => {
+    const own = panel.current!
+    // In development React takes every panel away once, and puts it back.
+    if (held.current) (held.current as HTMLElement).focus()
+    return () => {
+      const active = document.activeElement
+      if (active !== document.body && !own.contains(active)) return
+      held.current = active
+      giveBack()
+    }
+  }, [panel])
 }

@@ -32,16 +32,22 @@ function Actions({ onRename = ignore }: { onRename?: () => void }) {
 
 function RowWithMenu({ onClose }: { onClose: () => void }) {
   const [at, setAt] = useState<{ x: number; y: number } | null>(null)
+  const [asking, setAsking] = useState(false)
   const close = () => {
     onClose()
     setAt(null)
   }
+  const choose = () => {
+    setAt(null)
+    setAsking(true)
+  }
   return (
     <>
+      {asking && <Dialog title="Delete?" onClose={() => setAsking(false)} />}
       <Button onClick={() => setAt({ x: window.innerWidth - 5, y: 40 })}>More</Button>
       {at && (
         <MenuPanel at={at} onClose={close} aria-label="Project">
-          <MenuItem label="Open pipeline" />
+          <MenuItem label="Delete" onClick={choose} />
         </MenuPanel>
       )}
     </>
@@ -150,6 +156,12 @@ describe('a menu', () => {
     )
     await press('{Escape}')
     expect(close).toHaveBeenCalledOnce()
+    await expect.element(screen.getByText('More')).toHaveFocus()
+
+    // A choice that leads on to a dialog: the focus waits for that to close, too.
+    await press('{Enter}{Enter}')
+    await expect.element(screen.getByRole('dialog')).toHaveFocus()
+    await press('{Escape}')
     await expect.element(screen.getByText('More')).toHaveFocus()
   })
 })
