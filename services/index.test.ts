@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
@@ -42,6 +42,12 @@ test('the first person signs in with a password of their own and creates the wor
     permissions: { canManageMembers: true },
     workspaces: [{ isOwner: true, isCurrent: true, available: true }],
   })
+
+  const readable = readdirSync(server.folder).filter(file => {
+    const { mode, size } = statSync(join(server.folder, file))
+    return size > 0 && mode & 0o077
+  })
+  expect(readable).toEqual([])
 
   // From now on a sign-in makes nothing.
   for (const [email, password] of [

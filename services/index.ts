@@ -9,7 +9,7 @@ import { installationKeys } from './accounts/keys'
 import { addressesAt } from './addresses'
 import type { ModelServer } from './gateway/models'
 import { listen, listenAsBefore } from './http/listener'
-import { lockFolder } from './storage/folder-lock'
+import { lockFolder } from './storage/folder'
 
 export interface ServicesOptions {
   /** For the data, the keys and uploaded files. One installation at a time may use it. */

@@ -10,6 +10,7 @@ import { modelServer } from './gateway/models'
 import type { House } from './house'
 import type { ServicesOptions } from './index'
 import { openDatabase } from './storage/database'
+import { privateFile } from './storage/folder'
 
 const FIRST_LINK_LASTS_MS = 24 * 60 * 60_000
 
@@ -18,7 +19,7 @@ export async function openInstallation(
   known: { keys: Keys; address: string; identityPath: string },
 ) {
   const { folder, team } = options
-  const db = await openDatabase(options.database ?? join(folder, 'data.db'))
+  const db = await openDatabase(options.database ?? privateFile(join(folder, 'data.db')))
   const background = new Set<Promise<unknown>>()
   const house: House = {
     db,
