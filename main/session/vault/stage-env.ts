@@ -2,7 +2,7 @@
 
 import type { Env } from '../../core/platform'
 import { getShellEnv } from '../../core/process'
-import { ok, type Result } from '../../core/result'
+import { fail, ok, type Result } from '../../core/result'
 import type { SecretRecord } from '../account-records'
 import { open } from './envelope'
 import { hide, listSecrets, type UserKey, userKey } from './secrets'
@@ -15,7 +15,8 @@ export interface StageSecrets {
 
 /** Never fails: without its secrets, the stage finds out itself what it lacks. */
 export async function stageEnv(projectId: string, stage: number): Promise<Env> {
-  const [shellEnv, secrets] = await Promise.all([getShellEnv(), secretsFor(projectId, stage)])
+  const asked = secretsFor(projectId, stage).catch((error: Error) => fail('unreadable', error.message))
+  const [shellEnv, secrets] = await Promise.all([getShellEnv(), asked])
   if (!secrets.ok) {
     console.warn(`[plovin] Stage ${stage} gets no secrets of the vault: ${secrets.error.message}`)
     return shellEnv

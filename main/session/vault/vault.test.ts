@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { initDiagnostics } from '../../core/diagnostics'
-import { run } from '../../core/process'
+import { redact, run } from '../../core/process'
 import { sessionChanged } from '../id-token'
 import { createProject } from '../service/projects'
 import { appendRunLogs, getAllRunLogs, startRun } from '../service/runs'
@@ -143,6 +143,13 @@ test('a value changes, and everything is sealed anew: when asked, and by itself 
   expect(await rotateMasterKey()).toMatchObject({ error: { code: 'decrypt_failed' } })
   expect(must(await secretsFor('', 5)).unavailable).toEqual(['MOVED'])
   expect(must(await remove(id)).secrets).toEqual([])
+})
+
+test('a setting that is kept as a secret garbles no text', async () => {
+  await testServices()
+  must(await create(workspaceSecret('APP_ENV', 'production')))
+  expect(must(await secretsFor('', 3)).env).toEqual({ APP_ENV: 'production' })
+  expect(redact('Ready for production')).toBe('Ready for production')
 })
 
 test('without the key, secrets are listed and none is made', async () => {
