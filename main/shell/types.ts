@@ -16,7 +16,9 @@ export interface ShellOptions {
   browser: string | null // its program; null: search
   openCommand: string // Config.openCommand, macOS
   launchEnv: Record<string, string> // for the programs that open addresses and files
-  bridgeScript: string // source text; its default export is a BridgeScript
+  bridgeScript: string // a classic script that declares `var bridgeScript`, a BridgeScript
+  /** How the first window looks. With it the browser starts as soon as it is certain that a window comes. */
+  firstWindow?: Pick<WindowOptions, 'width' | 'height' | 'background'>
   dialogs?: Dialogs // stand-ins for tests
   keyStore?: KeyStore
 }

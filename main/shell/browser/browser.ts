@@ -1,0 +1,305 @@
+// The browser that shows the application's windows: started with the first of them, ended with the last (on macOS,
+// as is usual there, it stays). Each window is one page; what a page asks the network for is answered by its owner.
+
+import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import type { Protocol } from 'devtools-protocol'
+import { type BrowserCommand, browserArguments, freeProfile, windowArguments } from './command'
+import { type Connection, connect, type Session } from './connection'
+
+/** How a window looks until its page is there. */
+export interface Look {
+  title: string
+  width: number
+  height: number
+  background: string
+}
+
+export interface PageRequest {
+  url: string
+  method: string
+  isDocument: boolean
+}
+
+export type Answer =
+  | { status: number; headers: Record<string, string>; body: Uint8Array }
+  /** Let it go out, and add this header to what comes back. */
+  | { header: [name: string, value: string] }
+  | 'refuse'
+
+export interface Page {
+  readonly target: string
+  readonly session: Session
+  readonly isOpen: boolean
+  bounds(): Promise<Protocol.Browser.Bounds>
+  setBounds(bounds: Protocol.Browser.Bounds): Promise<void>
+  /** Closes the window without asking its page. */
+  close(): void
+  answer: (request: PageRequest) => Promise<Answer>
+  /** The window is gone, or with it the whole browser. */
+  closed: (crash: Crash | null) => void
+}
+
+export interface Crash {
+  reason: string
+  code: number | null
+}
+
+export interface BrowserOptions {
+  findProgram(): string
+  userData: string
+  headless: boolean
+  debugPort: number | null
+  /** A page tried to open another page: it isn't opened, and this is the address. */
+  outside(url: string): void
+  /** The browser's icon was clicked while it had no window (macOS). */
+  activated(): void
+}
+
+export interface Browser {
+  open(look: Look): Promise<Page>
+  /** The browser's own session, while it runs. */
+  session(): Connection | null
+  pid(): number | null
+  version(): Protocol.Browser.GetVersionResponse | null
+  /** Closes all windows without asking, and ends the browser. */
+  close(): Promise<void>
+}
+
+interface Running {
+  child: ChildProcess
+  connection: Connection
+  command: BrowserCommand
+  exited: Promise<Crash>
+  leaving: boolean
+}
+
+const staysWithoutWindow = process.platform === 'darwin'
+const OPENING_MS = 30_000
+const CLOSING_MS = 1200
+
+/** The screens' origin: a name that never resolves. Their local storage hangs on it, so it never changes. */
+export const ORIGIN = 'https://plovin-arbenza.invalid'
+
+export function createBrowser(options: BrowserOptions): Browser {
+  const pages = new Map<string, OpenPage>()
+  /** Windows on their way, by the mark in their first address. */
+  const expected = new Map<string, (page: Page) => void>()
+  let starting: Promise<Running> | null = null
+  let running: Running | null = null
+  let version: Protocol.Browser.GetVersionResponse | null = null
+
+  async function open(look: Look): Promise<Page> {
+    if (running?.leaving) await running.exited
+    const mark = randomUUID()
+    const page = new Promise<Page>(resolve => expected.set(mark, resolve))
+    const first = !starting
+    starting ??= start(blankPage(look, mark), look)
+    try {
+      const browser = await starting
+      if (!first) await openAnother(browser, blankPage(look, mark), look)
+      const lost = browser.exited.then(({ reason }) => Promise.reject(new Error(reason)))
+      const opened = await Promise.race([page, lost, tooLate(OPENING_MS)])
+      // The size on the command line counts for the first window only.
+      if (!first) await opened.setBounds({ width: look.width, height: look.height })
+      return opened
+    } finally {
+      expected.delete(mark)
+    }
+  }
+
+  async function start(page: string, look: Look): Promise<Running> {
+    try {
+      const program = options.findProgram()
+      const profile = await freeProfile(options.userData)
+      const command: BrowserCommand = {
+        profile,
+        page,
+        width: look.width,
+        height: look.height,
+        headless: options.headless,
+        debugPort: options.debugPort,
+        root: process.getuid?.() === 0,
+      }
+      const child = spawn(program, browserArguments(command), {
+        stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      })
+      return begin(child, command)
+    } catch (error) {
+      starting = null
+      throw error
+    }
+  }
+
+  function begin(child: ChildProcess, command: BrowserCommand): Running {
+    const [, , errors, input, output] = child.stdio
+    const connection = connect(input as never, output as never)
+    let complaint = ''
+    errors?.on('data', (text: Buffer) => {
+      complaint = `${complaint}${text}`.slice(-2000)
+    })
+    const exited = new Promise<Crash>(resolve => {
+      child.once('error', error => resolve({ reason: error.message, code: null }))
+      child.once('exit', (code, signal) => {
+        const last = complaint.trim().split('\n').at(-1)
+        resolve({ reason: signal ?? (last || 'The browser ended.'), code })
+      })
+    })
+    const browser: Running = { child, connection, command, exited, leaving: false }
+    running = browser
+    void exited.then(crash => {
+      running = starting = null
+      for (const page of [...pages.values()]) remove(page.target, crash)
+    })
+
+    connection.on('Fetch.requestPaused', request => void answer(connection, request))
+    connection.on('Target.attachedToTarget', event => attached(connection, event))
+    connection.on('Target.detachedFromTarget', ({ sessionId }) => {
+      for (const page of pages.values()) if (page.sessionId === sessionId) remove(page.target, null)
+    })
+    connection.tell('Fetch.enable', {
+      patterns: [{ urlPattern: `${ORIGIN}/*` }, { urlPattern: '*', resourceType: 'Document' }],
+    })
+    connection.tell('Browser.grantPermissions', {
+      origin: ORIGIN,
+      permissions: ['clipboardSanitizedWrite', 'notifications', 'idleDetection'],
+    })
+    connection.tell('Target.setAutoAttach', {
+      autoAttach: true,
+      flatten: true,
+      waitForDebuggerOnStart: false,
+    })
+    void connection.send('Browser.getVersion').then(
+      facts => {
+        version = facts
+      },
+      () => {},
+    )
+    return browser
+  }
+
+  /** The browser draws its plain application window only for a start of its program, so it is started once more. */
+  async function openAnother(browser: Running, page: string, look: Look): Promise<void> {
+    const { command, connection } = browser
+    if (command.headless) {
+      await connection.send('Target.createTarget', { url: page, newWindow: true })
+      return
+    }
+    const { width, height } = look
+    const helper = spawn(options.findProgram(), windowArguments({ ...command, page, width, height }), {
+      stdio: 'ignore',
+    })
+    helper.once('error', () => {})
+    // Were the running browser to end right now, the helper would become a browser that nobody controls.
+    void browser.exited.then(() => helper.kill())
+  }
+
+  function attached(
+    connection: Connection,
+    { sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent,
+  ): void {
+    if (targetInfo.type !== 'page' || targetInfo.url.startsWith('devtools:')) return
+    const { targetId, url } = targetInfo
+    const opened = expected.get(url.slice(url.lastIndexOf('#') + 1))
+    if (opened) {
+      const page = createPage(connection, targetId, sessionId)
+      pages.set(targetId, page)
+      opened(page)
+    } else {
+      connection.tell('Target.closeTarget', { targetId })
+      if (staysWithoutWindow && !pages.size && !expected.size) options.activated()
+    }
+  }
+
+  function remove(target: string, crash: Crash | null): void {
+    const page = pages.get(target)
+    if (!page) return
+    page.isOpen = false
+    pages.delete(target)
+    if (!staysWithoutWindow && !pages.size && !expected.size) void close()
+    page.closed(crash)
+  }
+
+  async function answer(connection: Connection, event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { requestId, request, frameId, resourceType, responseStatusCode, responseHeaders = [] } = event
+    const isDocument = resourceType === 'Document'
+    const page = pages.get(frameId)
+    const reply = await page
+      ?.answer({ url: request.url, method: request.method, isDocument })
+      .catch((): Answer => 'refuse')
+    if (!reply || reply === 'refuse') {
+      if (!page && isDocument) options.outside(request.url)
+      connection.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    } else if ('body' in reply) {
+      connection.tell('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: reply.status,
+        responseHeaders: Object.entries(reply.headers).map(([name, value]) => ({ name, value })),
+        // Bytes travel as they are; the published types know the JSON form only.
+        body: reply.body as unknown as string,
+      })
+    } else if (responseStatusCode === undefined) {
+      connection.tell('Fetch.continueRequest', { requestId, interceptResponse: true })
+    } else {
+      const [name, value] = reply.header
+      connection.tell('Fetch.continueResponse', {
+        requestId,
+        responseCode: responseStatusCode,
+        responseHeaders: [...responseHeaders, { name, value }],
+      })
+    }
+  }
+
+  async function close(): Promise<void> {
+    const browser = running ?? (await starting?.catch(() => null))
+    if (!browser) return
+    browser.leaving = true
+    browser.connection.tell('Browser.close')
+    const killing = setTimeout(() => browser.child.kill('SIGKILL'), CLOSING_MS)
+    await browser.exited
+    clearTimeout(killing)
+  }
+
+  return {
+    open,
+    close,
+    session: () => running?.connection ?? null,
+    pid: () => running?.child.pid ?? null,
+    version: () => version,
+  }
+}
+
+interface OpenPage extends Page {
+  isOpen: boolean
+  readonly sessionId: string
+}
+
+function createPage(connection: Connection, targetId: string, sessionId: string): OpenPage {
+  const place = () => connection.send('Browser.getWindowForTarget', { targetId })
+  return {
+    target: targetId,
+    sessionId,
+    session: connection.session(sessionId),
+    isOpen: true,
+    bounds: async () => (await place()).bounds,
+    async setBounds(bounds) {
+      const { windowId } = await place()
+      await connection.send('Browser.setWindowBounds', { windowId, bounds })
+    },
+    close: () => connection.tell('Target.closeTarget', { targetId }),
+    answer: async () => 'refuse',
+    closed: () => {},
+  }
+}
+
+/** An empty page in the window's colour. The mark tells the window apart from any other that opens. */
+function blankPage({ title, background }: Look, mark: string): string {
+  const html = `<title>${title}</title><body style="background:${background}">`
+  return `data:text/html,${encodeURIComponent(html)}#${mark}`
+}
+
+function tooLate(ms: number): Promise<never> {
+  return new Promise((_, reject) => {
+    setTimeout(() => reject(new Error('The browser did not open the window.')), ms).unref()
+  })
+}

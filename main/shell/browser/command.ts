@@ -1,0 +1,115 @@
+// How the browser is started: its switches, and a profile folder that no other running browser holds.
+
+import { closeSync, existsSync, mkdirSync, openSync, realpathSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+export interface BrowserCommand {
+  profile: string
+  /** The page that the window shows first. */
+  page: string
+  width: number
+  height: number
+  /** Nothing appears on a screen. */
+  headless: boolean
+  debugPort: number | null
+  root: boolean
+}
+
+/** What every start needs, the one that only hands a new window to the running browser too. */
+const COMMON = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--disable-extensions',
+  '--disable-sync',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-features=Translate',
+  // The message sound and the celebration start without a click.
+  '--autoplay-policy=no-user-gesture-required',
+  // The browser leaves the user's key store alone.
+  '--password-store=basic',
+  '--use-mock-keychain',
+]
+
+export function windowArguments({ profile, page, width, height, root }: BrowserCommand): string[] {
+  return [
+    ...COMMON,
+    // The browser refuses to run as root otherwise, and then warns of it in every window.
+    ...(root ? ['--no-sandbox', '--test-type'] : []),
+    `--user-data-dir=${profile}`,
+    `--window-size=${width},${height}`,
+    `--app=${page}`,
+  ]
+}
+
+export function browserArguments(command: BrowserCommand): string[] {
+  return [
+    '--remote-debugging-pipe=cbor',
+    ...(command.debugPort === null ? [] : [`--remote-debugging-port=${command.debugPort}`]),
+    ...(command.headless
+      ? ['--headless=new', '--disable-renderer-backgrounding', '--disable-backgrounding-occluded-windows']
+      : []),
+    ...windowArguments(command),
+  ]
+}
+
+/** How long a browser may take to leave its profile after the application that it belonged to was killed. */
+const LEAVING_MS = 3000
+
+/**
+ * A profile folder that is free: usually always the same one, since the pages' own storage is in it. Where another
+ * instance of the application works on the same user data, this one gets a folder of its own.
+ */
+export async function freeProfile(userData: string): Promise<string> {
+  const usual = join(userData, 'browser')
+  for (const end = Date.now() + LEAVING_MS; await isInUse(usual); await sleep(50))
+    if (Date.now() > end) {
+      let number = 2
+      while (await isInUse(`${usual}-${number}`)) number++
+      return prepare(`${usual}-${number}`)
+    }
+  return prepare(usual)
+}
+
+function isInUse(profile: string): Promise<boolean> {
+  if (process.platform === 'win32') return Promise.resolve(isLockedFile(join(profile, 'lockfile')))
+  return new Promise(resolve => {
+    // The link leads to a socket that only a living browser answers on.
+    const socket = connect(realPath(join(profile, 'SingletonSocket')))
+    socket.once('connect', () => resolve(true)).once('error', () => resolve(false))
+    socket.once('connect', () => socket.destroy())
+  })
+}
+
+function realPath(link: string): string {
+  try {
+    return realpathSync(link)
+  } catch {
+    return link
+  }
+}
+
+/** Windows lets nobody open the file while a browser holds it. */
+function isLockedFile(path: string): boolean {
+  if (!existsSync(path)) return false
+  try {
+    closeSync(openSync(path, 'r+'))
+    return false
+  } catch {
+    return true
+  }
+}
+
+/** A new profile begins with the browser's offers to save passwords switched off. */
+function prepare(profile: string): string {
+  const preferences = join(profile, 'Default', 'Preferences')
+  if (!existsSync(preferences)) {
+    mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
+    const off = { credentials_enable_service: false, profile: { password_manager_enabled: false } }
+    writeFileSync(preferences, JSON.stringify(off))
+  }
+  return profile
+}

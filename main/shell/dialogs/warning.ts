@@ -1,0 +1,83 @@
+// A question with buttons, in a small window of its own. Only a person can answer it: nothing else reaches its page.
+
+import type { Browser } from '../browser/browser'
+import type { Dialogs } from '../types'
+
+type Warning = Parameters<Dialogs['warn']>[0]
+
+const WIDTH = 500
+const HEIGHT = 280
+
+export function createWarnings(browser: Browser, name: string): Dialogs['warn'] {
+  return async (options, parent) => {
+    await parent?.bringForward().catch(() => {})
+    const title = options.title ?? name
+    const page = await browser.open({ title, width: WIDTH, height: HEIGHT, background: '#121927' })
+    const dismissed = new Promise<number>(resolve => {
+      page.closed = () => resolve(options.cancel)
+    })
+    const ask = async () => {
+      await page.session.send('Page.setDocumentContent', {
+        frameId: page.target,
+        html: warningPage(title, options),
+      })
+      const height = await evaluate<number>(`${fullHeight}; fullHeight()`)
+      await page.setBounds({ height })
+      return evaluate<number>(`(${awaitAnswer})(${options.cancel})`)
+    }
+    async function evaluate<T>(expression: string): Promise<T> {
+      const { result } = await page.session.send('Runtime.evaluate', {
+        expression,
+        awaitPromise: true,
+        returnByValue: true,
+      })
+      return result.value as T
+    }
+    try {
+      const asked = ask()
+      asked.catch(() => {}) // the window may close meanwhile
+      return await Promise.race([dismissed, asked])
+    } finally {
+      page.close()
+    }
+  }
+}
+
+/** Runs in the page. */
+function fullHeight(): number {
+  return Math.min(document.body.scrollHeight + outerHeight - innerHeight, screen.availHeight)
+}
+
+/** Runs in the page. */
+function awaitAnswer(cancel: number): Promise<number> {
+  const buttons = [...document.querySelectorAll('button')]
+  buttons[cancel]?.focus()
+  return new Promise(resolve => {
+    buttons.forEach((button, index) => {
+      button.addEventListener('click', event => event.isTrusted && resolve(index))
+    })
+    addEventListener('keydown', event => event.isTrusted && event.key === 'Escape' && resolve(cancel))
+  })
+}
+
+function warningPage(title: string, { message, detail, buttons }: Warning): string {
+  const choices = buttons.map(label => `<button>${escaped(label)}</button>`)
+  return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escaped(title)}</title>
+<style>
+  :root { color-scheme: dark; font: 14px/1.5 system-ui, "Segoe UI", Roboto, sans-serif; background: #121927 }
+  body { margin: 0; padding: 24px; box-sizing: border-box; color: #b7becb }
+  h1 { margin: 0 0 8px; font-size: 16px; color: #e9edf3 }
+  p { margin: 0 0 24px; white-space: pre-wrap; overflow-wrap: anywhere }
+  footer { display: flex; flex-wrap: wrap; gap: 8px; justify-content: flex-end }
+  button { padding: 8px 16px; border: 1px solid #5b677c; border-radius: 8px; background: #1b2433; color: #e9edf3; font: inherit }
+  button:hover { background: #252e3e }
+  button:focus-visible { outline: 2px solid #94b5f9; outline-offset: 2px }
+</style>
+<body role="alertdialog" aria-labelledby="message" aria-describedby="detail">
+<h1 id="message">${escaped(message)}</h1><p id="detail">${escaped(detail)}</p>
+<footer>${choices.join('')}</footer>`
+}
+
+function escaped(text: string): string {
+  return text.replace(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`)
+}

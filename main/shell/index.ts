@@ -1,0 +1,92 @@
+// The desktop shell: an installed browser draws the application's windows, and the system's own programs do the rest.
+
+import { createApp } from './app'
+import { createBridgeDesk } from './bridge'
+import { createBrowser } from './browser/browser'
+import { findBrowser } from './browser/find'
+import { createDialogs } from './dialogs'
+import { createFocus } from './focus'
+import { defaultUserData, downloads } from './folders'
+import { createInstanceLock } from './instance'
+import { createKeyStore, systemKey, testKey } from './key-store'
+import { registerScheme } from './link-scheme'
+import { createNotices } from './notices'
+import { createPower } from './power'
+import { createSystem, isSafeAddress } from './system'
+import type { Shell, ShellOptions } from './types'
+import { createWindows } from './window/windows'
+
+export type * from './types'
+
+const SHELL_VERSION = '1.0.0'
+
+export function createShell(options: ShellOptions): Shell {
+  const { name, version, testMode, debugPort, launchEnv, openCommand } = options
+  const userData = options.userDataDir ?? defaultUserData(process.platform, process.env)
+  const desk = createBridgeDesk()
+  const anyWindow = () => windows.all().find(window => window.isAlive()) ?? null
+
+  /** What a page wanted to open beside itself. */
+  function openOutside(url: string): void {
+    if (isSafeAddress(url)) system.openAddress(url).catch(error => console.error(`[plovin] ${error.message}`))
+    else console.warn(`[plovin] The window asked for an address that is not opened: ${url.slice(0, 200)}`)
+  }
+
+  const browser = createBrowser({
+    findProgram: () => findBrowser(options.browser),
+    userData,
+    headless: options.background,
+    debugPort: testMode ? debugPort : null,
+    outside: openOutside,
+    activated: () => app.emit('activate'),
+  })
+  const windows = createWindows({
+    browser,
+    desk,
+    bridgeScript: options.bridgeScript,
+    title: name,
+    outside: openOutside,
+    failed(error) {
+      process.stderr.write(`${error instanceof Error ? error.message : error}\n`)
+      process.exitCode = 1
+      app.quit()
+    },
+  })
+  const onReport = (run: Parameters<typeof windows.on>[1]) => void windows.on('report', run as () => void)
+  const system = createSystem({ browser, testMode, openCommand, launchEnv, anyWindow, onReport })
+  const app = createApp({
+    facts: {
+      name,
+      version,
+      isPackaged: options.packaged,
+      shellVersion: SHELL_VERSION,
+      runtimeVersion: process.versions.node,
+      exePath: process.execPath,
+      path: folder => (folder === 'userData' ? userData : downloads()),
+    },
+    lock: createInstanceLock(userData),
+    registerScheme: scheme => registerScheme(scheme, name, process.execPath),
+    focus: createFocus(browser),
+    starting: () => options.firstWindow && windows.prepare(options.firstWindow),
+    mayClose: () => windows.all().every(window => window.mayClose()),
+    closeAll: windows.closeAll,
+  })
+  windows.on('all-closed', () => app.emit('window-all-closed'))
+
+  return {
+    app,
+    windows,
+    bridge: {
+      handle: desk.handle,
+      listen: desk.listen,
+      broadcast: (channel, value) => {
+        for (const window of windows.all()) window.push(channel, value)
+      },
+    },
+    dialogs: options.dialogs ?? createDialogs(browser, name),
+    keyStore: options.keyStore ?? createKeyStore(testMode ? testKey() : systemKey(name)),
+    notices: createNotices({ anyWindow, onReport }),
+    power: createPower({ hasWindow: () => anyWindow() !== null, onReport }),
+    system,
+  }
+}

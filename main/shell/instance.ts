@@ -1,0 +1,135 @@
+// One running application for each user-data folder: a later start hands its command line to the first and ends.
+
+import { createHash } from 'node:crypto'
+import { lstatSync, mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { connect, createServer, type Server, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+const ANSWER_MS = 5000
+const LONGEST_MESSAGE = 100_000
+const TAKEN = 'taken'
+
+/** Takes the command line of a later start; false while this instance is on its way out. */
+type Welcome = (argv: string[]) => boolean
+
+export interface InstanceLock {
+  /** False: another instance runs, and has our command line. */
+  take(welcome: Welcome, argv?: string[]): Promise<boolean>
+  release(): void
+}
+
+export function createInstanceLock(userData: string): InstanceLock {
+  const address = addressOf(userData)
+  let server: Server | null = null
+  return {
+    async take(welcome, argv = process.argv) {
+      for (;;) {
+        server = await listen(address, welcome)
+        if (server) return true
+        if ((await handOver(address, argv)) || (await clearStale(address, argv))) return false
+      }
+    },
+    release() {
+      server?.close()
+      server = null
+    },
+  }
+}
+
+/** Socket paths are short, so the folder's name goes in as a hash. */
+function addressOf(userData: string): string {
+  const name = createHash('sha256').update(userData).digest('hex').slice(0, 16)
+  if (process.platform === 'win32') return `\\\\.\\pipe\\plovin-arbenza-${name}`
+  return join(process.env.XDG_RUNTIME_DIR || tmpdir(), `plovin-arbenza-${process.getuid?.()}`, name)
+}
+
+function listen(address: string, welcome: Welcome): Promise<Server | null> {
+  if (process.platform !== 'win32') ownFolder(dirname(address))
+  return new Promise((resolve, reject) => {
+    const server = createServer(socket => receive(socket, welcome))
+    server.once('error', (error: NodeJS.ErrnoException) =>
+      error.code === 'EADDRINUSE' ? resolve(null) : reject(error),
+    )
+    server.listen(address, () => resolve(server))
+    server.unref()
+  })
+}
+
+/** In a folder that others can write to, another user could wait for our command lines. */
+function ownFolder(folder: string): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const { uid, mode } = lstatSync(folder)
+  if (uid !== process.getuid?.() || mode & 0o077)
+    throw new Error(`The folder ${folder} is open to other users. Remove it and start again.`)
+}
+
+function receive(socket: Socket, welcome: Welcome): void {
+  let text = ''
+  socket.unref().on('error', () => {})
+  socket.setEncoding('utf8').on('data', (part: string) => {
+    text += part
+    if (text.length > LONGEST_MESSAGE) socket.destroy()
+    if (!text.endsWith('\n')) return
+    const argv = parseArguments(text)
+    // Without an answer the later start waits for this process to end, and then takes its place.
+    if (!argv) socket.destroy()
+    else if (welcome(argv)) socket.end(TAKEN)
+  })
+}
+
+function parseArguments(text: string): string[] | null {
+  try {
+    const argv = JSON.parse(text)
+    return Array.isArray(argv) && argv.every(argument => typeof argument === 'string') ? argv : null
+  } catch {
+    return null
+  }
+}
+
+/** True when a running instance has taken the command line. */
+function handOver(address: string, argv: string[]): Promise<boolean> {
+  return new Promise(resolve => {
+    const socket = connect(address, () => socket.write(`${JSON.stringify(argv)}\n`))
+    const done = (taken: boolean) => {
+      resolve(taken)
+      socket.destroy()
+    }
+    socket.setTimeout(ANSWER_MS, () => done(false))
+    socket.setEncoding('utf8').once('data', answer => done(String(answer) === TAKEN))
+    socket.once('error', () => done(false)).once('close', () => done(false))
+  })
+}
+
+/**
+ * Removes a socket that nobody answers on. Of several starts at once only one may do so, or the next would remove the
+ * socket of the one that was quicker. True when an instance has answered after all.
+ */
+async function clearStale(address: string, argv: string[]): Promise<boolean> {
+  const turn = `${address}.clearing`
+  if (process.platform === 'win32') return false
+  try {
+    mkdirSync(turn)
+  } catch {
+    // Whoever had the turn may have been stopped in the middle.
+    if (ageOf(turn) > 2 * ANSWER_MS) rmSync(turn, { recursive: true, force: true })
+    await sleep(50)
+    return false
+  }
+  try {
+    if (await handOver(address, argv)) return true
+    rmSync(address, { force: true })
+    return false
+  } finally {
+    rmdirSync(turn)
+  }
+}
+
+function ageOf(path: string): number {
+  try {
+    return Date.now() - statSync(path).mtimeMs
+  } catch {
+    return 0
+  }
+}

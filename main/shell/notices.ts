@@ -1,0 +1,55 @@
+// Notices of the operating system. A page shows them, since the browser is who may.
+
+import { createEmitter } from './emitter'
+import { run } from './run'
+import type { Notice, Notices, ShellWindow } from './types'
+import type { PageReport } from './window/page'
+
+export interface NoticesOptions {
+  anyWindow(): ShellWindow | null
+  onReport(run: (facts: PageReport) => void): void
+}
+
+const SHOWING_MS = 5000
+
+export function createNotices({ anyWindow, onReport }: NoticesOptions): Notices {
+  const shown = new Map<number, (event: 'click' | 'close' | 'failed') => void>()
+  let lastId = 0
+  onReport(({ notice }) => notice && shown.get(notice[0])?.(notice[1]))
+
+  return {
+    isSupported: () => anyWindow() !== null || process.platform === 'darwin',
+    create({ title, body, silent = false }) {
+      const id = ++lastId
+      const events = createEmitter<{ click: []; close: []; failed: [string?] }>()
+      shown.set(id, event => {
+        if (event !== 'click') shown.delete(id)
+        events.emit(event)
+      })
+
+      async function show(): Promise<void> {
+        const window = anyWindow()
+        if (window)
+          await window.evaluate(`notify(${id}, ...${JSON.stringify([title, { body, silent }])})`, SHOWING_MS)
+        else if (process.platform === 'darwin') await showWithoutWindow(title, body)
+        else throw new Error('Without a window no notice can be shown.')
+      }
+
+      return {
+        show: () =>
+          void show().catch((error: Error) => {
+            shown.delete(id)
+            events.emit('failed', error.message)
+          }),
+        on: events.on as Notice['on'],
+      }
+    },
+  }
+}
+
+/** The texts are arguments of the script and never part of it. */
+async function showWithoutWindow(title: string, body: string): Promise<void> {
+  const script = 'on run {t, b}\ndisplay notification b with title t\nend run'
+  const { code, errors } = await run({ program: 'osascript', args: ['-e', script, title, body] })
+  if (code !== 0) throw new Error(errors.trim())
+}

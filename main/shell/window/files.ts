@@ -1,0 +1,66 @@
+// The renderer's built files as the window gets them, and what its pages may do.
+
+import { readFile, realpath } from 'node:fs/promises'
+import { extname, join, sep } from 'node:path'
+import type { Answer } from '../browser/browser'
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+  '.mp3': 'audio/mpeg',
+  '.ogg': 'audio/ogg',
+  '.wav': 'audio/wav',
+}
+
+/** Without `allow-popups` the browser refuses every new window that a page asks for. */
+export const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals'
+
+/** Pictures may come from anywhere, because Markdown may show them. Fonts come from where users pick theirs. */
+const POLICY = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "style-src 'self' 'unsafe-inline' https://fonts.googleapis.com",
+  "font-src 'self' data: https://fonts.gstatic.com",
+  "img-src 'self' data: blob: https:",
+  "media-src 'self' data: blob:",
+  "connect-src 'self' data: blob:",
+  "worker-src 'self' blob:",
+  "frame-src 'none'",
+  "object-src 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
+  SANDBOX,
+].join('; ')
+
+const empty = (status: number): Answer => ({ status, headers: {}, body: new Uint8Array() })
+
+/** The file at this path of the page's origin, from the folder and never from outside it. */
+export async function serveFile(folder: string, path: string): Promise<Answer> {
+  try {
+    const root = await realpath(folder)
+    const file = await realpath(join(root, decodeURIComponent(path)))
+    if (!file.startsWith(root + sep)) return empty(404)
+    const type = TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream'
+    return {
+      status: 200,
+      headers: {
+        'content-type': type,
+        'x-content-type-options': 'nosniff',
+        'content-security-policy': POLICY,
+      },
+      body: await readFile(file),
+    }
+  } catch {
+    // The browser asks for it on its own account and would complain of its absence.
+    return empty(path === '/favicon.ico' ? 204 : 404)
+  }
+}

@@ -1,0 +1,98 @@
+// The application's windows: opens them, and opens them again when the browser failed under them.
+
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { BridgeDesk } from '../bridge'
+import type { Browser, Look, Page } from '../browser/browser'
+import { createEmitter } from '../emitter'
+import type { ShellWindow, Windows } from '../types'
+import type { PageReport } from './page'
+import { type AppWindow, createWindow } from './window'
+
+/** A browser that fails again and again is started at growing intervals. */
+const LONGEST_PAUSE_MS = 30_000
+
+export interface WindowsOptions {
+  browser: Browser
+  desk: BridgeDesk
+  bridgeScript: string
+  title: string
+  outside(url: string): void
+  /** No window can be shown at all, and none ever was. */
+  failed(error: unknown): void
+}
+
+export interface WindowDesk extends Windows {
+  all(): AppWindow[]
+  /** Opens the browser with an empty window, which the first `create` then takes. */
+  prepare(look: Omit<Look, 'title'>): void
+  closeAll(): Promise<void>
+  on(event: 'created', run: (window: ShellWindow) => void): () => void
+  on(event: 'all-closed', run: () => void): () => void
+  on(event: 'report', run: (facts: PageReport) => void): () => void
+}
+
+export function createWindows(options: WindowsOptions): WindowDesk {
+  const { browser, desk, bridgeScript, title, outside } = options
+  const events = createEmitter<{ created: [ShellWindow]; 'all-closed': []; report: [PageReport] }>()
+  const open: AppWindow[] = []
+  let prepared: { page: Promise<Page>; look: Look } | null = null
+  let lastId = 0
+  let failures = 0
+  let worked = false
+  let ending = false
+
+  async function openPage(look: Look): Promise<Page | null> {
+    while (!ending) {
+      const early = prepared
+      prepared = null
+      try {
+        const page = await (early?.page ?? browser.open(look))
+        if (early && !page.isOpen) continue
+        if (early && (early.look.width !== look.width || early.look.height !== look.height))
+          await page.setBounds({ width: look.width, height: look.height })
+        worked = true
+        return page
+      } catch (error) {
+        if (!worked && !ending) {
+          options.failed(error)
+          return null
+        }
+        await sleep(Math.min(1000 * 2 ** failures++, LONGEST_PAUSE_MS), null, { ref: false })
+      }
+    }
+    return null
+  }
+
+  return {
+    create(window) {
+      const { width, height, background } = window
+      const created = createWindow(++lastId, window, {
+        desk,
+        bridgeScript,
+        outside,
+        openPage: () => openPage({ title, width, height, background }),
+        report: (_, facts) => events.emit('report', facts),
+        ended(gone) {
+          open.splice(open.indexOf(gone), 1)
+          if (open.length === 0 && !ending) queueMicrotask(() => events.emit('all-closed'))
+        },
+      })
+      open.push(created)
+      events.emit('created', created)
+      return created
+    },
+    all: () => [...open],
+    focused: () => open.find(window => window.isFocused()) ?? null,
+    prepare(look) {
+      const page = browser.open({ ...look, title })
+      page.catch(() => {}) // `create` meets the failure
+      prepared = { page, look: { ...look, title } }
+    },
+    async closeAll() {
+      ending = true
+      for (const window of [...open]) window.destroy()
+      await browser.close()
+    },
+    on: events.on as WindowDesk['on'],
+  }
+}
