@@ -1,6 +1,7 @@
 // What stands behind the one listener, and who is let in: nothing here may be asked by a page of another origin.
 
 import { type Context, Hono } from 'hono'
+import { bodyLimit } from 'hono/body-limit'
 import { accountsApp } from './accounts/accounts-app'
 import { attempts } from './accounts/attempts'
 import { identityApp, tokenApp } from './accounts/identity'
@@ -8,6 +9,8 @@ import { DOCS_PATH, LIBRARY_PATH, RELEASES_PATH, TOKEN_PATH } from './addresses'
 import { type House, PIPELINE_PATH, portalAddress } from './house'
 import { pipelineApp } from './pipeline-app'
 import { releasesApp } from './releases'
+
+const BODY_BYTES = 1024 * 1024
 
 /** `identityPath` is where people sign in: a secret of this process while anybody who can sign in may be the first. */
 export function front(house: House, identityPath: string): Hono {
@@ -28,6 +31,10 @@ export function front(house: House, identityPath: string): Hono {
     if (house.embedded && !isOwnHost(house, c.req.header('host'))) return c.text('Unknown host.', 421)
     await next()
   })
+
+  // The pipeline has a limit of its own, and the gateway passes on what it gets without keeping it.
+  const limited = bodyLimit({ maxSize: BODY_BYTES })
+  app.use((c, next) => (/^\/(pipeline\/)?v1\//.test(c.req.path) ? next() : limited(c, next)))
 
   const tries = attempts(house.now)
   const serve = (path: string, service: { fetch: Hono['fetch'] }) =>

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import type { SecretRecord } from '../../main/session/account-records'
+import { testProject } from '../pipeline/testing'
 import { testHouse } from '../testing'
 
 const envelope = (ciphertext: string) => ({
@@ -66,6 +68,28 @@ test('an admin keeps secrets, members read them, and nobody else sees them', asy
 
   expect((await admin('DELETE', `/secrets/${id}`)).status).toBe(204)
   expect((await admin('GET', '/secrets')).data).toEqual([])
+})
+
+test('a project’s secret is for that project, beside those of the whole workspace', async () => {
+  const { here, member, id, workspace } = await testProject()
+  const admin = await member(here, 'admin')
+  const secret = (name: string, projectId?: string) =>
+    admin('POST', '/secrets', {
+      name,
+      scope: projectId ? 'project' : 'workspace',
+      projectId,
+      envelope: envelope('a'),
+    })
+  expect((await secret('SHARED')).data).toMatchObject({ projectId: null, projectName: null })
+  expect((await secret('SHARED', id)).data).toMatchObject({ projectId: id, projectName: 'Shop' })
+  const names = async (projectId: string) =>
+    (await admin('GET', `/secrets?projectId=${projectId}`)).data.map((one: SecretRecord) => one.projectName)
+  expect(await names(id)).toEqual([null, 'Shop'])
+  expect(await names('prj_other')).toEqual([null])
+
+  const stranger = await member(await workspace('Elsewhere'), 'admin')
+  const theirs = { name: 'X', scope: 'project', projectId: id, envelope: envelope('a') }
+  expect((await stranger('POST', '/secrets', theirs)).status).toBe(404)
 })
 
 test('a request without a good token, workspace, route or body is refused with its own code', async () => {

@@ -135,6 +135,7 @@ const listed = (db: Db, caller: Caller) =>
     .select(['users.display_name as updated_by_name', 'projects.name as project_name'])
     .where('secrets.workspace_id', '=', caller.workspaceId)
     .orderBy('secrets.name')
+    .orderBy('secrets.project_id')
 
 async function one(db: Db, caller: Caller, id: string) {
   const row = await listed(db, caller).where('secrets.id', '=', id).executeTakeFirst()

@@ -2,13 +2,13 @@
 // stream, however many they are. A file is complete and safe on the disk before any row relies on it, and never
 // changes afterwards; one that nothing has taken over in time is removed.
 
-import { createHash, randomBytes } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { mkdir, open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import type { ReadableStream as NodeStream } from 'node:stream/web'
 import type { UploadTicket } from '../../main/session/records'
-import { type House, newId, pipelineAddress } from '../house'
+import { type House, hashOf, newId, newSecret, pipelineAddress } from '../house'
 import type { App } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { Tx } from './database'
@@ -34,7 +34,7 @@ interface Announced {
 /** An address that takes exactly these bytes, once, from whoever knows it. */
 export async function offerUpload(house: House, file: Announced): Promise<UploadTicket> {
   await removeUnclaimed(house)
-  const token = randomBytes(32).toString('base64url')
+  const token = newSecret()
   const id = newId('blob')
   await house.db
     .insertInto('contents')
@@ -109,7 +109,6 @@ export async function readContent(house: House, id: string): Promise<ReadableStr
 }
 
 const folderOf = (house: House) => join(house.folder, 'contents')
-const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
 const inTime = (house: House, ms: number) => new Date(house.now().getTime() + ms).toISOString()
 const wrongSize = (expected: number) =>
   new Refusal('validation_failed', `The upload must have exactly the ${expected} bytes that were announced.`)

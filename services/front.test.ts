@@ -1,0 +1,45 @@
+import { once } from 'node:events'
+import { expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { send, testServices } from './testing-server'
+
+test('the small services answer what their clients expect', async () => {
+  const server = await testServices()
+  const { PLOVIN_RELEASES_URL, PLOVIN_FIREBASE_SDK_URL, PLOVIN_DOCS_URL } = server.services.addresses
+
+  // Up to date: the newest release is the one that asks.
+  const asker = { 'user-agent': 'PlovinArbenza/1.4.0-beta.1 (darwin; arm64; beta)' }
+  const version = await fetch(`${PLOVIN_RELEASES_URL}/plovin-arbenza-client/preview/version.json`, {
+    headers: asker,
+  })
+  const installer = 'plovin-arbenza-1.4.0-beta.1-arm64.zip'
+  expect(await version.json()).toEqual({ mac: { current_version: installer, beta_channel: installer } })
+
+  // The application's sign-in page has an origin of its own.
+  const script = await fetch(`${PLOVIN_FIREBASE_SDK_URL}/firebase-auth.js`, {
+    headers: { origin: 'http://127.0.0.1:9' },
+  })
+  expect(script.headers.get('access-control-allow-origin')).toBe('*')
+  expect(script.headers.get('content-type')).toContain('text/javascript')
+  const library = await import(`data:text/javascript,${encodeURIComponent(await script.text())}`)
+  const signingIn = library.signInWithPopup(library.getAuth({}), new library.GoogleAuthProvider())
+  await expect(signingIn).rejects.toMatchObject({ code: 'auth/operation-not-allowed' })
+
+  const docs = await fetch(PLOVIN_DOCS_URL)
+  expect([docs.status, await docs.text()]).toEqual([200, expect.stringContaining('How it works')])
+
+  const tunnel = new WebSocket(
+    `${server.at.accounts}/support/tunnel`.replace('http', 'ws'),
+    'plovin-support.v1',
+  )
+  tunnel.on('error', () => {})
+  const [, refusal] = await once(tunnel, 'unexpected-response')
+  expect(refusal.statusCode).toBe(404)
+  refusal.destroy()
+})
+
+test('a body that is too large is refused', async () => {
+  const server = await testServices()
+  const body = { email: 'x'.repeat(2 * 1024 * 1024) }
+  expect((await send('POST', `${server.at.accounts}/auth/forgot-password`, body)).status).toBe(413)
+})
