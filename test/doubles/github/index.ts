@@ -1,0 +1,126 @@
+// GitHub for tests: signing in, the REST interface and its MCP server, and git over real repositories on this computer.
+// The application and its git run unchanged against it, with `env` in their environment.
+
+import { mkdirSync } from 'node:fs'
+import { getRequestListener } from '@hono/node-server'
+import { Hono } from 'hono'
+import { recordCall } from '../log'
+import { makePlans, type Plans } from '../plans'
+import { startWebDoubles } from '../web'
+import { addApi } from './api'
+import { startGitHost } from './git-host'
+import { addMcp } from './mcp'
+import type { Files, Repository } from './repository'
+import { addSignIn } from './sign-in'
+import { CLIENT_ID, GitHubState, type IssuedToken, type PlannedAnswer } from './state'
+
+export type { PullRequest } from './pull-requests'
+export type { Files, Repository } from './repository'
+export type { IssuedToken, PlannedAnswer } from './state'
+export type { PlannedCheck, PlannedRun } from './workflow-runs'
+
+export interface GitHubDouble {
+  /** For the application and whatever runs git. */
+  env: Record<string, string>
+  user: { login: string; name: string }
+  organizations: string[]
+  /** With a first commit, unless `files` is null. */
+  addRepository(fullName: string, files?: Files | null): Promise<Repository>
+  /** One that was made over the REST interface, for example. */
+  repository(fullName: string): Repository
+  removeRepository(fullName: string): void
+  /** GitHub goes on answering to the old name. */
+  moveRepository(fullName: string, newName: string): void
+  /** A token for tests that begin signed in. */
+  issueToken(): IssuedToken
+  /** Refused from now on, but still renewed. */
+  expireTokens(): void
+  revokeTokens(): void
+  /** `call` is a method with a path, as in the log: "GET /user/repos", "POST /acme/shop.git/git-upload-pack". */
+  plan: Plans<PlannedAnswer>['plan']
+  close(): Promise<void>
+}
+
+/** `folder` takes the repositories, `log` every call. */
+export async function startGitHub({ folder, log }: { folder: string; log: string }): Promise<GitHubDouble> {
+  mkdirSync(folder, { recursive: true })
+  const plans = makePlans<PlannedAnswer>()
+  const state = new GitHubState(folder, log, plans)
+  const find = (fullName: string) => {
+    const [owner = '', name = ''] = fullName.split('/')
+    const repository = state.find(owner, name)
+    if (!repository) throw new Error(`The GitHub double has no repository ${fullName}.`)
+    return repository
+  }
+  const gitHost = await startGitHost(state)
+  const web = await startWebDoubles(log, {
+    'github-api': listen(state, app => addApi(app, state)),
+    'github-login': listen(state, app => addSignIn(app, state)),
+    'github-mcp': listen(state, app => addMcp(app, state)),
+  })
+  return {
+    env: {
+      PLOVIN_GITHUB_API_URL: web.address('github-api'),
+      PLOVIN_GITHUB_LOGIN_URL: web.address('github-login'),
+      PLOVIN_GITHUB_MCP_URL: `${web.address('github-mcp')}/`,
+      PLOVIN_GITHUB_CLIENT_ID: CLIENT_ID,
+      ...gitHost.env,
+    },
+    user: state.user,
+    organizations: state.organizations,
+    addRepository: (fullName, files = { 'README.md': `# ${fullName}\n` }) =>
+      state.add(fullName, files ?? undefined),
+    repository: find,
+    removeRepository(fullName) {
+      state.repositories.splice(state.repositories.indexOf(find(fullName)), 1)
+    },
+    moveRepository(fullName, newName) {
+      const repository = find(fullName)
+      state.moved.set(fullName.toLowerCase(), repository)
+      const [owner = '', name = ''] = newName.split('/')
+      Object.assign(repository, { owner, name })
+    },
+    issueToken: () => state.issueToken(),
+    expireTokens() {
+      for (const known of state.tokens) known.expired = true
+    },
+    revokeTokens() {
+      state.tokens = []
+    },
+    plan: plans.plan,
+    async close() {
+      await Promise.all([gitHost.close(), web.close()])
+    },
+  }
+}
+
+/** Every part logs what it is asked, gives the planned answers first, and says loudly what it doesn't know. */
+// biome-ignore lint/suspicious/noExplicitAny: each part has variables of its own
+function listen(state: GitHubState, addRoutes: (app: Hono<any>) => void) {
+  const app = new Hono<{ Bindings: { outgoing: import('node:http').ServerResponse } }>()
+  app.use(async (c, next) => {
+    const { pathname, search } = new URL(c.req.url)
+    const call = `${c.req.method} ${pathname}${search}`
+    const token = c.req.header('authorization')?.replace(/^Bearer /i, '')
+    recordCall(state.log, { double: 'github', call, token, body: (await c.req.text()) || undefined })
+    const planned = state.plans.take(call)
+    if (!planned) return next()
+    if (planned === 'break') c.env.outgoing.destroy()
+    if (typeof planned === 'string') return new Promise<never>(() => {})
+    const { status = 200, body = null, headers } = planned
+    return typeof body === 'string'
+      ? c.text(body, status as 200, headers)
+      : c.json(body, status as 200, headers)
+  })
+  app.notFound(c => {
+    const call = `${c.req.method} ${c.req.path}`
+    recordCall(state.log, { double: 'github', call, unknown: true })
+    return c.json({ message: 'Not Found' }, 404)
+  })
+  addRoutes(app)
+  const answer = getRequestListener(app.fetch)
+  return (request: Parameters<typeof answer>[0], response: Parameters<typeof answer>[1], path: string) => {
+    request.url = path
+    return answer(request, response)
+  }
+}

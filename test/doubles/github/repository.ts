@@ -1,0 +1,104 @@
+// A repository of the GitHub double: a real bare repository on disk, with what GitHub keeps beside it.
+
+import { execFile, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync } from 'node:fs'
+import { devNull } from 'node:os'
+import { text } from 'node:stream/consumers'
+import { promisify } from 'node:util'
+import type { PullRequest } from './pull-requests'
+import type { Deployment, PlannedCheck, PlannedRun, WorkflowRun } from './workflow-runs'
+
+let lastId = 1000
+export const nextId = (): number => ++lastId
+
+/** The user's own settings and whatever git is told by the test stay out of it. */
+export const GIT_ENV = {
+  PATH: process.env.PATH,
+  GIT_CONFIG_GLOBAL: devNull,
+  GIT_CONFIG_NOSYSTEM: '1',
+  GIT_AUTHOR_NAME: 'Ana Souza',
+  GIT_AUTHOR_EMAIL: 'ana@example.com',
+  GIT_COMMITTER_NAME: 'GitHub',
+  GIT_COMMITTER_EMAIL: 'noreply@github.com',
+}
+
+export class Repository {
+  readonly id = nextId()
+  readonly defaultBranch = 'main'
+  description: string | null = null
+  private = true
+  pushedAt = new Date().toISOString()
+  /** A branch must hold all of its base before it can be merged. */
+  strict = false
+  readonly pullRequests: PullRequest[] = []
+  readonly runs: WorkflowRun[] = []
+  readonly deployments: Deployment[] = []
+  /** The checks of the next commits that are looked at; the last ones stay for all that follow. */
+  readonly checks: PlannedCheck[][] = []
+  /** What becomes of the next workflow runs that are dispatched; without a plan they succeed. */
+  readonly dispatches: PlannedRun[] = []
+  /** How often a run is looked at until it has ended. */
+  looksUntilDone = 2
+
+  constructor(
+    public owner: string,
+    public name: string,
+    /** Where the bare repository is. */
+    readonly path: string,
+  ) {}
+
+  get fullName(): string {
+    return `${this.owner}/${this.name}`
+  }
+
+  async create(files?: Files): Promise<this> {
+    mkdirSync(this.path, { recursive: true })
+    await this.git('init', '--quiet', '--bare', `--initial-branch=${this.defaultBranch}`)
+    if (files) await this.commit(files, { message: 'Initial commit' })
+    return this
+  }
+
+  /** The output without the last line end; rejects when git fails. */
+  async git(...args: string[]): Promise<string> {
+    const options = { env: GIT_ENV, maxBuffer: 2 ** 26 }
+    const { stdout } = await promisify(execFile)('git', ['-C', this.path, ...args], options)
+    return stdout.replace(/\n$/, '')
+  }
+
+  /** The commit that a branch, tag or other name stands for; null when there is none. */
+  sha(ref: string): Promise<string | null> {
+    return this.git('rev-parse', '--verify', '--quiet', '--end-of-options', `${ref}^{commit}`).catch(
+      () => null,
+    )
+  }
+
+  /** A commit as someone else pushes it; a new branch begins at the default branch. Answers its id. */
+  async commit(
+    files: Files,
+    { branch = this.defaultBranch, message = 'Change files' }: { branch?: string; message?: string } = {},
+  ): Promise<string> {
+    const parent =
+      (await this.sha(`refs/heads/${branch}`)) ?? (await this.sha(`refs/heads/${this.defaultBranch}`))
+    const data = (content: string) => `data ${Buffer.byteLength(content)}\n${content}\n`
+    const changes = Object.entries(files).map(([path, content]) =>
+      content === null ? `D ${path}\n` : `M 100644 inline ${path}\n${data(content)}`,
+    )
+    const git = spawn('git', ['-C', this.path, 'fast-import', '--quiet', '--date-format=now'], {
+      env: GIT_ENV,
+      stdio: ['pipe', 'ignore', 'pipe'],
+    })
+    git.stdin.end(
+      `commit refs/heads/${branch}\ncommitter Ana Souza <ana@example.com> now\n${data(message)}${
+        parent ? `from ${parent}\n` : ''
+      }${changes.join('')}`,
+    )
+    const [[code], problems] = await Promise.all([once(git, 'close'), text(git.stderr)])
+    if (code) throw new Error(problems)
+    this.pushedAt = new Date().toISOString()
+    return this.git('rev-parse', `refs/heads/${branch}`)
+  }
+}
+
+/** The content of files by their paths; null deletes one. */
+export type Files = Record<string, string | null>
