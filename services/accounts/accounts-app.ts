@@ -68,11 +68,8 @@ export function accountsApp(house: House, attempts: Attempts): Hono<WithHolder> 
   })
 
   app.on('POST', ['/auth/2fa/challenge', '/auth/2fa/resend'], async c => {
-    const wait = await sendCode(house, c.get('holder'))
-    if (wait === 0) return c.json({ data: {} })
-    const seconds = Math.ceil(wait / 1000)
-    c.header('retry-after', String(seconds))
-    throw new Refusal('rate_limited', `Wait ${seconds} s before asking for a new code.`)
+    await sendCode(house, c.get('holder'))
+    return c.json({ data: {} })
   })
 
   app.post('/auth/2fa/verify', async c => {

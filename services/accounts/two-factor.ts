@@ -9,8 +9,7 @@ import type { Holder } from './callers'
 const RESEND_MS = 60_000
 const VALID_MS = 10 * 60_000
 
-/** Milliseconds until a new code may be asked for; 0 when one has been sent now. */
-export async function sendCode(house: House, holder: Holder): Promise<number> {
+export async function sendCode(house: House, holder: Holder): Promise<void> {
   const now = house.now()
   const code = String(randomInt(1_000_000)).padStart(6, '0')
   const sent = await house.db
@@ -30,14 +29,14 @@ export async function sendCode(house: House, holder: Holder): Promise<number> {
       .select('code_sent_at')
       .where('id', '=', holder.session_id)
       .executeTakeFirstOrThrow()
-    return Math.max(1, Date.parse(code_sent_at ?? '') + RESEND_MS - now.getTime())
+    const wait = Math.max(1, Math.ceil((Date.parse(code_sent_at ?? '') + RESEND_MS - now.getTime()) / 1000))
+    throw new Refusal('rate_limited', `Wait ${wait} s before asking for a new code.`, { retryAfter: wait })
   }
   await house.letters.send({
     to: holder.email,
     subject: 'Your Plovin Arbenza code',
     text: `${code} is your code to sign in to Plovin Arbenza. It is valid for 10 minutes.\n\nIf you didn’t ask for it, somebody knows your password: choose a new one.`,
   })
-  return 0
 }
 
 export async function verifyCode(house: House, attempts: Attempts, holder: Holder, code: string) {

@@ -42,6 +42,7 @@ export function answerFailures<E extends Env>(app: Hono<E>): void {
         : new Refusal('internal_error', 'Something went wrong on the server. Try again.')
     if (refusal !== error) console.error(`[services] ${c.req.method} ${c.req.path}`, error)
     const { code, message, data } = refusal
+    if (data?.retryAfter) c.header('retry-after', String(data.retryAfter))
     return c.json({ error: { code, message, ...(data && { data }) } }, refusal.status as 400)
   })
   // Clients switch a feature off when the message begins like this, so no other refusal may.

@@ -5,6 +5,7 @@ import { createHash, createHmac, timingSafeEqual } from 'node:crypto'
 import { Hono } from 'hono'
 import { z } from 'zod'
 import { type House, hashOf } from '../../house'
+import { Refusal } from '../../http/refusal'
 import { oneUse } from '../one-use'
 import { type Account, openSession, renewSession } from '../sessions'
 import { readToken, TOKEN_SECONDS } from '../tokens'
@@ -142,6 +143,8 @@ export function connections(house: House): Connections {
     app,
     clientName,
     answer(wish, account) {
+      if (!clientName(wish.client_id))
+        throw new Refusal('validation_failed', 'This program isn’t known here.')
       const address = new URL(wish.redirect_uri)
       if (account) address.searchParams.set('code', codes.hand({ wish, account }))
       else address.searchParams.set('error', 'access_denied')
