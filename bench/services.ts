@@ -47,6 +47,7 @@ async function measure(name: string, database?: string): Promise<boolean> {
       'log, last page': ['GET', `/runs/${run}/logs?limit=100&cursor=${LOG_LINES - 100}`],
       'log, one stream': ['GET', `/runs/${run}/logs?limit=100&stream=system`],
       'log, append': ['POST', `/runs/${run}/logs`, { chunks }],
+      'run, change': ['PATCH', `/runs/${run}`, { durationMs: 1 }],
     }
     let good = true
     for (const [what, request] of Object.entries(requests)) {

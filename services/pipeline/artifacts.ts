@@ -21,6 +21,12 @@ const FILE_BYTES = 64 * 1024 * 1024
 const COMPARED_BYTES = 4 * 1024 * 1024
 const COMPARING_MS = 3000
 
+// It comes back as a header, which takes no other letters.
+const ContentType = z
+  .string()
+  .trim()
+  .regex(/^[\x20-\x7e]{1,200}$/, 'This is not a content type.')
+
 const Content = z.object({
   producedByRunId: z.string().nullish(),
   content: z.string().nullish(),
@@ -29,12 +35,12 @@ const Content = z.object({
 const NewArtifact = Content.extend({
   stageNumber: z.int(),
   fileName: z.string().trim().min(1).max(300),
-  contentType: z.string().trim().min(1).max(200),
+  contentType: ContentType,
 })
 const NewVersion = Content.extend({ note: z.string().max(2000).nullish() })
 const Upload = z.object({
   fileName: z.string(),
-  contentType: z.string().min(1).max(200),
+  contentType: ContentType,
   sizeBytes: z.int().min(0),
 })
 

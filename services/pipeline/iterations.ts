@@ -27,7 +27,7 @@ const ItemChange = z.object({
   description: z.string().nullish(),
   kind: Kind.optional(),
   status: z.enum(['open', 'scheduled', 'done', 'dismissed']).optional(),
-  targetIteration: z.int().min(1).nullish(),
+  targetIteration: z.int().min(1).max(10_000).nullish(),
 })
 
 export function iterationRoutes(app: App, house: House): void {

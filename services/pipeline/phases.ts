@@ -15,7 +15,7 @@ import { inProject, projectFor, saveProject } from './store'
 
 const Texts = z.array(z.string())
 const PhaseFields = z.object({
-  number: z.int().min(1),
+  number: z.int().min(1).max(10_000),
   name: z.string(),
   weeks: z.number().nullish(),
   features: Texts.default([]),
@@ -160,7 +160,7 @@ export function phaseRoutes(app: App, house: House): void {
     const phase = await inProject(house, caller, project_id, async (tx, project) => {
       await tx
         .updateTable('phases')
-        .set({ id, ...change })
+        .set({ project_id, ...change })
         .where('id', '=', id)
         .execute()
       await saveProject(tx, house, project, project)

@@ -123,8 +123,9 @@ export function runRoutes(app: App, house: House): void {
       const before = await runFor(tx, caller, id)
       const now = house.now().toISOString()
       const run = timed(before, { ...before, ...change(before) }, now)
-      // Its log grows meanwhile, without a look at the project.
-      const { serial: _, log_lines: __, ...row } = runRow(run)
+      // Its log grows meanwhile, without a look at the project. Writing the id would make the database go through
+      // that whole log.
+      const { id: _, serial: __, log_lines: ___, ...row } = runRow(run)
       await tx.updateTable('runs').set(row).where('id', '=', id).execute()
       if (run.status === before.status) return runRecord(run)
       await settle(tx, house, project, afterRun(project, run, await evidenceOf(tx, id), now))

@@ -90,10 +90,12 @@ export async function saveProject(
       .execute()
   }
   const run = await runInFocus(tx, project)
+  // Writing the id would make the database go through everything that belongs to the project.
+  const { id, ...row } = projectRow(project)
   await tx
     .updateTable('projects')
-    .set({ ...projectRow(project), card: JSON.stringify(cardOf(project, run)) })
-    .where('id', '=', project.id)
+    .set({ ...row, card: JSON.stringify(cardOf(project, run)) })
+    .where('id', '=', id)
     .execute()
   return project
 }
