@@ -15,6 +15,8 @@ export interface Config {
   githubApiUrl: string
   githubLoginUrl: string
   githubMcpUrl: string
+  /** Of the OAuth app that users sign in to GitHub with; null: GitHub can't be connected. */
+  githubClientId: string | null
   plovinMcpUrl: string
   cloudflareMcpUrl: string
   vercelMcpUrl: string
@@ -101,6 +103,7 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
     githubApiUrl: base('PLOVIN_GITHUB_API_URL', 'https://api.github.com'),
     githubLoginUrl: base('PLOVIN_GITHUB_LOGIN_URL', 'https://github.com/login'),
     githubMcpUrl: plain('PLOVIN_GITHUB_MCP_URL', 'https://api.githubcopilot.com/mcp/'),
+    githubClientId: read('PLOVIN_GITHUB_CLIENT_ID'),
     plovinMcpUrl: `${b2cUrl}/mcp`,
     cloudflareMcpUrl: plain('PLOVIN_CLOUDFLARE_MCP_URL', 'https://mcp.cloudflare.com/mcp'),
     vercelMcpUrl: plain('PLOVIN_VERCEL_MCP_URL', 'https://mcp.vercel.com'),
