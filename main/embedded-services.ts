@@ -1,0 +1,33 @@
+// The application's own services, for everybody who has no team server: started with the application, on this
+// computer only.
+
+import { join } from 'node:path'
+import { beginServices } from '../services'
+import { loadConfig, setConfig } from './core/config'
+import type { Env } from './core/platform'
+import { shell } from './core/shell'
+
+/** With one of these set, the services are somewhere else. */
+const ELSEWHERE = ['PLOVIN_B2C_URL', 'PLOVIN_PIPELINE_API_URL'] as const
+
+export async function embedServices(env: Env = process.env): Promise<void> {
+  if (env.PLOVIN_ENV === 'test' || ELSEWHERE.some(name => env[name]?.trim())) return
+  const { app, system } = shell()
+  try {
+    const services = await beginServices({
+      folder: join(app.path('userData'), 'services'),
+      openAddress: system.openAddress,
+      keyStore: () => shell().keyStore,
+    })
+    // Kept out of this process's environment, which the tools inherit: who knows the addresses can claim a server
+    // that has no account yet.
+    setConfig(loadConfig({ ...services.addresses, ...env }))
+    app.on('will-quit', () => void services.close())
+    services.ready.catch(unavailable)
+  } catch (error) {
+    unavailable(error)
+  }
+}
+
+const unavailable = (error: unknown) =>
+  console.error(`[plovin] The services on ${shell().app.name}’s own computer could not start:`, error)
