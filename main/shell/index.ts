@@ -2,7 +2,7 @@
 
 import { createApp } from './app'
 import { createBridgeDesk } from './bridge'
-import { createBrowser } from './browser/browser'
+import { createBrowser, ORIGIN } from './browser/browser'
 import { findBrowser } from './browser/find'
 import { createDialogs } from './dialogs'
 import { createFocus } from './focus'
@@ -28,6 +28,7 @@ export function createShell(options: ShellOptions): Shell {
 
   /** What a page wanted to open beside itself. */
   function openOutside(url: string): void {
+    if (url.startsWith(`${ORIGIN}/`)) return // a screen's own address means nothing elsewhere
     if (isSafeAddress(url)) system.openAddress(url).catch(error => console.error(`[plovin] ${error.message}`))
     else console.warn(`[plovin] The window asked for an address that is not opened: ${url.slice(0, 200)}`)
   }

@@ -1,15 +1,15 @@
 // The whole shell against the installed browser, without a screen. Playwright stands in for the person at the window.
 
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { createShell, type PageEvent, type Shell, type ShellOptions, type ShellWindow } from './index'
 
 const folder = mkdtempSync(join(tmpdir(), 'plovin-shell-'))
 const files = join(folder, 'site')
-const opened: string[] = []
+const opened = join(folder, 'opened')
 
 /** What the application's build makes of its bridge: a classic script. */
 const bridgeScript = `var bridgeScript = function (port, platform) {
@@ -41,7 +41,7 @@ async function start(data: string, more: Partial<ShellOptions> = {}) {
     userDataDir: join(folder, data),
     browser: null,
     openCommand: '',
-    launchEnv: { ...process.env } as Record<string, string>,
+    launchEnv: { PATH: `${folder}:${process.env.PATH}` },
     bridgeScript,
     ...more,
   })
@@ -88,6 +88,8 @@ beforeAll(() => {
   mkdirSync(files, { recursive: true })
   writeFileSync(join(files, 'index.html'), site)
   writeFileSync(join(files, 'first.js'), 'window.names = Object.getOwnPropertyNames(window)')
+  // Stands in for the system's program that opens addresses.
+  writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${opened}'\n`, { mode: 0o755 })
   vi.spyOn(process, 'exit').mockImplementation((() => {}) as never)
 })
 
@@ -105,7 +107,6 @@ describe('the window', { timeout: 30_000 }, () => {
     ;({ shell, window, page, events } = await start('window'))
   }, 60_000)
   afterAll(() => quit(shell))
-  beforeEach(() => void (opened.length = 0))
 
   test('answers the page over the bridge', async () => {
     const told: unknown[] = []
@@ -142,5 +143,187 @@ describe('the window', { timeout: 30_000 }, () => {
     ])
     expect(told).toEqual([[1, { a: null }]])
     expect(events).toEqual([])
+  })
+
+  test('shows the page one new name', async () => {
+    const added = await page.evaluate(() => {
+      const plain = document.body.appendChild(document.createElement('iframe')).contentWindow!
+      const usual = new Set(Object.getOwnPropertyNames(plain))
+      return (globalThis as unknown as { names: string[] }).names.filter(name => !usual.has(name))
+    })
+    expect(added).toEqual(['plovin'])
+    const changed = await page.evaluate(() => {
+      const tries = [
+        () => Object.assign(plovin, { ask: null }),
+        () => Object.assign(globalThis, { plovin: 1 }),
+      ]
+      return tries.map(attempt => {
+        try {
+          return Boolean(attempt())
+        } catch {
+          return false
+        }
+      })
+    })
+    expect(changed).toEqual([false, false])
+  })
+
+  const addresses = () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : [])
+
+  test.each([
+    ['a click', () => page.click('#web'), 'https://example.com/docs'],
+    ['a click with Ctrl', () => page.click('#web', { modifiers: ['Control'] }), 'https://example.com/docs'],
+    ['a middle click', () => page.click('#web', { button: 'middle' }), 'https://example.com/docs'],
+    [
+      'a new window',
+      () => page.evaluate(() => void open('https://example.com/new')),
+      'https://example.com/new',
+    ],
+    [
+      'a click with Ctrl that the shell does not see',
+      async () => {
+        await page.evaluate(() => {
+          const link = document.querySelector('#web')
+          link?.addEventListener('click', event => event.stopPropagation(), { once: true })
+        })
+        await page.click('#web', { modifiers: ['Control'] })
+      },
+      'https://example.com/docs',
+    ],
+    [
+      'a script that leaves',
+      () => page.evaluate(() => location.assign('https://example.com/away')),
+      'https://example.com/away',
+    ],
+    ['a file', () => page.click('#file'), null],
+    ['a path of its own', () => page.click('#relative'), null],
+    ['its own route in a new window', () => page.click('#route', { modifiers: ['Shift'] }), null],
+  ])('leaves the page where it is after %s', async (_, act, address) => {
+    rmSync(opened, { force: true })
+    const before = page.url()
+    await act()
+    if (address) await vi.waitFor(() => expect(addresses()).toEqual([address]))
+    // A request that follows the refused one proves that the page still lives.
+    await page.evaluate(() => plovin.ask('nothing'))
+    expect(page.url()).toBe(before)
+    expect(page.context().pages()).toHaveLength(1)
+    expect(addresses()).toEqual(address ? [address] : [])
+  })
+
+  test('pushes in order, whatever the length, and drops what an earlier page asked for', async () => {
+    await page.evaluate(() => {
+      const heard: unknown[] = []
+      Object.assign(globalThis, { heard })
+      plovin.on('count', value => heard.push(String(value).length))
+      plovin.on('count', () => {
+        throw new Error('A screen failed.')
+      })
+      const off = plovin.on('count', () => heard.push('never'))
+      off()
+    })
+    for (const length of [1, 400_000, 2, 100_000, 3]) window.push('count', 'x'.repeat(length))
+    const heard = () => page.evaluate(() => (globalThis as unknown as { heard?: unknown }).heard)
+    await vi.waitFor(async () => expect(await heard()).toEqual([1, 400_000, 2, 100_000, 3]))
+
+    const slow: ((value: string) => void)[] = []
+    shell.bridge.handle('slow', () => new Promise(resolve => slow.push(resolve)))
+    await page.evaluate(() => void plovin.ask('slow'))
+    await vi.waitFor(() => expect(slow).toHaveLength(1))
+    await page.reload()
+    slow[0]?.('too late')
+    shell.bridge.broadcast('count', 'to nobody')
+    // The first request after the load has the same number as the one that was dropped.
+    expect(await page.evaluate(() => plovin.ask('echo', 'new'))).toEqual([true, 1, 'new'])
+    expect(await heard()).toBeUndefined()
+  })
+
+  test('works in the page beside its scripts', async () => {
+    await page.evaluate(() => Object.assign(globalThis, { secret: 1 }))
+    expect(await window.evaluate('[typeof secret, document.title]', 5000)).toEqual(['undefined', 'Site'])
+    await expect(window.evaluate('new Promise(() => {})', 50)).rejects.toThrow('50 ms')
+    await expect(window.evaluate('missing()', 5000)).rejects.toThrow('missing is not defined')
+    await page.evaluate(() => location.replace('#/stage/3'))
+    await vi.waitFor(() => expect(window.url).toMatch(/\/index\.html#\/stage\/3$/))
+    const picture = Buffer.from(await window.capture())
+    expect([picture.toString('latin1', 1, 4), picture.readUInt32BE(16)]).toEqual(['PNG', 1440])
+    await shell.system.copyText('copied "text"')
+    expect(shell.system.versions().browser).toMatch(/^\d+\./)
+    expect(shell.system.locale().languages).toContain('en-US')
+    expect((await shell.system.processes()).map(({ type }) => type)).toContain('browser')
+  })
+
+  test('grows back to its smallest size', async () => {
+    const session = await page.context().newCDPSession(page)
+    const { windowId } = await session.send('Browser.getWindowForTarget')
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { width: 700, height: 1000 } })
+    await vi.waitFor(async () => {
+      const { bounds } = await session.send('Browser.getWindowForTarget')
+      expect([bounds.width, bounds.height]).toEqual([1120, 1000])
+    })
+  })
+})
+
+describe('the application', { timeout: 60_000 }, () => {
+  const closeByPerson = async (page: Page) => {
+    const session = await page.context().newCDPSession(page)
+    await session.send('Page.close').catch(() => {})
+  }
+
+  test('keeps a window whose closing was refused, and its storage, over a crash and a restart', async () => {
+    const { shell, window, events, page } = await start('life')
+    const asked: string[] = []
+    const ended: string[] = []
+    let keep = true
+    window.on('close', event => {
+      asked.push('close')
+      if (keep) event.preventDefault()
+    })
+    window.on('closed', () => ended.push('closed'))
+    shell.app.on('window-all-closed', () => ended.push('all closed'))
+
+    await page.evaluate(() => {
+      localStorage.setItem('kept', 'yes')
+      location.replace('#/stage/7')
+    })
+    await page.click('body')
+    window.holdsClose(true)
+    await page.reload()
+    expect(asked).toEqual([])
+    await page.click('body')
+    await closeByPerson(page)
+    await vi.waitFor(() => expect(asked).toEqual(['close']))
+    expect(await page.evaluate(() => location.hash)).toBe('#/stage/7')
+
+    // Nobody touched the page since it loaded, so the browser closes it without asking.
+    window.holdsClose(false)
+    await closeByPerson(page)
+    await vi.waitFor(() => expect(asked).toHaveLength(2))
+    const again = await personAt(window, 'life')
+    expect(await again.evaluate(() => location.hash)).toBe('#/stage/7')
+
+    const [browser] = await shell.system.processes()
+    process.kill(browser?.pid ?? 0, 'SIGKILL')
+    await vi.waitFor(() => expect(events.some(({ type }) => type === 'gone')).toBe(true))
+    const third = await personAt(window, 'life')
+    expect(await third.evaluate(() => location.hash + localStorage.getItem('kept'))).toBe('#/stage/7yes')
+    expect([asked.length, ended]).toEqual([2, []])
+
+    keep = false
+    await closeByPerson(third)
+    await vi.waitFor(() => expect(ended).toEqual(['closed', 'all closed']))
+    expect(shell.windows.all()).toEqual([])
+    await quit(shell)
+  })
+
+  test('leaves a crashed page as it is until it is loaded again', async () => {
+    const { shell, window, events, page } = await start('crash')
+    page.goto('chrome://crash').catch(() => {})
+    await vi.waitFor(() => expect(events.at(-1)).toEqual({ type: 'gone', reason: 'crashed', code: 11 }))
+    expect([window.isAlive(), shell.windows.all().length, (await window.capture()).length]).toEqual([
+      false,
+      1,
+      0,
+    ])
+    await quit(shell)
   })
 })

@@ -36,6 +36,8 @@ export interface Page {
   /** Closes the window without asking its page. */
   close(): void
   answer: (request: PageRequest) => Promise<Answer>
+  /** The page died; its window is still there. */
+  crashed: (crash: Crash) => void
   /** The window is gone, or with it the whole browser. */
   closed: (crash: Crash | null) => void
 }
@@ -157,6 +159,9 @@ export function createBrowser(options: BrowserOptions): Browser {
     connection.on('Target.detachedFromTarget', ({ sessionId }) => {
       for (const page of pages.values()) if (page.sessionId === sessionId) remove(page.target, null)
     })
+    connection.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+      pages.get(targetId)?.crashed({ reason: status, code: errorCode }),
+    )
     connection.tell('Fetch.enable', {
       patterns: [{ urlPattern: `${ORIGIN}/*` }, { urlPattern: '*', resourceType: 'Document' }],
     })
@@ -164,6 +169,7 @@ export function createBrowser(options: BrowserOptions): Browser {
       origin: ORIGIN,
       permissions: ['clipboardSanitizedWrite', 'notifications', 'idleDetection'],
     })
+    connection.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })
     connection.tell('Target.setAutoAttach', {
       autoAttach: true,
       flatten: true,
@@ -288,6 +294,7 @@ function createPage(connection: Connection, targetId: string, sessionId: string)
     },
     close: () => connection.tell('Target.closeTarget', { targetId }),
     answer: async () => 'refuse',
+    crashed: () => {},
     closed: () => {},
   }
 }

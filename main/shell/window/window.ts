@@ -50,7 +50,15 @@ export function createWindow(id: number, options: WindowOptions, context: Window
   const start = options.devServer ?? `${ORIGIN}/index.html`
   const names: PageNames = { post: randomUUID(), inbox: randomUUID(), letters: `${ORIGIN}/${randomUUID()}/` }
   const letters = new Map<string, string>()
-  const state = { url: start, closing: false, ended: false, crashed: false, held: false, unanswered: 0 }
+  const state = {
+    url: start,
+    navigating: false,
+    closing: false,
+    ended: false,
+    crashed: false,
+    held: false,
+    unanswered: 0,
+  }
   const view = { focused: false, minimized: false }
   let page: Page | null = null
   let load: Load = {}
@@ -111,6 +119,10 @@ export function createWindow(id: number, options: WindowOptions, context: Window
     page = opened
     page.answer = answer
     page.closed = closed
+    page.crashed = crash => {
+      state.crashed = true
+      events.emit('page', { type: 'gone', ...crash })
+    }
     if (state.closing) return page.close()
     prepared = prepare(page)
     const { errorText } = await page.session.send('Page.navigate', { url: state.url })
@@ -145,15 +157,19 @@ export function createWindow(id: number, options: WindowOptions, context: Window
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === target) state.url = url
     })
+    session.on('Page.frameStartedNavigating', () => {
+      state.navigating = true
+    })
+    session.on('Page.frameStoppedLoading', () => {
+      state.navigating = false
+    })
+    // The browser asks whether to leave the page, for a reload too, which no work is lost by.
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
-      state.closing ||= window.mayClose()
-      session.tell('Page.handleJavaScriptDialog', { accept: state.closing })
+      if (!state.navigating) state.closing ||= window.mayClose()
+      session.tell('Page.handleJavaScriptDialog', { accept: state.navigating || state.closing })
     })
-    session.on('Inspector.targetCrashed', () => {
-      state.crashed = true
-      events.emit('page', { type: 'gone', reason: 'crashed', code: null })
-    })
+    session.on('Page.windowOpen', ({ url }) => context.outside(url))
     session.on('Runtime.consoleAPICalled', event => events.emit('page', consoleEvent(event)))
     session.on('Runtime.exceptionThrown', event => events.emit('page', exceptionEvent(event)))
     session.on('Log.entryAdded', event => {
