@@ -1,0 +1,167 @@
+// Starts the real application as a user would, in test mode: its own folder, its own services, doubles for everything
+// outside this machine. What it leaves behind is looked for at the end.
+
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { expect, onTestFinished } from 'vitest'
+import { type Services, startServices } from '../../services'
+import { startWebDoubles, type WebDoubles } from '../doubles/web'
+
+const root = join(import.meta.dirname, '..', '..')
+const START_MS = 30_000
+const QUIT_MS = 15_000
+
+export interface Application {
+  page: Page
+  /** The user-data folder; a later start with the same folder goes on where this one ended. */
+  folder: string
+  services: Services
+  /** All that the process has printed. */
+  output(): string
+  /** What the diagnostics log holds. */
+  log(): Record<string, unknown>[]
+  process: ChildProcess
+  /** As the user quits; gives the exit code, and fails when something is still running afterwards. */
+  quit(): Promise<number | null>
+  /** As the power goes. */
+  kill(): Promise<void>
+}
+
+export interface ApplicationOptions {
+  /** What an earlier application of the same test used. */
+  world?: World
+  env?: Record<string, string>
+}
+
+/** What is there whether the application runs or not: the folder, the services, the doubles. */
+export interface World {
+  folder: string
+  services: Services
+  doubles: WebDoubles
+}
+
+export async function openWorld(): Promise<World> {
+  const folder = mkdtempSync(join(tmpdir(), 'journey-'))
+  for (const name of ['data', 'apps', 'ecosystem', 'home']) mkdirSync(join(folder, name))
+  const services = await startServices({ folder: join(folder, 'services') })
+  const doubles = await startWebDoubles(join(folder, 'doubles.log'))
+  onTestFinished(async () => {
+    await services.close()
+    await doubles.close()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  })
+  return { folder, services, doubles }
+}
+
+export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
+  const world = options.world ?? (await openWorld())
+  const port = await freePort()
+  const child = spawn(process.execPath, [join(root, 'scripts', 'start.mjs')], {
+    cwd: root,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: { ...process.env, ...environment(world, port), ...options.env },
+  })
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', chunk => (output += chunk))
+  const ended = new Promise<number | null>(resolve => child.on('exit', resolve))
+  onTestFinished(async () => {
+    if (child.exitCode === null && child.signalCode === null) child.kill('SIGKILL')
+    await ended
+  })
+
+  const browser = await connect(port, child, () => output)
+  const page = await firstPage(browser)
+  return {
+    page,
+    folder: world.folder,
+    services: world.services,
+    output: () => output,
+    log: () =>
+      readFileSync(join(world.folder, 'data', 'logs', 'client.jsonl'), 'utf8')
+        .split('\n')
+        .filter(Boolean)
+        .map(line => JSON.parse(line)),
+    process: child,
+    async quit() {
+      child.kill('SIGTERM')
+      const code = await Promise.race([ended, sleep(QUIT_MS, 'late' as const)])
+      if (code === 'late') throw new Error(`The application did not quit.\n${output}`)
+      await expect.poll(() => processesOf(world.folder), { timeout: 5000 }).toEqual([])
+      return code
+    },
+    async kill() {
+      child.kill('SIGKILL')
+      await ended
+    },
+  }
+}
+
+function environment(world: World, port: number): Record<string, string> {
+  const { folder, services, doubles } = world
+  const outside = ['github_api', 'github_login', 'github_mcp', 'cloudflare_mcp', 'vercel_mcp', 'slack_api']
+  const more = ['linear_mcp', 'figma_mcp', 'ollama']
+  return {
+    PLOVIN_ENV: 'test',
+    ...services.addresses,
+    ...Object.fromEntries(
+      [...outside, ...more].map(name => [`PLOVIN_${name.toUpperCase()}_URL`, doubles.address(name)]),
+    ),
+    PLOVIN_USER_DATA_DIR: join(folder, 'data'),
+    PLOVIN_APPS_DIR: join(folder, 'apps'),
+    PLOVIN_ECOSYSTEM_DIR: join(folder, 'ecosystem'),
+    PLOVIN_SSH_COMMAND: join(folder, 'no-ssh'),
+    PLOVIN_SHELL_ENV: 'inherit',
+    PLOVIN_DNS_SERVERS: '',
+    PLOVIN_TEST_DEBUG_PORT: String(port),
+    HOME: join(folder, 'home'),
+  }
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer()
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as { port: number }
+  await new Promise(resolve => server.close(resolve))
+  return port
+}
+
+async function connect(port: number, child: ChildProcess, output: () => string): Promise<Browser> {
+  const until = Date.now() + START_MS
+  while (Date.now() < until) {
+    if (child.exitCode !== null) throw new Error(`The application ended with ${child.exitCode}.\n${output()}`)
+    const answers = await fetch(`http://127.0.0.1:${port}/json/version`).then(
+      response => response.ok,
+      () => false,
+    )
+    if (answers) return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    await sleep(50)
+  }
+  throw new Error(`The application’s window did not open.\n${output()}`)
+}
+
+async function firstPage(browser: Browser): Promise<Page> {
+  const [context] = browser.contexts()
+  if (!context) throw new Error('The browser has no window.')
+  return context.pages()[0] ?? context.waitForEvent('page', { timeout: START_MS })
+}
+
+/** Everything that still runs for a folder: the application, its browser, its tools. */
+function processesOf(folder: string): string[] {
+  if (process.platform !== 'linux') return []
+
+  return readdirSync('/proc')
+    .filter(name => /^\d+$/.test(name) && Number(name) !== process.pid)
+    .flatMap(pid => {
+      try {
+        const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
+        return command.includes(folder) ? [`${pid} ${command}`] : []
+      } catch {
+        return []
+      }
+    })
+}
