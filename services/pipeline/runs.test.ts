@@ -119,3 +119,42 @@ test('a log keeps its order and its letters, whoever appends at the same time', 
     expect((await builder('GET', `/runs/${id}/logs?${filter}`)).data).toEqual([last])
   }
 })
+
+test('an automatic gate approves what the run made and starts the next stage, all in one answer', async () => {
+  const stages = ['premise', 'testing', 'deploy_test'].map(kind => ({ kind, gate: 'auto' }))
+  const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { stages } })
+  const { builder, path, run, project, statuses } = await testProject({ pipelineFile: { content } })
+  const id = await run(1)
+  const document = { stageNumber: 1, fileName: 'SPEC.md', contentType: 'text/markdown', content: '# Shop' }
+  const made = await builder('POST', `${path}/artifacts`, { ...document, producedByRunId: id })
+  const outputs = [{ artifactId: made.data.id, version: 1 }]
+  const held = await builder('PATCH', `/runs/${id}`, {
+    status: 'needs_review',
+    outputs,
+    holdReasons: ['Who pays?'],
+  })
+  expect(held.data.status).toBe('needs_review')
+  expect((await project()).stages[0].gate.reasons).toEqual(['Who pays?'])
+
+  await builder('PATCH', `/runs/${id}`, { status: 'running' })
+  const passed = await builder('PATCH', `/runs/${id}`, { status: 'needs_review', holdReasons: [] })
+  expect(passed.data.status).toBe('done')
+  expect((await builder('GET', `/artifacts/${made.data.id}`)).data.approval).toBe('approved')
+  const [first, second] = (await project()).stages
+  expect(first.gate).toMatchObject({ approvedAt: expect.any(String), approvedBy: null, satisfied: true })
+  expect((await builder('GET', `/runs/${second.currentRunId}`)).data).toMatchObject({
+    status: 'queued',
+    trigger: 'auto',
+  })
+
+  // A finding on the way, even a fixed one, is for a person to see.
+  const check = await builder('POST', `/runs/${second.currentRunId}/checks`, {
+    toolId: 'semgrep',
+    name: 'Semgrep',
+  })
+  const findings = [{ severity: 'low', title: 'Old package' }]
+  const found = await builder('POST', `/checks/${check.data.id}/findings`, { findings })
+  await builder('PATCH', `/findings/${found.data[0].id}`, { resolution: 'fixed' })
+  await builder('PATCH', `/runs/${second.currentRunId}`, { status: 'done' })
+  expect(await statuses()).toBe('done needs_review not_started')
+})

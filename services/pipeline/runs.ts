@@ -155,7 +155,9 @@ function changesOf(run: RunState, sent: z.infer<typeof Change>): Partial<RunStat
 /** A claimed run has begun and hasn't ended; a closed one has ended, and nobody waits for its pause. */
 function timed(before: RunState, run: RunState, now: string): RunState {
   if (run.status === before.status) return run
-  if (run.status === 'running') return { ...run, started_at: run.started_at ?? now, finished_at: null }
+  if (run.status === 'running') {
+    return { ...run, started_at: run.started_at ?? now, finished_at: null, duration_ms: null }
+  }
   if (!isClosed(run.status)) return run
   const finished_at = run.finished_at ?? now
   const took = run.started_at ? Math.max(0, Date.parse(finished_at) - Date.parse(run.started_at)) : null

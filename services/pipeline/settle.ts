@@ -12,7 +12,7 @@ import { featureInputs, shipIteration } from './iteration-store'
 import { readRun, runRow } from './rows'
 import { type Outcome, type ProjectState, type RunState, stageOf, type Todo } from './rules/project-state'
 import { withQueuedRun } from './rules/starting'
-import { momentAfter, saveProject } from './store'
+import { saveProject } from './store'
 
 /** `before` is the project as it was loaded. */
 export async function settle(
@@ -109,7 +109,7 @@ export async function queueRun(
 ): Promise<{ project: ProjectState; run: RunState }> {
   const stage = stageOf(project, number)
   if (!stage) throw new Error(`Project ${project.id} has no stage ${number}.`)
-  const now = momentAfter(house, null)
+  const now = house.now().toISOString()
   await cancelRuns(tx, project.id, [number], now, ['queued', 'running'])
   const { newest } = await tx
     .selectFrom('runs')

@@ -68,7 +68,7 @@ export function stageRoutes(app: App, house: House): void {
       if (approval.featureSelection) await chooseFeatures(tx, project, approval.featureSelection)
       await tx
         .updateTable('runs')
-        .set({ status: 'done' })
+        .set(run => ({ status: 'done', finished_at: run.fn.coalesce('finished_at', run.val(at)) }))
         .where('project_id', '=', project.id)
         .where('stage_number', '=', stage.number)
         .where('status', '=', 'needs_review')

@@ -72,6 +72,15 @@ test('templates are drafted, published and followed, and one of them is the defa
   expect(stages[1].status).toBe('done')
   expect(stages[2]).toMatchObject({ status: 'not_started', mode: 'brand_kit', currentRunId: null })
   expect((await builder('GET', `/runs/${running}`)).data.status).toBe('canceled')
+
+  // From then on it follows the newer versions of its template.
+  await save({ stages: STANDARD.slice(0, 7) }, 3)
+  const { data: update } = await builder('GET', `${path}/template-sync`)
+  expect(update).toMatchObject({ fromVersion: 3, toVersion: 4, upToDate: false, restarts: [] })
+  const sync = (templateVersion: number) => builder('POST', `${path}/template-sync`, { templateVersion })
+  expect(codeOf(await sync(3))).toBe('template_changed')
+  expect((await sync(4)).data).toMatchObject({ templateVersion: 4, currentStage: 3 })
+  expect((await builder('GET', `${path}/template-sync`)).data).toMatchObject({ upToDate: true, changes: [] })
 })
 
 test('project and pipeline file follow each other, and both changing is a conflict', async () => {
