@@ -1,0 +1,85 @@
+// The branch that all work ends up on: which one it is, and keeping it level with the remote.
+
+import { OS } from '../../core/platform'
+import { aheadBehind } from '../commands/ahead-behind'
+import { tipsOf } from '../commands/branch-tips'
+import { currentBranch } from '../commands/current-branch'
+import { defaultBranch } from '../commands/default-branch'
+import { fetch } from '../commands/fetch'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { identity } from '../commands/identity'
+import { push, remoteMoved } from '../commands/push'
+import { localRef, remoteRef } from '../commands/refs'
+import { validBranch } from '../commands/valid-branch'
+import { why } from '../commands/why'
+import { mustFit } from './must-fit'
+import { goTo } from './switch-to'
+
+/** The branch to use for a project that wants this one. */
+export async function resolveBase(handle: CheckoutHandle, wanted: string): Promise<string> {
+  const valid = await validBranch(handle, wanted)
+  const { local, remote } = await tipsOf(handle, wanted)
+  if (valid && (local || remote)) return wanted
+  return (await defaultBranch(handle)) ?? (await currentBranch(handle)) ?? (valid ? wanted : 'main')
+}
+
+/** Gives the local base branch everything that the remote one has. Throws when the two don't go together. */
+export async function syncBase(handle: CheckoutHandle, base: string): Promise<void> {
+  const remote = remoteRef(base)
+  const apart = await aheadBehind(handle, localRef(base), remote)
+  if (apart?.behind === 0) return
+  if (apart?.ahead === 0) return fastForward(handle, base)
+  if (!apart) {
+    const tips = await tipsOf(handle, base)
+    if (tips.remote && !tips.local) await must(handle, ['branch', '--quiet', '--track', base, remote])
+    return
+  }
+  await goTo(handle, base)
+  await mustFit(handle, remote)
+  const message = `Merge remote-tracking branch 'origin/${base}'`
+  const args = [...(await identity(handle)), 'merge', '--no-ff', '--quiet', '-m', message, remote]
+  const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  if (merged.code === 0) return
+  await git(handle, ['merge', '--abort'])
+  throw new GitError(
+    `${base} changed on the remote and doesn’t merge cleanly with ${OS.thisDevice}’s: ${why(merged)}`,
+  )
+}
+
+/** Checks the base branch out, level with the remote one. */
+export async function goToBase(handle: CheckoutHandle, base: string): Promise<void> {
+  await syncBase(handle, base)
+  await goTo(handle, base)
+}
+
+/** Moves a branch forward when all that it lacks is on the remote. It stays where it is in every other case. */
+export async function catchUp(handle: CheckoutHandle, branch: string): Promise<void> {
+  const apart = await aheadBehind(handle, localRef(branch), remoteRef(branch))
+  if (apart?.ahead === 0 && apart.behind > 0) await fastForward(handle, branch).catch(() => {})
+}
+
+async function fastForward(handle: CheckoutHandle, branch: string): Promise<void> {
+  const remote = remoteRef(branch)
+  if ((await currentBranch(handle)) === branch) {
+    await mustFit(handle, remote)
+    const args = ['merge', '--ff-only', '--quiet', '--no-overwrite-ignore', remote]
+    await must(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+    return
+  }
+  // Unlike a plain move of the branch, this refuses one that is checked out in another work tree.
+  await must(handle, ['fetch', '--quiet', '--no-recurse-submodules', '.', `${remote}:${localRef(branch)}`])
+}
+
+/** Publishes what the local base branch has ahead of the remote one. False when there was nothing to publish. */
+export async function pushBase(handle: CheckoutHandle, base: string): Promise<boolean> {
+  const apart = await aheadBehind(handle, localRef(base), remoteRef(base))
+  if (apart?.ahead === 0) return false
+  let reason = await push(handle, base)
+  if (reason && remoteMoved(reason) && !(await fetch(handle))) {
+    await syncBase(handle, base)
+    reason = await push(handle, base)
+  }
+  if (reason) throw new GitError(`Couldn’t push ${base}: ${reason}`)
+  return true
+}

@@ -1,0 +1,24 @@
+import { join } from 'node:path'
+import type { CheckoutHandle } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { exists } from '../exists'
+
+/** What git leaves in its folder while something is unfinished. */
+const UNFINISHED = {
+  MERGE_HEAD: 'merge',
+  CHERRY_PICK_HEAD: 'cherry-pick',
+  REVERT_HEAD: 'revert',
+  'rebase-merge': 'rebase',
+  'rebase-apply': 'rebase',
+}
+
+/**
+ * Before anything is committed or merged: committing would take half-resolved conflicts for the work, and giving up a
+ * merge of our own would throw the user's away.
+ */
+export async function mustBeIdle({ gitDir, display }: CheckoutHandle): Promise<void> {
+  for (const [mark, what] of Object.entries(UNFINISHED)) {
+    if (await exists(join(gitDir, mark)))
+      throw new GitError(`A ${what} is unfinished in ${display}. Finish or abort it there, then retry.`)
+  }
+}

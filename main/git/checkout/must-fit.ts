@@ -1,0 +1,28 @@
+import { statfs } from 'node:fs/promises'
+import { type CheckoutHandle, git } from '../commands/git'
+import { GitError } from '../commands/git-error'
+
+/** With this much room there is no need to look closer. */
+const PLENTY = 4 * 2 ** 30
+
+/** For the index and whatever else git writes beside the files. */
+const SPARE = 16 * 2 ** 20
+
+/**
+ * When a disk fills up, git stops between the files of two branches, and what it leaves looks like the user's own
+ * changes. So the work tree only changes when the result fits.
+ */
+export async function mustFit(handle: CheckoutHandle, revision: string): Promise<void> {
+  const { bavail, bsize } = await statfs(handle.dir)
+  const free = bavail * bsize
+  if (free > PLENTY || (await sizeOfChange(handle, revision)) + SPARE < free) return
+  throw new GitError(`The disk that holds ${handle.display} is full. Make room on it, then retry.`)
+}
+
+async function sizeOfChange(handle: CheckoutHandle, revision: string): Promise<number> {
+  const args = ['diff-tree', '-r', '--no-renames', '--diff-filter=d', 'HEAD', revision]
+  const { stdout } = await git(handle, args)
+  const blobs = [...stdout.matchAll(/^:\S+ \S+ \S+ (\S+)/gm)].map(([, blob]) => blob)
+  const sizes = await git(handle, ['cat-file', '--batch-check=%(objectsize)'], { input: blobs.join('\n') })
+  return sizes.stdout.split('\n').reduce((sum, size) => sum + (Number(size) || 0), 0)
+}

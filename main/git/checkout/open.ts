@@ -1,0 +1,71 @@
+// Opens a checkout for one job: the git program, and an environment in which it reaches the remote, never asks anybody
+// anything and can't end up in another repository.
+
+import { stat } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
+import { type Env, OS } from '../../core/platform'
+import { getShellEnv, run, which } from '../../core/process'
+import { type Checkout, repositories } from '../checkout-types'
+import type { CheckoutHandle } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { originOf } from '../commands/origin-of'
+import { withSettings } from '../token-env'
+
+/** What git sets for the programs that it starts, and this application may be one of them. */
+const OTHER_REPOSITORY =
+  /^GIT_(?:DIR|WORK_TREE|INDEX_FILE|COMMON_DIR|PREFIX|NAMESPACE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES)$/
+
+const QUIET: Env = {
+  GIT_TERMINAL_PROMPT: '0',
+  GIT_ASKPASS: '',
+  SSH_ASKPASS_REQUIRE: 'never',
+  GCM_INTERACTIVE: 'never',
+  // Its messages are read here.
+  LANGUAGE: 'en',
+}
+
+const SETTINGS = {
+  // To sign, git would ask for a passphrase.
+  'commit.gpgSign': 'false',
+  'push.gpgSign': 'false',
+  'log.showSignature': 'false',
+  // Messages keep their lines that begin with "#".
+  'commit.cleanup': 'whitespace',
+}
+
+export async function open({ path, display }: Checkout, given?: Env): Promise<CheckoutHandle> {
+  const own = given ?? (await getShellEnv())
+  const bin = await which('git', own)
+  if (!bin) throw new GitError(`git isn’t installed on ${OS.thisDevice}.`)
+  const env = safeEnv(own, path)
+  const [gitDir, origin] = await Promise.all([findGitDir(bin, path, env), originOf(path, env)])
+  if (!gitDir) throw new GitError(`There is no repository in ${display} anymore: it was moved or deleted.`)
+  return {
+    bin,
+    dir: path,
+    display,
+    gitDir,
+    env: await repositories().remoteEnv(origin ?? '', env),
+    github: origin && repositories().githubRepo(origin),
+  }
+}
+
+/** "owner/name" of a repository on GitHub. */
+export const githubOf = async (checkout: Checkout, env?: Env): Promise<string | null> =>
+  (await open(checkout, env)).github
+
+function safeEnv(env: Env, path: string): Env {
+  const kept = Object.entries(env).filter(([name]) => !OTHER_REPOSITORY.test(name))
+  // A folder above may be a repository too: the user's home, for one.
+  const fenced = { ...Object.fromEntries(kept), ...QUIET, GIT_CEILING_DIRECTORIES: dirname(path) }
+  return withSettings(fenced, SETTINGS)
+}
+
+async function findGitDir(bin: string, path: string, env: Env): Promise<string | null> {
+  const usual = join(path, '.git')
+  const found = await stat(usual).catch(() => null)
+  if (!found || found.isDirectory()) return found && usual
+  // A work tree of a repository that stands elsewhere.
+  const { code, stdout } = await run(bin, ['-C', path, 'rev-parse', '--git-dir'], { env, windowsHide: true })
+  return code === 0 ? resolve(path, stdout.trim()) : null
+}

@@ -1,0 +1,21 @@
+import { type CheckoutHandle, git } from './git'
+import { only } from './pathspec'
+
+export interface ChangedFile {
+  path: string
+  /** Git doesn't know it yet. */
+  untracked: boolean
+}
+
+/** What differs from the last commit, in the whole checkout or below these paths; without what git ignores. */
+export async function changedFiles(
+  handle: CheckoutHandle,
+  paths: readonly string[] = [],
+): Promise<ChangedFile[]> {
+  const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', ...only(paths)]
+  // Without a lock: the user may be at work in the same repository.
+  const { code, stdout } = await git(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })
+  if (code !== 0) return []
+  const entries = stdout.split('\0').filter(Boolean)
+  return entries.map(entry => ({ path: entry.slice(3), untracked: entry.startsWith('??') }))
+}

@@ -1,0 +1,25 @@
+import { type CheckoutHandle, git } from './git'
+
+/** When a commit was made and how much it changed. A merge is measured against the branch that it was made on. */
+export async function commitStats(handle: CheckoutHandle, revision: string) {
+  const args = ['show', '--numstat', '-z', '--diff-merges=first-parent', '--format=%cI', revision]
+  const { stdout } = await git(handle, args)
+  const [at = '', ...fields] = stdout.split('\0')
+  const stats = {
+    at: at.trim() || new Date().toISOString(),
+    additions: 0,
+    deletions: 0,
+    files: [] as string[],
+  }
+  while (fields.length) {
+    const [added, deleted, ...path] = (fields.shift() ?? '').trimStart().split('\t')
+    if (!path.length) continue
+    // Files without lines have "-" for a number.
+    stats.additions += Number(added) || 0
+    stats.deletions += Number(deleted) || 0
+    // A renamed file has its two names behind it, each in a field of its own.
+    const name = path.join('\t') || fields.splice(0, 2)[1]
+    if (name) stats.files.push(name)
+  }
+  return stats
+}

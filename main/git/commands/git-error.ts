@@ -1,0 +1,6 @@
+/** Why work in a repository can't go on, as a whole sentence for the user. */
+export class GitError extends Error {
+  override name = 'GitError'
+}
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

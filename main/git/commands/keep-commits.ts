@@ -1,0 +1,22 @@
+import { type CheckoutHandle, git } from './git'
+import { sha } from './sha'
+
+/**
+ * Gives commits that are about to lose their last name a branch of their own, so that they can be found again. The
+ * branch's name, or null when another branch or tag has them.
+ */
+export async function keepCommits(
+  handle: CheckoutHandle,
+  revision: string,
+  losing?: string,
+): Promise<string | null> {
+  const but = losing ? [`--exclude=${losing}`] : []
+  const elsewhere = ['--not', ...but, '--branches', '--remotes', '--tags']
+  const { code, stdout } = await git(handle, ['rev-list', '--max-count=1', revision, ...elsewhere])
+  const tip = code === 0 && stdout.trim() ? await sha(handle, revision) : null
+  if (!tip) return null
+  const branch = keptBranch(tip)
+  return (await git(handle, ['branch', '--force', branch, tip])).code === 0 ? branch : null
+}
+
+export const keptBranch = (commit: string): string => `plovin-kept-${commit.slice(0, 10)}`

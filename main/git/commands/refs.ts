@@ -1,0 +1,4 @@
+// Full names of branches. A short one would be taken for a tag of the same name.
+
+export const localRef = (branch: string): string => `refs/heads/${branch}`
+export const remoteRef = (branch: string): string => `refs/remotes/origin/${branch}`

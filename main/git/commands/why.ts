@@ -1,0 +1,34 @@
+// What stood in the way of a git command, in one line.
+
+import type { ChildRunResult } from '../../core/process'
+import { someOf } from './some-of'
+
+const LONGEST = 300
+const FAILURE = /^(?:fatal|error|remote: error|! \[(?:remote )?rejected\])/i
+const HINT = /denied|rejected|conflict|protected/i
+
+/** Another git may be at work; when it crashed, this file is what keeps everyone out. */
+export const LOCKED = /Unable to create '(.+\.lock)': File exists/
+
+export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
+  if (timedOut) return 'git timed out.'
+  const output = `${stderr}\n${stdout}`
+  const lock = LOCKED.exec(output)?.[1]
+  if (lock)
+    return `another git process is at work here, or one crashed and left ${lock} behind`.slice(0, LONGEST)
+  const lines = output.split('\n').filter(line => line.trim())
+  const told = [FAILURE, HINT, /./].map(rule => lines.findIndex(line => rule.test(line.trim())))
+  const at = told.find(index => index >= 0)
+  if (at === undefined) return 'git failed.'
+  const reason = (lines[at] ?? '').trim().replace(/^(?:fatal|error):\s*/i, '')
+  return (reason.endsWith(':') ? `${reason} ${someOf(namesBelow(lines, at))}` : reason)
+    .slice(0, LONGEST)
+    .trimEnd()
+}
+
+/** The files that a message speaks of follow it, each on an indented line. */
+function namesBelow(lines: string[], at: number): string[] {
+  const below = lines.slice(at + 1)
+  const end = below.findIndex(line => !line.startsWith('\t'))
+  return below.slice(0, end < 0 ? undefined : end).map(line => line.trim())
+}

@@ -1,0 +1,50 @@
+// What the rest of the main process may use of repositories: checkouts, the branches of stages and phases, and the
+// commands for those who write to a checkout themselves.
+
+export { githubOf } from './checkout/open'
+export { lockedGit, serialized } from './checkout/queue'
+export {
+  type Checkout,
+  type EnsureCheckoutOptions,
+  type EnsuredCheckout,
+  ensureCheckout,
+  findCheckout,
+  GITHUB_HOST,
+  gitToken,
+  type RepositoryDefaults,
+} from './checkout-types'
+export type { CheckoutHandle } from './commands/git'
+export { GitError } from './commands/git-error'
+export { CONTACT_EMAIL } from './commands/identity'
+export {
+  abortBaseMerge,
+  startBaseMerge,
+  stashPhaseWork,
+  unresolvedConflicts,
+} from './phase-branches/base-merge'
+export { commitPhase, phaseUnpushed, pushPhase } from './phase-branches/commit'
+export { phaseConflicts } from './phase-branches/conflicts'
+export { enterPhase } from './phase-branches/enter'
+export { mergePhaseLocally, settleMergedPhase } from './phase-branches/merge'
+export { phaseLabel } from './phase-branches/names'
+export type {
+  PhaseCommit,
+  PhaseCommitMessage,
+  PhaseConflict,
+  PhaseConflicts,
+  PhaseTarget,
+} from './phase-branches/records'
+export * as plumbing from './plumbing'
+export type { GitActionEntry } from './run-log'
+export { commitStage, commitStageFile } from './stage-branches/commit'
+export { PIPELINE_FILE_PATH } from './stage-branches/commit-tree'
+export { enterStage } from './stage-branches/enter'
+export { landCommitOnBase } from './stage-branches/land'
+export { commitLater, commitNow } from './stage-branches/later'
+export { onBaseWork, onState } from './stage-branches/listeners'
+export { mergeStage } from './stage-branches/merge'
+export { running } from './stage-branches/notes'
+export { featuresDocName, featuresDocPaths } from './stage-branches/paths'
+export type { CommitMessage, RunRef, StageGitState, StageTarget } from './stage-branches/records'
+export { retry } from './stage-branches/retry'
+export { state } from './stage-branches/state'

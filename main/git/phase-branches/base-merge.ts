@@ -1,0 +1,81 @@
+// Merges the base branch into a phase's branch for an agent to finish: the conflicts stay in the files until the
+// phase's next commit concludes the merge, or until it is given up.
+
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Env } from '../../core/platform'
+import { catchUp, resolveBase } from '../checkout/base-branch'
+import { mustFit } from '../checkout/must-fit'
+import { lockedGit } from '../checkout/queue'
+import { goTo } from '../checkout/switch-to'
+import { currentBranch } from '../commands/current-branch'
+import { dirty } from '../commands/dirty'
+import { fetch } from '../commands/fetch'
+import { git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { isAncestor } from '../commands/is-ancestor'
+import { stash } from '../commands/stash'
+import { unmergedPaths } from '../commands/unmerged-paths'
+import { why } from '../commands/why'
+import { merging } from './commit'
+import { newestRef } from './conflicts'
+import { phaseBranchOf } from './names'
+import type { PhaseTarget } from './records'
+
+/** Gives the files with conflicts; null when the phase has everything of the base branch already. */
+export const startBaseMerge = (
+  target: PhaseTarget,
+  { env }: { env?: Env } = {},
+): Promise<{ base: string; conflicts: string[] } | null> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      const branch = await phaseBranchOf(handle, target)
+      await goTo(handle, branch)
+      await fetch(handle)
+      const base = await resolveBase(handle, target.project.facts.branch)
+      if (await merging(handle)) return { base, conflicts: await unmergedPaths(handle) }
+      await catchUp(handle, branch)
+      const theirs = await newestRef(handle, base)
+      if (await isAncestor(handle, theirs, 'HEAD')) return null
+      await mustFit(handle, theirs)
+      const args = ['merge', '--no-ff', '--no-commit', theirs]
+      const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+      const conflicts = await unmergedPaths(handle)
+      if (merged.code !== 0 && !conflicts.length) {
+        await git(handle, ['merge', '--abort'])
+        throw new GitError(`Couldn’t merge ${base} into ${branch}: ${why(merged)}`)
+      }
+      return { base, conflicts }
+    },
+    { env },
+  )
+
+export const abortBaseMerge = (target: PhaseTarget, { env }: { env?: Env } = {}): Promise<void> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      // On another branch it would be a merge of the user's.
+      const here = (await currentBranch(handle)) === (await phaseBranchOf(handle, target))
+      if (here && (await merging(handle))) await git(handle, ['merge', '--abort'])
+    },
+    { env },
+  )
+
+/** Moves unfinished work into the user's git stash. False when there was none. */
+export const stashPhaseWork = (
+  target: PhaseTarget,
+  label: string,
+  { env }: { env?: Env } = {},
+): Promise<boolean> =>
+  lockedGit(target.checkout, async handle => (await dirty(handle)) && (await stash(handle, label)) !== null, {
+    env,
+  })
+
+/** Which of these files still have conflict markers. */
+export async function unresolvedConflicts({ checkout }: PhaseTarget, paths: string[]): Promise<string[]> {
+  const texts = await Promise.all(
+    paths.map(path => readFile(join(checkout.path, path), 'utf8').catch(() => '')),
+  )
+  return paths.filter((_, at) => /^(?:<{7}|>{7})(?:\s|$)/m.test(texts[at] ?? ''))
+}

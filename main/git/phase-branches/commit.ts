@@ -1,0 +1,97 @@
+// Commits the work of a phase's tasks on its branch and publishes it. A refused push is told, and never forced.
+
+import { join } from 'node:path'
+import type { Env } from '../../core/platform'
+import { mustBeIdle } from '../checkout/must-be-idle'
+import { lockedGit } from '../checkout/queue'
+import { goTo } from '../checkout/switch-to'
+import { add } from '../commands/add'
+import { aheadBehind } from '../commands/ahead-behind'
+import { commit } from '../commands/commit'
+import { commitStats } from '../commands/commit-stats'
+import type { CheckoutHandle } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { hasRef } from '../commands/has-ref'
+import { push } from '../commands/push'
+import { localRef, remoteRef } from '../commands/refs'
+import { sha } from '../commands/sha'
+import { exists } from '../exists'
+import { record } from '../run-log'
+import { commitTree } from '../stage-branches/commit-tree'
+import { oneLine } from '../stage-branches/names'
+import { phaseBranchOf, phaseMessage } from './names'
+import type { PhaseCommit, PhaseCommitMessage, PhaseTarget } from './records'
+
+export const commitPhase = (
+  target: PhaseTarget,
+  wording: PhaseCommitMessage,
+  { env, paths }: { env?: Env; paths?: string[] } = {},
+): Promise<PhaseCommit> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      const branch = await phaseBranchOf(handle, target)
+      if (!(await hasRef(handle, localRef(branch))))
+        throw new GitError(`${branch} doesn’t exist in ${handle.display} anymore.`)
+      await goTo(handle, branch)
+      const text = phaseMessage(target, wording)
+      const made = (await merging(handle))
+        ? await concludeMerge(handle, text)
+        : await mustBeIdle(handle).then(() => commitTree(handle, text, { paths }))
+      if (!made && (await unpushed(handle, branch)) === 0) return { commit: null, pushError: null }
+
+      const error = await push(handle, branch)
+      const subject = oneLine(wording.subject)
+      const pushed = !error
+      await record(
+        wording.run?.id,
+        made
+          ? { action: 'commit', branch, sha: made, subject, pushed, error }
+          : { action: 'push', branch, error },
+      )
+      if (!made) return { commit: null, pushError: error }
+      return {
+        commit: { sha: made, subject, ...(await commitStats(handle, made)), pushed },
+        pushError: error,
+      }
+    },
+    { env },
+  )
+
+/** A merge of the base branch that an agent has finished takes in everything, the pipeline file too. */
+async function concludeMerge(handle: CheckoutHandle, text: string): Promise<string> {
+  await add(handle)
+  return commit(handle, text)
+}
+
+export const merging = ({ gitDir }: CheckoutHandle): Promise<boolean> => exists(join(gitDir, 'MERGE_HEAD'))
+
+/** Null when the remote doesn't have the branch. */
+const unpushed = async (handle: CheckoutHandle, branch: string): Promise<number | null> =>
+  (await aheadBehind(handle, localRef(branch), remoteRef(branch)))?.ahead ?? null
+
+/** Null on success, and when there is nothing to push; else the reason. */
+export const pushPhase = (target: PhaseTarget, { env }: { env?: Env } = {}): Promise<string | null> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      const branch = await phaseBranchOf(handle, target)
+      const waits = (await hasRef(handle, localRef(branch))) && (await unpushed(handle, branch)) !== 0
+      return waits ? push(handle, branch) : null
+    },
+    { env },
+  )
+
+export const phaseUnpushed = (
+  target: PhaseTarget,
+  { env }: { env?: Env } = {},
+): Promise<{ branch: string; head: string | null; unpushed: number | null }> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      const branch = await phaseBranchOf(handle, target)
+      const head = await sha(handle, localRef(branch))
+      return { branch, head, unpushed: head ? await unpushed(handle, branch) : null }
+    },
+    { env },
+  )

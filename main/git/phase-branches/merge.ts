@@ -1,0 +1,78 @@
+// Brings a phase's work onto the base branch: by itself, or after its pull request was merged on the remote.
+
+import type { Env } from '../../core/platform'
+import { goToBase, pushBase, resolveBase } from '../checkout/base-branch'
+import { mergeBranch } from '../checkout/merge-branch'
+import { mustBeIdle } from '../checkout/must-be-idle'
+import { lockedGit } from '../checkout/queue'
+import { repositories } from '../checkout-types'
+import { deleteMerged } from '../commands/delete-merged'
+import { fetch } from '../commands/fetch'
+import type { CheckoutHandle } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { hasRef } from '../commands/has-ref'
+import { isAncestor } from '../commands/is-ancestor'
+import { push } from '../commands/push'
+import { localRef } from '../commands/refs'
+import { sha } from '../commands/sha'
+import { record } from '../run-log'
+import { stageLabel, trailers } from '../stage-branches/names'
+import { phaseBranchOf, phaseLabel } from './names'
+import type { PhaseTarget } from './records'
+
+/** After the pull request was merged: the base branch is checked out and level again. Gives a warning or null. */
+export const settleMergedPhase = (target: PhaseTarget, { env }: { env?: Env } = {}): Promise<string | null> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      await mustBeIdle(handle)
+      const branch = await phaseBranchOf(handle, target)
+      const offline = await fetch(handle)
+      const base = await resolveBase(handle, target.project.facts.branch)
+      await goToBase(handle, base)
+      await tidyUp(handle, branch, base)
+      return offline && `Couldn’t reach the remote: ${offline}`
+    },
+    { env },
+  )
+
+/** Without a pull request. Gives the new head of the base branch. */
+export const mergePhaseLocally = (
+  target: PhaseTarget,
+  { env, runId }: { env?: Env; runId?: string | null } = {},
+): Promise<string> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      await mustBeIdle(handle)
+      const branch = await phaseBranchOf(handle, target)
+      if (!(await hasRef(handle, localRef(branch))))
+        throw new GitError(`${branch} doesn’t exist in ${handle.display}.`)
+      await push(handle, branch)
+      await fetch(handle)
+      const base = await resolveBase(handle, target.project.facts.branch)
+      await goToBase(handle, base)
+      if (!(await isAncestor(handle, localRef(branch), localRef(base)))) {
+        const paragraphs = mergeMessage(target, branch, base)
+        const merged = await mergeBranch(handle, { branch, base, paragraphs, again: 'approve again' })
+        await record(runId, { action: 'merge', branch, base, sha: merged })
+      }
+      if (await pushBase(handle, base)) await record(runId, { action: 'push', branch: base })
+      await tidyUp(handle, branch, base)
+      return (await sha(handle, 'HEAD')) ?? ''
+    },
+    { env },
+  )
+
+async function tidyUp(handle: CheckoutHandle, branch: string, base: string): Promise<void> {
+  if ((await repositories().getDefaults()).deleteBranchAfterMerge) await deleteMerged(handle, branch, base)
+}
+
+function mergeMessage({ project, stage, phase }: PhaseTarget, branch: string, base: string): string[] {
+  const label = phaseLabel(phase)
+  return [
+    `Merge phase ${label} into ${base}`,
+    `Phase ${label} of stage ${stageLabel(stage)} was approved in Plovin Arbenza; ${branch} carries its work.`,
+    `Plovin-Phase: ${label}\n${trailers(project, stage)}`,
+  ]
+}

@@ -1,0 +1,28 @@
+import type { CheckoutHandle } from '../commands/git'
+import { branchOf, message, oneLine, trailers } from '../stage-branches/names'
+import type { PhaseCommitMessage, PhaseTarget } from './records'
+
+/** "2 · Auth & billing" */
+export const phaseLabel = ({ number, name }: PhaseTarget['phase']): string => `${number} · ${oneLine(name)}`
+
+/** Named like the branch of a stage called "phase 2 auth & billing". */
+export const phaseBranchOf = (
+  handle: CheckoutHandle,
+  { stage, phase }: Pick<PhaseTarget, 'stage' | 'phase'>,
+): Promise<string> => branchOf(handle, { number: stage.number, name: `phase ${phase.number} ${phase.name}` })
+
+export const phaseTrailers = (
+  { project, stage, phase }: PhaseTarget,
+  task?: string | null,
+  runNumber?: number | null,
+): string =>
+  [
+    `Plovin-Phase: ${phaseLabel(phase)}`,
+    task && `Plovin-Task: ${oneLine(task)}`,
+    trailers(project, stage, runNumber),
+  ]
+    .filter(Boolean)
+    .join('\n')
+
+export const phaseMessage = (target: PhaseTarget, { subject, body, task, run }: PhaseCommitMessage): string =>
+  message(oneLine(subject), body, phaseTrailers(target, task, run?.number))

@@ -1,0 +1,27 @@
+// What git did for a run, written into the run's log, where the stage screens read it again.
+
+import { appendRunLogs } from '../session'
+
+/** The order of the fields is the order in the log. */
+export type GitActionEntry =
+  | { action: 'branch'; branch: string; base: string; sha: string | null }
+  | {
+      action: 'commit'
+      branch: string
+      sha: string
+      subject: string
+      pushed: boolean
+      error: string | null
+    }
+  | { action: 'push'; branch: string; error?: string | null }
+  | { action: 'merge'; branch: string; base: string; sha: string | null }
+  | { action: 'land'; branch: string; sha: string | null; from: string }
+
+const PREFIX = 'plovin:git '
+
+/** Never fails: the log doesn't hold up the work that it tells of. */
+export async function record(runId: string | null | undefined, entry: GitActionEntry): Promise<void> {
+  if (!runId) return
+  const text = PREFIX + JSON.stringify(entry)
+  await appendRunLogs(runId, [{ stream: 'system', text, ts: new Date().toISOString() }]).catch(() => {})
+}

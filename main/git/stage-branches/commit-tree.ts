@@ -1,0 +1,48 @@
+import { add } from '../commands/add'
+import { commit } from '../commands/commit'
+import { type CheckoutHandle, git, must } from '../commands/git'
+import { only } from '../commands/pathspec'
+
+/** Where a project's pipeline stands in its repository. */
+export const PIPELINE_FILE_PATH = '.vask/pipeline.yaml'
+
+export interface TreeOptions {
+  /** Only what is below these paths; everything without them. */
+  paths?: string[]
+  /** What a path holds in the commit, whatever its file says. */
+  overrides?: Record<string, string>
+  /** Files that stay as they were committed last, when they were. */
+  keep?: string[]
+}
+
+/** Commits the work tree and gives the new commit; null when there is nothing to commit. */
+export async function commitTree(
+  handle: CheckoutHandle,
+  text: string,
+  { paths, overrides = {}, keep = [] }: TreeOptions = {},
+): Promise<string | null> {
+  await add(handle, paths)
+  const committed = await Promise.all(keep.map(path => isCommitted(handle, path)))
+  // The pipeline file has commits of its own on the base branch.
+  const left = [PIPELINE_FILE_PATH, ...keep.filter((_, at) => committed[at])]
+  const staged = await stagedFiles(handle)
+  const out = staged.filter(file => left.some(path => file === path || file.startsWith(`${path}/`)))
+  if (out.length) await must(handle, ['reset', '--quiet', 'HEAD', ...only(left)])
+  for (const [path, content] of Object.entries(overrides)) await override(handle, path, content)
+  const overridden = Object.keys(overrides).length > 0 && (await stagedFiles(handle)).length > 0
+  if (!overridden && staged.length === out.length) return null
+  return commit(handle, text)
+}
+
+async function override(handle: CheckoutHandle, path: string, content: string): Promise<void> {
+  const blob = await must(handle, ['hash-object', '-w', '--stdin', `--path=${path}`], { input: content })
+  await must(handle, ['update-index', '--add', '--cacheinfo', `100644,${blob.trim()},${path}`])
+}
+
+const isCommitted = async (handle: CheckoutHandle, path: string): Promise<boolean> =>
+  (await git(handle, ['cat-file', '-e', `HEAD:${path}`])).code === 0
+
+async function stagedFiles(handle: CheckoutHandle): Promise<string[]> {
+  const stdout = await must(handle, ['diff', '--cached', '--name-only', '--no-renames', '-z'])
+  return stdout.split('\0').filter(Boolean)
+}

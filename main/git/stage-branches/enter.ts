@@ -1,0 +1,127 @@
+// Puts the checkout on a stage's branch, with everything that earlier stages were approved with below it.
+
+import type { Env } from '../../core/platform'
+import { putAside } from '../checkout/aside'
+import { catchUp, resolveBase, syncBase } from '../checkout/base-branch'
+import { mustBeIdle } from '../checkout/must-be-idle'
+import { switchTo } from '../checkout/switch-to'
+import { branchTips } from '../commands/branch-tips'
+import { type ChangedFile, changedFiles } from '../commands/changed-files'
+import { currentBranch } from '../commands/current-branch'
+import { fetch } from '../commands/fetch'
+import type { CheckoutHandle } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { keepCommits } from '../commands/keep-commits'
+import { localRef, remoteRef } from '../commands/refs'
+import { sha } from '../commands/sha'
+import { record } from '../run-log'
+import { approved } from './approved'
+import { landed } from './landed'
+import { afterBaseWork } from './listeners'
+import { branchOf } from './names'
+import { note } from './notes'
+import { pathsOf } from './paths'
+import type { GitStage, StageTarget } from './records'
+import { settleEarlier } from './settle-earlier'
+import { stageJob } from './stage-job'
+
+interface EnterOptions {
+  env?: Env
+  onLine?: (text: string) => void
+  runId?: string | null
+}
+
+/** Gives the branch's name. Throws with a sentence for the user, which the stage's note has too. */
+export async function enterStage(
+  target: StageTarget,
+  { env, onLine, runId }: EnterOptions = {},
+): Promise<string> {
+  const branch = await stageJob(
+    target,
+    async handle => {
+      const before = runId && (await currentBranch(handle))
+      const entered = await enterLocked(handle, target, onLine)
+      if (runId && before !== entered) {
+        const base = target.project.facts.branch
+        await record(runId, { action: 'branch', branch: entered, base, sha: await sha(handle, 'HEAD') })
+      }
+      return entered
+    },
+    { env, hurry: true },
+  )
+  afterBaseWork(target.project.id)
+  return branch
+}
+
+/** The same inside a job. Costs next to nothing when the branch is checked out already. */
+export async function enterLocked(
+  handle: CheckoutHandle,
+  target: StageTarget,
+  onLine: (text: string) => void = () => {},
+): Promise<string> {
+  const { stage, project } = target
+  const [branch, current] = await Promise.all([branchOf(handle, stage), currentBranch(handle)])
+  if (branch === current && !approved(stage)) return branch
+  await mustBeIdle(handle)
+  if (!current) await keepCommits(handle, 'HEAD')
+  onLine('git fetch origin')
+  const [offline, unfinished] = await Promise.all([fetch(handle), unfinishedFiles(handle, stage)])
+  const base = await resolveBase(handle, project.facts.branch)
+  let warning: string | null
+  const putBack = await setAside(handle, target, unfinished)
+  try {
+    await syncBase(handle, base).catch(() => {})
+    warning = await settleEarlier(handle, target, base)
+    await switchToStage(handle, target, { branch, base, onLine })
+  } finally {
+    await putBack()
+  }
+  if (warning || offline) note(target, { error: warning ?? `Working offline: ${offline}` })
+  return branch
+}
+
+async function unfinishedFiles(handle: CheckoutHandle, stage: GitStage): Promise<ChangedFile[]> {
+  const paths = await pathsOf(handle, stage)
+  return paths.length ? changedFiles(handle, paths) : []
+}
+
+/** The stage's own files come along as they are, whatever the branches on the way say. */
+async function setAside(handle: CheckoutHandle, target: StageTarget, files: ChangedFile[]) {
+  if (!files.length) return async () => {}
+  note(target, { busy: 'Switching to the stage’s branch…' })
+  const putBack = await putAside(handle, files)
+  return async () => {
+    await putBack()
+    note(target, { busy: null })
+  }
+}
+
+interface StageSwitch {
+  branch: string
+  base: string
+  onLine: (text: string) => void
+}
+
+/** To the branch as it is open here, else on the remote, else made anew from the base branch. */
+async function switchToStage(
+  handle: CheckoutHandle,
+  target: StageTarget,
+  { branch, base, onLine }: StageSwitch,
+): Promise<void> {
+  const standing = async (tip: string | null | undefined) =>
+    tip ? ((await landed(handle, target, tip, base)) ?? 'open') : 'absent'
+  const [tips, baseTips] = await branchTips(handle, [branch, base])
+  const [local, remote] = await Promise.all([standing(tips?.local), standing(tips?.remote)])
+  if (local === 'open') {
+    onLine(`git switch ${branch}`)
+    await switchTo(handle, [branch], branch)
+    await catchUp(handle, branch)
+    return
+  }
+  const anew = remote !== 'open'
+  if (anew && !baseTips?.local) throw new GitError(`${base} has no commits yet.`)
+  if (local === 'replaced') await keepCommits(handle, localRef(branch), branch)
+  onLine(`git switch -C ${branch} ${anew ? base : `origin/${branch}`}`)
+  const start = anew ? ['--no-track', localRef(base)] : ['--track', remoteRef(branch)]
+  await switchTo(handle, ['--force-create', branch, ...start], branch)
+}

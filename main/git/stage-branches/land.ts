@@ -1,0 +1,85 @@
+// Copies a fix from a stage's branch onto the base branch, for a deployment that is built from there.
+
+import type { Env } from '../../core/platform'
+import { pushBase, resolveBase, syncBase } from '../checkout/base-branch'
+import { mustBeIdle } from '../checkout/must-be-idle'
+import { mustFit } from '../checkout/must-fit'
+import { goTo } from '../checkout/switch-to'
+import { currentBranch } from '../commands/current-branch'
+import { fetch } from '../commands/fetch'
+import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { identity } from '../commands/identity'
+import { isAncestor } from '../commands/is-ancestor'
+import { localRef } from '../commands/refs'
+import { sha } from '../commands/sha'
+import { someOf } from '../commands/some-of'
+import { stash } from '../commands/stash'
+import { unmergedPaths } from '../commands/unmerged-paths'
+import { unstash } from '../commands/unstash'
+import { why } from '../commands/why'
+import { record } from '../run-log'
+import { branchOf } from './names'
+import { note } from './notes'
+import type { RunRef, StageTarget } from './records'
+import { stageJob } from './stage-job'
+
+/** Gives the commit of the base branch that holds the fix. The checkout is as before then, with its local changes. */
+export function landCommitOnBase(
+  target: StageTarget,
+  commit: string,
+  { env, run }: { env?: Env; run?: RunRef | null } = {},
+): Promise<string> {
+  const work = async (handle: CheckoutHandle) => {
+    await mustBeIdle(handle)
+    const fix = await sha(handle, commit)
+    if (!fix) throw new GitError(`The fix isn’t in ${handle.display} anymore.`)
+    const home = (await currentBranch(handle)) ?? (await branchOf(handle, target.stage))
+    const base = await resolveBase(handle, target.project.facts.branch)
+    note(target, { busy: `Landing the fix on ${base}…` })
+    await fetch(handle)
+    const changes = home === base ? null : await stash(handle, `before landing a fix on ${base}`)
+    let kept = false
+    let head: string
+    try {
+      await syncBase(handle, base)
+      head = await copyToBase(handle, fix, base, run?.id)
+    } finally {
+      const back = await goTo(handle, home).then(
+        () => true,
+        () => false,
+      )
+      kept = changes !== null && !(back && (await unstash(handle, changes)))
+    }
+    const error = kept ? `The local changes of ${home} are kept in git stash (${handle.display}).` : null
+    note(target, { busy: null, error })
+    return head
+  }
+  return stageJob(target, work, { env })
+}
+
+async function copyToBase(
+  handle: CheckoutHandle,
+  fix: string,
+  base: string,
+  runId: string | undefined,
+): Promise<string> {
+  const headOfBase = async () => (await sha(handle, localRef(base))) ?? fix
+  if (await isAncestor(handle, fix, localRef(base))) return headOfBase()
+  await goTo(handle, base)
+  await mustFit(handle, fix)
+  const args = [...(await identity(handle)), 'cherry-pick', fix]
+  const copied = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  if (copied.code !== 0) {
+    const conflicts = await unmergedPaths(handle)
+    await git(handle, ['cherry-pick', '--abort'])
+    if (conflicts.length) throw new GitError(`The fix conflicts with ${base} in ${someOf(conflicts)}.`)
+    // The base branch has the same change already.
+    if (/now empty|nothing to commit/i.test(copied.stderr + copied.stdout)) return headOfBase()
+    throw new GitError(`Couldn’t land the fix on ${base}: ${why(copied)}`)
+  }
+  if (await pushBase(handle, base)) await record(runId, { action: 'push', branch: base })
+  const head = await headOfBase()
+  await record(runId, { action: 'land', branch: base, sha: head, from: fix })
+  return head
+}

@@ -1,0 +1,29 @@
+import { type CheckoutHandle, git } from '../commands/git'
+import { isAncestor } from '../commands/is-ancestor'
+import { localRef } from '../commands/refs'
+import { mergeMarks } from './names'
+import type { StageTarget } from './records'
+
+export type Landing = 'merged' | 'replaced'
+
+/**
+ * Whether a stage branch's work has reached the base branch: "merged" with all its commits, "replaced" when a later
+ * merge of the same stage took its place.
+ */
+export async function landed(
+  handle: CheckoutHandle,
+  { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
+  ref: string,
+  base: string,
+): Promise<Landing | null> {
+  const target = localRef(base)
+  if (await isAncestor(handle, ref, target)) return 'merged'
+  const marks = mergeMarks(project, stage).map(mark => `--grep=${mark}`)
+  const search = ['log', '--merges', '--format=%ct', '--fixed-strings', '--all-match', ...marks]
+  const [tip, merges] = await Promise.all([
+    git(handle, ['log', '-1', '--format=%ct', ref]),
+    git(handle, [...search, `${ref}..${target}`]),
+  ])
+  const times = merges.stdout.split('\n').filter(Boolean).map(Number)
+  return tip.code === 0 && times.some(time => time >= Number(tip.stdout)) ? 'replaced' : null
+}

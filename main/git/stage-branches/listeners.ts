@@ -1,0 +1,27 @@
+// Whom the work on branches tells: one listener for each kind of news, set at start-up.
+
+import type { StageGitState } from './records'
+
+type Listener<T> = (news: T) => unknown
+
+let baseWork: Listener<string> = () => {}
+let states: Listener<StageGitState> = () => {}
+
+/** Told the project's id after work that may have moved its base branch. */
+export function onBaseWork(listener: Listener<string>): void {
+  baseWork = listener
+}
+
+export function afterBaseWork(projectId: string): void {
+  try {
+    baseWork(projectId)
+  } catch {
+    // The work itself is done.
+  }
+}
+
+export function onState(listener: Listener<StageGitState>): void {
+  states = listener
+}
+
+export const pushState = (state: StageGitState): void => void states(state)

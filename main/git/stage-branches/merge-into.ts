@@ -1,0 +1,48 @@
+import { pushBase, syncBase } from '../checkout/base-branch'
+import { mergeBranch } from '../checkout/merge-branch'
+import { goTo } from '../checkout/switch-to'
+import { repositories } from '../checkout-types'
+import { deleteMerged } from '../commands/delete-merged'
+import type { CheckoutHandle } from '../commands/git'
+import { localRef } from '../commands/refs'
+import { record } from '../run-log'
+import { landed } from './landed'
+import { stageLabel, trailers } from './names'
+import type { StageTarget } from './records'
+
+interface MergeOptions {
+  runId?: string | null
+  /** Neither push nor delete anything. */
+  local?: boolean
+}
+
+/** Brings a stage branch onto the base branch and publishes that. Throws on a conflict, the base being as before. */
+export async function mergeInto(
+  handle: CheckoutHandle,
+  target: StageTarget,
+  branch: string,
+  base: string,
+  { runId, local = false }: MergeOptions = {},
+): Promise<void> {
+  await syncBase(handle, base)
+  const landing = await landed(handle, target, localRef(branch), base)
+  if (!landing) {
+    await goTo(handle, base)
+    const paragraphs = mergeMessage(target, branch, base)
+    const sha = await mergeBranch(handle, { branch, base, paragraphs, again: 'retry' })
+    await record(runId, { action: 'merge', branch, base, sha })
+  }
+  if (local) return
+  if (await pushBase(handle, base)) await record(runId, { action: 'push', branch: base })
+  if (landing !== 'replaced' && (await repositories().getDefaults()).deleteBranchAfterMerge)
+    await deleteMerged(handle, branch, base)
+}
+
+function mergeMessage({ project, stage }: StageTarget, branch: string, base: string): string[] {
+  const day = stage.gate.approvedAt?.slice(0, 10)
+  return [
+    `Merge stage ${stageLabel(stage)} into ${base}`,
+    `Stage ${stageLabel(stage)} was approved in Plovin Arbenza${day ? ` on ${day}` : ''}; ${branch} carries its work.`,
+    trailers(project, stage),
+  ]
+}

@@ -1,0 +1,72 @@
+// How stage branches are named, and how commits say which stage they belong to. Stored repositories are read by these
+// words: they never change.
+
+import type { Project, Stage } from '../../session/records'
+import { repositories } from '../checkout-types'
+import type { CheckoutHandle } from '../commands/git'
+import { CONTACT_EMAIL } from '../commands/identity'
+import { validBranch } from '../commands/valid-branch'
+
+export const FALLBACK_PATTERN = 'plovin/stage-{stage}-{slug}'
+
+const LONGEST_SLUG = 40
+
+type NamedStage = Pick<Stage, 'number' | 'name'>
+
+export const pad2 = (number: number): string => String(number).padStart(2, '0')
+
+export function slugOf(name: string): string {
+  const plain = name
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+  const words = plain.replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '')
+  return words.slice(0, LONGEST_SLUG) || 'stage'
+}
+
+export const branchName = (pattern: string, { number, name }: NamedStage): string =>
+  pattern.replaceAll('{stage}', pad2(number)).replaceAll('{slug}', slugOf(name))
+
+/** "03 · Visual identity" */
+export const stageLabel = ({ number, name }: NamedStage): string => `${pad2(number)} · ${oneLine(name)}`
+
+export const stageSubject = ({ number, name }: NamedStage): string =>
+  `docs(stage-${pad2(number)}): ${oneLine(name)}`
+
+export const patternOf = async (): Promise<string> =>
+  (await repositories().getDefaults()).branchPattern || FALLBACK_PATTERN
+
+export async function branchOf(handle: CheckoutHandle, stage: NamedStage): Promise<string> {
+  const branch = branchName(await patternOf(), stage)
+  return (await validBranch(handle, branch)) ? branch : branchName(FALLBACK_PATTERN, stage)
+}
+
+/** The last paragraph of every commit message. */
+export const trailers = (
+  project: Pick<Project, 'id'>,
+  stage: NamedStage,
+  runNumber?: number | null,
+): string =>
+  [
+    `Plovin-Project: ${project.id}`,
+    `Plovin-Stage: ${stageLabel(stage)}`,
+    runNumber && `Plovin-Run: ${runNumber}`,
+    `Co-authored-by: Plovin <${CONTACT_EMAIL}>`,
+  ]
+    .filter(Boolean)
+    .join('\n')
+
+/** The marks by which the merge of a stage is found again, also after the stage was renamed. */
+export const mergeMarks = (project: Pick<Project, 'id'>, { number }: NamedStage): string[] => [
+  `Plovin-Project: ${project.id}`,
+  `Plovin-Stage: ${pad2(number)} · `,
+]
+
+export const oneLine = (text: string): string => text.replace(/[\s\p{Cc}]+/gu, ' ').trim()
+
+/** A commit message of these paragraphs; empty ones are left out. */
+export const message = (...paragraphs: (string | null | undefined)[]): string =>
+  paragraphs
+    .map(text => text?.replaceAll('\0', '').trim())
+    .filter(Boolean)
+    .join('\n\n')

@@ -1,0 +1,43 @@
+// Which files of the repository belong to which stage.
+
+import { join } from 'node:path'
+import type { Stage, StageKind } from '../../session/records'
+import { kindOf } from '../../session/stage-kinds'
+import type { CheckoutHandle } from '../commands/git'
+import { exists } from '../exists'
+
+const SPECS = '.vask/specs'
+const DEFAULT_FEATURES_DOC = 'PRODUCT.md'
+const MARKDOWN_FILE = /^\w[\w .-]*\.md$/i
+
+/** A folder stands for everything below it. */
+const STAGE_PATHS: Partial<Record<StageKind, readonly string[]>> = {
+  premise: [`${SPECS}/brainstorm.md`, `${SPECS}/SPEC.md`],
+  features: [`${SPECS}/features.json`],
+  visual_identity: ['.vask/identity'],
+  screen_flow: ['.vask/design', `${SPECS}/DESIGN.md`],
+  phase_breakdown: [`${SPECS}/build-plan.json`, `${SPECS}/Build-plan.md`],
+}
+
+export async function pathsOf(
+  { dir }: Pick<CheckoutHandle, 'dir'>,
+  stage: Pick<Stage, 'number' | 'kind' | 'artifactName'>,
+): Promise<string[]> {
+  const kind = kindOf(stage)
+  const paths = [...((kind && STAGE_PATHS[kind]) ?? [])]
+  if (kind !== 'features') return paths
+  const documents = featuresDocPaths(stage)
+  const found = await Promise.all(documents.map(path => exists(join(dir, path))))
+  return [...paths, ...documents.filter((_, at) => found[at])]
+}
+
+/** The file name of the features document, which the pipeline's template may choose. */
+export function featuresDocName({ artifactName }: Pick<Stage, 'artifactName'>): string {
+  const name = artifactName?.trim() ?? ''
+  return MARKDOWN_FILE.test(name) && !name.includes('..') ? name : DEFAULT_FEATURES_DOC
+}
+
+/** Where the features document may stand: it can be older than the name that the template gives it now. */
+export const featuresDocPaths = (stage: Pick<Stage, 'artifactName'>): string[] => [
+  ...new Set([featuresDocName(stage), DEFAULT_FEATURES_DOC].map(name => `${SPECS}/${name}`)),
+]

@@ -1,0 +1,23 @@
+import { OS } from '../../core/platform'
+import { fail, type Result } from '../../core/result'
+import { findCheckout } from '../checkout-types'
+import { approved } from './approved'
+import { commitStage } from './commit'
+import { mergeStage } from './merge'
+import { stageSubject } from './names'
+import { note } from './notes'
+import type { StageGitState } from './records'
+import { stageFor, state } from './state'
+
+/** Does again what the user was told had failed: the merge of an approved stage, else its commit and push. */
+export async function retry(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
+  const found = await stageFor(projectId, stageNumber)
+  if (!found.ok) return found
+  const checkout = await findCheckout(projectId)
+  if (!checkout) return fail('invalid_state', `This project has no checkout on ${OS.thisDevice} yet.`)
+  const target = { ...found.data, checkout }
+  note(target, { error: null })
+  if (approved(target.stage)) await mergeStage(target)
+  else await commitStage(target, { subject: stageSubject(target.stage) })
+  return state(projectId, stageNumber)
+}

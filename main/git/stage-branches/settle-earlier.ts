@@ -1,0 +1,102 @@
+// Before a stage begins, what earlier stages were approved with is on the base branch, whoever approved them and
+// wherever.
+
+import { pushBase } from '../checkout/base-branch'
+import { goTo, switchTo } from '../checkout/switch-to'
+import { branchTips } from '../commands/branch-tips'
+import { currentBranch } from '../commands/current-branch'
+import { dirty } from '../commands/dirty'
+import { type CheckoutHandle, must } from '../commands/git'
+import { messageOf } from '../commands/git-error'
+import { push } from '../commands/push'
+import { localRef, remoteRef } from '../commands/refs'
+import { approved } from './approved'
+import { commitTree } from './commit-tree'
+import { landed } from './landed'
+import { mergeInto } from './merge-into'
+import { branchOf, message, stageSubject, trailers } from './names'
+import { note } from './notes'
+import { pathsOf } from './paths'
+import type { StageTarget } from './records'
+import { announce } from './state'
+
+type Unsettled = { target: StageTarget; branch: string; found: 'local' | 'remote' | 'uncommitted' }
+
+/** Gives a warning when something couldn't be pushed. Throws when an earlier stage can't be merged. */
+export async function settleEarlier(
+  handle: CheckoutHandle,
+  { project, stage, checkout }: StageTarget,
+  base: string,
+): Promise<string | null> {
+  const earlier = project.stages
+    .filter(other => other.number < stage.number && approved(other))
+    .map(other => ({ project, stage: other, checkout }))
+  const unsettled = await findUnsettled(handle, earlier, base)
+  let warning: string | null = null
+  for (const work of unsettled) warning ??= await settle(handle, work, base)
+  try {
+    await pushBase(handle, base)
+    for (const target of earlier) note(target, { error: null })
+  } catch (error) {
+    warning ??= messageOf(error)
+  }
+  await Promise.all(earlier.map(target => announce(handle, target)))
+  return warning
+}
+
+async function findUnsettled(
+  handle: CheckoutHandle,
+  earlier: StageTarget[],
+  base: string,
+): Promise<Unsettled[]> {
+  if (!earlier.length) return []
+  const branches = await Promise.all(earlier.map(({ stage }) => branchOf(handle, stage)))
+  const tips = await branchTips(handle, branches)
+  const works = earlier.map(async (target, at): Promise<Unsettled[]> => {
+    const branch = branches[at] ?? ''
+    const { local, remote } = tips[at] ?? {}
+    const tip = local ?? remote
+    if (tip) {
+      const settled = await landed(handle, target, tip, base)
+      return settled ? [] : [{ target, branch, found: local ? 'local' : 'remote' }]
+    }
+    // The stage may have run before there were stage branches: then its files wait in the checkout.
+    const paths = await pathsOf(handle, target.stage)
+    const waits = paths.length > 0 && (await dirty(handle, paths))
+    return waits ? [{ target, branch, found: 'uncommitted' }] : []
+  })
+  return (await Promise.all(works)).flat()
+}
+
+async function settle(
+  handle: CheckoutHandle,
+  { target, branch, found }: Unsettled,
+  base: string,
+): Promise<string | null> {
+  if (found === 'remote') await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
+  const reason = found === 'uncommitted' ? await commitLate(handle, target, branch, base) : null
+  note(target, { busy: `Merging into ${base}…` })
+  try {
+    await mergeInto(handle, target, branch, base, { local: true })
+  } finally {
+    note(target, { busy: null })
+  }
+  if ((await currentBranch(handle)) === branch) await goTo(handle, base)
+  return reason && `Couldn’t push ${branch}: ${reason}`
+}
+
+async function commitLate(
+  handle: CheckoutHandle,
+  { project, stage }: StageTarget,
+  branch: string,
+  base: string,
+): Promise<string | null> {
+  await switchTo(handle, ['--no-track', '--create', branch, localRef(base)], branch)
+  const text = message(
+    `${stageSubject(stage)} as approved`,
+    'Recorded by Plovin Arbenza: this stage ran before stage branches.',
+    trailers(project, stage),
+  )
+  const committed = await commitTree(handle, text, { paths: await pathsOf(handle, stage) })
+  return committed && (await push(handle, branch))
+}

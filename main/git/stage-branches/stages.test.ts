@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { gitProject } from '../testing'
+import { commitStage } from './commit'
+import { enterStage } from './enter'
+import { mergeStage } from './merge'
+import { noteOf } from './notes'
+import { describe as stateOf } from './state'
+
+const FIRST = 'plovin/stage-01-premise'
+
+test('a stage’s work goes from its branch to the base branch', async () => {
+  const shop = gitProject()
+  const premise = shop.stage(1)
+  const lines: string[] = []
+  const onLine = (line: string) => lines.push(line)
+  expect(await enterStage(premise, { onLine })).toBe(FIRST)
+  expect(lines).toEqual(['git fetch origin', `git switch -C ${FIRST} main`])
+
+  shop.write('.vask/specs/SPEC.md', '# Spec\n')
+  shop.write('.vask/pipeline.yaml', 'stages: []\n')
+  const wording = { subject: 'docs: the spec', body: '# Why\nBecause.', run: { id: '', number: 3 } }
+  await commitStage(premise, wording)
+  expect(shop.remote.git('log', '-1', '--format=%an: %B', FIRST)).toBe(`Ines: docs: the spec
+
+# Why
+Because.
+
+Plovin-Project: p1
+Plovin-Stage: 01 · premise
+Plovin-Run: 3
+Co-authored-by: Plovin <hello@plovin.invalid>`)
+  expect(await stateOf(shop.project, premise.stage)).toMatchObject({
+    branch: FIRST,
+    current: true,
+    head: { subject: 'docs: the spec' },
+    commits: 1,
+    unpushed: 0,
+    merged: false,
+  })
+
+  shop.approve(1)
+  await mergeStage(premise)
+  expect(noteOf('p1', 1)).toEqual({ error: null, busy: null })
+  expect(shop.branch()).toBe('main')
+  expect(shop.remote.at('main', '.vask/specs/SPEC.md')).toBe('# Spec')
+  expect(shop.remote.git('log', '-1', '--format=%B', 'main')).toBe(`Merge stage 01 · premise into main
+
+Stage 01 · premise was approved in Plovin Arbenza on 2026-03-04; ${FIRST} carries its work.
+
+Plovin-Project: p1
+Plovin-Stage: 01 · premise
+Co-authored-by: Plovin <hello@plovin.invalid>`)
+  expect(shop.status()).toBe('?? .vask/pipeline.yaml')
+  expect(await stateOf(shop.project, premise.stage)).toMatchObject({ merged: true, unpushed: 0, commits: 0 })
+})

@@ -1,0 +1,109 @@
+// The state of a stage's branch as the stage screens show it. Read beside the checkout's queue, never changing anything.
+
+import { fail, ok, type Result } from '../../core/result'
+import { getProject } from '../../session'
+import type { Project, Stage } from '../../session/records'
+import { resolveBase } from '../checkout/base-branch'
+import { open } from '../checkout/open'
+import { findCheckout, GITHUB_HOST } from '../checkout-types'
+import { aheadBehind } from '../commands/ahead-behind'
+import { tipsOf } from '../commands/branch-tips'
+import { type CheckoutHandle, git } from '../commands/git'
+import { messageOf } from '../commands/git-error'
+import { localRef, remoteRef } from '../commands/refs'
+import { approved } from './approved'
+import { landed } from './landed'
+import { pushState } from './listeners'
+import { branchName, branchOf, patternOf } from './names'
+import { noteOf } from './notes'
+import type { GitProject, GitStage, StageGitState, StageTarget } from './records'
+
+export async function describe(project: GitProject, stage: GitStage): Promise<StageGitState> {
+  const checkout = await findCheckout(project.id)
+  return checkout ? read(await open(checkout), project, stage) : blank(project, stage)
+}
+
+/** Of a project that isn't on this machine. */
+const blank = async (project: GitProject, stage: GitStage): Promise<StageGitState> => ({
+  projectId: project.id,
+  stageNumber: stage.number,
+  branch: branchName(await patternOf(), stage),
+  base: project.facts.branch,
+  checkout: null,
+  exists: false,
+  current: false,
+  head: null,
+  commits: 0,
+  unpushed: null,
+  merged: false,
+  branchUrl: null,
+  commitUrl: null,
+  ...noteOf(project.id, stage.number),
+})
+
+async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage): Promise<StageGitState> {
+  const [branch, base] = await Promise.all([
+    branchOf(handle, stage),
+    resolveBase(handle, project.facts.branch),
+  ])
+  const tips = await tipsOf(handle, branch)
+  const landing =
+    tips.local && approved(stage) && (await landed(handle, { project, stage }, tips.local, base))
+  const merged = approved(stage) && (!tips.local || !!landing)
+  const shown = merged ? base : branch
+  const [head, work, remote] = await Promise.all([
+    lastCommit(handle, localRef(shown)),
+    merged ? null : aheadBehind(handle, localRef(branch), localRef(base)),
+    aheadBehind(handle, localRef(shown), remoteRef(shown)),
+  ])
+  const web = handle.github && `https://${GITHUB_HOST}/${handle.github}`
+  return {
+    ...(await blank(project, stage)),
+    branch,
+    base,
+    checkout: handle.display,
+    exists: !!tips.local,
+    current: tips.current,
+    head,
+    commits: work?.ahead ?? 0,
+    unpushed: remote?.ahead ?? null,
+    merged,
+    branchUrl: web && `${web}/commits/${shown.split('/').map(encodeURIComponent).join('/')}`,
+    commitUrl: web && head && `${web}/commit/${head.sha}`,
+  }
+}
+
+async function lastCommit(handle: CheckoutHandle, ref: string): Promise<StageGitState['head']> {
+  const { code, stdout } = await git(handle, ['log', '-1', '--format=%H%x00%s%x00%cI', ref])
+  const [sha = '', subject = '', at = ''] = stdout.trim().split('\0')
+  return code === 0 && sha ? { sha, subject, at } : null
+}
+
+/** Tells the screens. A state that can't be read isn't told. */
+export const announce = (
+  handle: CheckoutHandle,
+  { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
+): Promise<void> =>
+  read(handle, project, stage)
+    .then(pushState)
+    .catch(() => {})
+
+export async function stageFor(
+  projectId: string,
+  stageNumber: number,
+): Promise<Result<{ project: Project; stage: Stage }>> {
+  const project = await getProject(projectId)
+  if (!project.ok) return project
+  const stage = project.data.stages.find(({ number }) => number === stageNumber)
+  return stage ? ok({ project: project.data, stage }) : fail('not_found', 'This project has no such stage.')
+}
+
+export async function state(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
+  const found = await stageFor(projectId, stageNumber)
+  if (!found.ok) return found
+  try {
+    return ok(await describe(found.data.project, found.data.stage))
+  } catch (error) {
+    return fail('git_failed', messageOf(error))
+  }
+}
