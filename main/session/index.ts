@@ -1,5 +1,12 @@
 // What the rest of the main process may use of signing in, the workspace in effect and the pipeline service.
 
+export { registerAuthHandlers } from './auth-handlers'
+export {
+  check as checkConnectivity,
+  getState as connectivity,
+  registerConnectivityHandlers,
+  startMonitor,
+} from './connectivity'
 export {
   codingModels,
   fetchCatalog,
@@ -16,6 +23,7 @@ export {
   gatewayUrl,
 } from './gateway/key'
 export { getIdToken, onSessionChange } from './id-token'
+export { initDeepLinks, registerDeepLinkHandlers } from './links/inbox'
 export { reportNetworkError, reportReachable } from './reachability'
 export {
   createArtifact,
@@ -87,7 +95,13 @@ export {
   resumeRun,
   startRun,
 } from './service/runs'
-export { getArtifactContentTagged, getBytes, type TaggedContent, uploadBlob } from './service/transfers'
+export {
+  getArtifactContentTagged,
+  getBytes,
+  streamBytes,
+  type TaggedContent,
+  uploadBlob,
+} from './service/transfers'
 export {
   baseId,
   idWithMode,
@@ -108,6 +122,7 @@ export {
   activeWorkspaceId,
   forgetActiveWorkspace,
   inWorkspace,
+  isWorkspaceId,
   selectedWorkspaceId,
 } from './workspace/active'
 export { registerWorkspaceHandlers } from './workspace/handlers'

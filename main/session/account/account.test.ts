@@ -1,9 +1,14 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
-import { signInTest } from './testing'
+import { gate, signInWorld } from './testing'
+
+const begin = signInWorld()
+
+/** As the stand-in for the key store does it. */
+const sealed = (value: unknown) => `sealed:${Buffer.from(JSON.stringify(value)).toString('base64')}`
 
 test('whoever signs in stays signed in across a restart, until they sign out', async () => {
-  const world = await signInTest()
+  const world = await begin()
   let app = await world.start()
   expect(await app.bootstrap()).toEqual({ status: 'unauthenticated', user: null })
   expect(await app.getIdToken()).toBeNull()
@@ -20,6 +25,9 @@ test('whoever signs in stays signed in across a restart, until they sign out', a
     headers: { authorization: `Bearer ${token}` },
   })
   expect(me.status).toBe(200)
+  world.answer('', 'silence')
+  expect([await app.bootstrap(), await app.getIdToken()]).toMatchObject([signedIn, token])
+  world.answerAgain()
 
   await app.shell.ask('auth:logout')
   await app.shell.ask('auth:logout')
@@ -30,4 +38,111 @@ test('whoever signs in stays signed in across a restart, until they sign out', a
   app = await world.start()
   expect(await app.bootstrap()).toEqual({ status: 'unauthenticated', user: null })
   expect(existsSync(world.sessionFile)).toBe(false)
+})
+
+test('a session that is only for this start forgets an earlier one, too', async () => {
+  const world = await begin({ signedIn: true })
+  expect(await (await world.start()).signIn(false)).toMatchObject({ ok: true })
+  expect(existsSync(world.sessionFile)).toBe(false)
+})
+
+test.each([
+  ['damaged', 'garbage'],
+  ['sealed elsewhere', 'sealed:%%%'],
+  ['of another form', sealed(['refreshToken'])],
+  ['without a token', sealed({ refreshToken: 7 })],
+])('a session file that is %s signs nobody in and breaks nothing', async (_, content) => {
+  const world = await begin()
+  writeFileSync(world.sessionFile, content)
+  expect(await (await world.start()).bootstrap()).toEqual({ status: 'unauthenticated', user: null })
+})
+
+const HTML = { 'content-type': 'text/html' }
+
+test.each([
+  ['doesn’t answer', 'token', 'silence', 'network_error', 30_000],
+  ['is starting', 'token', { status: 503, headers: { 'retry-after': '120' } }, 'auth_unavailable', 120_000],
+  ['is asked too often', 'me', { status: 429, headers: { 'ratelimit-reset': '20' } }, 'rate_limited', 20_000],
+  [
+    'stands behind the sign-in of a Wi-Fi',
+    'token',
+    { status: 200, headers: HTML },
+    'auth_unavailable',
+    30_000,
+  ],
+  ['stands behind a proxy that refuses', 'me', { status: 403, headers: HTML }, 'auth_unavailable', 30_000],
+  ['has lost its settings', 'config/firebase', { status: 404 }, 'config_unavailable', 30_000],
+] as const)('while the service %s, nobody is signed out', async (_, path, answer, code, retryAfterMs) => {
+  const world = await begin({ signedIn: true })
+  world.answer(path, answer)
+  const app = await world.start()
+  expect(await app.bootstrap()).toMatchObject({ status: 'unavailable', error: { code }, retryAfterMs })
+  if (path !== 'me') await expect(app.getIdToken()).rejects.toThrow(/Plovin sign-in service|settings/)
+
+  world.answerAgain()
+  expect(await app.bootstrap()).toMatchObject({ status: 'authenticated' })
+})
+
+test.each([
+  ['the session was ended', 'token', { status: 400 }, undefined],
+  ['the token counts no more', 'me', { status: 401 }, undefined],
+  ['the account is deactivated', 'me', { status: 403, json: { code: 'X' } }, 'account_disabled'],
+  ['the profile says so', 'me', { status: 200, json: { data: { isActive: false } } }, 'account_disabled'],
+] as const)('when %s, the user is signed out and the session forgotten', async (_, path, answer, code) => {
+  const world = await begin({ signedIn: true })
+  world.answer(path, answer)
+  const app = await world.start()
+  const state = await app.bootstrap()
+  expect([state.status, state.error?.code]).toEqual(['unauthenticated', code])
+  expect([await app.getIdToken(), existsSync(world.sessionFile)]).toEqual([null, false])
+})
+
+test('one renewal serves all who wait for it, and an answer for a session that was left changes nothing', async () => {
+  const world = await begin({ signedIn: true })
+  const app = await world.start()
+  const refused = gate()
+  world.answer('token', { status: 400, after: refused.passed })
+  const late = [app.bootstrap(), app.bootstrap()]
+  await vi.waitFor(() => expect(world.asked).toContain('token'), 10_000)
+  expect(world.asked.filter(path => path === 'token')).toHaveLength(1)
+
+  await app.signIn()
+  refused.open()
+  await Promise.all(late)
+  expect([await app.getIdToken(), existsSync(world.sessionFile)]).toEqual([expect.any(String), true])
+})
+
+test('an attempt that was given up in the browser ends nobody’s session when it runs out', async () => {
+  const world = await begin()
+  const app = await world.start()
+  const tabClosed = gate()
+  app.shell.system.openAddress = async () => {
+    await tabClosed.passed
+    throw new Error('The browser has gone.')
+  }
+  const givenUp = app.shell.ask('auth:sign-in-google', { remember: true })
+  await app.signIn()
+  tabClosed.open()
+  expect(await givenUp).toMatchObject({ ok: false, error: { code: 'google_failed' } })
+  expect(await app.bootstrap()).toMatchObject({ status: 'authenticated' })
+  expect(await app.getIdToken()).not.toBeNull()
+})
+
+const HOUR = 3600
+test.each([
+  ['not 90 s before its end', HOUR - 90, HOUR - 90, 0],
+  ['but 30 s before', HOUR - 30, HOUR - 30, 1],
+  ['after the computer slept', HOUR, 0, 1],
+  ['an hour later, though the clock was set back', -24 * HOUR, HOUR, 1],
+])('a token is renewed when it is due: %s', async (_, clock, uptime, renewals) => {
+  const world = await begin({ signedIn: true })
+  const app = await world.start()
+  await app.bootstrap()
+  world.asked.length = 0
+  const [now, sinceStart] = [Date.now(), performance.now()]
+  vi.spyOn(Date, 'now').mockReturnValue(now + clock * 1000)
+  vi.spyOn(performance, 'now').mockReturnValue(sinceStart + uptime * 1000)
+  expect(await app.getIdToken()).toEqual(expect.any(String))
+  vi.restoreAllMocks()
+  expect(world.asked.filter(path => path === 'token')).toHaveLength(renewals)
 })

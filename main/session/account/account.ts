@@ -2,6 +2,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AuthError, AuthState, SignInResult } from '../session-types'
+import { jwtExpiryMs } from './claims'
 import { errorCode, mustSpeak, recordOf } from './exchange'
 import { AuthFailure, noSession, offline, RETRY_DEFAULT_MS, refused } from './failure'
 import {
@@ -38,8 +39,8 @@ const REGISTER_REFUSALS: Readonly<Record<string, AuthError>> = {
 export interface Tokens {
   idToken: string
   refreshToken: string
-  /** In ms since the epoch. */
-  expiresAt: number
+  /** In ms since the epoch. Without it, the ID token says it itself. */
+  expiresAt?: number
 }
 
 /**
@@ -54,7 +55,7 @@ export async function signIn(
 ): Promise<SignInResult> {
   let session = currentSession()
   try {
-    const { refreshToken, idToken, expiresAt } = await getTokens()
+    const { refreshToken, idToken, expiresAt = jwtExpiryMs(idToken) } = await getTokens()
     session = startSession(refreshToken, idToken, expiresAt)
     await persistSession(session, remembered === true)
     await registerUser(session)

@@ -35,7 +35,7 @@ let current: Session | null = null
 
 export const currentSession = (): Session | null => current
 
-/** Also for a session that has just been replaced: only the one that is held can end. */
+/** `expiresAt` is that of the ID token. */
 export function startSession(refreshToken: string, idToken: string, expiresAt: number): Session {
   current = sessionOf(refreshToken)
   current.bearer = bearerOf(idToken, expiresAt - Date.now())

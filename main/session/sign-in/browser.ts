@@ -1,12 +1,11 @@
 // Signing in with an outside account, in the user's own browser: a page of ours there opens the provider's window.
 
 import { config } from '../../core/config'
-import { signIn } from '../account/account'
-import { jwtExpiryMs } from '../account/claims'
+import { signIn, type Tokens } from '../account/account'
 import { recordOf, textOf } from '../account/exchange'
 import { getFirebaseConfig, type SignInSettings } from '../account/settings'
 import type { SignInChoice, SignInResult, SsoSignIn } from '../session-types'
-import { askBrowser, type BrowserTokens } from './loopback'
+import { askBrowser } from './loopback'
 import { type BrowserProvider, buildAuthPageHtml } from './pages'
 
 const SSO_PROVIDER_ID = /^(?:saml|oidc)\.[\w.-]+$/
@@ -31,34 +30,23 @@ function signInThroughBrowser(
 ): Promise<SignInResult> {
   return signIn(
     recordOf(input).remember,
-    async () => withExpiry(await runBrowserSignInFlow(await getFirebaseConfig(), provider)),
+    async () => runBrowserSignInFlow(await getFirebaseConfig(), provider),
     error => ({ code: `${provider.kind}_failed`, message: (error as Error).message || fallback }),
   )
 }
 
-export const withExpiry = (tokens: BrowserTokens) => ({ ...tokens, expiresAt: jwtExpiryMs(tokens.idToken) })
-
-export async function runBrowserSignInFlow(
-  settings: SignInSettings,
-  provider: BrowserProvider,
-  signal?: AbortSignal,
-): Promise<BrowserTokens> {
+async function runBrowserSignInFlow(settings: SignInSettings, provider: BrowserProvider): Promise<Tokens> {
   if (provider.kind === 'sso' && !SSO_PROVIDER_ID.test(provider.providerId ?? '')) {
     throw new Error('The SSO provider for this email is invalid.')
   }
   const { firebaseSdkUrl } = config()
-  return askBrowser(
-    {
-      name: 'sign-in',
-      pages: (_, state) => ({ '/': buildAuthPageHtml(settings, provider, firebaseSdkUrl, state) }),
-      read({ idToken, refreshToken }) {
-        const tokens = { idToken: textOf(idToken), refreshToken: textOf(refreshToken) }
-        if (!tokens.idToken || !tokens.refreshToken) {
-          throw new Error('The browser sent back an invalid sign-in.')
-        }
-        return tokens
-      },
+  return askBrowser({
+    name: 'sign-in',
+    pages: (_, state) => ({ '/': buildAuthPageHtml(settings, provider, firebaseSdkUrl, state) }),
+    read({ idToken, refreshToken }) {
+      const tokens = { idToken: textOf(idToken), refreshToken: textOf(refreshToken) }
+      if (tokens.idToken && tokens.refreshToken) return tokens
+      throw new Error('The browser sent back an invalid sign-in.')
     },
-    signal,
-  )
+  })
 }

@@ -6,17 +6,13 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { shell } from '../../core/shell'
+import type { Tokens } from '../account/account'
 import { type Body, parseBody } from '../account/exchange'
 import { notePage } from './pages'
 
 const FLOW_TIMEOUT_MS = 5 * 60_000
 const BODY_LIMIT = 1_000_000
 const CLOSE_TAB = 'You can close this tab.'
-
-export interface BrowserTokens {
-  idToken: string
-  refreshToken: string
-}
 
 export interface BrowserFlow {
   /** How messages name it: "sign-in". */
@@ -27,20 +23,20 @@ export interface BrowserFlow {
    */
   pages(address: string, state: string): Record<string, string>
   /** Throws, with a message for the user, when this is no sign-in. */
-  read(sent: Body): BrowserTokens
+  read(sent: Body): Tokens
 }
 
 interface Reply {
   status: number
   page?: string
   /** What the attempt ends with. */
-  outcome?: BrowserTokens | Error
+  outcome?: Tokens | Error
 }
 
 export async function askBrowser(
   flow: BrowserFlow,
   signal = AbortSignal.timeout(FLOW_TIMEOUT_MS),
-): Promise<BrowserTokens> {
+): Promise<Tokens> {
   const server = createServer()
   try {
     server.listen(0, '127.0.0.1')
@@ -51,7 +47,7 @@ export async function askBrowser(
       server.on('error', reject)
       server.on('request', async (request, response) => {
         const reply = await replyTo(request)
-        if (!reply) return request.destroy()
+        if (!reply) return response.destroy()
         const { status, page, outcome } = reply
         // The browser hears how it went before the server goes away.
         response.on('close', () => {
@@ -63,7 +59,7 @@ export async function askBrowser(
           'cache-control': 'no-store',
           'content-security-policy': "frame-ancestors 'none'",
         })
-        response.end(page ?? (request.method === 'POST' ? JSON.stringify({ ok: status === 200 }) : ''))
+        response.end(page ?? (status === 404 ? '' : JSON.stringify({ ok: status === 200 })))
       })
       signal.addEventListener('abort', () =>
         reject(new Error(`Timed out waiting for the ${flow.name} in the browser.`)),
@@ -107,7 +103,7 @@ function repliesOf({ pages, read }: BrowserFlow, host: string) {
   }
 }
 
-function outcomeOf(read: () => BrowserTokens): BrowserTokens | Error {
+function outcomeOf(read: () => Tokens): Tokens | Error {
   try {
     return read()
   } catch (error) {

@@ -1,11 +1,10 @@
 // Signing in with a passkey: the account portal does it in the user's own browser and sends the browser back here.
 
 import { config, loadConfig } from '../../core/config'
-import { signIn } from '../account/account'
+import { signIn, type Tokens } from '../account/account'
 import { type Body, parseBody, recordOf, textOf } from '../account/exchange'
 import type { SignInChoice, SignInResult } from '../session-types'
-import { withExpiry } from './browser'
-import { askBrowser, type BrowserTokens } from './loopback'
+import { askBrowser } from './loopback'
 import { PASSKEY_DONE_HTML, passkeyStartHtml } from './pages'
 
 /** Where the maker's portal is, whatever the settings say. */
@@ -18,26 +17,23 @@ class Cancelled extends Error {
 export const signInWithPasskey = (input: SignInChoice): Promise<SignInResult> =>
   signIn(
     recordOf(input).remember,
-    async () => withExpiry(await runDesktopPasskeyFlow(config().accountUrl)),
+    () => runDesktopPasskeyFlow(config().accountUrl),
     error => ({
       code: error instanceof Cancelled ? 'passkey_cancelled' : 'passkey_failed',
       message: (error as Error).message || 'We couldn’t sign you in with a passkey.',
     }),
   )
 
-export async function runDesktopPasskeyFlow(portal: string, signal?: AbortSignal): Promise<BrowserTokens> {
+async function runDesktopPasskeyFlow(portal: string): Promise<Tokens> {
   if (!isAllowedAccountOrigin(portal)) throw new Error('Invalid account portal origin.')
-  return askBrowser(
-    {
-      name: 'passkey sign-in',
-      pages: (address, state) => ({
-        '/': passkeyStartHtml(portalAddress(portal, `${address}/done`, state), state),
-        '/done': PASSKEY_DONE_HTML,
-      }),
-      read: tokensFromPasskeyCallback,
-    },
-    signal,
-  )
+  return askBrowser({
+    name: 'passkey sign-in',
+    pages: (address, state) => ({
+      '/': passkeyStartHtml(portalAddress(portal, `${address}/done`, state), state),
+      '/done': PASSKEY_DONE_HTML,
+    }),
+    read: tokensFromPasskeyCallback,
+  })
 }
 
 /**
@@ -58,7 +54,7 @@ export function isAllowedAccountOrigin(address: string): boolean {
   return url.protocol === 'https:' && url.hostname === PORTAL_HOST
 }
 
-export function tokensFromPasskeyCallback({ error, firebaseIdToken, firebaseUser }: Body): BrowserTokens {
+function tokensFromPasskeyCallback({ error, firebaseIdToken, firebaseUser }: Body): Tokens {
   if (error === 'cancelled') throw new Cancelled('Passkey confirmation was cancelled.')
   if (error === 'callback_failed') throw new Error('Could not return the passkey sign-in to the app.')
   if (error) throw new Error(textOf(error))
@@ -68,8 +64,6 @@ export function tokensFromPasskeyCallback({ error, firebaseIdToken, firebaseUser
     idToken: textOf(firebaseIdToken),
     refreshToken: textOf(recordOf(user.stsTokenManager).refreshToken),
   }
-  if (!tokens.idToken || !tokens.refreshToken) {
-    throw new Error('The browser sent back an incomplete passkey sign-in.')
-  }
-  return tokens
+  if (tokens.idToken && tokens.refreshToken) return tokens
+  throw new Error('The browser sent back an incomplete passkey sign-in.')
 }

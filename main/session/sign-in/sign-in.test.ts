@@ -1,0 +1,111 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { hashOf } from '../../../services/house'
+import { PASSWORD, signInWorld } from '../account/testing'
+
+const begin = signInWorld()
+
+test('a two-factor code is asked for, sent once a minute, and lets its reader in', async () => {
+  const world = await begin()
+  const db = await world.openDatabase()
+  const app = await world.start()
+  await app.signIn()
+  await db.updateTable('users').set({ two_factor: 1 }).execute()
+  const due = { status: 'requires_2fa', user: { email: 'ines@example.com' } }
+  expect(await app.signIn()).toMatchObject({ ok: true, state: due })
+
+  const sent = { ok: true, message: 'We sent a 6-digit code to your email.' }
+  expect(await app.shell.ask('auth:2fa-challenge')).toEqual(sent)
+  const again = { code: 'cooldown', retryAfterMs: expect.any(Number) }
+  expect(await app.shell.ask('auth:2fa-resend')).toMatchObject({ ok: false, error: again })
+
+  expect(await app.shell.ask('auth:2fa-verify', '000000')).toMatchObject({ error: { code: 'invalid_code' } })
+  expect(await app.bootstrap()).toMatchObject(due)
+  const { id } = await db
+    .selectFrom('sessions')
+    .select('id')
+    .orderBy('created_at', 'desc')
+    .executeTakeFirstOrThrow()
+  await db
+    .updateTable('sessions')
+    .set({ code_hash: hashOf(`${id} 123456`) })
+    .where('id', '=', id)
+    .execute()
+  const signedIn = { status: 'authenticated' }
+  expect(await app.shell.ask('auth:2fa-verify', '123456')).toMatchObject({ ok: true, state: signedIn })
+  expect(await app.bootstrap()).toMatchObject(signedIn)
+  await db.updateTable('users').set({ two_factor: 0 }).execute()
+  await db.destroy()
+})
+
+test('no password and no token reaches the log, not even with an error', async () => {
+  const world = await begin()
+  const app = await world.start()
+  const { diagnosticsFile, initDiagnostics, stopDiagnostics } = await import('../../core/diagnostics')
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  initDiagnostics(join(world.userData, 'logs'))
+  const file = diagnosticsFile()!
+  await app.signIn(true, `not ${PASSWORD}`)
+  await app.signIn()
+  const idToken = await app.getIdToken()
+  const { refreshToken } = await app.storedSession()
+  console.warn('Refused:', { headers: { authorization: `Bearer ${idToken}` } }, refreshToken)
+  stopDiagnostics()
+  const log = readFileSync(file, 'utf8')
+  expect(log).toContain('accounts:signInWithPassword')
+  for (const secret of [PASSWORD, idToken, refreshToken]) expect(log).not.toContain(secret)
+})
+
+test('a company login is looked for, and a forgotten password gets one mail a minute', async () => {
+  const app = await (await begin()).start()
+  const discover = (email: unknown) => app.shell.ask('auth:sso-discover', email)
+  expect(await discover('ines@example')).toMatchObject({ error: { code: 'invalid_email' } })
+  expect(await discover('ines@example.com')).toMatchObject({ error: { code: 'sso_not_configured' } })
+  const reset = () => app.shell.ask('auth:password-reset', ' nobody@example.com ')
+  expect(await reset()).toEqual({ ok: true, message: expect.stringContaining('for nobody@example.com,') })
+  expect(await reset()).toMatchObject({ error: { code: 'too_many_attempts' } })
+})
+
+describe('the user is told what an answer means', () => {
+  let world: Awaited<ReturnType<typeof begin>>
+  let app: Awaited<ReturnType<typeof world.start>>
+  beforeAll(async () => {
+    world = await begin({ signedIn: true })
+    app = await world.start()
+    await app.bootstrap()
+  })
+  beforeEach(() => world.answerAgain())
+
+  test.each([
+    [
+      'auth:sso-discover',
+      { json: { data: { providerId: 'saml.acme' } } },
+      { ok: true, providerId: 'saml.acme' },
+    ],
+    ['auth:sso-discover', { status: 503 }, { error: { code: 'sso_unavailable' } }],
+    ['auth:sso-discover', 'silence', { error: { code: 'network_error' } }],
+    ['auth:password-reset', { status: 422 }, { error: { code: 'invalid_input' } }],
+    ['auth:2fa-resend', { status: 429, json: { message: 'Wait 12s.' } }, { error: { retryAfterMs: 12_000 } }],
+    [
+      'auth:2fa-resend',
+      { status: 429, json: { message: 'In 2 seconds.' } },
+      { error: { retryAfterMs: 60_000 } },
+    ],
+    ['auth:2fa-verify', 'silence', { error: { code: 'verify_failed' } }],
+  ] as const)('%s explains the answer %j', async (channel, answer, expected) => {
+    world.answer('', answer === 'silence' ? answer : { status: 200, ...answer })
+    expect(await app.shell.ask(channel, 'ines@example.com')).toMatchObject(expected)
+  })
+
+  test.each([
+    ['INVALID_LOGIN_CREDENTIALS', 'invalid_credentials'],
+    ['too_many_attempts_try_later : Wait.', 'too_many_attempts'],
+    ['USER_DISABLED', 'user_disabled'],
+    ['MISSING_PASSWORD', 'invalid_input'],
+    ['SOMETHING_NEW', 'signin_failed'],
+  ])('the refusal of a password, %s, is explained', async (message, code) => {
+    world.answer('accounts:signInWithPassword', { status: 400, json: { error: { message } } })
+    expect(await app.signIn()).toEqual({ ok: false, error: { code, message: expect.stringMatching(/\.$/) } })
+  })
+})
