@@ -23,12 +23,18 @@ test('a server that is killed keeps what it has confirmed, and nothing by halves
   const folder = mkdtempSync(join(tmpdir(), 'crash-'))
   const postgres = inject('postgres')
   const database = postgres ? await emptyPostgres(postgres) : null
-  let server: ServerProcess = await serverProcess(folder, database?.url)
+  const servers: ServerProcess[] = []
   onTestFinished(async () => {
-    await server.kill()
+    await Promise.all(servers.map(one => one.kill()))
     await database?.drop()
     rmSync(folder, { recursive: true, force: true })
   })
+  const serve = async () => {
+    const started = await serverProcess(folder, database?.url)
+    servers.push(started)
+    return started
+  }
+  let server = await serve()
   const headers = await firstPerson(server.addresses)
   const ask = async <T>(method: string, path: string, body?: unknown): Promise<T> => {
     const response = await fetch(server.addresses.PLOVIN_PIPELINE_API_URL + path, {
@@ -89,7 +95,7 @@ test('a server that is killed keeps what it has confirmed, and nothing by halves
   killed = true
   await server.kill()
   await Promise.all(writing)
-  server = await serverProcess(folder, database?.url)
+  server = await serve()
 
   const lines: RunLogLine[] = await ask('GET', `/runs/${logged.id}/logs?limit=1000`)
   expect(lines.length).toBeGreaterThanOrEqual(confirmed.lines)
