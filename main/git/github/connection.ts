@@ -1,0 +1,138 @@
+// The user's connection to GitHub: how it stands, making it and giving it up.
+
+import { z } from 'zod'
+import { shell } from '../../core/shell'
+import { type DeviceAuthorization, pollForToken, requestDeviceCode } from './device-flow'
+import { GitHubError, operation } from './github-error'
+import { manageUrl, REMOTE } from './providers'
+import { explain, gh, lastPage } from './request'
+import { clear, type GitHubToken, readToken, setToken } from './token-store'
+
+export interface GitHubStatus {
+  /** A token is stored. */
+  connected: boolean
+  /** GitHub has just accepted it. */
+  valid: boolean
+  login: string | null
+  name: string | null
+  avatarUrl: string | null
+  scopes: string[]
+  orgs: string[]
+  repoCount: number | null
+  connectedAt: string | null
+  /** A whole sentence. */
+  error: string | null
+  manageUrl: string
+}
+
+/** What the user types where. Empty when the stored token still works. */
+export interface StartedConnection {
+  reused?: true
+  userCode: string
+  verificationUri: string
+  expiresInSec: number
+}
+
+const EVERY_REPOSITORY = 'affiliation=owner,collaborator,organization_member'
+
+const maybe = z.string().nullable().catch(null)
+const Account = z.object({ login: maybe, name: maybe, avatar_url: maybe })
+const Organizations = z.array(z.object({ login: z.string() })).catch([])
+
+let pending: { device: DeviceAuthorization; stop: AbortController } | null = null
+
+export const status = async (): Promise<GitHubStatus> => (await look(await readToken('github'))).status
+
+/** `refused`: GitHub has answered, and doesn't take the token. */
+async function look(token: GitHubToken | null): Promise<{ status: GitHubStatus; refused: boolean }> {
+  const unknown: GitHubStatus = {
+    connected: token !== null,
+    valid: false,
+    login: null,
+    name: null,
+    avatarUrl: null,
+    scopes: [],
+    orgs: [],
+    repoCount: null,
+    connectedAt: token?.obtainedAt ?? null,
+    error: null,
+    manageUrl: manageUrl(),
+  }
+  if (!token) return { status: unknown, refused: false }
+  const get = (path: string) => gh(token.accessToken, 'GET', path)
+  try {
+    const user = await get('/user')
+    if (!user.ok) return { status: { ...unknown, error: explain(user) }, refused: user.status === 401 }
+    const [organizations, repositories] = await Promise.all([
+      get('/user/orgs?per_page=100'),
+      get(`/user/repos?per_page=1&${EVERY_REPOSITORY}`),
+    ])
+    const { login, name, avatar_url: avatarUrl } = Account.parse(user.body)
+    const scopes = user.headers.get('x-oauth-scopes')?.split(',') ?? []
+    const status = {
+      ...unknown,
+      valid: true,
+      login,
+      name,
+      avatarUrl,
+      scopes: scopes.map(scope => scope.trim()).filter(Boolean),
+      orgs: organizations.ok ? Organizations.parse(organizations.body).map(({ login }) => login) : [],
+      repoCount: repositories.ok ? countOf(repositories) : null,
+    }
+    return { status, refused: false }
+  } catch (error) {
+    if (!(error instanceof GitHubError)) throw error
+    return { status: { ...unknown, error: error.message }, refused: false }
+  }
+}
+
+/** With one repository on each page, there are as many as pages. */
+const countOf = ({ headers, body }: { headers: Headers; body: unknown }) =>
+  headers.has('link') ? lastPage(headers) : Array.isArray(body) ? body.length : 0
+
+/** Opens GitHub's page in the browser, unless the stored token still works. */
+export const startConnect = operation(async (): Promise<StartedConnection> => {
+  const token = await readToken('github')
+  if (token && (await gh(token.accessToken, 'GET', '/user')).ok)
+    return { reused: true, userCode: '', verificationUri: '', expiresInSec: 0 }
+  const { clientId, scope } = settings()
+  const device = await requestDeviceCode(clientId, scope)
+  pending = { device, stop: new AbortController() }
+  const { userCode, verificationUri, expiresInSec } = device
+  shell()
+    .system.openAddress(verificationUri)
+    .catch(() => {})
+  return { userCode, verificationUri, expiresInSec }
+})
+
+/** Waits for the user. */
+export const finishConnect = operation(async (): Promise<GitHubStatus> => {
+  const mine = pending
+  if (!mine) throw new GitHubError('not_pending', 'No GitHub authorization in progress. Start it again.')
+  try {
+    const issued = await pollForToken(settings().clientId, mine.device, mine.stop.signal)
+    const saved = await setToken('github', issued)
+    if (!saved.ok) throw new GitHubError(saved.error.code, saved.error.message)
+    const { status, refused } = await look(await readToken('github'))
+    if (refused) clear('github')
+    if (!status.valid)
+      throw new GitHubError('not_accepted', status.error ?? 'GitHub didn’t accept the new token.')
+    return status
+  } finally {
+    if (pending === mine) pending = null
+  }
+})
+
+export const cancelConnect = (): void => pending?.stop.abort()
+
+/** What the user has allowed on GitHub stays there until they revoke it. */
+export const disconnect = (): void => clear('github')
+
+function settings(): { clientId: string; scope: string } {
+  const { clientId = null, scope = '' } = REMOTE.github ?? {}
+  if (clientId) return { clientId, scope }
+  throw new GitHubError(
+    'config_missing',
+    'GitHub can’t be connected yet: set PLOVIN_GITHUB_CLIENT_ID to the client ID of your OAuth app, then start Plovin again.',
+  )
+}

@@ -1,0 +1,36 @@
+// Where a commit was deployed to, as its workflow has told GitHub.
+
+import { z } from 'zod'
+import { listOf, maybeText, text } from './fields'
+import { operation } from './github-error'
+import { repoPath } from './repo-path'
+import { must, request } from './request'
+
+/** What the environments of each kind are called. */
+const NAMES: Record<string, RegExp> = {
+  production: /prod/i,
+  test: /test|preview|staging|stage/i,
+}
+
+const Deployment = z.object({ id: z.number(), environment: text('') })
+const Status = z.object({ environment_url: maybeText, target_url: maybeText })
+
+/** The address of an environment of the wanted kind, else that of the newest one that has any. */
+export const deploymentEnvironmentUrl = operation(
+  async (repository: string, sha: string, prefer: string): Promise<string | null> => {
+    const { repo, owner } = repoPath(repository)
+    const query = `sha=${encodeURIComponent(sha)}&per_page=15`
+    const { body } = await must('GET', `${repo}/deployments?${query}`, { owner })
+    const deployments = listOf(Deployment, body)
+    const wanted = deployments.filter(({ environment }) => NAMES[prefer]?.test(environment))
+    for (const { id } of new Set([...wanted, ...deployments])) {
+      const answer = await request('GET', `${repo}/deployments/${id}/statuses?per_page=10`)
+      const urls = listOf(Status, answer.body).map(
+        status => status.environment_url || status.target_url || '',
+      )
+      const url = urls.find(address => /^https?:\/\//i.test(address))
+      if (url) return url.replace(/\/+$/, '')
+    }
+    return null
+  },
+)

@@ -1,0 +1,54 @@
+// What the rest of the main process may ask of GitHub. Every operation answers a `Result`, whose failure is a sentence
+// for the user; repositories are named "owner/name".
+
+export { type CheckRun, type CheckRunsReport, type CommitStatus, commitCheckRuns } from './checks'
+export {
+  cancelConnect,
+  disconnect,
+  finishConnect,
+  type GitHubStatus,
+  type StartedConnection,
+  startConnect,
+  status,
+} from './connection'
+export { deploymentEnvironmentUrl } from './deployments'
+export { type DeviceAuthorization, type IssuedToken, pollForToken, requestDeviceCode } from './device-flow'
+export { ADAPTERS, firstText, resultJson, type ToolSession } from './hosted-mcp'
+export { PROVIDERS, type ProviderId, REMOTE, type RemoteProvider } from './providers'
+export {
+  findPullRequest,
+  getPullRequest,
+  markReadyForReview,
+  mergePullRequest,
+  type NewPullRequest,
+  openPullRequest,
+  type PullRequestDetails,
+  type PullRequestInfo,
+  pullRequestDiff,
+  pullRequestReviews,
+  updatePullRequest,
+} from './pull-requests'
+export {
+  type CreatedRepository,
+  checkName,
+  createRepository,
+  type GitHubRepository,
+  listBranches,
+  listRepositories,
+  type NameCheck,
+  type NewRepository,
+  readRepositoryFile,
+} from './repositories'
+export { clear, getToken, hasToken, setToken } from './token-store'
+export {
+  dispatchWorkflow,
+  ensureTag,
+  getWorkflowRun,
+  jobLog,
+  listWorkflows,
+  rerunFailedJobs,
+  type Workflow,
+  type WorkflowRunInfo,
+  workflowRuns,
+  workflowRunsOf,
+} from './workflows'

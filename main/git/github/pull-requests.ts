@@ -1,0 +1,172 @@
+// Pull requests, from opening one to merging it.
+
+import { z } from 'zod'
+import { count, listOf, maybeText, readAs, text } from './fields'
+import { GitHubError, operation } from './github-error'
+import { repoPath } from './repo-path'
+import { explain, must, refusal, request } from './request'
+
+export interface PullRequestInfo {
+  number: number
+  url: string
+  /** What GitHub's GraphQL interface knows it by. */
+  nodeId: string
+  draft: boolean
+  state: 'open' | 'closed' | 'merged'
+  headSha: string
+  /** Null while GitHub works it out. */
+  mergeable: boolean | null
+  /** Only of a merged one. */
+  mergeCommitSha: string | null
+}
+
+export interface PullRequestDetails extends PullRequestInfo {
+  title: string
+  headRef: string
+  baseRef: string
+  /** GitHub's own word: clean, dirty, behind, blocked, unknown … */
+  mergeableState: string
+  commits: number
+  additions: number
+  deletions: number
+  changedFiles: number
+}
+
+export interface NewPullRequest {
+  title: string
+  head: string
+  base: string
+  body: string
+  draft: boolean
+}
+
+const PullRequest = z
+  .object({
+    number: z.number(),
+    html_url: z.string(),
+    node_id: z.string(),
+    draft: z.boolean().catch(false),
+    state: text('open'),
+    merged: z.boolean().catch(false),
+    merged_at: maybeText,
+    merge_commit_sha: maybeText,
+    mergeable: z.boolean().nullable().catch(null),
+    mergeable_state: text('unknown'),
+    title: maybeText,
+    head: z.object({ sha: text(''), ref: text('') }).catch({ sha: '', ref: '' }),
+    base: z.object({ ref: text('') }).catch({ ref: '' }),
+    commits: count,
+    additions: count,
+    deletions: count,
+    changed_files: count,
+  })
+  .transform((pull): PullRequestDetails => {
+    const merged = pull.merged || pull.merged_at !== null
+    return {
+      number: pull.number,
+      url: pull.html_url,
+      nodeId: pull.node_id,
+      draft: pull.draft,
+      state: merged ? 'merged' : pull.state === 'closed' ? 'closed' : 'open',
+      headSha: pull.head.sha,
+      mergeable: pull.mergeable,
+      // While it is open, GitHub names a merge there that it only tried.
+      mergeCommitSha: merged ? pull.merge_commit_sha : null,
+      title: pull.title ?? `#${pull.number}`,
+      headRef: pull.head.ref,
+      baseRef: pull.base.ref,
+      mergeableState: pull.mergeable_state,
+      commits: pull.commits,
+      additions: pull.additions,
+      deletions: pull.deletions,
+      changedFiles: pull.changed_files,
+    }
+  })
+
+const Review = z.object({ user: z.object({ login: z.string().min(1) }), state: z.string().min(1) })
+const Merged = z.object({ merged: z.boolean().optional().catch(undefined), sha: maybeText })
+const Failed = z.object({ errors: z.array(z.unknown()).min(1) })
+
+/** The newest one between these branches, whatever became of it. */
+export const findPullRequest = operation(find)
+
+async function find(repository: string, head: string, base: string): Promise<PullRequestInfo | null> {
+  const { repo, owner } = repoPath(repository)
+  const order = { state: 'all', sort: 'created', direction: 'desc' }
+  const query = new URLSearchParams({ head: `${owner}:${head}`, base, ...order })
+  const { body } = await must('GET', `${repo}/pulls?${query}`, { owner })
+  return listOf(PullRequest, body)[0] ?? null
+}
+
+export const getPullRequest = operation(
+  async (repository: string, number: number): Promise<PullRequestDetails> => {
+    const { repo, owner } = repoPath(repository)
+    return readAs(PullRequest, (await must('GET', `${repo}/pulls/${number}`, { owner })).body)
+  },
+)
+
+export const pullRequestDiff = operation(async (repository: string, number: number): Promise<string> => {
+  const { repo, owner } = repoPath(repository)
+  const accept = 'application/vnd.github.diff'
+  return (await must('GET', `${repo}/pulls/${number}`, { owner, accept })).text
+})
+
+/** Answers the one that is already open, if there is one, and opens no draft where the repository takes none. */
+export const openPullRequest = operation(
+  async (repository: string, pull: NewPullRequest): Promise<PullRequestInfo> => {
+    const { repo, owner } = repoPath(repository)
+    const open = (draft: boolean) => request('POST', `${repo}/pulls`, { body: { ...pull, draft } })
+    let answer = await open(pull.draft)
+    if (answer.status === 422 && pull.draft && /draft/i.test(explain(answer))) answer = await open(false)
+    if (answer.ok) return readAs(PullRequest, answer.body)
+    const isThere = answer.status === 422 && /already exists/i.test(explain(answer))
+    const existing = isThere && (await find(repository, pull.head, pull.base))
+    if (existing) return existing
+    throw refusal(answer, owner)
+  },
+)
+
+export const updatePullRequest = operation(
+  async (repository: string, number: number, fields: Partial<NewPullRequest>): Promise<void> => {
+    const { repo, owner } = repoPath(repository)
+    await must('PATCH', `${repo}/pulls/${number}`, { body: fields, owner })
+  },
+)
+
+export const markReadyForReview = operation(async (nodeId: string): Promise<void> => {
+  const query =
+    'mutation($id: ID!) { markPullRequestReadyForReview(input: { pullRequestId: $id }) { pullRequest { isDraft } } }'
+  const answer = await must('POST', '/graphql', { body: { query, variables: { id: nodeId } } })
+  if (Failed.safeParse(answer.body).success) throw refusal(answer)
+})
+
+/** Answers the merge commit. With `sha`, GitHub refuses when the branch has moved on from there. */
+export const mergePullRequest = operation(
+  async (
+    repository: string,
+    number: number,
+    { title, message, sha }: { title: string; message: string; sha?: string },
+  ): Promise<string | null> => {
+    const { repo, owner } = repoPath(repository)
+    const body = { merge_method: 'merge', commit_title: title, commit_message: message, sha }
+    const answer = await request('PUT', `${repo}/pulls/${number}/merge`, { body })
+    const merged = Merged.safeParse(answer.body).data
+    if (answer.ok && merged?.merged !== false) return merged?.sha ?? null
+    if (answer.status !== 405 && answer.status !== 409) throw refusal(answer, owner)
+    throw new GitHubError('github_refused', `GitHub won’t merge PR #${number}: ${explain(answer, owner)}`)
+  },
+)
+
+/** What each reviewer thinks in the end. Comments change nobody's verdict. */
+export const pullRequestReviews = operation(
+  async (repository: string, number: number): Promise<{ approvals: number; changesRequested: number }> => {
+    const { repo, owner } = repoPath(repository)
+    const { body } = await must('GET', `${repo}/pulls/${number}/reviews?per_page=100`, { owner })
+    const reviews = listOf(Review, body).filter(({ state }) => state !== 'COMMENTED')
+    const verdicts = [...new Map(reviews.map(({ user, state }) => [user.login, state])).values()]
+    return {
+      approvals: verdicts.filter(state => state === 'APPROVED').length,
+      changesRequested: verdicts.filter(state => state === 'CHANGES_REQUESTED').length,
+    }
+  },
+)

@@ -1,0 +1,164 @@
+// The user's repositories on GitHub: finding them, making new ones, and reading a file without a clone.
+
+import { z } from 'zod'
+import { ok, type Result } from '../../core/result'
+import { path } from '../../session'
+import { listOf, maybeText, readAs, text } from './fields'
+import { operation } from './github-error'
+import { allPages } from './pages'
+import { repoPath } from './repo-path'
+import { explain, must, refusal, request } from './request'
+import { hasToken } from './token-store'
+
+const NAME = /^[\w.-]{1,100}$/
+const LONGEST_DESCRIPTION = 350
+
+export interface GitHubRepository {
+  id: string
+  /** "owner/name". */
+  name: string
+  url: string
+  defaultBranch: string | null
+  private: boolean
+  description: string | null
+  language: string | null
+  lastPushedAt: string | null
+}
+
+export interface CreatedRepository {
+  fullName: string
+  htmlUrl: string
+  cloneUrl: string
+  sshUrl: string
+  defaultBranch: string
+  private: boolean
+}
+
+export interface NewRepository {
+  owner: string
+  name: string
+  private: boolean
+  description?: string
+}
+
+export interface NameCheck {
+  available: boolean
+  /** Why not, in a sentence. */
+  reason: string | null
+}
+
+const Listed = z
+  .object({
+    id: z.number(),
+    full_name: z.string().min(1),
+    html_url: text(''),
+    default_branch: maybeText,
+    private: z.boolean().catch(false),
+    description: maybeText,
+    language: maybeText,
+    pushed_at: maybeText,
+  })
+  .transform(
+    (repository): GitHubRepository => ({
+      id: String(repository.id),
+      name: repository.full_name,
+      url: repository.html_url,
+      defaultBranch: repository.default_branch,
+      private: repository.private,
+      description: repository.description,
+      language: repository.language,
+      lastPushedAt: repository.pushed_at,
+    }),
+  )
+
+const Created = z
+  .object({
+    full_name: z.string(),
+    html_url: z.string(),
+    clone_url: z.string(),
+    ssh_url: z.string(),
+    default_branch: text('main'),
+    private: z.boolean(),
+  })
+  .transform(
+    (repository): CreatedRepository => ({
+      fullName: repository.full_name,
+      htmlUrl: repository.html_url,
+      cloneUrl: repository.clone_url,
+      sshUrl: repository.ssh_url,
+      defaultBranch: repository.default_branch,
+      private: repository.private,
+    }),
+  )
+
+const Branch = z.object({ name: z.string() })
+const Account = z.object({ login: z.string() })
+const File = z.object({ type: z.literal('file'), encoding: z.literal('base64'), content: z.string() })
+
+/** Whether a new repository can have this name. */
+export async function checkName(owner: string, name: string): Promise<Result<NameCheck>> {
+  const taken = (reason: string) => ok({ available: false, reason })
+  if (!(await hasToken('github'))) return taken('Connect GitHub in Settings → Repository providers first.')
+  if (!isName(name)) return taken('Use letters, numbers, “.”, “-” or “_” (up to 100 characters).')
+  return lookUp(owner, name)
+}
+
+const lookUp = operation(async (owner: string, name: string): Promise<NameCheck> => {
+  const answer = await request('GET', path`/repos/${owner}/${name}`)
+  if (answer.status === 404) return { available: true, reason: null }
+  const exists = `A repository with this name already exists in ${owner}. Choose another name or import it instead.`
+  return { available: false, reason: answer.ok ? exists : explain(answer, owner) }
+})
+
+const isName = (name: string) => NAME.test(name) && !['.', '..'].includes(name)
+
+/** With a first commit, so that there is a branch to clone and to go on from. */
+export const createRepository = operation(
+  async ({ owner, name, private: hidden, description }: NewRepository): Promise<CreatedRepository> => {
+    const { login } = readAs(Account, (await must('GET', '/user')).body)
+    const isOwn = login.toLowerCase() === owner.toLowerCase()
+    const body = {
+      name,
+      private: hidden,
+      description: description?.slice(0, LONGEST_DESCRIPTION) || undefined,
+      auto_init: true,
+    }
+    const created = await must('POST', isOwn ? '/user/repos' : path`/orgs/${owner}/repos`, { body, owner })
+    return readAs(Created, created.body)
+  },
+)
+
+/** The last ones pushed to come first. */
+export const listRepositories = operation(async (): Promise<GitHubRepository[]> => {
+  const all = '/user/repos?affiliation=owner,collaborator,organization_member&sort=pushed'
+  const repositories = listOf(Listed, await allPages(all, { maxPages: 50 }))
+  // A push between two pages moves an entry to the next one.
+  const seen = new Set<string>()
+  return repositories.filter(({ id }) => !seen.has(id) && seen.add(id))
+})
+
+export const listBranches = operation(async (repository: string): Promise<string[]> => {
+  const { repo, owner } = repoPath(repository)
+  const notFound = `GitHub can’t find ${repository}, or the connected account can’t see it.`
+  const branches = await allPages(`${repo}/branches`, { maxPages: 10, owner, notFound })
+  return listOf(Branch, branches).map(({ name }) => name)
+})
+
+/** Null when there is no such file. */
+export const readRepositoryFile = operation(
+  async (repository: string, file: string, ref?: string): Promise<string | null> => {
+    const { repo, owner } = repoPath(repository)
+    const place = file
+      .split('/')
+      .map(part => path`/${part}`)
+      .join('')
+    const answer = await request(
+      'GET',
+      `${repo}/contents${place}${ref ? `?ref=${encodeURIComponent(ref)}` : ''}`,
+    )
+    if (answer.status === 404) return null
+    if (!answer.ok) throw refusal(answer, owner)
+    const { data } = File.safeParse(answer.body)
+    return data ? Buffer.from(data.content, 'base64').toString() : null
+  },
+)

@@ -1,0 +1,120 @@
+// The tokens of the code hosts: sealed on disk, renewed before they expire, and known to nobody else.
+
+import { join } from 'node:path'
+import { z } from 'zod'
+import { remember } from '../../core/process'
+import type { Result } from '../../core/result'
+import { readSealedFile, removeSealedFile, writeSealedFile } from '../../core/sealed-file'
+import { shell } from '../../core/shell'
+import { type IssuedToken, RefreshRejected, refreshAccessToken } from './device-flow'
+import { withLock } from './lock-file'
+import { type ProviderId, REMOTE } from './providers'
+
+const RENEW_BEFORE_MS = 15 * 60_000
+
+const text = z.string().optional().catch(undefined)
+
+const StoredToken = z.object({
+  accessToken: z.string().min(1),
+  tokenType: text,
+  scope: text,
+  /** When the user connected; renewals keep it. */
+  obtainedAt: z.string().catch(() => new Date().toISOString()),
+  refreshToken: text,
+  expiresAt: text,
+  refreshExpiresAt: text,
+})
+
+export type GitHubToken = z.infer<typeof StoredToken>
+
+const renewals = new Map<ProviderId, Promise<GitHubToken | null>>()
+
+/** Renewed tokens that could not be saved, with a full disk for one: the host no longer takes the one in the file. */
+const unsaved = new Map<ProviderId, GitHubToken>()
+
+const fileOf = (provider: ProviderId) => `mcp-${provider}-token.bin`
+
+/** Renewed first when it is about to expire. */
+export async function readToken(provider: ProviderId): Promise<GitHubToken | null> {
+  const token = await read(provider)
+  return token && expiring(token) ? renew(provider, token.accessToken) : token
+}
+
+export const getToken = async (provider: ProviderId): Promise<string | null> =>
+  (await readToken(provider))?.accessToken ?? null
+
+export const hasToken = async (provider: ProviderId): Promise<boolean> => (await read(provider)) !== null
+
+export function setToken(provider: ProviderId, issued: IssuedToken): Promise<Result<null>> {
+  unsaved.delete(provider)
+  return writeSealedFile(fileOf(provider), recordOf(issued))
+}
+
+export function clear(provider: ProviderId): void {
+  unsaved.delete(provider)
+  removeSealedFile(fileOf(provider))
+}
+
+/** Answers the token in effect afterwards. `stale` is the access token that no longer works, or soon won't. */
+export function renew(provider: ProviderId, stale: string): Promise<GitHubToken | null> {
+  const running = renewals.get(provider)
+  if (running) return running
+  const lock = join(shell().app.path('userData'), `${fileOf(provider)}.lock`)
+  const renewal = withLock(lock, () => renewNow(provider, stale)).finally(() => renewals.delete(provider))
+  renewals.set(provider, renewal)
+  return renewal
+}
+
+async function renewNow(provider: ProviderId, stale: string): Promise<GitHubToken | null> {
+  const token = await read(provider)
+  const clientId = REMOTE[provider]?.clientId
+  if (!token?.refreshToken || !clientId) return token
+  // Another process has renewed it meanwhile.
+  if (token.accessToken !== stale && !expiring(token)) return token
+  const renewed = await refresh(clientId, token, token.refreshToken)
+  // Meanwhile the user may have disconnected, or connected another account.
+  const current = await read(provider)
+  if (renewed === token || current?.accessToken !== token.accessToken) return current
+  const saved = await writeSealedFile(fileOf(provider), renewed)
+  if (saved.ok) unsaved.delete(provider)
+  else unsaved.set(provider, renewed)
+  return renewed
+}
+
+/** The same record when there is nothing to store. */
+async function refresh(clientId: string, token: GitHubToken, refreshToken: string): Promise<GitHubToken> {
+  try {
+    return { ...recordOf(await refreshAccessToken(clientId, refreshToken)), obtainedAt: token.obtainedAt }
+  } catch (error) {
+    if (!(error instanceof RefreshRejected)) return token
+    return { ...token, refreshToken: undefined, refreshExpiresAt: undefined }
+  }
+}
+
+export const expiring = ({ refreshToken, expiresAt }: GitHubToken): boolean =>
+  Boolean(refreshToken && expiresAt && Date.parse(expiresAt) - Date.now() < RENEW_BEFORE_MS)
+
+async function read(provider: ProviderId): Promise<GitHubToken | null> {
+  const token = unsaved.get(provider) ?? StoredToken.safeParse(await readSealedFile(fileOf(provider))).data
+  return token ? known(token) : null
+}
+
+function recordOf(issued: IssuedToken): GitHubToken {
+  const after = (seconds?: number) => seconds && new Date(Date.now() + seconds * 1000).toISOString()
+  return known({
+    accessToken: issued.accessToken,
+    tokenType: issued.tokenType,
+    scope: issued.scope,
+    obtainedAt: new Date().toISOString(),
+    refreshToken: issued.refreshToken,
+    expiresAt: after(issued.expiresInSec) || undefined,
+    refreshExpiresAt: after(issued.refreshTokenExpiresInSec) || undefined,
+  })
+}
+
+/** No output shows it from now on. */
+function known(token: GitHubToken): GitHubToken {
+  remember('GitHub token', token.accessToken)
+  if (token.refreshToken) remember('GitHub refresh token', token.refreshToken)
+  return token
+}
