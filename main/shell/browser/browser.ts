@@ -87,6 +87,7 @@ export function createBrowser(options: BrowserOptions): Browser {
   const pages = new Map<string, OpenPage>()
   /** Windows on their way, by the mark in their first address. */
   const expected = new Map<string, (page: Page) => void>()
+  const emptyWindows = new Set<string>()
   let starting: Promise<Running> | null = null
   let running: Running | null = null
   let version: Protocol.Browser.GetVersionResponse | null = null
@@ -212,6 +213,8 @@ export function createBrowser(options: BrowserOptions): Browser {
       pages.set(targetId, page)
       opened(page)
     } else {
+      // Whoever clicks a link with a key held wants its address, but not the start page of an empty window.
+      if (url.startsWith('chrome:')) emptyWindows.add(targetId)
       connection.tell('Target.closeTarget', { targetId })
       if (staysWithoutWindow && !pages.size && !expected.size) options.activated()
     }
@@ -234,7 +237,7 @@ export function createBrowser(options: BrowserOptions): Browser {
       ?.answer({ url: request.url, method: request.method, isDocument })
       .catch((): Answer => 'refuse')
     if (!reply || reply === 'refuse') {
-      if (!page && isDocument) options.outside(request.url)
+      if (!page && isDocument && !emptyWindows.has(frameId)) options.outside(request.url)
       connection.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     } else if ('body' in reply) {
       connection.tell('Fetch.fulfillRequest', {

@@ -1,8 +1,11 @@
 // A question with buttons, in a small window of its own. Only a person can answer it: nothing else reaches its page.
 
+import type { Protocol } from 'devtools-protocol'
 import type { Browser } from '../browser/browser'
 import type { Dialogs } from '../types'
+import type { AppWindow } from '../window/window'
 
+type Bounds = Protocol.Browser.Bounds
 type Warning = Parameters<Dialogs['warn']>[0]
 
 const WIDTH = 500
@@ -21,8 +24,9 @@ export function createWarnings(browser: Browser, name: string): Dialogs['warn'] 
         frameId: page.target,
         html: warningPage(title, options),
       })
-      const height = await evaluate<number>(`${fullHeight}; fullHeight()`)
-      await page.setBounds({ height })
+      const height = await evaluate<number>(`(${fullHeight})()`)
+      const around = await (parent as AppWindow | null)?.bounds()
+      await page.setBounds({ height, ...(around && centred(around, height)) })
       return evaluate<number>(`(${awaitAnswer})(${options.cancel})`)
     }
     async function evaluate<T>(expression: string): Promise<T> {
@@ -45,7 +49,8 @@ export function createWarnings(browser: Browser, name: string): Dialogs['warn'] 
 
 /** Runs in the page. */
 function fullHeight(): number {
-  return Math.min(document.body.scrollHeight + outerHeight - innerHeight, screen.availHeight)
+  const content = Math.ceil(document.body.getBoundingClientRect().height)
+  return Math.min(content + outerHeight - innerHeight, screen.availHeight)
 }
 
 /** Runs in the page. */
@@ -58,6 +63,10 @@ function awaitAnswer(cancel: number): Promise<number> {
     })
     addEventListener('keydown', event => event.isTrusted && event.key === 'Escape' && resolve(cancel))
   })
+}
+
+function centred({ left = 0, top = 0, width = WIDTH, height = HEIGHT }: Bounds, own: number): Bounds {
+  return { left: left + Math.round((width - WIDTH) / 2), top: top + Math.round((height - own) / 2) }
 }
 
 function warningPage(title: string, { message, detail, buttons }: Warning): string {

@@ -34,6 +34,7 @@ export interface AppWindow extends ShellWindow {
   mayClose(): boolean
   /** Closes without asking. */
   destroy(): void
+  bounds(): Promise<Protocol.Browser.Bounds | undefined>
   /** Where the files are that the script gives, which the page itself never learns. */
   chosenPaths(script: string): Promise<string[]>
 }
@@ -105,6 +106,7 @@ export function createWindow(id: number, options: WindowOptions, context: Window
       const { data } = await page.session.send('Page.captureScreenshot', { format: 'png' })
       return data as unknown as Uint8Array
     },
+    bounds: async () => page?.bounds(),
     chosenPaths,
     on: events.on as ShellWindow['on'],
   }
