@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
-import { afterAll, vi } from 'vitest'
+import { afterAll, beforeAll, vi } from 'vitest'
 import { startServices } from '../../../services'
 import { openDatabase } from '../../../services/storage/database'
 import { fakeShell } from '../../core/testing/fake-shell'
@@ -50,6 +50,8 @@ export function signInWorld() {
     response.writeHead(answer.status, Object.fromEntries(answer.headers))
     response.end(Buffer.from(await answer.arrayBuffer()))
   })
+  // On a busy machine the services take longer to load than a test may.
+  beforeAll(() => starting, 60_000)
   afterAll(async () => {
     front.closeAllConnections()
     front.close()
