@@ -65,8 +65,8 @@ afterAll(() => {
 })
 
 /** Everything is gone when the test ends. */
-export function gitProject(defaults: Partial<RepositoryDefaults> = {}) {
-  const folder = mkdtempSync(join(tmpdir(), 'git été '))
+export function gitProject(defaults: Partial<RepositoryDefaults> = {}, disk = tmpdir()) {
+  const folder = mkdtempSync(join(disk, 'git été '))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   cpSync(template, folder, { recursive: true })
   const own = workTree(join(folder, 'checkout'))

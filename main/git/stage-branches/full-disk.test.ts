@@ -1,0 +1,71 @@
+// On a disk of its own, which only root can make.
+
+import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { mkdtempSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { gitProject } from '../testing'
+import { commitStage } from './commit'
+import { enterStage } from './enter'
+import { mergeStage } from './merge'
+import { noteOf } from './notes'
+
+const MEGABYTE = 2 ** 20
+const FIRST = 'plovin/stage-01-premise'
+
+function smallDisk(): string | null {
+  const disk = mkdtempSync(join(tmpdir(), 'disk-'))
+  onTestFinished(() => rmSync(disk, { recursive: true, force: true }))
+  try {
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=80m', 'tmpfs', disk], { stdio: 'ignore' })
+  } catch {
+    return null
+  }
+  onTestFinished(() => void execFileSync('umount', ['--lazy', disk]))
+  return disk
+}
+
+test('a full disk leaves everything as it was', async context => {
+  const disk = smallDisk()
+  if (!disk) return context.skip()
+  const shop = gitProject({}, disk)
+  shop.git('switch', '--quiet', '--create', FIRST)
+  writeFileSync(join(shop.path, 'film.mov'), randomBytes(12 * MEGABYTE))
+  shop.commit('other.txt', 'of the stage\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.write('README.md', 'Mine\n')
+  shop.write('.vask/specs/SPEC.md', 'unfinished\n')
+  const before = shop.status()
+
+  const filler = join(disk, 'filler')
+  const fill = (left: number) => {
+    rmSync(filler, { force: true })
+    const { bavail, bsize } = statfsSync(disk)
+    writeFileSync(filler, Buffer.alloc(bavail * bsize - left))
+  }
+  fill(5 * MEGABYTE)
+  const message = 'The disk that holds ~/Plovin/shop is full. Make room on it, then retry.'
+  await expect(enterStage(shop.stage(1))).rejects.toThrow(message)
+  expect([shop.branch(), shop.status(), shop.read('README.md')]).toEqual(['main', before, 'Mine\n'])
+  expect(shop.read('.vask/specs/SPEC.md')).toBe('unfinished\n')
+
+  rmSync(filler)
+  await enterStage(shop.stage(1))
+  expect([shop.branch(), shop.read('README.md')]).toEqual([FIRST, 'Mine\n'])
+
+  writeFileSync(join(shop.path, 'more.mov'), randomBytes(MEGABYTE))
+  fill(MEGABYTE / 4)
+  await commitStage(shop.stage(1), { subject: 'docs: the spec' })
+  expect(noteOf('p1', 1).error).toMatch(/No space left on device/)
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  expect(noteOf('p1', 1).error).toMatch(/No space left on device/)
+  expect([shop.branch(), shop.read('README.md')]).toEqual([FIRST, 'Mine\n'])
+
+  rmSync(filler)
+  await mergeStage(shop.stage(1))
+  expect(noteOf('p1', 1).error).toBeNull()
+  expect(shop.remote.at('main', 'README.md')).toBe('Mine')
+})

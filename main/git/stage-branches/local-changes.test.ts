@@ -1,0 +1,193 @@
+// What a person has in the checkout, committed or not, outlives everything that the application does there.
+
+import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { gitProject } from '../testing'
+import { commitStage, commitStageFile } from './commit'
+import { enterStage } from './enter'
+import { landCommitOnBase } from './land'
+import { mergeStage } from './merge'
+import { noteOf } from './notes'
+
+const FIRST = 'plovin/stage-01-premise'
+const LINES = ['one', 'two', 'three', 'four', 'five', ''].join('\n')
+const wording = { subject: 'docs: the spec' }
+
+test('uncommitted changes come along to another branch, staged ones staged', async () => {
+  const shop = gitProject()
+  shop.commit('list.txt', LINES)
+  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.commit('list.txt', LINES.replace('five', 'FIVE'))
+  shop.write('same.txt', 'same\n')
+  shop.git('add', '--all')
+  shop.git('commit', '--quiet', '--amend', '--no-edit')
+  shop.git('switch', '--quiet', 'main')
+  shop.write('list.txt', LINES.replace('one', 'ONE'))
+  shop.write('same.txt', 'same\n')
+  shop.write('naïve idea.txt', 'mine\n')
+  shop.write('staged.txt', 'mine\n')
+  shop.git('add', 'staged.txt')
+
+  await enterStage(shop.stage(1))
+  expect(shop.branch()).toBe(FIRST)
+  expect(shop.read('list.txt')).toBe(LINES.replace('one', 'ONE').replace('five', 'FIVE'))
+  expect(shop.git('status', '--porcelain', '-z').split('\0').filter(Boolean).toSorted()).toEqual([
+    ' M list.txt',
+    '?? naïve idea.txt',
+    'A  staged.txt',
+  ])
+  expect(shop.git('stash', 'list')).toBe('')
+})
+
+test('changes that don’t go with the branch wait in the user’s stash, whole, above what was there', async () => {
+  const shop = gitProject()
+  shop.write('README.md', 'An older idea\n')
+  shop.git('stash')
+  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.commit('README.md', 'A spec\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.write('README.md', 'Mine\n')
+  shop.write('new.txt', 'mine\n')
+
+  const message = `Switched to ${FIRST}, but the local changes didn’t apply on it; they’re kept in git stash (~/Plovin/shop).`
+  await expect(enterStage(shop.stage(1))).rejects.toThrow(message)
+  expect(noteOf('p1', 1)).toEqual({ error: message, busy: null })
+  expect([shop.branch(), shop.status(), shop.read('README.md')]).toEqual([FIRST, '', 'A spec\n'])
+
+  shop.git('switch', '--quiet', 'main')
+  shop.git('stash', 'pop', '--quiet')
+  expect([shop.read('README.md'), shop.read('new.txt')]).toEqual(['Mine\n', 'mine\n'])
+  expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
+})
+
+test('a file that git ignores is never overwritten', async () => {
+  const shop = gitProject()
+  shop.commit('.gitignore', '.env\n')
+  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.write('.env', 'KEY=theirs\n')
+  shop.git('add', '--force', '.env')
+  shop.git('commit', '--quiet', '--message', 'Oops')
+  shop.git('switch', '--quiet', 'main')
+  shop.write('.env', 'KEY=mine\n')
+
+  await expect(enterStage(shop.stage(1))).rejects.toThrow(
+    `Couldn’t switch to ${FIRST}: The following untracked working tree files would be overwritten by checkout: .env`,
+  )
+  expect([shop.branch(), shop.read('.env')]).toEqual(['main', 'KEY=mine\n'])
+})
+
+test('a stage’s unfinished files follow it past every branch on the way, also after a crash', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(1))
+  shop.write('.vask/specs/SPEC.md', 'approved\n')
+  await commitStage(shop.stage(1), wording)
+  shop.approve(1)
+  await enterStage(shop.stage(2))
+  shop.write('.vask/specs/features.json', '["search"]')
+  shop.write('.vask/specs/PRODUCT.md', 'draft\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.git('stash', 'list')
+
+  await enterStage(shop.stage(2))
+  expect(shop.branch()).toBe('plovin/stage-02-features')
+  expect(shop.read('.vask/specs/features.json')).toBe('["search"]')
+
+  // As the process left it that was stopped between two branches.
+  mkdirSync(join(shop.path, '.git/plovin/aside/.vask/specs'), { recursive: true })
+  for (const file of ['features.json', 'PRODUCT.md'])
+    renameSync(join(shop.path, '.vask/specs', file), join(shop.path, '.git/plovin/aside/.vask/specs', file))
+  shop.write('.vask/specs/PRODUCT.md', 'written since\n')
+  await enterStage(shop.stage(2))
+  expect(shop.read('.vask/specs/features.json')).toBe('["search"]')
+  expect(shop.read('.vask/specs/PRODUCT.md')).toBe('written since\n')
+  expect(shop.read('.vask/specs/PRODUCT.md.recovered')).toBe('draft\n')
+})
+
+test('commits on a detached head get a branch before it is left', async () => {
+  const shop = gitProject()
+  shop.git('switch', '--quiet', '--detach')
+  shop.commit('trial.txt', 'mine\n')
+  const commit = shop.git('rev-parse', 'HEAD')
+  await enterStage(shop.stage(1))
+  expect(shop.branch()).toBe(FIRST)
+  expect(shop.git('branch', '--contains', commit).trim()).toBe(`plovin-kept-${commit.slice(0, 10)}`)
+})
+
+test.each([
+  ['merge', ['merge', 'theirs']],
+  ['rebase', ['rebase', 'theirs']],
+  ['cherry-pick', ['cherry-pick', 'theirs']],
+])('an unfinished %s of the user’s is neither committed nor given up', async (what, args) => {
+  const shop = gitProject()
+  shop.git('switch', '--quiet', '--create', 'theirs')
+  shop.commit('README.md', 'Theirs\n')
+  shop.git('switch', '--quiet', '--create', FIRST, 'main')
+  shop.commit('README.md', 'Ours\n')
+  expect(() => shop.git(...args)).toThrow()
+  shop.write('README.md', 'half resolved\n')
+  const before = [shop.status(), shop.git('rev-parse', 'HEAD')]
+
+  const message = `A ${what} is unfinished in ~/Plovin/shop. Finish or abort it there, then retry.`
+  await commitStage(shop.stage(1), wording)
+  expect(noteOf('p1', 1).error).toBe(message)
+  await expect(commitStageFile(shop.stage(1), wording, { path: 'a.md', content: '' })).rejects.toThrow(
+    message,
+  )
+  await expect(enterStage(shop.stage(2))).rejects.toThrow(message)
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  expect(noteOf('p1', 1).error).toBe(message)
+  expect([shop.status(), shop.git('rev-parse', 'HEAD')]).toEqual(before)
+  expect(shop.read('README.md')).toBe('half resolved\n')
+})
+
+test('a repository that was moved or deleted is told, and the one around it is left alone', async () => {
+  const shop = gitProject()
+  renameSync(join(shop.path, '.git'), join(shop.folder, 'moved'))
+  writeFileSync(join(shop.folder, 'other.txt'), '')
+  shop.git('-C', shop.folder, 'init', '--quiet')
+  const message = 'There is no repository in ~/Plovin/shop anymore: it was moved or deleted.'
+  await expect(enterStage(shop.stage(1))).rejects.toThrow(message)
+  rmSync(shop.path, { recursive: true })
+  await commitStage(shop.stage(1), wording)
+  expect(noteOf('p1', 1).error).toBe(message)
+})
+
+test('landing a fix brings the checkout back with its local changes', async () => {
+  const shop = gitProject()
+  const testing = shop.stage(7)
+  await enterStage(testing)
+  shop.commit('empty-cart.ts', 'fixed\n')
+  const fix = shop.git('rev-parse', 'HEAD')
+  shop.write('README.md', 'Mine\n')
+  shop.write('new.txt', 'mine\n')
+
+  const landedAs = await landCommitOnBase(testing, fix)
+  expect(shop.remote.git('rev-parse', 'main')).toBe(landedAs)
+  expect(shop.remote.at('main', 'empty-cart.ts')).toBe('fixed')
+  expect([shop.branch(), shop.read('README.md'), shop.read('new.txt')]).toEqual([
+    'plovin/stage-07-testing',
+    'Mine\n',
+    'mine\n',
+  ])
+  // The base branch has it by now, though not as the same commit.
+  expect(await landCommitOnBase(testing, fix)).toBe(landedAs)
+
+  const colleague = shop.colleague()
+  colleague.commit('empty-cart.ts', 'mended in another way\n')
+  colleague.git('push', '--quiet')
+  shop.commit('empty-cart.ts', 'fixed again\n')
+  const second = landCommitOnBase(testing, shop.git('rev-parse', 'HEAD'))
+  await expect(second).rejects.toThrow('The fix conflicts with main in empty-cart.ts.')
+  expect([shop.branch(), shop.status()]).toEqual(['plovin/stage-07-testing', ''])
+})
+
+test('a stage’s file stays inside the repository, and out of git’s own folder', async () => {
+  const shop = gitProject()
+  symlinkSync(shop.folder, join(shop.path, 'linked'))
+  for (const path of ['../a.md', '/tmp/a.md', '.git/hooks/pre-push', 'linked/a.md', ''])
+    await expect(commitStageFile(shop.stage(1), wording, { path, content: 'x' })).rejects.toThrow(
+      'isn’t a place for a file in ~/Plovin/shop.',
+    )
+})

@@ -1,0 +1,205 @@
+// What others have pushed stays, and what stands in the way of a push or merge is told in a sentence.
+
+import { chmodSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { type GitProject, gitProject } from '../testing'
+import { commitStage } from './commit'
+import { enterStage } from './enter'
+import { mergeStage } from './merge'
+import { noteOf } from './notes'
+import { describe as stateOf } from './state'
+
+const FIRST = 'plovin/stage-01-premise'
+const SPEC = '.vask/specs/SPEC.md'
+const wording = { subject: 'docs: the spec' }
+
+async function workOn(shop: GitProject, content: string) {
+  await enterStage(shop.stage(1))
+  shop.write(SPEC, content)
+  await commitStage(shop.stage(1), wording)
+}
+
+/** The remote runs this for each branch that is pushed: before it takes the push, which it may refuse, or after. */
+function onPush(shop: GitProject, when: 'pre-receive' | 'post-receive', script: string) {
+  const hook = join(shop.remote.path, 'hooks', when)
+  writeFileSync(hook, `#!/bin/sh\nwhile read old new ref; do ${script}; done\n`)
+  chmodSync(hook, 0o755)
+}
+
+test('a stage begins with and ends on the base branch as others have moved it', async () => {
+  const shop = gitProject()
+  const colleague = shop.colleague()
+  colleague.commit('before.txt', '')
+  colleague.git('push', '--quiet')
+  await workOn(shop, 'a spec\n')
+  expect(shop.subjects('HEAD')).toEqual(['docs: the spec', 'Change before.txt', 'Change README.md'])
+
+  colleague.commit('meanwhile.txt', '')
+  colleague.git('push', '--quiet')
+  shop.git('switch', '--quiet', 'main')
+  shop.commit('own.txt', '')
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  expect(noteOf('p1', 1).error).toBeNull()
+  expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual([
+    '.vask',
+    'README.md',
+    'before.txt',
+    'meanwhile.txt',
+    'own.txt',
+  ])
+})
+
+test('a conflict is told, and the base branch is as before', async () => {
+  const shop = gitProject()
+  const files = ['a.txt', 'b é.txt', 'c.txt', 'd.txt']
+  await enterStage(shop.stage(1))
+  for (const file of files) shop.write(file, 'ours\n')
+  await commitStage(shop.stage(1), wording)
+  const colleague = shop.colleague()
+  for (const file of files) colleague.write(file, 'theirs\n')
+  colleague.commit('README.md', 'Theirs\n')
+  colleague.git('push', '--quiet')
+  const theirs = colleague.git('rev-parse', 'HEAD')
+
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  expect(noteOf('p1', 1).error).toBe(
+    `${FIRST} conflicts with main in a.txt, b é.txt, c.txt…. Resolve it in ~/Plovin/shop, then retry.`,
+  )
+  expect([shop.branch(), shop.status(), shop.git('rev-parse', 'main')]).toEqual(['main', '', theirs])
+  expect(shop.remote.git('rev-parse', 'main')).toBe(theirs)
+})
+
+test('a protected base branch keeps the merge here until it may be pushed', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  onPush(
+    shop,
+    'pre-receive',
+    '[ $ref != refs/heads/main ] || { echo "error: main is protected: open a pull request" >&2; exit 1; }',
+  )
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  expect(noteOf('p1', 1).error).toBe(
+    'Couldn’t push main: remote: error: main is protected: open a pull request',
+  )
+  expect(await stateOf(shop.project, shop.stage(1).stage)).toMatchObject({ merged: true, unpushed: 2 })
+  expect(shop.at('main', SPEC)).toBe('a spec')
+
+  onPush(shop, 'pre-receive', ':')
+  await mergeStage(shop.stage(1))
+  expect(noteOf('p1', 1).error).toBeNull()
+  expect(shop.remote.at('main', SPEC)).toBe('a spec')
+})
+
+test('what a colleague has pushed to the stage’s branch is never replaced', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', FIRST)
+  colleague.commit('review.md', 'theirs\n')
+  colleague.git('push', '--quiet')
+  const theirs = colleague.git('rev-parse', 'HEAD')
+
+  shop.write(SPEC, 'a better spec\n')
+  await commitStage(shop.stage(1), wording)
+  expect(noteOf('p1', 1).error).toMatch(/^Couldn’t push plovin\/stage-01-premise: ! \[rejected\]/)
+  expect(shop.remote.git('rev-parse', FIRST)).toBe(theirs)
+
+  // The approval takes this side's work. The stage's next round needs the name, and the colleague's commit keeps one.
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  expect(shop.remote.at('main', SPEC)).toBe('a better spec')
+  await workOn(shop, 'the next round\n')
+  expect(noteOf('p1', 1).error).toBeNull()
+  expect(shop.remote.at(FIRST, SPEC)).toBe('the next round')
+  expect(shop.remote.git('rev-parse', `plovin-kept-${theirs.slice(0, 10)}`)).toBe(theirs)
+})
+
+test('a merged branch is deleted when the user wants that, unless somebody has gone on with it', async () => {
+  const shop = gitProject({ deleteBranchAfterMerge: true })
+  await workOn(shop, 'a spec\n')
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  expect(shop.git('branch', '--all', '--list', `*${FIRST}`)).toBe('')
+  expect(await stateOf(shop.project, shop.stage(1).stage)).toMatchObject({ merged: true, exists: false })
+
+  const second = 'plovin/stage-02-features'
+  await enterStage(shop.stage(2))
+  await commitStage(shop.stage(2), wording)
+  onPush(shop, 'post-receive', `[ $ref != refs/heads/main ] || git update-ref refs/heads/${second} $new`)
+  shop.commit('more.txt', '')
+  shop.approve(2)
+  await mergeStage(shop.stage(2))
+  expect(noteOf('p1', 2).error).toBeNull()
+  expect(shop.git('branch', '--list', second)).toBe('')
+  expect(shop.remote.git('branch', '--list', second).trim()).toBe(second)
+})
+
+test('a stage goes on with what another machine has pushed, and settles what was approved there', async () => {
+  const shop = gitProject()
+  const other = shop.colleague()
+  other.git('switch', '--quiet', '--create', FIRST)
+  other.commit(SPEC, 'from the other machine\n')
+  other.git('push', '--quiet', 'origin', FIRST)
+  await enterStage(shop.stage(1))
+  expect(shop.read(SPEC)).toBe('from the other machine\n')
+
+  shop.git('switch', '--quiet', 'main')
+  shop.git('branch', '--quiet', '-D', FIRST)
+  shop.approve(1)
+  await enterStage(shop.stage(2))
+  expect(shop.read(SPEC)).toBe('from the other machine\n')
+  expect(shop.remote.at('main', SPEC)).toBe('from the other machine')
+})
+
+test('work goes on without the remote, and is pushed when it is back', async () => {
+  const shop = gitProject()
+  const away = join(shop.folder, 'away.git')
+  renameSync(shop.remote.path, away)
+  await enterStage(shop.stage(1))
+  expect(noteOf('p1', 1).error).toMatch(/^Working offline: .*does not appear to be a git repository$/)
+  shop.write(SPEC, 'a spec\n')
+  await commitStage(shop.stage(1), wording)
+  expect(noteOf('p1', 1)).toMatchObject({ busy: null, error: expect.stringMatching(/^Couldn’t push plovin/) })
+
+  renameSync(away, shop.remote.path)
+  await commitStage(shop.stage(1), wording)
+  expect(noteOf('p1', 1)).toEqual({ busy: null, error: null })
+  expect(shop.remote.at(FIRST, SPEC)).toBe('a spec')
+})
+
+test('a submodule that only lags behind isn’t taken back, and one that moved on is committed', async () => {
+  const shop = gitProject()
+  const library = shop.colleague()
+  const from = ['-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', library.path, 'library']
+  shop.git(...from)
+  shop.commit('.gitignore', 'dist\n')
+  library.commit('new.txt', '')
+  const newer = library.git('rev-parse', 'HEAD')
+  shop.git('-C', 'library', 'fetch', '--quiet')
+  shop.git('update-index', '--cacheinfo', `160000,${newer},library`)
+  shop.git('commit', '--quiet', '--message', 'Update the library')
+
+  await workOn(shop, 'a spec\n')
+  expect(shop.git('rev-parse', 'HEAD:library')).toBe(newer)
+  expect(shop.at('HEAD', SPEC)).toBe('a spec')
+
+  library.commit('newest.txt', '')
+  shop.git('-C', 'library', 'pull', '--quiet')
+  await commitStage(shop.stage(1), wording)
+  expect(shop.git('rev-parse', 'HEAD:library')).toBe(library.git('rev-parse', 'HEAD'))
+})
+
+test('a folder that is a repository itself isn’t committed without its files', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(1))
+  shop.git('clone', '--quiet', shop.remote.path, 'web app')
+  await commitStage(shop.stage(1), wording)
+  expect(noteOf('p1', 1).error).toMatch(
+    /^web app is a git repository of its own, so its files can’t be committed\./,
+  )
+  expect(shop.git('ls-files')).toBe('README.md')
+})
