@@ -1,5 +1,10 @@
 // The tools that the agents work with: found, installed, signed in to and tested.
 
+import type { ConnectionTestResult, PlovinModels } from '../../integrations/answers'
+import type { ConnectorStatus } from '../../integrations/connector'
+import type { SlackChannel } from '../../integrations/later-areas'
+import type { ConnectionCheck, IntegrationRecord } from '../../integrations/records'
+import type { ProbeResult, TerminalEvent, ToolStatus } from '../../integrations/tool-adapter'
 import type { Result } from '../result'
 
 export const IntegrationsChannels = {
@@ -27,36 +32,38 @@ export const IntegrationsChannels = {
   terminalEvent: 'integrations:terminal-event',
 } as const
 
-type IntegrationRecord = unknown
-type ToolStatus = unknown
-type ConnectorStatus = unknown
-type ModelChoice = unknown
-type TerminalEvent = unknown
-
 export interface IntegrationsRequests {
+  /** Waits a moment for GitHub's record to be brought in line. */
   'integrations:list': () => Result<IntegrationRecord[]>
   'integrations:get': (toolId: string) => Result<IntegrationRecord>
-  'integrations:list-checks': (toolId: string) => Result<unknown[]>
-  'integrations:disconnect': (toolId: string) => Result<unknown>
+  /** The last five, the newest first. */
+  'integrations:list-checks': (toolId: string) => Result<ConnectionCheck[]>
+  /** Also forgets what is kept of the tool on this machine. */
+  'integrations:disconnect': (toolId: string) => Result<null>
   'integrations:local-status': (toolId: string) => Result<ToolStatus>
-  'integrations:install': (toolId: string, method?: string) => Result<unknown>
-  'integrations:sign-in': (toolId: string, mode?: string) => Result<unknown>
-  'integrations:test-connection': (toolId: string) => Result<unknown>
-  'integrations:rotate-token': (toolId: string) => Result<unknown>
-  'integrations:run-probe': (toolId: string) => Result<unknown>
-  'integrations:send-input': (toolId: string, text: string) => Result<unknown>
+  'integrations:install': (toolId: string, method: string) => Result<ToolStatus>
+  'integrations:sign-in': (toolId: string, mode: string) => Result<ToolStatus>
+  /** A test that failed is a success with `ok` false. */
+  'integrations:test-connection': (toolId: string) => Result<ConnectionTestResult>
+  'integrations:rotate-token': (toolId: string) => Result<ConnectionTestResult>
+  'integrations:run-probe': (toolId: string) => Result<ProbeResult>
+  /** A line for the program that waits for one. */
+  'integrations:send-input': (toolId: string, text: string) => Result<null>
   'integrations:mcp-status': (toolId: string) => Result<ConnectorStatus>
   'integrations:mcp-authorize': (toolId: string) => Result<ConnectorStatus>
-  'integrations:mcp-open-app': (toolId: string) => Result<unknown>
-  'integrations:mcp-configure': (toolId: string, input: unknown) => Result<unknown>
-  'integrations:mcp-install-server': (toolId: string) => Result<unknown>
-  'integrations:slack-channels': () => Result<unknown[]>
-  'integrations:slack-send-test': () => Result<unknown>
-  'integrations:plovin-models': () => Result<ModelChoice>
-  'integrations:plovin-set-model': (model: string | null) => Result<ModelChoice>
+  /** Doesn't wait for the application to answer. */
+  'integrations:mcp-open-app': (toolId: string) => Result<null>
+  'integrations:mcp-configure': (toolId: string, input: unknown) => Result<ConnectorStatus>
+  'integrations:mcp-install-server': (toolId: string) => Result<ConnectorStatus>
+  'integrations:slack-channels': () => Result<SlackChannel[]>
+  'integrations:slack-send-test': () => Result<{ channel: string }>
+  'integrations:plovin-models': () => Result<PlovinModels>
+  /** Null: the best one, whichever that is. */
+  'integrations:plovin-set-model': (model: string | null) => Result<PlovinModels>
   'integrations:cancel': (toolId: string) => void
 }
 
 export interface IntegrationsPushes {
+  /** Only to the window that asked for the operation. */
   'integrations:terminal-event': (event: TerminalEvent) => void
 }

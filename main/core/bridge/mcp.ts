@@ -1,5 +1,7 @@
 // Repository providers that are connected over their hosted MCP server.
 
+import type { GitHubRepository } from '../../git/github'
+import type { CodeHostState, StartedCodeHostConnection } from '../../integrations/answers'
 import type { Result } from '../result'
 
 export const McpChannels = {
@@ -12,14 +14,15 @@ export const McpChannels = {
   disconnectProvider: 'mcp:disconnect-provider',
 } as const
 
-type ProviderState = unknown
-
 export interface McpRequests {
-  'mcp:list-providers': () => Result<ProviderState[]>
-  'mcp:list-repositories': (provider: string) => Result<unknown[]>
+  'mcp:list-providers': () => Result<CodeHostState[]>
+  'mcp:list-repositories': (provider: string) => Result<GitHubRepository[]>
+  /** The repository as "owner/name", or by its address. */
   'mcp:list-branches': (provider: string, repository: string) => Result<string[]>
-  'mcp:start-connect': (provider: string) => Result<unknown>
-  'mcp:finish-connect': (provider: string) => Result<ProviderState>
+  /** Opens the page on which the user enters the code. */
+  'mcp:start-connect': (provider: string) => Result<StartedCodeHostConnection>
+  /** Answers when the user has decided there, or canceled. */
+  'mcp:finish-connect': (provider: string) => Result<CodeHostState>
   'mcp:cancel-connect': (provider: string) => void
-  'mcp:disconnect-provider': (provider: string) => Result<ProviderState>
+  'mcp:disconnect-provider': (provider: string) => Result<CodeHostState>
 }

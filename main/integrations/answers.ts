@@ -1,0 +1,36 @@
+// What the screens hear about tools and code hosts, beside the tools' own records.
+
+import type { StartedConnection } from '../git/github'
+import type { ModelChoice } from '../session'
+import type { ConnectorStatus } from './connector'
+import type { OpencodeModel } from './later-areas'
+import type { IntegrationRecord } from './records'
+import type { ToolStatus } from './tool-adapter'
+
+/** A test that failed is an answer too. */
+export interface ConnectionTestResult {
+  ok: boolean
+  message: string
+  latencyMs: number
+  /** Of a program. */
+  local: ToolStatus | null
+  /** Of a service, a desktop application or an MCP server. */
+  mcp: ConnectorStatus | null
+  /** As it stands after the test; null when the workspace has none. */
+  integration: IntegrationRecord | null
+  /** Why the workspace doesn't know of this test, or only in part. */
+  mirrorError: string | null
+}
+
+export interface PlovinModels extends ModelChoice {
+  opencode: OpencodeModel
+}
+
+export interface CodeHostState {
+  id: 'github' | 'gitlab' | 'bitbucket'
+  label: string
+  supported: boolean
+  status: 'connected' | 'not_connected'
+}
+
+export type StartedCodeHostConnection = StartedConnection

@@ -1,0 +1,93 @@
+// What every service that the application connects to offers: hosted MCP servers, desktop applications with one, and
+// the services that users bring along, whose connectors come later and register themselves here.
+
+import type { Result } from '../core/result'
+import type { GitHubStatus } from '../git/github'
+import type { ConnectionType } from './records'
+import type { Outcome, ToolContext } from './tool-adapter'
+
+/**
+ * None of these operations throws what the user could have caused: problems are the status's `error`, or a message that
+ * is a whole sentence.
+ */
+export interface Connector {
+  connectionType: ConnectionType
+  status(): Promise<ConnectorStatus>
+  test(): Promise<ConnectorTest>
+  /** What the tool's card shows, by label. */
+  configFor(status: ConnectorStatus): Record<string, string>
+  /** Checks what a page sent, stores it, and leaves everything as it was when it can't be used. */
+  configure?(input: unknown, signal: AbortSignal): Promise<Result<ConnectorStatus>>
+  /** Asks the user for access; `prompt` tells which page they have to open, and the code to enter there. */
+  authorize?(signal: AbortSignal, prompt: (url: string, code: string | null) => void): Promise<Outcome>
+  /** Shown as the command that asks for access. */
+  authorizeCommand?: string
+  /** Replaces the stored token by a new one. */
+  rotate?(): Promise<Outcome>
+  /** Removes everything that is kept on this machine. */
+  forget?(): void | Promise<void>
+  /** Opens the desktop application behind the tool, without waiting until it answers. */
+  openApp?(): Promise<Outcome>
+  installServer?(context: ToolContext): Promise<Outcome>
+}
+
+export type ConnectorKind =
+  'oauth' | 'app' | 'token' | 'login' | 'plugin' | 'bot' | 'repo' | 'ssh' | 'provider' | 'docker'
+
+export interface ConnectorStatus extends Partial<ConnectorParts> {
+  toolId: string
+  product: string
+  /** Decides which panel sets the tool up. */
+  kind: ConnectorKind
+  transport: 'http' | 'stdio'
+  /** The address or the program; empty when there is none yet. */
+  serverUrl: string
+  /** The tool can be used now. */
+  authorized: boolean
+  app: ConnectorApp | null
+  server: { name: string; version: string } | null
+  tools: ConnectorTool[]
+  /** Why the tool can't be used. */
+  error: string | null
+  checkedAt: string
+  /** How long the check took; the screens don't get it. */
+  latencyMs?: number
+}
+
+/** What only one connector tells. Each adds its own part here. */
+export interface ConnectorParts {
+  github: GitHubStatus
+}
+
+export interface ConnectorTool {
+  name: string
+  description: string | null
+}
+
+export interface ConnectorApp {
+  name: string
+  installed: boolean
+  version: string | null
+  /** The home folder is written as "~". */
+  path: string | null
+  running: boolean
+  account: string | null
+  /** The one that is open. */
+  document: string | null
+  downloadUrl: string
+  /** How to switch its MCP server on, where that has to be done. */
+  serverSwitch?: string | null
+}
+
+export interface ConnectorTest extends Outcome {
+  latencyMs: number
+  status: ConnectorStatus
+  tokenExpiry?: string | null
+}
+
+const registered = new Map<string, Connector>()
+
+export const registerConnector = (toolId: string, connector: Connector): void =>
+  void registered.set(toolId, connector)
+
+export const connectorFor = (toolId: string): Connector | undefined => registered.get(toolId)

@@ -1,0 +1,69 @@
+// What areas that come later do for this one. They hand it in at the start; until then, this is how things stand.
+
+import type { Env } from '../core/platform'
+import { fail, type Result } from '../core/result'
+
+export interface LaterAreas {
+  /** One turn of an agent, without tools and without a session: the test that its account and its model work. */
+  testTurn(agent: 'gemini' | 'opencode', turn: TestTurn): Promise<TestTurnResult>
+  /** Where OpenCode's turns run: the first provider is tried first. */
+  providerPlan(): { primary: ModelProvider; fallback: boolean }
+  /** What a turn on Ollama would use. */
+  ollamaTarget(): Promise<Result<{ url: string; model: string; local: boolean }>>
+  /** What OpenCode runs on, when this is the model of the Plovin Platform. */
+  opencodeRunsOn(platformModel: string | null): Promise<OpencodeModel>
+  /** Brings the workspace's record of GitHub in line with the connection on this machine. Never fails. */
+  syncGitHub(): Promise<void>
+  slackChannels(signal: AbortSignal): Promise<Result<SlackChannel[]>>
+  /** Posts to the chosen channel, and answers its name with a "#". */
+  slackSendTest(signal: AbortSignal): Promise<Result<{ channel: string }>>
+}
+
+export type ModelProvider = 'plovin_platform' | 'ollama'
+
+export interface TestTurn {
+  cwd: string
+  prompt: string
+  env: Env
+  signal: AbortSignal
+  timeoutMs: number
+  /** Every text and every tool call, as a line. */
+  onLine(text: string): void
+}
+
+export interface TestTurnResult {
+  text: string
+  error: string | null
+  /** As a run shows it: "Gemini · …". */
+  model: string | null
+  usage?: { inputTokens: number; outputTokens: number; cacheReadTokens: number } | null
+}
+
+export interface OpencodeModel {
+  provider: ModelProvider
+  model: string | null
+}
+
+export interface SlackChannel {
+  id: string
+  name: string
+  private: boolean
+  /** Whether the bot is in it. */
+  member: boolean
+}
+
+const notYet = async () => fail('not_available', 'This part of Plovin isn’t available yet.')
+
+const areas: LaterAreas = {
+  testTurn: async () => ({ text: '', error: 'This part of Plovin isn’t available yet.', model: null }),
+  providerPlan: () => ({ primary: 'plovin_platform', fallback: false }),
+  ollamaTarget: notYet,
+  opencodeRunsOn: async model => ({ provider: 'plovin_platform', model }),
+  syncGitHub: async () => {},
+  slackChannels: notYet,
+  slackSendTest: notYet,
+}
+
+export const handIn = (parts: Partial<LaterAreas>): void => void Object.assign(areas, parts)
+
+export const laterAreas = (): Readonly<LaterAreas> => areas
