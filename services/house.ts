@@ -19,6 +19,8 @@ export interface House {
   /** Where this installation is reached, without a "/" at the end. Addresses that clients are given begin with it. */
   address: string
   letters: Letters
+  /** How much work it is to hash a password. */
+  passwordCost: number
   /** For what an answer doesn't wait for. The end of the server does. */
   inBackground(work: Promise<unknown>): void
   /** Where the gateway passes requests for models on to, if anywhere. */

@@ -17,6 +17,8 @@ export interface ServicesOptions {
   /** Address of a PostgreSQL database. Without one, the data is a file in the folder. */
   database?: string
   now?: () => Date
+  /** A low one lets tests sign in quickly; a power of two. */
+  passwordCost?: number
   /** Opens an address in the browser of this computer: the way back in after a forgotten password. */
   openAddress?: (address: string) => unknown
   /** Closes the key that the vault depends on. Asked for when it is first needed, not at the start. */

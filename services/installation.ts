@@ -5,6 +5,7 @@ import { getRequestListener } from '@hono/node-server'
 import { gatewaySecret, type Keys } from './accounts/keys'
 import { keptInFolder, type Letters, mailedBy, openedHere } from './accounts/letters'
 import { anyAccount, makeLink } from './accounts/links'
+import { PASSWORD_COST } from './accounts/passwords'
 import { front } from './front'
 import { modelServer } from './gateway/models'
 import type { House } from './house'
@@ -30,6 +31,7 @@ export async function openInstallation(
     embedded: !team,
     address: known.address,
     letters: lettersOf(options),
+    passwordCost: options.passwordCost ?? PASSWORD_COST,
     inBackground(work) {
       const done = work
         .catch(error => console.error('[services]', error))

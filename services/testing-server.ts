@@ -24,6 +24,7 @@ export async function testServices(options: Partial<ServicesOptions> = {}) {
       now: () => new Date(clock.now),
       openAddress: address => void opened.push(address),
       models: null,
+      passwordCost: 2,
       ...options,
     })
 

@@ -55,6 +55,7 @@ export async function testHouse() {
     address: 'http://127.0.0.1',
     letters: { byMail: true, send: async letter => void letters.push(letter) },
     inBackground: work => void background.push(work),
+    passwordCost: 2,
     models: null,
   }
   const app = pipelineApp(house)

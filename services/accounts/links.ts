@@ -45,7 +45,7 @@ export async function useLink(
 ): Promise<string> {
   const used = () => new Refusal('link_used', 'This link has been used or has expired. Ask for a new one.')
   if (!(await linkOf(house, secret))) throw used()
-  const password = await hashPassword(chosen.password)
+  const password = await hashPassword(chosen.password, house.passwordCost)
   return house.db.transaction().execute(async tx => {
     await takeTurns(tx)
     const link = await tx

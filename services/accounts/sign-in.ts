@@ -33,14 +33,14 @@ export async function signInWithPassword(
 
   const known = await accountOf(house.db, email)
   const first = mayBeFirst && !(await anyWorkspace(house.db))
-  if ((known || !first) && (await passwordMatches(password, known?.password ?? null))) {
+  if ((known || !first) && (await passwordMatches(password, known?.password ?? null, house.passwordCost))) {
     attempts.succeeded(email)
     return known?.is_active ? toAccount(known) : 'USER_DISABLED'
   }
   if (!first) return 'INVALID_LOGIN_CREDENTIALS'
   if (password.length < PASSWORD_LENGTH.min) return 'MISSING_PASSWORD'
 
-  const hash = await hashPassword(password)
+  const hash = await hashPassword(password, house.passwordCost)
   const account = await house.db.transaction().execute(async tx => {
     await takeTurns(tx)
     if (await anyWorkspace(tx)) return null

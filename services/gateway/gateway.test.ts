@@ -31,7 +31,7 @@ test('without models the list is empty and everything else says so; only unknown
     status: 404,
     error: { message: 'This server has no AI models.' },
   })
-  const forged = [key.slice(0, -1), key.replace(/usr_./, 'usr_x'), `plv-${'x'.repeat(40)}`, 'operator']
+  const forged = [key.slice(0, -1), key.replace('usr_', 'usr_x'), `plv-${'x'.repeat(40)}`, 'operator']
   for (const wrong of forged) {
     expect((await send('GET', `${base}/v1/models-list`, undefined, bearer(wrong))).status, wrong).toBe(401)
   }

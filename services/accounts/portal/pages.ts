@@ -69,11 +69,11 @@ export const accountPage = () =>
         <p>Sign in with your fingerprint, your face or a security key in place of your password.</p>
         <ul id="passkeys"></ul>
         <button class="primary" id="add-passkey">Add a passkey</button>
-        <div id="two-factor" hidden>
+        <section id="two-factor" hidden>
           <h2>Two-factor codes</h2>
           <p>After your password, a code from your email is asked for.</p>
           <button id="switch-two-factor"></button>
-        </div>
+        </section>
       </section>`,
   )
 
