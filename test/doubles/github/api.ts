@@ -46,8 +46,8 @@ export function addApi(app: Hono<{ Variables: Variables }>, state: GitHubState):
     }
     const moved = state.moved.get(`${owner}/${name}`.toLowerCase())
     if (!moved) throw new Refused(404, 'Not Found')
-    const [, , , , ...rest] = c.req.path.split('/')
-    const { search } = new URL(c.req.url)
+    const { pathname, search } = new URL(c.req.url)
+    const [, , , , ...rest] = pathname.split('/')
     const address = `../${'../'.repeat(rest.length)}${[moved.fullName, ...rest].join('/')}${search}`
     return c.redirect(address, c.req.method === 'GET' ? 301 : 307)
   })
@@ -121,7 +121,7 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
       const names = await repository.git('ls-tree', '--name-only', object)
       return c.json(names.split('\n').map(name => ({ name, path: `${path}/${name}` })))
     }
-    const content = Buffer.from(`${await repository.git('cat-file', '-p', object)}\n`).toString('base64')
+    const content = Buffer.from(await repository.output('cat-file', '-p', object)).toString('base64')
     return c.json({ type: 'file', encoding: 'base64', path, content: content.replace(/.{60}/g, '$&\n') })
   })
   app.post(`${repo}/git/refs`, async c => {
@@ -154,7 +154,7 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
     const pull = pullOf(c)
     const description = await describePullRequest(repository, pull)
     if (!c.req.header('accept')?.includes('diff')) return c.json(description)
-    return c.text(`${await repository.git('diff', `refs/heads/${pull.base}...${pull.headSha}`)}\n`)
+    return c.text(await repository.output('diff', `refs/heads/${pull.base}...${pull.headSha}`))
   })
   app.patch(`${repo}/pulls/:number`, async c => {
     const { title, body, state } = await c.req.json()

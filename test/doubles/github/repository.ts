@@ -59,11 +59,15 @@ export class Repository {
     return this
   }
 
-  /** The output without the last line end; rejects when git fails. */
-  async git(...args: string[]): Promise<string> {
+  /** Rejects when git fails. */
+  async output(...args: string[]): Promise<string> {
     const options = { env: GIT_ENV, maxBuffer: 2 ** 26 }
-    const { stdout } = await promisify(execFile)('git', ['-C', this.path, ...args], options)
-    return stdout.replace(/\n$/, '')
+    return (await promisify(execFile)('git', ['-C', this.path, ...args], options)).stdout
+  }
+
+  /** The output without the last line end. */
+  async git(...args: string[]): Promise<string> {
+    return (await this.output(...args)).replace(/\n$/, '')
   }
 
   /** The commit that a branch, tag or other name stands for; null when there is none. */

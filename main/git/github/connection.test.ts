@@ -1,0 +1,148 @@
+import { existsSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { loadConfig, setConfig } from '../../core/config'
+import { redact } from '../../core/process'
+import { cancelConnect, disconnect, finishConnect, startConnect, status } from './connection'
+import { pollForToken } from './device-flow'
+import { testGitHub } from './testing'
+import { getToken, hasToken } from './token-store'
+
+const MINUTE = 60
+const RENEWAL = 'POST /oauth/access_token'
+
+test('connects by a code, keeps the token sealed, and uses it again', async () => {
+  const github = await testGitHub()
+  disconnect()
+  expect(await status()).toMatchObject({ connected: false, valid: false, login: null, error: null })
+  expect(await startConnect()).toMatchObject({ ok: true, data: { userCode: 'WDJB-MJHT', expiresInSec: 900 } })
+  expect(github.shell.done).toEqual(['openAddress https://github.com/login/device'])
+  github.plan('GET /user/repos', { body: [{}], headers: { link: '<https://x/?page=37>; rel="last"' } })
+  expect(await finishConnect()).toMatchObject({
+    ok: true,
+    data: {
+      valid: true,
+      login: 'ana',
+      orgs: ['acme'],
+      repoCount: 37,
+      scopes: ['repo', 'read:user', 'read:org'],
+    },
+  })
+  expect(await finishConnect()).toMatchObject({ ok: false, error: { code: 'not_pending' } })
+
+  const token = String(await getToken('github'))
+  const file = join(github.shell.app.path('userData'), 'mcp-github-token.bin')
+  expect(readFileSync(file, 'utf8')).not.toContain(token)
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+  expect(redact(`token ${token}`)).toBe('token [redacted GitHub token]')
+
+  expect(await startConnect()).toMatchObject({ ok: true, data: { reused: true } })
+  expect(github.shell.done).toHaveLength(1)
+})
+
+test('says what to set when no OAuth app is known', async () => {
+  const github = await testGitHub()
+  disconnect()
+  setConfig(loadConfig({ ...github.env, PLOVIN_GITHUB_CLIENT_ID: '' }))
+  expect(await startConnect()).toMatchObject({
+    ok: false,
+    error: { message: expect.stringContaining('set PLOVIN_GITHUB_CLIENT_ID') },
+  })
+})
+
+test('ends when the user cancels, refuses or takes too long', async () => {
+  const github = await testGitHub()
+  disconnect()
+  await startConnect()
+  const finishing = finishConnect()
+  cancelConnect()
+  expect(await finishing).toMatchObject({ ok: false, error: { message: 'Autorização cancelada.' } })
+
+  const errors = ['access_denied', 'expired_token', 'device_flow_disabled']
+  github.plan(RENEWAL, ...errors.map(error => ({ body: { error } })))
+  const device = { deviceCode: 'x', userCode: 'x', verificationUri: 'x', expiresInSec: 900, intervalSec: 0 }
+  const polls = errors.map(() => pollForToken('x', device, new AbortController().signal).catch(String))
+  expect((await Promise.all(polls)).sort()).toEqual([
+    'GitHubError: Autorização negada no GitHub.',
+    'GitHubError: O código expirou. Tente conectar novamente.',
+    'GitHubError: device_flow_disabled',
+  ])
+})
+
+test('a new token outlives a lost connection, but neither a refusal nor a missing key store', async () => {
+  const github = await testGitHub()
+  const connect = async () => {
+    disconnect()
+    await startConnect()
+    return finishConnect()
+  }
+  github.plan('GET /user', 'break')
+  expect(await connect()).toMatchObject({
+    ok: false,
+    error: { message: expect.stringContaining('Couldn’t reach') },
+  })
+  expect(await status()).toMatchObject({ valid: true })
+
+  github.plan('GET /user', { status: 401 }, { status: 401 })
+  expect(await connect()).toMatchObject({
+    ok: false,
+    error: { message: expect.stringContaining('rejected') },
+  })
+  expect(await hasToken('github')).toBe(false)
+
+  github.shell.keyStore.available = async () => false
+  expect(await connect()).toMatchObject({ error: { message: expect.stringContaining('Encrypted storage') } })
+  expect(await hasToken('github')).toBe(false)
+})
+
+test('renews a token once when it is about to expire', async () => {
+  const github = await testGitHub()
+  const renewals = () => github.calls().filter(call => call === RENEWAL).length
+  await github.connect(20 * MINUTE)
+  await getToken('github')
+  expect(renewals()).toBe(0)
+
+  await github.connect(10 * MINUTE)
+  const lock = join(github.shell.app.path('userData'), 'mcp-github-token.bin.lock')
+  writeFileSync(lock, '')
+  utimesSync(lock, new Date(), new Date(Date.now() - 31_000))
+  const [one, other] = await Promise.all([getToken('github'), getToken('github')])
+  expect(one).toBe(other)
+  expect(renewals()).toBe(1)
+  expect(existsSync(lock)).toBe(false)
+  expect(await status()).toMatchObject({ valid: true })
+})
+
+test('a renewed token counts although the disk is full, and doesn’t undo a disconnect', async () => {
+  const github = await testGitHub()
+  await github.connect(10 * MINUTE)
+  const { seal } = github.shell.keyStore
+  github.shell.keyStore.seal = () => Promise.reject(new Error('ENOSPC'))
+  const renewed = await getToken('github')
+  expect(await getToken('github')).toBe(renewed)
+  expect(await status()).toMatchObject({ valid: true })
+
+  github.shell.keyStore.seal = seal
+  await github.connect(10 * MINUTE)
+  const send = fetch
+  vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
+    const response = await send(...request)
+    disconnect()
+    return response
+  })
+  await getToken('github')
+  vi.unstubAllGlobals()
+  expect(await hasToken('github')).toBe(false)
+})
+
+test('goes on with a new token when GitHub refuses the old one, until it refuses to renew', async () => {
+  const github = await testGitHub()
+  github.expireTokens()
+  expect(await status()).toMatchObject({ valid: true })
+  github.revokeTokens()
+  const refused = { connected: true, valid: false, error: expect.stringContaining('Connect GitHub again.') }
+  expect(await status()).toMatchObject(refused)
+  const renewals = github.calls().filter(call => call === RENEWAL).length
+  expect(await status()).toMatchObject(refused)
+  expect(github.calls().filter(call => call === RENEWAL)).toHaveLength(renewals)
+})
