@@ -1,14 +1,15 @@
 // Projects with their stages, and how they keep step with a template or with the pipeline file of their repository.
 
 import { ok, type Result } from '../../core/result'
+import type { IntegrationsSummary } from '../../integrations/records'
 import type {
   Approval,
-  ChangePlan,
   FileCheck,
   NewProjectInput,
   PipelineFileSync,
   ProjectCard,
   Stage,
+  TemplatePlan,
 } from '../records'
 import { call, path } from './client'
 import { seen } from './observations'
@@ -46,11 +47,7 @@ export const listRepositories = (query?: string) =>
     query ? `/repositories?${new URLSearchParams({ q: query })}` : '/repositories',
   )
 
-export const integrationsSummary = () =>
-  call<{
-    connected: number
-    mostUrgent: { toolId: string; status: string; message: string } | null
-  }>('GET', '/integrations/summary')
+export const integrationsSummary = () => call<IntegrationsSummary>('GET', '/integrations/summary')
 
 // ── Stages ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -71,8 +68,8 @@ export const approveStage = (projectId: string, stage: number, approval: Approva
 // ── Template and pipeline file ───────────────────────────────────────────────────────────────────────────────────
 
 /** What the template's newest version would change. Null: nothing to keep step with. */
-export async function getTemplateSync(projectId: string): Promise<Result<ChangePlan | null>> {
-  const plan = await call<ChangePlan | null>('GET', path`/projects/${projectId}/template-sync`)
+export async function getTemplateSync(projectId: string): Promise<Result<TemplatePlan | null>> {
+  const plan = await call<TemplatePlan | null>('GET', path`/projects/${projectId}/template-sync`)
   return isMissingRoute(plan) ? ok(null) : plan
 }
 
@@ -85,7 +82,7 @@ export const applyTemplateSync = (projectId: string, templateVersion: number) =>
 
 export const getTemplateSwitch = (projectId: string, templateId: string | null) =>
   canSwitchTemplates(
-    call<ChangePlan>(
+    call<TemplatePlan>(
       'GET',
       `${path`/projects/${projectId}/template-switch`}?${new URLSearchParams({ templateId: templateId ?? '' })}`,
     ),

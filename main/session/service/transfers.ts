@@ -37,6 +37,30 @@ export async function getBytes(path: string): Promise<Result<Uint8Array>> {
   return read.ok ? ok(read.data.bytes) : read
 }
 
+/** The bytes as they come in, for files that needn't be held here. Reading them fails in words for the user. */
+export async function streamBytes(path: string): Promise<Result<AsyncIterable<Uint8Array>>> {
+  const reply = await request('GET', path)
+  if (!reply.ok) return reply
+  const { response } = reply.data
+  if (response.ok) return ok(piecesOf(response))
+  const reason = await readBody(response, response => response.text())
+  return reason.ok ? refusal(reply.data, reason.data) : reason
+}
+
+async function* piecesOf(response: Response): AsyncGenerator<Uint8Array> {
+  const reader = response.body?.getReader()
+  try {
+    while (reader) {
+      const piece = await readBody(response, () => reader.read())
+      if (!piece.ok) throw new Error(piece.error.message)
+      if (piece.data.done) return
+      yield piece.data.value
+    }
+  } finally {
+    await reader?.cancel().catch(() => {})
+  }
+}
+
 async function download(path: string, headers?: Record<string, string>) {
   const reply = await request('GET', path, { headers })
   if (!reply.ok) return reply
