@@ -1,5 +1,7 @@
 // Comments on artifacts.
 
+import type { ChangeRequestLink, NewComment } from '../../pipeline/comments/input'
+import type { Comment } from '../../pipeline/records'
 import type { Result } from '../result'
 
 export const CommentsChannels = {
@@ -11,14 +13,12 @@ export const CommentsChannels = {
   event: 'comments:event',
 } as const
 
-type Comment = unknown
-
 export interface CommentsRequests {
   'comments:list': (artifactId: string) => Result<Comment[]>
-  'comments:create': (artifactId: string, input: unknown) => Result<Comment>
+  'comments:create': (artifactId: string, input: NewComment) => Result<Comment>
   'comments:resolve': (commentId: string, resolved: boolean) => Result<Comment>
   'comments:remove': (commentId: string, artifactId: string) => Result<null>
-  'comments:mark-sent': (commentId: string, link: unknown) => Result<Comment>
+  'comments:mark-sent': (commentId: string, link: ChangeRequestLink) => Result<Comment>
 }
 
 export interface CommentsPushes {

@@ -1,5 +1,7 @@
 // What the agents cost and how long the stages took, and the reports made of it.
 
+import type { MetricsQuery, ReportRequest } from '../../pipeline/metrics/query'
+import type { AgentMetrics, MetricsReport } from '../../pipeline/records'
 import type { Result } from '../result'
 
 export const MetricsChannels = {
@@ -11,18 +13,15 @@ export const MetricsChannels = {
   activity: 'metrics:activity',
 } as const
 
-type AgentMetrics = unknown
-type MetricsReport = unknown
-
 export interface MetricsRequests {
-  'metrics:get': (projectId: string, query?: unknown) => Result<AgentMetrics>
+  'metrics:get': (projectId: string, query?: Partial<MetricsQuery>) => Result<AgentMetrics>
   'metrics:list-reports': (projectId: string) => Result<MetricsReport[]>
   'metrics:generate-report': (
     projectId: string,
-    input: unknown,
+    input: Partial<ReportRequest>,
   ) => Result<{ report: MetricsReport; saved: string | null }>
   'metrics:download-report': (projectId: string, reportId: string) => Result<string | null>
-  'metrics:export-csv': (projectId: string, query?: unknown) => Result<string | null>
+  'metrics:export-csv': (projectId: string, query?: Partial<MetricsQuery>) => Result<string | null>
 }
 
 export interface MetricsOneWay {

@@ -1,7 +1,25 @@
 // Projects: their stages, runs, artifacts, iterations and pipeline file. The stages that are worked on through
 // this table too, 01 to 06, stand in pipeline-stages.ts.
 
-import type { ProjectCard } from '../../session/records'
+import type { StageGitState } from '../../git'
+import type { IntegrationsSummary } from '../../integrations/records'
+import type { ArtifactProducer } from '../../pipeline/files/producers'
+import type { ArtifactUploadPick, VersionUpload } from '../../pipeline/files/upload'
+import type { RunPage, RunQuery } from '../../session'
+import type {
+  Artifact,
+  ArtifactVersion,
+  BacklogItem,
+  Iteration,
+  NewProjectInput,
+  Project,
+  ProjectCard,
+  Run,
+  RunCheck,
+  RunLogLine,
+  Stage,
+  TemplatePlan,
+} from '../../session/records'
 import type { Result } from '../result'
 import { StageChannels } from './pipeline-stages'
 
@@ -57,33 +75,24 @@ export const ProjectChannels = {
 
 export const PipelineChannels = { ...ProjectChannels, ...StageChannels }
 
-type Project = unknown
-type Stage = unknown
-type Run = unknown
-type RunLogLine = unknown
-type RunCheck = unknown
-type Artifact = unknown
-type ArtifactVersion = unknown
-type ArtifactUploadPick = unknown
-type ArtifactProducer = unknown
-type Iteration = unknown
-type BacklogItem = unknown
-type StageGitState = unknown
 type PipelineFileState = unknown
 type RepositoryPipelineFile = unknown
 
 export interface ProjectRequests {
   'pipeline:list-projects': () => Result<ProjectCard[]>
-  'pipeline:create-project': (input: unknown) => Result<Project>
+  'pipeline:create-project': (input: NewProjectInput) => Result<Project>
   'pipeline:get-project': (id: string) => Result<Project>
-  'pipeline:update-project': (id: string, update: unknown) => Result<Project>
+  'pipeline:update-project': (
+    id: string,
+    update: { name?: string; description?: string | null; branch?: string },
+  ) => Result<Project>
   'pipeline:delete-project': (id: string) => Result<null>
   'pipeline:pause-project': (id: string) => Result<Project>
   'pipeline:resume-project': (id: string) => Result<Project>
 
-  'pipeline:get-template-sync': (id: string) => Result<unknown>
+  'pipeline:get-template-sync': (id: string) => Result<TemplatePlan | null>
   'pipeline:apply-template-sync': (id: string, templateVersion: number) => Result<Project>
-  'pipeline:get-template-switch': (id: string, templateId: string) => Result<unknown>
+  'pipeline:get-template-switch': (id: string, templateId: string) => Result<TemplatePlan>
   'pipeline:apply-template-switch': (
     id: string,
     templateId: string,
@@ -93,7 +102,7 @@ export interface ProjectRequests {
   'pipeline:get-stages': (id: string) => Result<Stage[]>
   'pipeline:get-artifacts': (id: string) => Result<Artifact[]>
   'pipeline:get-run': (runId: string) => Result<Run>
-  'pipeline:cancel-run': (runId: string) => Result<unknown>
+  'pipeline:cancel-run': (runId: string) => Result<Run>
   'pipeline:get-run-logs': (runId: string) => Result<{ lines: RunLogLine[]; truncated: boolean }>
   'pipeline:get-checks': (runId: string) => Result<RunCheck[]>
   'pipeline:start-stage': (projectId: string, stageNumber: number) => Result<Run>
@@ -102,9 +111,9 @@ export interface ProjectRequests {
     stageNumber: number,
     iteration: number | null,
   ) => Result<Run[]>
-  'pipeline:list-runs': (query?: unknown) => Result<{ runs: Run[]; nextCursor: string | null }>
-  'pipeline:integrations-summary': () => Result<unknown>
-  'pipeline:list-repositories': (query?: string) => Result<unknown>
+  'pipeline:list-runs': (query?: RunQuery) => Result<RunPage>
+  'pipeline:integrations-summary': () => Result<IntegrationsSummary>
+  'pipeline:list-repositories': (query?: string) => Result<{ id: string; name: string; url: string }[]>
 
   'pipeline:get-artifact-content': (artifactId: string) => Result<string>
   'pipeline:get-artifact-diff': (artifactId: string, from: number, to: number) => Result<{ patch: string }>
@@ -114,18 +123,29 @@ export interface ProjectRequests {
   'pipeline:download-all-artifacts': (projectId: string) => Result<string | null>
   'pipeline:download-pull-request-diff': (url: string) => Result<string | null>
   'pipeline:pick-artifact-file': () => Result<ArtifactUploadPick | null>
-  'pipeline:upload-artifact-version': (artifactId: string, input: unknown) => Result<ArtifactVersion>
+  'pipeline:upload-artifact-version': (artifactId: string, input: VersionUpload) => Result<Artifact>
   'pipeline:artifact-producers': (
     projectId: string,
     artifactIds: string[],
   ) => Result<Record<string, ArtifactProducer>>
 
   'pipeline:list-iterations': (projectId: string) => Result<Iteration[]>
-  'pipeline:update-iteration': (projectId: string, number: number, patch: unknown) => Result<Iteration>
+  'pipeline:update-iteration': (
+    projectId: string,
+    number: number,
+    change: { targetDate: string | null },
+  ) => Result<Iteration>
   'pipeline:start-iteration': (projectId: string, force: boolean) => Result<Project>
   'pipeline:list-backlog': (projectId: string) => Result<BacklogItem[]>
-  'pipeline:create-backlog-item': (projectId: string, input: unknown) => Result<BacklogItem>
-  'pipeline:update-backlog-item': (projectId: string, itemId: string, patch: unknown) => Result<BacklogItem>
+  'pipeline:create-backlog-item': (
+    projectId: string,
+    input: Partial<Pick<BacklogItem, 'kind' | 'title' | 'description'>>,
+  ) => Result<BacklogItem>
+  'pipeline:update-backlog-item': (
+    projectId: string,
+    itemId: string,
+    change: Partial<Pick<BacklogItem, 'title' | 'description' | 'kind' | 'status' | 'targetIteration'>>,
+  ) => Result<BacklogItem>
   'pipeline:delete-backlog-item': (projectId: string, itemId: string) => Result<null>
 
   'pipeline:stage-git': (projectId: string, stageNumber: number) => Result<StageGitState>

@@ -1,0 +1,67 @@
+// What the screens may say about an artifact. Everything is checked here before any of it is sent.
+
+import { fail, ok, type Result } from '../../core/result'
+import type { CommentAnchor } from '../records'
+
+const MAX_TEXT = 8000
+const MAX_QUOTE = 2000
+const MAX_SECTION = 200
+
+export interface NewComment {
+  text: string
+  anchor?: Partial<CommentAnchor> | null
+  /** The comment that this one answers. */
+  parentId?: string | null
+  /** The version that the author looks at. */
+  version?: number | null
+}
+
+/** The stage that a change request went to. */
+export interface ChangeRequestLink {
+  projectId: string
+  stageNumber: number
+  /** The number of its newest run at that time; null: there was none. */
+  afterRun: number | null
+}
+
+type Sent<T> = { [K in keyof T]?: unknown } | null | undefined
+
+export const refused = (message: string) => fail('validation_failed', message)
+
+export const isId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[\w-]{1,80}$/.test(value)
+
+/** The body of the request, without what wasn't said. */
+export function cleanComment(input: Sent<NewComment>): Result<NewComment> {
+  const text = typeof input?.text === 'string' ? input.text.trim() : ''
+  if (!text) return refused('Write the comment first.')
+  if (text.length > MAX_TEXT) return refused(`Keep the comment under ${MAX_TEXT} characters.`)
+  const parentId = input?.parentId ?? null
+  if (parentId !== null && !isId(parentId)) return refused('Unknown comment to reply to.')
+  const anchor = cleanAnchor(input?.anchor as Sent<CommentAnchor>)
+  const version = wholeNumber(input?.version)
+  return ok({
+    text,
+    ...(anchor && { anchor }),
+    ...(parentId && { parentId }),
+    ...(version && version > 0 && { version }),
+  })
+}
+
+function cleanAnchor(anchor: Sent<CommentAnchor>): CommentAnchor | null {
+  const section = shortText(anchor?.section, MAX_SECTION)
+  const line = wholeNumber(anchor?.line)
+  const quote = shortText(anchor?.quote, MAX_QUOTE)
+  return section !== null || line !== null || quote !== null ? { section, line, quote } : null
+}
+
+export function cleanLink(link: Sent<ChangeRequestLink>): ChangeRequestLink | null {
+  const stageNumber = wholeNumber(link?.stageNumber)
+  if (!isId(link?.projectId) || !stageNumber || stageNumber < 1) return null
+  return { projectId: link.projectId, stageNumber, afterRun: wholeNumber(link.afterRun) }
+}
+
+const wholeNumber = (value: unknown) => (Number.isInteger(value) ? (value as number) : null)
+
+const shortText = (value: unknown, longest: number) =>
+  (typeof value === 'string' && value.trim().slice(0, longest)) || null

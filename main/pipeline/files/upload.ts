@@ -1,0 +1,105 @@
+// Lets people put a file of their own in as the next version of an artifact.
+
+import { isUtf8 } from 'node:buffer'
+import { randomUUID } from 'node:crypto'
+import { readFile, stat } from 'node:fs/promises'
+import { basename, extname } from 'node:path'
+import { fail, ok, type Result } from '../../core/result'
+import { shell } from '../../core/shell'
+import { createArtifactVersion, getProject, uploadBlob } from '../../session'
+import type { Artifact } from '../../session/records'
+import type { ShellWindow } from '../../shell/types'
+import { reloadStage, stageWork } from '../stage-drivers'
+import { getArtifact } from './download'
+import { safeName } from './names'
+
+const MAX_UPLOAD = 20 * 1024 * 1024
+const MAX_INLINE = 512 * 1024
+const MAX_NOTE = 200
+const MAX_PICKS = 10
+
+/** Names a file without giving the screens its place: they can upload only what the user has picked. */
+export interface ArtifactUploadPick {
+  token: string
+  name: string
+  sizeBytes: number
+}
+
+export interface VersionUpload {
+  /** The pick's token. */
+  file: string
+  note?: string | null
+}
+
+/** The oldest first. */
+const picked = new Map<string, { path: string; name: string }>()
+
+export async function pickFile(over: ShellWindow): Promise<Result<ArtifactUploadPick | null>> {
+  const [path] = await shell().dialogs.openFiles({ title: 'Upload a new version', button: 'Choose' }, over)
+  if (!path) return ok(null)
+  const file = await stat(path).catch(() => null)
+  if (!file?.isFile()) return fail('invalid_file', 'Pick a file.')
+  if (!file.size) return fail('invalid_file', 'The file is empty.')
+  if (file.size > MAX_UPLOAD) return fail('payload_too_large', 'Files up to 20 MB can be uploaded.')
+  const token = randomUUID()
+  const name = basename(path)
+  picked.set(token, { path, name })
+  for (const oldest of [...picked.keys()].slice(0, -MAX_PICKS)) picked.delete(oldest)
+  return ok({ token, name, sizeBytes: file.size })
+}
+
+export async function uploadVersion(id: string, input: VersionUpload): Promise<Result<Artifact>> {
+  const pick = picked.get(input?.file)
+  if (!pick) return fail('invalid_file', 'Choose the file again.')
+  const artifact = await getArtifact(id)
+  if (!artifact.ok) return artifact
+  const { fileName, stageNumber } = artifact.data
+  const extension = extensionOf(fileName)
+  if (extensionOf(pick.name) !== extension) {
+    const wanted = extension ? `a ${extension} file` : 'a file of the same type'
+    return fail('invalid_file', `Pick ${wanted}: ${fileName} keeps its name and type.`)
+  }
+
+  const project = await getProject(artifact.data.projectId)
+  if (!project.ok) return project
+  const stage = project.data.stages.find(({ number }) => number === stageNumber)
+  const working = stage?.status === 'running' || stage?.status === 'queued'
+  if (stage && (working || stageWork().some(isOf(project.data.id, stageNumber)))) {
+    const number = String(stageNumber).padStart(2, '0')
+    return fail('busy', `Stage ${number} is working right now. Upload once it stops.`)
+  }
+
+  let bytes: Buffer
+  try {
+    bytes = await readFile(pick.path)
+  } catch (error) {
+    return fail('invalid_file', `Couldn’t read ${pick.name}: ${(error as Error).message}`)
+  }
+  const content = await stored(artifact.data, bytes)
+  if (!content.ok) return content
+  const note = String(input.note ?? '')
+    .trim()
+    .slice(0, MAX_NOTE)
+  const version = { producedByRunId: null, note: note || 'Uploaded by hand', ...content.data }
+  const updated = await createArtifactVersion(id, version)
+  if (!updated.ok) return updated
+  picked.delete(input.file)
+  if (stage) await reloadStage(stage.kind, project.data.id)
+  return updated
+}
+
+const extensionOf = (fileName: string) => extname(safeName(fileName, '')).toLowerCase()
+
+const isOf = (projectId: string, stage: number) => (work: { projectId: string; stage: number }) =>
+  work.projectId === projectId && work.stage === stage
+
+/** Short texts go with the version itself, everything else ahead of it. */
+async function stored(
+  { fileName, contentType }: Artifact,
+  bytes: Buffer,
+): Promise<Result<{ content: string } | { blobId: string }>> {
+  const isText = contentType.startsWith('text/') || contentType === 'image/svg+xml'
+  if (isText && bytes.length <= MAX_INLINE && isUtf8(bytes)) return ok({ content: bytes.toString() })
+  const blob = await uploadBlob(fileName, contentType, bytes)
+  return blob.ok ? ok({ blobId: blob.data }) : blob
+}

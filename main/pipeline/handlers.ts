@@ -1,0 +1,101 @@
+// Answers the screens about projects, their stages, runs and artifacts. All rules are in the operations.
+
+import type { Requests } from '../core/bridge/channels'
+import { handle, push } from '../core/bridge/handlers'
+import { ProjectChannels } from '../core/bridge/pipeline'
+import type { Result } from '../core/result'
+import { shell } from '../core/shell'
+import { guardWork } from '../core/work-guard'
+import { onBaseWork, onState, retry, running, state } from '../git'
+import * as service from '../session'
+import type { Project } from '../session/records'
+import { download, downloadAll, downloadDiff, downloadPullRequestDiff } from './files/download'
+import { producers } from './files/producers'
+import { pickFile, uploadVersion } from './files/upload'
+import { pipelineChanged } from './pipeline-changes'
+import { cancelStageWork, stageWork } from './stage-drivers'
+
+const text = (value: unknown) => String(value ?? '')
+
+export function registerPipelineHandlers(): void {
+  answer(ProjectChannels.listProjects, service.listProjects)
+  answer(ProjectChannels.createProject, service.createProject)
+  answer(ProjectChannels.getProject, service.getProject)
+  answer(ProjectChannels.updateProject, service.updateProject)
+  answer(ProjectChannels.deleteProject, service.deleteProject)
+  answer(ProjectChannels.pauseProject, service.pauseProject)
+  answer(ProjectChannels.resumeProject, service.resumeProject)
+
+  answer(ProjectChannels.getTemplateSync, id => service.getTemplateSync(text(id)))
+  answer(ProjectChannels.applyTemplateSync, (id, version) =>
+    thenCompared(id, service.applyTemplateSync(text(id), Number(version))),
+  )
+  answer(ProjectChannels.getTemplateSwitch, (id, templateId) =>
+    service.getTemplateSwitch(text(id), text(templateId)),
+  )
+  answer(ProjectChannels.applyTemplateSwitch, (id, templateId, version) =>
+    thenCompared(id, service.applyTemplateSwitch(text(id), text(templateId), Number(version))),
+  )
+
+  answer(ProjectChannels.getStages, service.getStages)
+  answer(ProjectChannels.getRun, service.getRun)
+  answer(ProjectChannels.cancelRun, service.cancelRun)
+  answer(ProjectChannels.getRunLogs, service.getRunLogs)
+  answer(ProjectChannels.getChecks, service.getChecks)
+  answer(ProjectChannels.startStage, (id, stage) =>
+    service.startRun(text(id), Number(stage), { trigger: 'user' }),
+  )
+  answer(ProjectChannels.listStageRuns, (id, stage, iteration) =>
+    service.listStageRuns(text(id), Number(stage), iteration == null ? null : Number(iteration)),
+  )
+  answer(ProjectChannels.listRuns, query => service.listRuns(query ?? {}))
+
+  answer(ProjectChannels.listIterations, id => service.listIterations(text(id)))
+  answer(ProjectChannels.updateIteration, (id, number, change) =>
+    service.updateIteration(text(id), Number(number), change),
+  )
+  answer(ProjectChannels.startIteration, (id, force) => service.startIteration(text(id), Boolean(force)))
+  answer(ProjectChannels.listBacklog, id => service.listBacklog(text(id)))
+  answer(ProjectChannels.createBacklogItem, (id, input) => service.createBacklogItem(text(id), input))
+  answer(ProjectChannels.updateBacklogItem, (id, itemId, change) =>
+    service.updateBacklogItem(text(id), text(itemId), change),
+  )
+  answer(ProjectChannels.deleteBacklogItem, (id, itemId) => service.deleteBacklogItem(text(id), text(itemId)))
+
+  answer(ProjectChannels.getArtifacts, service.getArtifacts)
+  answer(ProjectChannels.getArtifactContent, service.getArtifactContent)
+  answer(ProjectChannels.getArtifactDiff, (id, from, to) =>
+    service.getArtifactDiff(id, Number(from), Number(to)),
+  )
+  answer(ProjectChannels.getArtifactVersions, id => service.getArtifactVersions(text(id)))
+  handle(ProjectChannels.downloadArtifact, download)
+  handle(ProjectChannels.downloadArtifactDiff, downloadDiff)
+  handle(ProjectChannels.downloadAllArtifacts, downloadAll)
+  handle(ProjectChannels.downloadPullRequestDiff, downloadPullRequestDiff)
+  handle(ProjectChannels.pickArtifactFile, pickFile)
+  answer(ProjectChannels.uploadArtifactVersion, uploadVersion)
+  answer(ProjectChannels.artifactProducers, producers)
+
+  answer(ProjectChannels.stageGit, (id, stage) => state(id, Number(stage)))
+  answer(ProjectChannels.stageGitRetry, (id, stage) => retry(id, Number(stage)))
+  answer(ProjectChannels.integrationsSummary, service.integrationsSummary)
+  answer(ProjectChannels.listRepositories, service.listRepositories)
+
+  onState(news => push(ProjectChannels.stageGitEvent, news))
+  onBaseWork(pipelineChanged)
+  guardWork(() => [...stageWork(), ...running()], cancelStageWork)
+  shell().app.on('will-quit', cancelStageWork)
+}
+
+/** The operation takes what the screen has sent. */
+const answer = <C extends keyof Requests>(
+  channel: C,
+  operation: (...args: Parameters<Requests[C]>) => Promise<Awaited<ReturnType<Requests[C]>>>,
+): void => handle(channel, (_, ...args) => operation(...args))
+
+/** The pipeline file in the repository may say something else now. */
+async function thenCompared(id: string, applied: Promise<Result<Project>>): Promise<Result<Project>> {
+  const project = await applied
+  if (project.ok) pipelineChanged(text(id))
+  return project
+}

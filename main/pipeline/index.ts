@@ -1,0 +1,31 @@
+// What the rest of the main process may use of projects, their runs and what is counted of the work.
+
+export { registerCommentsHandlers } from './comments/comments'
+export { registerPipelineHandlers } from './handlers'
+export { registerMetricsHandlers } from './metrics/handlers'
+export { registerOnboardingHandlers } from './onboarding/handlers'
+export {
+  CLOSED_RUN_STATUSES,
+  claimRun,
+  closeRun,
+  type FailureKind,
+  failureKind,
+  firstPendingBefore,
+  isClosedRun,
+  isStageDone,
+  ownVersions,
+  pendingMessage,
+  queuedToClaim,
+  type RunClaim,
+} from './runs'
+export { registerStageDriver, type StageDriver } from './stage-drivers'
+export {
+  type FinishedTurn,
+  type Intervention,
+  putEstimates,
+  recordIntervention,
+  recordTurn,
+  type StageEstimates,
+  type TurnContext,
+} from './usage/records'
+export { type TurnLog, turnLog } from './usage/turn-log'

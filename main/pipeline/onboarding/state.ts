@@ -1,0 +1,69 @@
+// How far each user of this computer has come in the welcome wizard.
+
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { replaceFile } from '../../core/replace-file'
+import { shell } from '../../core/shell'
+
+export const WIZARD_STEPS = ['repository', 'template', 'integrations', 'project'] as const
+const LONGEST_ID = 120
+
+export type WizardStep = (typeof WIZARD_STEPS)[number]
+type Outcome = 'done' | 'skipped'
+
+export interface OnboardingState {
+  step: WizardStep
+  steps: Partial<Record<WizardStep, Outcome>>
+  templateId: string | null
+  startedAt: string
+  /** Null: the wizard is still shown. */
+  finishedAt: string | null
+}
+
+const file = () => join(shell().app.path('userData'), 'onboarding.json')
+
+export function get(userId: string): OnboardingState | null {
+  const states = readStates()
+  return isText(userId) && Object.hasOwn(states, userId) ? clean(states[userId]) : null
+}
+
+export function save(userId: string, state: unknown): OnboardingState {
+  if (!isText(userId)) throw new Error('No user to save the wizard progress for.')
+  const cleaned = clean(state)
+  replaceFile(file(), JSON.stringify({ ...readStates(), [userId]: cleaned }, null, 2), 0o600)
+  return cleaned
+}
+
+/** By user. One that can't be read counts as none, and is replaced by the next save. */
+function readStates(): Record<string, unknown> {
+  try {
+    return recordOf(JSON.parse(readFileSync(file(), 'utf8')))
+  } catch {
+    return {}
+  }
+}
+
+/** The only form in which a state is kept or given. */
+export function clean(given: unknown): OnboardingState {
+  const state = recordOf(given)
+  const outcomes = recordOf(state.steps)
+  return {
+    step: WIZARD_STEPS.find(step => step === state.step) ?? 'repository',
+    steps: Object.fromEntries(
+      WIZARD_STEPS.filter(step => isOutcome(outcomes[step])).map(step => [step, outcomes[step]]),
+    ),
+    templateId: isText(state.templateId) ? state.templateId.slice(0, LONGEST_ID) : null,
+    startedAt: isTime(state.startedAt) ? state.startedAt : new Date().toISOString(),
+    finishedAt: isTime(state.finishedAt) ? state.finishedAt : null,
+  }
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const isTime = (value: unknown): value is string =>
+  typeof value === 'string' && !Number.isNaN(Date.parse(value))
+const isOutcome = (value: unknown): value is Outcome => value === 'done' || value === 'skipped'
+const recordOf = (value: unknown) =>
+  (typeof value === 'object' && value !== null && !Array.isArray(value) ? value : {}) as Record<
+    string,
+    unknown
+  >

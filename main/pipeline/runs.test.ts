@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest'
+import { getRun, patchRun, startRun } from '../session'
+import type { Artifact, Run, Stage } from '../session/records'
+import { must } from '../session/testing'
+import { registerPipelineHandlers } from './handlers'
+import {
+  claimRun,
+  closeRun,
+  failureKind,
+  firstPendingBefore,
+  ownVersions,
+  pendingMessage,
+  queuedToClaim,
+} from './runs'
+import { shop, testScreens } from './testing'
+
+async function queuedRun() {
+  const { ask } = await testScreens(registerPipelineHandlers)
+  const { id } = await shop(ask)
+  const start = () => startRun(id, 1, { trigger: 'user' })
+  return { ask, id, start, run: must(await start()) }
+}
+
+test('of two who claim one run at the same time, one gets it and the other learns so', async () => {
+  const { ask, id, start, run } = await queuedRun()
+  const claims = await Promise.all([claimRun(run, start), claimRun(run, start)])
+  const won = claims.filter(claim => claim.ok)
+  expect(won).toMatchObject([{ data: { run: { id: run.id, status: 'running' }, started: false } }])
+  expect(claims.filter(claim => !claim.ok)).toMatchObject([{ error: { code: 'conflict' } }])
+  expect(must(await ask('pipeline:list-stage-runs', id, 1, null))).toHaveLength(1)
+})
+
+test('a run that was closed meanwhile is replaced, and one that runs is taken as it is', async () => {
+  const { ask, start, run } = await queuedRun()
+  must(await ask('pipeline:cancel-run', run.id))
+  const claim = must(await claimRun(run, start))
+  expect(claim).toMatchObject({
+    started: true,
+    run: { status: 'running', number: 2 },
+    closed: { id: run.id, status: 'canceled' },
+  })
+  const never = () => Promise.reject(new Error('Nothing to start.'))
+  expect(must(await claimRun(claim.run, never))).toEqual({ run: claim.run, started: false, closed: null })
+  expect(must(await claimRun(null, start))).toMatchObject({ started: true, closed: null })
+})
+
+test('a claim that fails starts nothing twice', async () => {
+  const { run } = await queuedRun()
+  must(await patchRun(run.id, { status: 'running' }))
+  let starts = 0
+  const startTaken = async () => {
+    starts++
+    return { ok: true as const, data: run }
+  }
+  expect(await claimRun(null, startTaken)).toMatchObject({ error: { code: 'conflict' } })
+  expect(starts).toBe(1)
+})
+
+test('a run is closed with the cause of its failure, once', async () => {
+  const { start, run } = await queuedRun()
+  must(await patchRun(run.id, { status: 'running' }))
+  must(await patchRun(run.id, { status: 'needs_review' }))
+  const long = `${'x'.repeat(690)} exited with code 3`
+  const open = must(await getRun(run.id))
+  expect(must((await closeRun(open, long, '2020-01-01T00:00:00.000Z'))!)).toMatchObject({
+    status: 'failed',
+    error: { code: 'exit', message: long.slice(0, 500) },
+    durationMs: expect.toSatisfy(ms => ms > 1e9),
+  })
+  expect(await closeRun(must(await getRun(run.id)), 'Stopped.')).toBeNull()
+  expect(must((await closeRun(must(await start()), 'Stopped.'))!)).toMatchObject({
+    status: 'canceled',
+    durationMs: null,
+  })
+})
+
+test.each([
+  ['Stopped.', 'canceled'],
+  ['Stopped', 'error'],
+  ["Claude Code isn't installed.", 'missing'],
+  ['Claude Code isn’t installed.', 'missing'],
+  ['sh: CODEX: Command not found', 'missing'],
+  ['It didn’t finish within 20 minutes and exited with code 1.', 'timeout'],
+  ['The agent stopped unexpectedly.', 'crash'],
+  ['git exited with code 128', 'exit'],
+  ['git exited with code x', 'error'],
+  ['HTTP 429', 'quota'],
+  ['Line 4290', 'error'],
+  ['Your usage limit was reached.', 'quota'],
+  [undefined, 'error'],
+])('“%s” is of the kind %s', (message, kind) => expect(failureKind(message)).toBe(kind))
+
+const stage = (number: number, status: Stage['status']) => ({ number, status })
+const run = (id: string, status: Run['status'] = 'queued') => ({ id, status }) as Run
+
+test('what drivers ask of stages and runs', () => {
+  const stages = [stage(4, 'running'), stage(3, 'failed'), stage(2, 'needs_review'), stage(1, 'done')]
+  expect(firstPendingBefore(stages, 4)).toBe(stages[2])
+  expect(firstPendingBefore(stages, 2)).toBeNull()
+  expect(pendingMessage(stages[2]!, 'a phase can be merged')).toBe(
+    'Stage 2 must be approved before a phase can be merged.',
+  )
+
+  const artifact = (id: string, stageNumber: number, currentVersion: number) =>
+    ({ id, stageNumber, currentVersion }) as Artifact
+  const artifacts = [artifact('b', 2, 3), null, artifact('a', 2, 1), artifact('b', 2, 9), artifact('c', 1, 1)]
+  expect(ownVersions(2, artifacts)).toEqual([
+    { artifactId: 'b', version: 3 },
+    { artifactId: 'a', version: 1 },
+  ])
+
+  expect(queuedToClaim(run('2'), run('2'), true)).toBeNull()
+  expect(queuedToClaim(run('2'), run('1'), true)?.id).toBe('2')
+  expect(queuedToClaim(run('2'), run('2'), false)?.id).toBe('2')
+  expect(queuedToClaim(run('2', 'running'), run('1'), false)).toBeNull()
+})

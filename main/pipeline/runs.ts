@@ -1,0 +1,114 @@
+// How stage drivers take over, start and close the runs that their work is done in, and the questions that all of them
+// ask about runs and stages.
+
+import { ok, type Result } from '../core/result'
+import { getRun, patchRun } from '../session'
+import type { Artifact, ArtifactVersionRef, Run, RunStatus, Stage } from '../session/records'
+
+export interface RunClaim {
+  /** It is running now. */
+  run: Run
+  /** It was made by this claim. */
+  started: boolean
+  /** The one that it replaces, found closed. */
+  closed: Run | null
+}
+
+export type FailureKind = 'canceled' | 'missing' | 'timeout' | 'crash' | 'exit' | 'quota' | 'error'
+
+export const CLOSED_RUN_STATUSES: ReadonlySet<RunStatus> = new Set(['done', 'failed', 'canceled'])
+
+const LONGEST_MESSAGE = 500
+
+export const isClosedRun = (run: Pick<Run, 'status'> | null | undefined): boolean =>
+  !!run && CLOSED_RUN_STATUSES.has(run.status)
+
+/**
+ * Sets the proposed run running, or a new one where there is none or it was closed. A run that is still open and that
+ * somebody else has claimed meanwhile stays theirs: the answer is their conflict.
+ */
+export async function claimRun(
+  proposed: Run | null | undefined,
+  start: () => Promise<Result<Run>>,
+): Promise<Result<RunClaim>> {
+  if (!proposed || isClosedRun(proposed)) return claimNew(start, proposed ?? null)
+  if (proposed.status === 'running') return ok({ run: proposed, started: false, closed: null })
+  const claimed = await patchRun(proposed.id, { status: 'running' })
+  if (claimed.ok) return ok({ run: claimed.data, started: false, closed: null })
+  if (claimed.error.code !== 'conflict') return claimed
+  const now = await getRun(proposed.id)
+  return now.ok && isClosedRun(now.data) ? claimNew(start, now.data) : claimed
+}
+
+async function claimNew(start: () => Promise<Result<Run>>, closed: Run | null): Promise<Result<RunClaim>> {
+  const fresh = await start()
+  if (!fresh.ok) return fresh
+  const run = fresh.data.status === 'running' ? fresh : await patchRun(fresh.data.id, { status: 'running' })
+  return run.ok ? ok({ run: run.data, started: true, closed }) : run
+}
+
+const FAILURES: [RegExp, FailureKind][] = [
+  [/^Stopped\.$/, 'canceled'],
+  [/isn[’']t installed|not installed|command not found/i, 'missing'],
+  [/didn[’']t finish within/i, 'timeout'],
+  [/stopped unexpectedly/i, 'crash'],
+  [/exited with code \d+/i, 'exit'],
+  [/\b429\b|limit was reached|quota/i, 'quota'],
+]
+
+/** What a failure's own words tell of its cause; the first kind that matches. */
+export const failureKind = (message: string | null | undefined): FailureKind =>
+  FAILURES.find(([words]) => words.test(message ?? ''))?.[1] ?? 'error'
+
+/** After a failure or a stop. Null: nothing had to be closed, or the service couldn't be asked. */
+export async function closeRun(
+  run: Run | null | undefined,
+  message: string,
+  startedAt?: string | null,
+): Promise<Result<Run> | null> {
+  if (!run || isClosedRun(run)) return null
+  const code = failureKind(message)
+  const now = new Date()
+  const durationMs = Math.max(0, now.getTime() - Date.parse(startedAt ?? run.startedAt ?? ''))
+  return patchRun(run.id, {
+    status: code === 'canceled' ? 'canceled' : 'failed',
+    finishedAt: now.toISOString(),
+    ...(Number.isFinite(durationMs) && { durationMs }),
+    error: { message: message.slice(0, LONGEST_MESSAGE), code },
+  }).catch(() => null)
+}
+
+/** The run to claim in place of starting one: `known` is the newest that the driver knew, `latest` the newest now. */
+export const queuedToClaim = (
+  latest: Run | null | undefined,
+  known: Run | null | undefined,
+  hasPlan: boolean,
+): Run | null => (latest?.status === 'queued' && (!hasPlan || latest.id !== known?.id) ? latest : null)
+
+// ── Stages ───────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const isStageDone = (stage: Pick<Stage, 'status'> | null | undefined): boolean =>
+  stage?.status === 'done'
+
+export const firstPendingBefore = <S extends Pick<Stage, 'number' | 'status'>>(
+  stages: readonly S[],
+  stageNumber: number,
+): S | null =>
+  stages
+    .filter(stage => stage.number < stageNumber && !isStageDone(stage))
+    .sort((one, other) => one.number - other.number)[0] ?? null
+
+/** `what` goes on "Stage 3 must be approved before …". */
+export const pendingMessage = ({ number }: Pick<Stage, 'number'>, what: string): string =>
+  `Stage ${number} must be approved before ${what}.`
+
+/** What an approval or a run's output names of a stage. */
+export function ownVersions(
+  stageNumber: number,
+  artifacts: readonly (Artifact | null | undefined)[],
+): ArtifactVersionRef[] {
+  const own = artifacts.filter(artifact => artifact?.stageNumber === stageNumber) as Artifact[]
+  const first = new Map<string, number>()
+  for (const { id, currentVersion } of own) if (!first.has(id)) first.set(id, currentVersion)
+  return [...first].map(([artifactId, version]) => ({ artifactId, version }))
+}

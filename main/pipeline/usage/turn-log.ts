@@ -1,0 +1,113 @@
+// Tells on the console how a turn of an agent goes, also when nothing is heard of it for long.
+
+/** The share of its time limit after which a turn is said to be near it. */
+const NEAR = 0.8
+const LONGEST_TEXT = 220
+
+export interface TurnLogOptions {
+  purpose: string
+  runId?: string | null
+  /** As people are shown it. */
+  agent: string
+  timeoutMs?: number | null
+  out?: (line: string) => void
+  now?: () => number
+  /** How long a turn may be silent before the log says so. */
+  quietMs?: number
+}
+
+export type ShownBlock = { kind: 'text'; text: string } | { kind: 'tool'; summary: string }
+
+export interface TurnEnd {
+  ok: boolean
+  error: string | null
+  costUsd: number
+  model: string | null
+  aborted: boolean
+}
+
+export interface TurnLog {
+  /** Something that the turn shows. */
+  block(block: ShownBlock): void
+  /** A sign of life. */
+  event(): void
+  end(end: TurnEnd): void
+}
+
+const SILENT: TurnLog = { block() {}, event() {}, end() {} }
+
+export function turnLog({
+  purpose,
+  runId,
+  agent,
+  timeoutMs,
+  out,
+  now = Date.now,
+  quietMs = 60_000,
+}: TurnLogOptions): TurnLog {
+  if (!out && process.env.PLOVIN_AGENT_LOG === '0') return SILENT
+  const write = (...parts: string[]) => {
+    const head = `[plovin] agent ${purpose}${runId ? ` ${runId}` : ''}`
+    ;(out ?? console.log)([head, ...parts].join(' · '))
+  }
+  const started = now()
+  let heard = started
+  let tools = 0
+  let replies = 0
+  let ended = false
+  let warned = false
+  const passed = () => `+${clock(now() - started)}`
+  const counts = () => `${counted(tools, 'tool call', 'tool calls')}, ${counted(replies, 'reply', 'replies')}`
+
+  const beat = setInterval(
+    () => {
+      const running = now() - started
+      if (!warned && timeoutMs && running >= timeoutMs * NEAR) {
+        warned = true
+        const left = clock(Math.max(0, timeoutMs - running))
+        write(passed(), `near the timeout: ${left} left (${counts()})`)
+      }
+      const quiet = now() - heard
+      if (quiet >= quietMs) write(passed(), `waiting on the model, quiet for ${clock(quiet)} (${counts()})`)
+    },
+    Math.min(quietMs, 60_000),
+  ).unref()
+
+  write(agent, `started${timeoutMs ? ` (times out at ${clock(timeoutMs)})` : ''}`)
+  return {
+    block(block) {
+      heard = now()
+      if (block.kind === 'tool') write(passed(), `#${++tools} ${oneLine(block.summary)}`)
+      else if (block.text.trim()) {
+        replies++
+        write(passed(), `says: ${oneLine(block.text)}`)
+      }
+    },
+    event() {
+      heard = now()
+    },
+    end({ ok, error, costUsd, model, aborted }) {
+      if (ended) return
+      ended = true
+      clearInterval(beat)
+      const how = aborted ? 'canceled' : ok ? 'ok' : `failed: ${oneLine(error || 'it stopped')}`
+      const cost = costUsd > 0 ? [`$${costUsd.toFixed(2)}`] : []
+      write(`done in ${clock(now() - started)}`, how, counts(), ...cost, ...(model ? [model] : []))
+    },
+  }
+}
+
+const counted = (count: number, one: string, many: string) => `${count} ${count === 1 ? one : many}`
+
+function oneLine(text: string): string {
+  const line = text.replace(/\s+/g, ' ').trim()
+  return line.length > LONGEST_TEXT ? `${line.slice(0, LONGEST_TEXT - 1)}…` : line
+}
+
+/** "1h02m05s", or "2m05s" under an hour. */
+export function clock(ms: number): string {
+  const seconds = Math.round(ms / 1000)
+  const [h, m, s] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60]
+  const two = (value: number) => String(value).padStart(2, '0')
+  return h ? `${h}h${two(m)}m${two(s)}s` : `${m}m${two(s)}s`
+}
