@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { beginServices } from '../services'
 import { loadConfig, setConfig } from './core/config'
 import type { Env } from './core/platform'
+import { remember } from './core/process'
 import { shell } from './core/shell'
 
 /** With one of these set, the services are somewhere else. */
@@ -22,6 +23,7 @@ export async function embedServices(env: Env = process.env): Promise<void> {
     // Kept out of this process's environment, which the tools inherit: who knows the addresses can claim a server
     // that has no account yet.
     setConfig(loadConfig({ ...services.addresses, ...env }))
+    remember('sign-in address', new URL(services.addresses.PLOVIN_FIREBASE_IDENTITY_URL).pathname)
     app.on('will-quit', () => void services.close())
     services.ready.catch(unavailable)
   } catch (error) {

@@ -40,7 +40,9 @@ export function ensureDependencies() {
   const mark = join(root, 'node_modules', '.installed')
   if (existsSync(mark) && readFileSync(mark, 'utf8') === wanted) return
   console.log('Installing what Plovin Arbenza is built from …')
-  if (!run('npm', ['ci', '--no-progress'])) stop('The packages could not be installed. Are you online?')
+  // `npm ci` empties the folder first, which would break whatever runs from it.
+  const install = existsSync(join(root, 'node_modules')) ? ['install', '--no-save'] : ['ci']
+  if (!run('npm', [...install, '--no-progress'])) stop('The packages could not be installed. Are you online?')
   writeFileSync(mark, wanted)
 }
 
