@@ -252,6 +252,41 @@ describe('the window', { timeout: 30_000 }, () => {
     expect((await shell.system.processes()).map(({ type }) => type)).toContain('browser')
   })
 
+  test('asks with buttons that only a person can press, and with the browser’s own file dialog', async () => {
+    const question = {
+      message: 'Quit <b>now</b>?',
+      detail: '• One',
+      buttons: ['Keep working', 'Quit'],
+      cancel: 0,
+    }
+    const press = async (act: (dialog: Page) => Promise<void>) => {
+      const asked = shell.dialogs.warn(question, window)
+      const dialog = await page.context().waitForEvent('page')
+      await dialog.getByText('Quit <b>now</b>?').waitFor()
+      expect(shell.windows.all()).toHaveLength(1)
+      await act(dialog).catch(() => {}) // the window may be gone before the key is up
+      return asked
+    }
+    expect(await press(dialog => dialog.getByRole('button', { name: 'Quit' }).click())).toBe(1)
+    expect(await press(dialog => dialog.keyboard.press('Escape'))).toBe(0)
+    expect(await press(dialog => dialog.keyboard.press('Enter'))).toBe(0)
+    expect(await press(dialog => dialog.close())).toBe(0)
+
+    vi.stubEnv('PATH', folder) // without any program that shows file dialogs
+    const session = await page.context().newCDPSession(page)
+    const paths = [join(files, 'index.html'), join(files, 'first.js')]
+    session.on('Page.fileChooserOpened', ({ backendNodeId }) => {
+      void session.send('DOM.setFileInputFiles', { backendNodeId, files: paths })
+    })
+    await session.send('Page.enable')
+    await session.send('Page.setInterceptFileChooserDialog', { enabled: true })
+    const pages = { name: 'Pages', extensions: ['html', 'js'] }
+    const chosen = shell.dialogs.openFiles({ multiple: true, filters: [pages] }, window)
+    expect(await chosen).toEqual(paths)
+    await expect(shell.dialogs.save({ path: '/tmp/x' }, window)).rejects.toThrow('Install zenity or kdialog')
+    vi.unstubAllEnvs()
+  })
+
   test('grows back to its smallest size', async () => {
     const session = await page.context().newCDPSession(page)
     const { windowId } = await session.send('Browser.getWindowForTarget')
