@@ -20,12 +20,12 @@ export {
 } from './runs'
 export { registerStageDriver, type StageDriver } from './stage-drivers'
 export {
+  type EstimatesRecord,
   type FinishedTurn,
-  type Intervention,
+  type InterventionRecord,
   putEstimates,
   recordIntervention,
   recordTurn,
-  type StageEstimates,
   type TurnContext,
 } from './usage/records'
 export { type TurnLog, turnLog } from './usage/turn-log'

@@ -21,8 +21,6 @@ const DRIVERS = {
 type DriverName = (typeof DRIVERS)[keyof typeof DRIVERS]
 type Table = typeof StageChannels
 
-type Answer<T> = T | Promise<Awaited<T>>
-
 /** Where a dialog opens, the operation gets the window that asked as well. */
 interface Dialogs {
   'pipeline:stage03-download': [projectId: string, over: ShellWindow]
@@ -30,22 +28,24 @@ interface Dialogs {
   'pipeline:stage04-pick-pen': [over: ShellWindow]
 }
 
-type Arguments<C extends keyof StageRequests> = C extends keyof Dialogs
-  ? Dialogs[C]
-  : Parameters<StageRequests[C]>
+type Operation<Channel> = Channel extends keyof StageRequests
+  ? (
+      ...args: Channel extends keyof Dialogs ? Dialogs[Channel] : Parameters<StageRequests[Channel]>
+    ) => ReturnType<StageRequests[Channel]> | Promise<ReturnType<StageRequests[Channel]>>
+  : never
+
+type NameOf<Key, Name extends DriverName> = Key extends `${Name}${infer Rest}`
+  ? Rest extends 'Event'
+    ? never
+    : Uncapitalize<Rest>
+  : never
 
 /**
- * An operation for each request of the stage, under the key of its channel without the stage's name, and what the
- * application itself needs of a driver.
+ * An operation for each request of the stage, under the key of its channel without the stage's name (`stage01Edit` is
+ * `edit`), and what the application itself needs of a driver.
  */
 export type StageDriver<Name extends DriverName> = {
-  [Key in keyof Table as Key extends `${Name}${infer Operation}`
-    ? Table[Key] extends keyof StageRequests
-      ? Uncapitalize<Operation>
-      : never
-    : never]: Table[Key] extends keyof StageRequests
-    ? (...args: Arguments<Table[Key]>) => Answer<ReturnType<StageRequests[Table[Key]]>>
-    : never
+  [Key in keyof Table as NameOf<Key, Name>]: Operation<Table[Key]>
 } & {
   /** Takes the one listener that hears every new view. */
   onState(listener: StagePushes[`pipeline:${Name}-event`]): void

@@ -8,7 +8,7 @@ import type { Artifact } from '../../session/records'
 const ENGINES = ['chatgpt', 'claude_code', 'opencode', 'gemini'] as const
 const EVENT = 'plovin:event '
 
-export type ProducingEngine = (typeof ENGINES)[number]
+type ProducingEngine = (typeof ENGINES)[number]
 
 export interface ArtifactProducer {
   /** Null: the version was made by hand. */

@@ -9,7 +9,7 @@ import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
 import type { ShellWindow } from '../../shell/types'
 
-export type Content = string | Uint8Array | AsyncIterable<Uint8Array>
+type Content = string | Uint8Array | AsyncIterable<Uint8Array>
 
 /** Asks where, and fetches the content only then. Gives the path, with "~" for the home folder; null: not wanted. */
 export async function saveAs(

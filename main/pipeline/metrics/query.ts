@@ -2,7 +2,7 @@
 
 import type { MetricsPeriod, ReportFormat, ReportKind } from '../records'
 
-export const METRICS_PERIODS = ['24h', '7d', '14d', '30d'] as const satisfies MetricsPeriod[]
+const PERIODS = ['24h', '7d', '14d', '30d'] as const satisfies MetricsPeriod[]
 const KINDS = ['performance', 'cost_by_agent', 'failures', 'interventions'] as const satisfies ReportKind[]
 const FORMATS = ['pdf', 'csv'] as const satisfies ReportFormat[]
 
@@ -20,7 +20,7 @@ export interface ReportRequest extends MetricsQuery {
 type Asked<T> = { [K in keyof T]?: unknown } | null | undefined
 
 export const cleanQuery = (asked: Asked<MetricsQuery>): MetricsQuery => ({
-  period: oneOf(METRICS_PERIODS, asked?.period, '14d'),
+  period: oneOf(PERIODS, asked?.period, '14d'),
   agent: typeof asked?.agent === 'string' && /^[\w.-]{1,40}$/.test(asked.agent) ? asked.agent : null,
 })
 

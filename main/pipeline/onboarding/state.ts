@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { replaceFile } from '../../core/replace-file'
 import { shell } from '../../core/shell'
 
-export const WIZARD_STEPS = ['repository', 'template', 'integrations', 'project'] as const
+const WIZARD_STEPS = ['repository', 'template', 'integrations', 'project'] as const
 const LONGEST_ID = 120
 
 export type WizardStep = (typeof WIZARD_STEPS)[number]

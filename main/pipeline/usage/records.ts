@@ -8,6 +8,9 @@ import { send } from './send'
 const LONGEST_ERROR = 300
 const LONGEST_NOTE = 200
 
+/** How long an approval waits to hear what became of its estimates. */
+const PATIENCE_MS = 10_000
+
 export interface TurnContext {
   runId: string
   purpose: string
@@ -58,7 +61,7 @@ function turnRecord(context: TurnContext, turn: FinishedTurn, finished: number):
   }
 }
 
-export interface Intervention {
+export interface InterventionRecord {
   stageNumber: number
   runId: string | null
   taskId: string | null
@@ -66,7 +69,7 @@ export interface Intervention {
   note: string | null
 }
 
-export function recordIntervention(projectId: string, { note, ...intervention }: Intervention): void {
+export function recordIntervention(projectId: string, { note, ...intervention }: InterventionRecord): void {
   void send('interventions', 'POST', path`/projects/${projectId}/interventions`, {
     ...intervention,
     note: note?.slice(0, LONGEST_NOTE) ?? null,
@@ -74,16 +77,23 @@ export function recordIntervention(projectId: string, { note, ...intervention }:
   })
 }
 
-export interface StageEstimates {
-  source: { stageNumber: number; runId: string | null; artifactId: string; artifactVersion: number }
-  stages: { stageNumber: number; hours: number; basis: string }[]
+export interface EstimatesRecord {
+  /** The document that they stand in. */
+  source: {
+    stageNumber: number
+    runId: string | null
+    artifactId: string | null
+    artifactVersion: number | null
+  }
+  stages: { stageNumber: number; hours: number; basis: string | null }[]
 }
 
 /** Null: there was nothing to send, or nobody took it. */
 export async function putEstimates(
   projectId: string,
-  estimates: StageEstimates,
+  estimates: EstimatesRecord,
 ): Promise<Result<unknown> | null> {
   if (!estimates.stages.length) return null
-  return send('estimates', 'PUT', path`/projects/${projectId}/estimates`, estimates)
+  const sent = send('estimates', 'PUT', path`/projects/${projectId}/estimates`, estimates)
+  return Promise.race([sent, new Promise<null>(resolve => setTimeout(resolve, PATIENCE_MS, null).unref())])
 }

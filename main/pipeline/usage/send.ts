@@ -7,7 +7,7 @@ import { call, idempotent, isMissingRoute } from '../../session'
 /** How long a kind of record isn't sent to a service that doesn't know it. */
 const BACKOFF_MS = 30 * 60_000
 
-export type RecordKind = 'turns' | 'interventions' | 'estimates' | 'activity'
+type RecordKind = 'turns' | 'interventions' | 'estimates' | 'activity'
 
 const unsupportedUntil = new Map<RecordKind, number>()
 

@@ -4,7 +4,7 @@
 const NEAR = 0.8
 const LONGEST_TEXT = 220
 
-export interface TurnLogOptions {
+interface TurnLogOptions {
   purpose: string
   runId?: string | null
   /** As people are shown it. */
@@ -16,9 +16,9 @@ export interface TurnLogOptions {
   quietMs?: number
 }
 
-export type ShownBlock = { kind: 'text'; text: string } | { kind: 'tool'; summary: string }
+type ShownBlock = { kind: 'text'; text: string } | { kind: 'tool'; summary: string }
 
-export interface TurnEnd {
+interface TurnEnd {
   ok: boolean
   error: string | null
   costUsd: number
@@ -105,7 +105,7 @@ function oneLine(text: string): string {
 }
 
 /** "1h02m05s", or "2m05s" under an hour. */
-export function clock(ms: number): string {
+function clock(ms: number): string {
   const seconds = Math.round(ms / 1000)
   const [h, m, s] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60]
   const two = (value: number) => String(value).padStart(2, '0')

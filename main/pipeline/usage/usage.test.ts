@@ -138,6 +138,20 @@ test('a service that doesn’t know a kind of record is left alone with it for h
   expect(asked).toHaveLength(3)
 })
 
+test('an approval doesn’t wait for a service that says nothing', async () => {
+  await strangeService(() => ({ body: '' }))
+  vi.stubGlobal('fetch', () => new Promise(() => {}))
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => {
+    vi.useRealTimers()
+    vi.unstubAllGlobals()
+  })
+  const source = { stageNumber: 5, runId: null, artifactId: null, artifactVersion: null }
+  const sent = putEstimates('prj_1', { source, stages: [{ stageNumber: 1, hours: 3, basis: null }] })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(await sent).toBeNull()
+})
+
 test('the console tells how a turn goes, also while nothing is heard of it', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
