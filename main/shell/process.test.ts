@@ -1,0 +1,100 @@
+// What is left when processes end, however they end.
+
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { buildSmallApp } from './testing/build'
+
+const folder = mkdtempSync(join(tmpdir(), 'plovin-process-'))
+const files = join(folder, 'site')
+const children: ChildProcess[] = []
+let program: string
+
+beforeAll(async () => {
+  program = await buildSmallApp(join(folder, 'app'))
+  mkdirSync(files)
+  writeFileSync(join(files, 'index.html'), '<!doctype html><script src="page.js"></script>')
+  writeFileSync(join(files, 'page.js'), `plovin.ask('pids').then(pids => plovin.ask('say', pids))`)
+}, 60_000)
+
+afterAll(() => {
+  for (const child of children) child.kill('SIGKILL')
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
+})
+
+function start(data: string, env: Record<string, string> = {}, ...args: string[]) {
+  const child = spawn(process.execPath, [program, ...args], {
+    env: { ...process.env, DATA: join(folder, data), FILES: files, ...env },
+  })
+  children.push(child)
+  const said: [what: string, ...rest: unknown[]][] = []
+  createInterface(child.stdout).on('line', line => said.push(JSON.parse(line)))
+  let errors = ''
+  child.stderr.on('data', text => {
+    errors += text
+  })
+  const ended = new Promise<number | null>(resolve => child.once('exit', resolve))
+  return { child, said, ended, errors: () => errors, pids: () => heard<number[]>(said, 'page') }
+}
+
+const heard = <T>(said: [string, ...unknown[]][], what: string) =>
+  vi.waitFor(
+    () => {
+      const found = said.find(([name]) => name === what)
+      expect(found).toBeDefined()
+      return found![1] as T
+    },
+    { timeout: 60_000 },
+  )
+
+const running = (pids: number[]) =>
+  pids.filter(pid => {
+    try {
+      return process.kill(pid, 0)
+    } catch {
+      return false
+    }
+  })
+
+test('a killed application takes its browser along, and the next start opens the same profile', {
+  timeout: 120_000,
+}, async () => {
+  const first = start('killed', { LOCK: '1' })
+  const pids = await first.pids()
+  expect(running(pids)).toEqual(pids)
+  first.child.kill('SIGKILL')
+
+  const next = start('killed', { LOCK: '1' })
+  await next.pids()
+  expect(running(pids)).toEqual([])
+
+  const second = start('killed', { LOCK: '1' }, 'plovin-sdlc://runs/run_1')
+  expect(await second.ended).toBe(0)
+  expect(second.said).toEqual([['will-quit']])
+  expect(await heard(next.said, 'second-instance')).toEqual(['plovin-sdlc://runs/run_1'])
+
+  next.child.kill('SIGTERM')
+  expect(await next.ended).toBe(0)
+  expect(next.said.at(-1)).toEqual(['will-quit'])
+  expect(running(await next.pids())).toEqual([])
+})
+
+test('two instances on one folder both have a window', { timeout: 120_000 }, async () => {
+  const first = start('shared')
+  await first.pids()
+  const second = start('shared')
+  expect(running(await second.pids())).not.toEqual([])
+  second.child.kill('SIGINT')
+  first.child.kill('SIGHUP')
+  expect([await first.ended, await second.ended]).toEqual([0, 0])
+})
+
+test('without a browser it says so and ends', async () => {
+  const { ended, errors, said } = start('none', { BROWSER: '/no/browser' })
+  expect(await ended).toBe(1)
+  expect(errors()).toBe('The browser that is set, /no/browser, is not a program on this computer.\n')
+  expect(said).toEqual([['will-quit']])
+})

@@ -1,0 +1,38 @@
+// A small application on the shell, in a process of its own: for tests that kill it, and for the benchmark. It says on
+// its output what happens to it, one JSON value a line.
+
+import { createShell } from '../index'
+
+const { FILES = '', DATA = '', LOCK, BROWSER, VISIBLE } = process.env
+const say = (...what: unknown[]) => void process.stdout.write(`${JSON.stringify(what)}\n`)
+
+const size = { width: 1440, height: 900, background: '#0B1220' }
+const shell = createShell({
+  name: 'plovin-arbenza-test',
+  version: '1.0.0',
+  packaged: false,
+  testMode: true,
+  background: !VISIBLE,
+  debugPort: null,
+  userDataDir: DATA,
+  browser: BROWSER || null,
+  openCommand: '',
+  launchEnv: {},
+  bridgeScript: `var bridgeScript = port => ({ ask: (...args) => port.invoke('ask', ...args) })`,
+  firstWindow: size,
+})
+shell.app.on('second-instance', argv => say('second-instance', argv.slice(2)))
+shell.app.on('will-quit', () => say('will-quit'))
+shell.app.on('window-all-closed', shell.app.quit)
+
+if (!LOCK || (await shell.app.lockInstance())) {
+  shell.app.on('ready', () => {
+    const answers: Record<string, unknown> = { small: 1, large: 'A line of text, "quoted".\n'.repeat(38_000) }
+    shell.bridge.handle('ask', async (_, what: string, value?: unknown) => {
+      if (what === 'pids') return (await shell.system.processes()).map(({ pid }) => pid)
+      if (what === 'say') say('page', value)
+      return answers[what]
+    })
+    shell.windows.create({ ...size, minWidth: 1120, minHeight: 720, files: FILES, devServer: null })
+  })
+} else shell.app.quit()
