@@ -16,6 +16,7 @@ export {
 export type { CheckoutHandle } from './commands/git'
 export { GitError } from './commands/git-error'
 export { CONTACT_EMAIL } from './commands/identity'
+export * as github from './github'
 export {
   abortBaseMerge,
   startBaseMerge,
@@ -35,6 +36,9 @@ export type {
   PhaseTarget,
 } from './phase-branches/records'
 export * as plumbing from './plumbing'
+export { githubRepo } from './repositories/addresses'
+export { type GitHubMirror, registerReposHandlers } from './repositories/handlers'
+export { getDefaults } from './repositories/settings'
 export type { GitActionEntry } from './run-log'
 export { commitStage, commitStageFile } from './stage-branches/commit'
 export { PIPELINE_FILE_PATH } from './stage-branches/commit-tree'

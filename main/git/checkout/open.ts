@@ -54,7 +54,7 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
 export const githubOf = async (checkout: Checkout, env?: Env): Promise<string | null> =>
   (await open(checkout, env)).github
 
-function safeEnv(env: Env, path: string): Env {
+export function safeEnv(env: Env, path: string): Env {
   const kept = Object.entries(env).filter(([name]) => !OTHER_REPOSITORY.test(name))
   // A folder above may be a repository too: the user's home, for one.
   const fenced = { ...Object.fromEntries(kept), ...QUIET, GIT_CEILING_DIRECTORIES: dirname(path) }

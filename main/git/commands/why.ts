@@ -4,7 +4,8 @@ import type { ChildRunResult } from '../../core/process'
 import { someOf } from './some-of'
 
 const LONGEST = 300
-const FAILURE = /^(?:fatal|error|remote: error|! \[(?:remote )?rejected\])/i
+/** But for what git says after ssh has told the cause. */
+const FAILURE = /^(?:fatal(?!: Could not read from remote)|error|remote: error|! \[(?:remote )?rejected\])/i
 const HINT = /denied|rejected|conflict|protected/i
 
 /** Another git may be at work; when it crashed, this file is what keeps everyone out. */

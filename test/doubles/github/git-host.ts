@@ -7,6 +7,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
 import { makeCertificate } from '../certificate'
 import { recordCall } from '../log'
 import { GIT_ENV } from './repository'
@@ -23,12 +24,14 @@ export interface GitHost {
 export async function startGitHost(state: GitHubState): Promise<GitHost> {
   const certificate = makeCertificate(HOST)
   const host = createSecureServer(certificate, (request, response) => answer(state, request, response))
+  const sockets = new Set<Duplex>()
   const proxy = createServer((_, response) => response.writeHead(403).end())
   proxy.on('connect', (request, socket) => {
     if (request.url !== `${HOST}:443`) {
       recordCall(state.log, { double: 'github-git', call: `CONNECT ${request.url}`, unknown: true })
       return socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
     }
+    sockets.add(socket)
     socket.write('HTTP/1.1 200 Connection established\r\n\r\n')
     host.emit('connection', socket)
   })
@@ -44,8 +47,8 @@ export async function startGitHost(state: GitHubState): Promise<GitHost> {
     close: () =>
       new Promise(resolve => {
         proxy.close(() => resolve())
-        host.closeAllConnections()
         proxy.closeAllConnections()
+        for (const socket of sockets) socket.destroy()
       }),
   }
 }

@@ -1,0 +1,86 @@
+// Clones a repository. Its folder appears when everything is in it: half a clone would pass for a checkout whose other
+// files were deleted, and that is what the next commit would say.
+
+import { rename, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import type { Env } from '../../core/platform'
+import { redact, remember, run, tildify } from '../../core/process'
+import { open, safeEnv } from '../checkout/open'
+import { type EnsureCheckoutOptions, type EnsuredCheckout, GITHUB_HOST } from '../checkout-types'
+import { currentBranch } from '../commands/current-branch'
+import { git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { why } from '../commands/why'
+import { remoteEnv } from './remote-env'
+
+const CLONE_TIMEOUT_MS = 600_000
+
+export const CANCELED = 'Clone canceled.'
+
+export interface CloneRequest extends EnsureCheckoutOptions {
+  /** The program. */
+  bin: string
+  env: Env
+  url: string
+  /** "owner/name" of a repository on GitHub. */
+  github: string | null
+}
+
+type Failure = Extract<EnsuredCheckout, { ok: false }>
+
+export const failed = (message: string): Failure => ({ ok: false, message: redact(message) })
+
+/** Null when all went well. */
+export async function clone(folder: string, request: CloneRequest): Promise<Failure | null> {
+  const { bin, url, signal, onLine, branch } = request
+  const display = tildify(folder)
+  const unfinished = join(dirname(folder), `.${basename(folder)}.cloning`)
+  const discard = () => rm(unfinished, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
+  hidePassword(url)
+  onLine?.(redact(`git clone ${url} ${display}`))
+
+  await discard()
+  const result = await run(bin, ['clone', '--progress', '--', url, unfinished], {
+    env: await remoteEnv(url, safeEnv(request.env, unfinished)),
+    timeoutMs: CLONE_TIMEOUT_MS,
+    signal,
+    onLine: (_, line) => line.trim() && onLine?.(line.trim().replace(unfinished, display)),
+    windowsHide: true,
+  })
+  if (result.code !== 0 || result.aborted) {
+    await discard()
+    return result.aborted ? failed(CANCELED) : explain(result, request)
+  }
+  await rename(unfinished, folder)
+  if (branch) await switchBranch(folder, branch, request)
+  return null
+}
+
+/** Some addresses carry one. */
+function hidePassword(url: string): void {
+  const password = /^[a-z+]+:\/\/[^/@:]*:([^/@]+)@/i.exec(url)?.[1]
+  if (password) remember('repository password', password)
+}
+
+function explain(result: Parameters<typeof why>[0], { github, url }: CloneRequest): Failure {
+  const output = result.stderr + result.stdout
+  if (github && /not found|does not exist/i.test(output))
+    return {
+      ...failed(`${github} isn’t on GitHub, or the connected account can’t see it.`),
+      missing: { github },
+    }
+  if (output.includes(`could not read Username for 'https://${GITHUB_HOST}'`))
+    return failed('GitHub rejected the stored token (revoked or expired). Connect GitHub again.')
+  const stderr = result.stderr.replace(/^Cloning into .*\n/, '')
+  return failed(`Couldn’t clone ${github ?? url}: ${why({ ...result, stderr })}`)
+}
+
+/** Stays on the remote's own branch when there is none of this name. */
+async function switchBranch(path: string, branch: string, { env, onLine }: CloneRequest): Promise<void> {
+  const handle = await open({ path, display: tildify(path) }, env)
+  const current = await currentBranch(handle)
+  if (current === branch || branch.startsWith('-')) return
+  onLine?.(`git switch ${branch}`)
+  const { code } = await git(handle, ['switch', '--quiet', branch], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  if (code !== 0)
+    onLine?.(`Branch ${branch} isn’t on the remote; staying on ${current ?? 'the default branch'}.`)
+}

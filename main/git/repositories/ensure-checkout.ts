@@ -1,0 +1,97 @@
+// Gets a project its checkout: the one it has, a clone that is already there, or a new one.
+
+import { existsSync, rmdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { type Env, OS } from '../../core/platform'
+import { redact, tildify, which } from '../../core/process'
+import { open } from '../checkout/open'
+import { serialized } from '../checkout/queue'
+import { type EnsureCheckoutOptions, type EnsuredCheckout, GITHUB_HOST } from '../checkout-types'
+import { messageOf } from '../commands/git-error'
+import { originOf } from '../commands/origin-of'
+import { sha } from '../commands/sha'
+import { githubRepo, repoFolderName, sameRemote } from './addresses'
+import { findCheckout, rememberCheckout } from './checkouts'
+import { CANCELED, type CloneRequest, clone, failed } from './clone'
+import { gitToken } from './remote-env'
+import { getCloneRoot, getDefaults, makeWritable } from './settings'
+
+const MOST_FOLDERS = 49
+
+export async function ensureCheckout(
+  projectId: string,
+  repository: string,
+  env: Env,
+  options: EnsureCheckoutOptions = {},
+): Promise<EnsuredCheckout> {
+  const known = findCheckout(projectId)
+  if (known) return { ok: true, checkout: known, how: 'existing' }
+  const bin = await which('git', env)
+  if (!bin) return failed(`git isn’t installed on ${OS.thisDevice}.`)
+  const github = githubRepo(repository)
+  const url = addressOf(repository, github)
+  if (github && url.startsWith('https:') && !(await gitToken()))
+    return failed('Connect GitHub in Settings → Repository providers so Plovin can clone the repository.')
+  const root = getCloneRoot()
+  const problem = makeWritable(root)
+  if (problem) return failed(problem)
+
+  const request = { ...options, bin, env, github, url }
+  const name = repoFolderName(repository)
+  // Whoever wants the same repository at the same moment gets the same clone.
+  let waiting = true
+  const turn = serialized(`clone ${join(root, name)}`, () => {
+    waiting = false
+    return findOrClone(projectId, root, name, request)
+  })
+  const canceled = new Promise<EnsuredCheckout>(resolve =>
+    options.signal?.addEventListener('abort', () => waiting && resolve(failed(CANCELED)), { once: true }),
+  )
+  return Promise.race([turn, canceled]).catch(error => failed(messageOf(error)))
+}
+
+function addressOf(repository: string, github: string | null): string {
+  if (!github) return repository.trim()
+  return getDefaults().cloneProtocol === 'ssh'
+    ? `git@${GITHUB_HOST}:${github}.git`
+    : `https://${GITHUB_HOST}/${github}.git`
+}
+
+async function findOrClone(
+  projectId: string,
+  root: string,
+  name: string,
+  request: CloneRequest,
+): Promise<EnsuredCheckout> {
+  for (let number = 1; number <= MOST_FOLDERS; number++) {
+    const folder = join(root, number === 1 ? name : `${name}-${number}`)
+    if (await holds(folder, request))
+      return { ok: true, checkout: rememberCheckout(projectId, folder), how: 'existing' }
+    if (!isFree(folder)) continue
+    const failure = await clone(folder, request)
+    return failure ?? { ok: true, checkout: rememberCheckout(projectId, folder), how: 'cloned' }
+  }
+  return failed(`No free folder for ${name} under ${tildify(root)}.`)
+}
+
+/** A clone of the same repository, with something in it. */
+async function holds(folder: string, { url, env }: CloneRequest): Promise<boolean> {
+  if (!existsSync(join(folder, '.git'))) return false
+  try {
+    const handle = await open({ path: folder, display: tildify(folder) }, env)
+    const origin = await originOf(folder, handle.env)
+    return origin !== null && sameRemote(origin, redact(url)) && (await sha(handle, 'HEAD')) !== null
+  } catch {
+    return false
+  }
+}
+
+/** Not there, or empty. */
+function isFree(folder: string): boolean {
+  try {
+    rmdirSync(folder)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT'
+  }
+}

@@ -1,0 +1,134 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { type EnsuredCheckout, ensureCheckout, findCheckout } from '../checkout-types'
+import { testGitHub } from '../github/testing'
+import { registerReposHandlers } from './handlers'
+import { setCloneRoot } from './settings'
+
+/** Clones go to a folder of the test. */
+async function cloning() {
+  const github = await testGitHub()
+  const mirror = { catchUp: vi.fn(), mirrorConnected: vi.fn(), mirrorDisconnected: vi.fn() }
+  registerReposHandlers(mirror)
+  const root = join(github.folder, 'Meus Projetos')
+  await setCloneRoot(root)
+  const lines: string[] = []
+  const env = { ...process.env, ...github.env }
+  return {
+    ...github,
+    mirror,
+    root,
+    env,
+    lines,
+    folders: () => readdirSync(root).sort(),
+    clone: (repository: string, options = {}, project = repository) =>
+      ensureCheckout(project, repository, env, { onLine: line => lines.push(line), ...options }),
+  }
+}
+
+const pathOf = (ensured: EnsuredCheckout) => (ensured.ok ? ensured.checkout.path : ensured.message)
+
+test('clones once, onto the wanted branch, and finds the clone again', async () => {
+  const { clone, root, lines, log, ...github } = await cloning()
+  const repository = await github.addRepository('acme/shop', { 'Ünï çödé/a b.txt': 'text' })
+  await repository.commit({ 'new.txt': 'new' }, { branch: 'próxima/versão' })
+  const path = join(root, 'shop')
+  const first = await clone('https://github.com/acme/shop', { branch: 'próxima/versão' }, 'p1')
+  expect(first).toMatchObject({ ok: true, how: 'cloned', checkout: { path } })
+  expect(readFileSync(join(path, 'new.txt'), 'utf8')).toBe('new')
+  expect(lines).toContain(`git clone https://github.com/acme/shop.git ${path}`)
+  expect(lines).toContain('git switch próxima/versão')
+  expect(lines.join()).not.toContain('.cloning')
+
+  const calls = log().length
+  expect(await findCheckout('p1')).toMatchObject({ path })
+  expect(await clone('acme/shop', {}, 'p1')).toMatchObject({ ok: true, how: 'existing' })
+  expect(await clone('git@github.com:acme/shop.git', {}, 'p2')).toMatchObject({
+    how: 'existing',
+    checkout: { path },
+  })
+  expect(log()).toHaveLength(calls)
+  expect(github.folders()).toEqual(['shop'])
+})
+
+test('the token reaches git and is written down nowhere', async () => {
+  const { clone, root, lines, log, ...github } = await cloning()
+  await github.addRepository('acme/shop')
+  await clone('acme/shop')
+  const tokens = log().flatMap(({ double, token }) => (double === 'github-git' && token ? String(token) : []))
+  expect(tokens.length).toBeGreaterThan(0)
+  const [token = ''] = tokens
+  for (const form of [token, btoa(`x-access-token:${token}`)]) {
+    expect(() => execFileSync('grep', ['-rF', form, root])).toThrow()
+    expect(lines.join()).not.toContain(form)
+  }
+})
+
+test('leaves folders alone that have something else in them', async () => {
+  const { clone, root, ...github } = await cloning()
+  await github.addRepository('acme/shop')
+  await github.addRepository('other/shop')
+  mkdirSync(join(root, 'shop'), { recursive: true })
+  writeFileSync(join(root, 'shop/notes.txt'), 'mine')
+  mkdirSync(join(root, 'shop-2'))
+  expect(pathOf(await clone('acme/shop'))).toBe(join(root, 'shop-2'))
+  expect(pathOf(await clone('other/shop'))).toBe(join(root, 'shop-3'))
+  expect(readdirSync(join(root, 'shop'))).toEqual(['notes.txt'])
+
+  rmSync(join(root, 'shop-2/.git'), { recursive: true })
+  expect(await findCheckout('acme/shop')).toBeNull()
+  expect(pathOf(await clone('acme/shop'))).toBe(join(root, 'shop-4'))
+})
+
+test('two projects that want one repository at the same moment share the clone', async () => {
+  const { clone, ...github } = await cloning()
+  await github.addRepository('acme/shop')
+  const both = await Promise.all([clone('acme/shop', {}, 'p1'), clone('acme/shop', {}, 'p2')])
+  expect(both.map(ensured => ensured.ok && ensured.how).sort()).toEqual(['cloned', 'existing'])
+})
+
+test('a clone that fails says why, leaves nothing behind, and can be tried again', async () => {
+  const { clone, ...github } = await cloning()
+  const repository = await github.addRepository('acme/shop', {
+    'a.bin': 'text',
+    '.gitattributes': '*.bin filter=full\n',
+  })
+  const fails = async (message: string | RegExp, options = {}) => {
+    expect(await clone('acme/shop', options)).toMatchObject({
+      ok: false,
+      message: expect.stringMatching(message),
+    })
+    expect(github.folders()).toEqual([])
+  }
+
+  github.plan('POST /acme/shop.git/git-upload-pack', 'break')
+  await fails('Couldn’t clone acme/shop: ')
+
+  const stop = new AbortController()
+  const asked = github.calls().length
+  github.plan('GET /acme/shop.git/info/refs', 'hang')
+  const stopping = fails('Clone canceled.', { signal: stop.signal })
+  await vi.waitFor(() => expect(github.calls().length).toBeGreaterThan(asked), 10_000)
+  stop.abort()
+  await stopping
+
+  // The files no longer fit, after everything has arrived.
+  writeFileSync(github.env.GIT_CONFIG_GLOBAL ?? '', '[filter "full"]\n\trequired\n\tsmudge = false\n', {
+    flag: 'a',
+  })
+  await fails('Couldn’t clone acme/shop: ')
+
+  github.revokeTokens()
+  await fails('GitHub rejected the stored token')
+  await github.connect()
+  github.removeRepository(repository.fullName)
+  expect(await clone('acme/shop')).toEqual({
+    ok: false,
+    message: 'acme/shop isn’t on GitHub, or the connected account can’t see it.',
+    missing: { github: 'acme/shop' },
+  })
+  github.disconnect()
+  await fails('Connect GitHub in Settings')
+})

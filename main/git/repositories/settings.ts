@@ -1,0 +1,107 @@
+// How the user wants repositories to be treated: the defaults for branches and pull requests, and the folder that
+// clones go to.
+
+import { accessSync, constants, mkdirSync } from 'node:fs'
+import { statfs } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, isAbsolute, join, parse, resolve } from 'node:path'
+import { tildify } from '../../core/process'
+import { fail, ok, type Result } from '../../core/result'
+import type { RepositoryDefaults } from '../checkout-types'
+import { settingsFile } from './settings-file'
+import type { GitSshServer } from './ssh-server'
+
+interface RepositoriesFile {
+  defaults: Partial<RepositoryDefaults>
+  cloneRoot: string
+  ssh: GitSshServer | null
+}
+
+export interface CloneFolder {
+  path: string
+  /** With "~" for the home folder. */
+  display: string
+  freeBytes: number | null
+}
+
+export const repositoriesFile = settingsFile<RepositoriesFile>('repositories.json')
+
+const DEFAULTS: RepositoryDefaults = {
+  provider: null,
+  owner: null,
+  cloneProtocol: 'https',
+  branchPattern: 'plovin/stage-{stage}-{slug}',
+  draftPullRequests: true,
+  requireGreenChecks: true,
+  deleteBranchAfterMerge: false,
+}
+
+/** What git takes in no branch name. */
+const NOT_IN_BRANCHES = /\s|\.\.|[~^:?*[\\]|@\{/
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+export const getDefaults = (): RepositoryDefaults => ({ ...DEFAULTS, ...repositoriesFile.read().defaults })
+
+export function saveDefaults(raw: unknown): Result<RepositoryDefaults> {
+  const input = (raw ?? {}) as Record<keyof RepositoryDefaults, unknown>
+  const branchPattern = textOf(input.branchPattern)
+  if (!branchPattern || NOT_IN_BRANCHES.test(branchPattern.replace(/\{(?:stage|slug)\}/g, '')))
+    return fail('validation_failed', 'The branch name pattern isn’t a valid git branch name.')
+  const defaults: RepositoryDefaults = {
+    provider: input.provider === 'github' || input.provider === 'ssh' ? input.provider : null,
+    owner: textOf(input.owner) || null,
+    cloneProtocol: input.cloneProtocol === 'ssh' ? 'ssh' : 'https',
+    branchPattern,
+    draftPullRequests: Boolean(input.draftPullRequests),
+    requireGreenChecks: Boolean(input.requireGreenChecks),
+    deleteBranchAfterMerge: Boolean(input.deleteBranchAfterMerge),
+  }
+  repositoriesFile.change({ defaults })
+  return ok(defaults)
+}
+
+export function getCloneRoot(): string {
+  const { cloneRoot } = repositoriesFile.read()
+  return typeof cloneRoot === 'string' && isAbsolute(cloneRoot) ? cloneRoot : join(homedir(), 'Plovin')
+}
+
+export async function cloneFolder(): Promise<CloneFolder> {
+  const path = getCloneRoot()
+  return { path, display: tildify(path), freeBytes: await freeBytes(path) }
+}
+
+export async function setCloneRoot(raw: unknown): Promise<Result<CloneFolder>> {
+  const refuse = (message: string) => fail('validation_failed', message)
+  const typed = textOf(raw).replace(/^~(?=$|\/)/, homedir())
+  if (!isAbsolute(typed)) return refuse('Choose an absolute folder path.')
+  const path = resolve(typed)
+  if (path === parse(path).root || path === homedir())
+    return refuse('Choose a folder of its own, not the disk or your home folder.')
+  const problem = makeWritable(path)
+  if (problem) return refuse(problem)
+  repositoriesFile.change({ cloneRoot: path })
+  return ok(await cloneFolder())
+}
+
+/** Makes the folder when it is missing. Null, or why nothing can be cloned into it. */
+export function makeWritable(path: string): string | null {
+  try {
+    mkdirSync(path, { recursive: true })
+    accessSync(path, constants.W_OK)
+    return null
+  } catch {
+    return `Plovin can’t write to ${tildify(path)}. Choose another folder.`
+  }
+}
+
+/** Of the disk that the folder is on, or will be. */
+async function freeBytes(path: string): Promise<number | null> {
+  try {
+    const { bavail, bsize } = await statfs(path)
+    return bavail * bsize
+  } catch {
+    const above = dirname(path)
+    return above === path ? null : freeBytes(above)
+  }
+}

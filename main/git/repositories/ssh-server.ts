@@ -1,0 +1,162 @@
+// The user's own git server, reached over ssh with a key that the application makes for itself.
+
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { hostname } from 'node:os'
+import { join } from 'node:path'
+import type { SshSetup } from '../../core/bridge/repos'
+import { config } from '../../core/config'
+import { OS } from '../../core/platform'
+import { type ChildRunResult, firstLine, firstNonEmpty, run } from '../../core/process'
+import { fail, ok, type Result } from '../../core/result'
+import { shell } from '../../core/shell'
+import { repositoriesFile } from './settings'
+
+const LONGEST_GREETING = 160
+
+export interface GitSshServer {
+  /** In lower case. */
+  host: string
+  user: string
+  /** Null: the usual one. */
+  port: number | null
+  lastTest: { ok: boolean; at: string; message: string } | null
+}
+
+export interface GitSshStatus extends Omit<GitSshServer, 'host'> {
+  configured: boolean
+  host: string | null
+  publicKey: string | null
+  fingerprint: string | null
+}
+
+const keyFolder = () => join(shell().app.path('userData'), 'ssh')
+const keyFile = () => join(keyFolder(), 'plovin_ed25519')
+
+const program = (name: string) =>
+  OS.family === 'windows'
+    ? join(process.env.SystemRoot || 'C:\\Windows', 'System32\\OpenSSH', `${name}.exe`)
+    : `/usr/bin/${name}`
+
+export const getSsh = (): GitSshServer | null => repositoriesFile.read().ssh ?? null
+
+export async function sshStatus(): Promise<GitSshStatus> {
+  const server = getSsh()
+  const key = server && (await readFile(`${keyFile()}.pub`, 'utf8').catch(() => null))
+  return {
+    configured: server !== null,
+    host: server?.host ?? null,
+    user: server?.user ?? 'git',
+    port: server?.port ?? null,
+    publicKey: key?.trim() ?? null,
+    fingerprint: key && (await fingerprint()),
+    lastTest: server?.lastTest ?? null,
+  }
+}
+
+async function fingerprint(): Promise<string | null> {
+  const { code, stdout } = await run(program('ssh-keygen'), ['-lf', `${keyFile()}.pub`], { timeoutMs: 5000 })
+  return (code === 0 && firstLine(stdout).split(' ')[1]) || null
+}
+
+export async function setUpSsh(input: Partial<Record<keyof SshSetup, unknown>>): Promise<Result<null>> {
+  const refuse = (message: string) => fail('validation_failed', message)
+  const host = String(input.host ?? '')
+    .trim()
+    .toLowerCase()
+  const user = String(input.user ?? '').trim() || 'git'
+  const port =
+    input.port === undefined || input.port === null || input.port === '' ? null : Number(input.port)
+  // None may begin like an option of ssh.
+  if (!/^(?!-)[a-z\d.-]{1,253}$/.test(host))
+    return refuse('Enter the server’s host name, e.g. git.example.com.')
+  if (!/^(?!-)[\w.-]{1,64}$/.test(user)) return refuse('Enter a valid SSH user, e.g. git.')
+  if (port !== null && !(Number.isInteger(port) && port >= 1 && port <= 65_535))
+    return refuse('The port must be between 1 and 65535.')
+  const problem = await ensureKey()
+  if (problem) return refuse(problem)
+  repositoriesFile.change({ ssh: { host, user, port, lastTest: null } })
+  return ok(null)
+}
+
+/** Keeps a key that exists. Null, or why there is none. */
+async function ensureKey(): Promise<string | null> {
+  if (existsSync(keyFile())) return null
+  mkdirSync(keyFolder(), { recursive: true, mode: 0o700 })
+  const comment = `plovin-arbenza@${hostname().replace(/\.local$/, '')}`
+  const args = ['-t', 'ed25519', '-N', '', '-q', '-C', comment, '-f', keyFile()]
+  const made = await run(program('ssh-keygen'), args, { timeoutMs: 15_000 })
+  if (made.code === 0) return null
+  const reason = firstNonEmpty(made.stderr, made.stdout, made.spawnError) ?? 'ssh-keygen failed.'
+  return `Couldn’t generate the deploy key: ${reason}`
+}
+
+export function removeSsh(): void {
+  repositoriesFile.change({ ssh: null })
+  rmSync(keyFolder(), { recursive: true, force: true })
+}
+
+/** A test that fails is a result, too: it is kept with the server. */
+export async function testSsh(): Promise<Result<null>> {
+  const server = getSsh()
+  if (!server) return fail('not_configured', 'Set up the SSH server first.')
+  const args = [...sshArgs(server), '-T', `${server.user}@${server.host}`]
+  const greeting = await run(config().sshCommand ?? program('ssh'), args, { timeoutMs: 20_000 })
+  const problem = problemOf(greeting, server)
+  const lastTest = { ok: !problem, at: new Date().toISOString(), message: problem ?? welcomeOf(greeting) }
+  repositoriesFile.change({ ssh: { ...server, lastTest } })
+  return ok(null)
+}
+
+/** Git servers greet and then hang up with a failure, so only the output tells. */
+function problemOf(
+  { timedOut, stderr, stdout, spawnError }: ChildRunResult,
+  { host, port }: GitSshServer,
+): string | null {
+  if (timedOut) return 'The server didn’t answer within 20 seconds.'
+  const rules: [RegExp, string][] = [
+    [
+      /permission denied/i,
+      'The server rejected the deploy key. Add the public key to the server (or to the repository’s deploy keys).',
+    ],
+    [/could not resolve|name or service not known/i, `Couldn’t resolve ${host}.`],
+    [
+      /connection refused|connection timed out|no route to host|operation timed out/i,
+      `Couldn’t connect to ${host}${port ? `:${port}` : ''}.`,
+    ],
+    [
+      /host key verification failed/i,
+      `${host}’s host key changed since the last connection. Remove it and set the server up again if that’s expected.`,
+    ],
+  ]
+  return rules.find(([said]) => said.test(`${stderr}\n${stdout}`))?.[1] ?? spawnError ?? null
+}
+
+function welcomeOf({ stderr, stdout }: ChildRunResult): string {
+  const lines = `${stderr}\n${stdout}`.split('\n').map(line => line.trim())
+  const welcome = lines.find(line => line && !/^warning: permanently added/i.test(line))
+  return welcome?.slice(0, LONGEST_GREETING) ?? 'Authenticated.'
+}
+
+function sshArgs({ port }: GitSshServer): string[] {
+  const options = [
+    'IdentitiesOnly=yes',
+    'BatchMode=yes',
+    'StrictHostKeyChecking=accept-new',
+    // ssh takes this for several files where it is cut by a blank.
+    `UserKnownHostsFile="${join(keyFolder(), 'known_hosts')}"`,
+    'ConnectTimeout=10',
+  ]
+  return [
+    '-i',
+    keyFile(),
+    ...options.flatMap(option => ['-o', option]),
+    ...(port ? ['-p', String(port)] : []),
+  ]
+}
+
+/** One line for a shell, as git wants it. */
+export const gitSshCommand = (server: GitSshServer): string =>
+  ['ssh', ...sshArgs(server)]
+    .map(arg => (/^[\w@%+=:,./-]+$/.test(arg) ? arg : `'${arg.replaceAll("'", "'\\''")}'`))
+    .join(' ')

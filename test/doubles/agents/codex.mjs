@@ -1,0 +1,36 @@
+// The Codex CLI: its sign-in in the browser and with a one-time code, and its test prompt.
+
+import { writeFileSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
+
+/** State: `version`, `account` ("ChatGPT", "an API key"; null: signed out). */
+export default async function codex({ args, state }) {
+  const { version = '0.177.3', account = 'ChatGPT' } = state.get()
+  const [first, second] = args
+  if (first === '--version') return void console.log(`codex-cli ${version}`)
+  if (first === 'login' && second === 'status') {
+    console.error(account ? `Logged in using ${account}` : 'Not logged in')
+    return account ? 0 : 1
+  }
+  if (first === 'login') {
+    if (second === '--device-auth') {
+      console.log('Open this link in your browser (and sign in):\n   https://auth.openai.com/codex/device.')
+      await wait(50)
+      console.log('Enter this one-time code:\n   ABCD-12345')
+    } else {
+      console.error('Starting local login server on http://localhost:1455.')
+      console.error('If your browser did not open, navigate to this URL to authenticate:\n')
+      console.error('https://auth.openai.com/oauth/authorize?redirect_uri=http%3A%2F%2Flocalhost%3A1455')
+    }
+    state.set({ account: 'ChatGPT' })
+    return void console.error('Successfully logged in')
+  }
+  if (first === 'exec' && args.includes('-o')) {
+    const text = /Reply with exactly the text (\S+)/.exec(args.at(-1))?.[1] ?? 'Hello.'
+    console.error('model: gpt-6\nsession id: 019a-double\n--------\ntokens used\n1,234')
+    writeFileSync(args[args.indexOf('-o') + 1], text)
+    return void console.log(text)
+  }
+  console.error(`error: unrecognized subcommand '${args.join(' ')}'`)
+  return 2
+}

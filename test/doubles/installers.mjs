@@ -1,0 +1,76 @@
+// The programs that install others: npm, uv, pipx, Homebrew, and curl for the vendors' own scripts. What they "install"
+// is another stand-in.
+
+import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { addProgram } from './launcher.mjs'
+
+const PACKAGES = {
+  '@anthropic-ai/claude-code': ['claude', '2.1.358'],
+  '@openai/codex': ['codex', '0.177.3'],
+  '@google/gemini-cli': ['gemini', '0.72.0'],
+  'opencode-ai': ['opencode', '1.19.5'],
+  '@playwright/mcp': ['playwright-mcp', '0.0.86'],
+  semgrep: ['semgrep', '1.140.0'],
+}
+
+const CASKS = { 'claude-code': 'claude', codex: 'codex' }
+
+const SCRIPTS = {
+  'https://claude.ai/install.sh': ['claude', '.local/share/claude/versions/2.1.358/claude'],
+  'https://chatgpt.com/codex/install.sh': ['codex', '.codex/packages/standalone/bin/codex'],
+  'https://opencode.ai/install': ['opencode', '.opencode/bin/opencode'],
+}
+
+export default function installer({ name, args, folder }) {
+  return { npm, curl, uv: python, pipx: python, brew }[name]({ name, args, folder })
+}
+
+function npm({ args, folder }) {
+  const [command, wanted] = args
+  if (command === 'view' && args[2] === 'version') {
+    const latest = PACKAGES[wanted]?.[1]
+    if (latest) return void console.log(latest)
+    console.error(`npm error 404 Not Found: ${wanted}`)
+    return 1
+  }
+  const pkg = command === 'install' && wanted === '-g' && args[2].replace(/@latest$/, '')
+  if (!pkg) return realOne('npm', args, folder)
+  if (!PACKAGES[pkg]) return 1
+  const [program] = PACKAGES[pkg]
+  addProgram(folder, program, `lib/node_modules/${pkg}/bin/${program}`)
+  console.log('added 1 package in 1s')
+}
+
+function curl({ args, folder }) {
+  const address = args.at(-1)
+  if (/^http:\/\/(?:127\.0\.0\.1|localhost)\b/.test(address)) return realOne('curl', args, folder)
+  const script = SCRIPTS[address]
+  if (!script) return 22
+  const [program, place] = script
+  const target = join(folder, 'bin', program)
+  // A script that installs as the vendors' do: it puts the program there and says so.
+  addProgram(folder, program, place)
+  console.log(`test -x '${target}' && echo 'Installed ${program}'`)
+}
+
+function python({ name, args, folder }) {
+  const pkg = args.at(-1)
+  if (!PACKAGES[pkg]) return 1
+  const place = name === 'uv' ? `uv/tools/${pkg}` : `pipx/venvs/${pkg}`
+  addProgram(folder, PACKAGES[pkg][0], `${place}/bin/${PACKAGES[pkg][0]}`)
+}
+
+function brew({ args, folder }) {
+  const pkg = args.at(-1).split('/').at(-1)
+  const program = CASKS[pkg] ?? pkg.replace(/-cli$/, '')
+  addProgram(folder, program, `${args.includes('--cask') ? 'Caskroom' : 'Cellar'}/${pkg}/1/${program}`)
+}
+
+/** The next one of that name on the PATH. */
+function realOne(name, args, folder) {
+  const places = (process.env.PATH ?? '').split(delimiter).filter(place => place !== join(folder, 'bin'))
+  const real = places.map(place => join(place, name)).find(existsSync)
+  return real ? spawnSync(real, args, { stdio: 'inherit' }).status : 127
+}
