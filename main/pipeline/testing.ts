@@ -1,6 +1,12 @@
 // For the tests of what the screens ask of this area: the handlers on a shell without a window, and the real services.
 
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
 import type { Requests } from '../core/bridge/channels'
+import { setShell } from '../core/shell'
+import { type FakeShell, fakeShell } from '../core/testing/fake-shell'
 import type { Project } from '../session/records'
 import { must, testServices } from '../session/testing'
 
@@ -9,10 +15,21 @@ export type Ask = <C extends keyof Requests>(
   ...args: Parameters<Requests[C]>
 ) => Promise<Awaited<ReturnType<Requests[C]>>>
 
+/** For what needs no service, or a strange one. */
+export function testShell(...register: (() => void)[]) {
+  const userData = mkdtempSync(join(tmpdir(), 'pipeline-'))
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true }))
+  const shell = fakeShell(userData)
+  setShell(shell)
+  for (const each of register) each()
+  return { userData, ask: asker(shell) }
+}
+
+const asker = (shell: FakeShell) => ((channel, ...args) => shell.ask(channel, ...args)) as Ask
+
 export async function testScreens(...register: (() => void)[]) {
   const services = await testServices()
   for (const each of register) each()
-  const ask = ((channel, ...args) => services.shell.ask(channel, ...args)) as Ask
   /** What the windows were told. */
   const pushed = (channel: string) =>
     services.shell.windows
@@ -20,7 +37,7 @@ export async function testScreens(...register: (() => void)[]) {
       .flatMap(window => window.pushed)
       .filter(([name]) => name === channel)
       .map(([, value]) => value)
-  return { ...services, ask, pushed }
+  return { ...services, ask: asker(services.shell), pushed }
 }
 
 export const shop = async (ask: Ask, name = 'Shop'): Promise<Project> =>

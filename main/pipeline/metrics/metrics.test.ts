@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { must, strangeService } from '../../session/testing'
 import { registerPipelineHandlers } from '../handlers'
 import type { AgentMetrics } from '../records'
-import { shop, testScreens } from '../testing'
+import { shop, testScreens, testShell } from '../testing'
 import { metricsCsv } from './csv'
 import { registerMetricsHandlers, reportFileName } from './handlers'
 import { cleanQuery, cleanReport } from './query'
@@ -36,7 +36,7 @@ test('reports are made, listed and saved, and the metrics go into a table', asyn
 })
 
 test('an older service is said not to count yet', async () => {
-  const { ask } = await testScreens(registerMetricsHandlers)
+  const { ask } = testShell(registerMetricsHandlers)
   await strangeService(({ path }) => ({
     status: 404,
     body: JSON.stringify({ error: { code: 'not_found', message: `Route ${path} not found` } }),
@@ -48,7 +48,7 @@ test('an older service is said not to count yet', async () => {
 })
 
 test('a report that isn’t ready opens no dialog', async () => {
-  const { ask } = await testScreens(registerMetricsHandlers)
+  const { ask } = testShell(registerMetricsHandlers)
   let status = 'queued'
   await strangeService(() => ({ body: JSON.stringify({ data: { id: 'rep_1', status } }) }))
   expect(must(await ask('metrics:generate-report', 'prj_1', {}))).toMatchObject({ saved: null })

@@ -1,14 +1,14 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { testScreens } from '../testing'
+import { testShell } from '../testing'
 import { describeDevice, type Readers } from './device'
 import { registerOnboardingHandlers } from './handlers'
 import { modelName } from './model-name'
 import { clean } from './state'
 
 test('each user goes on in the wizard where they stopped', async () => {
-  const { ask, userData } = await testScreens(registerOnboardingHandlers)
+  const { ask, userData } = testShell(registerOnboardingHandlers)
   const file = join(userData, 'onboarding.json')
   writeFileSync(file, 'broken')
   expect(await ask('onboarding:get', 'ines')).toBeNull()
