@@ -32,7 +32,7 @@ export interface Connector {
 }
 
 export type ConnectorKind =
-  'oauth' | 'app' | 'token' | 'login' | 'plugin' | 'bot' | 'repo' | 'ssh' | 'provider' | 'docker'
+  'oauth' | 'app' | 'cli' | 'token' | 'login' | 'plugin' | 'bot' | 'repo' | 'ssh' | 'provider' | 'docker'
 
 export interface ConnectorStatus extends Partial<ConnectorParts> {
   toolId: string

@@ -27,3 +27,9 @@ export type {
   ToolContext,
   ToolStatus,
 } from './tool-adapter'
+export { cleanEnv } from './tools/claude-env'
+export { type GeminiAuth, geminiFolder, readGeminiAuth } from './tools/gemini-auth'
+export { ensureBrowser } from './tools/playwright/download'
+export { serverArgs } from './tools/playwright/server'
+export { readManifest as readVaskManifest, vaskFolder } from './tools/vask/installed'
+export { ensureOpenCodeCommands } from './tools/vask/opencode-commands'

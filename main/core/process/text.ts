@@ -23,7 +23,7 @@ export const firstLine = (...texts: string[]): string => firstNonEmpty(...texts)
 
 /** Why a tool failed to run, in one line. Takes the start error, else the output. */
 export function explainFailure(text: string): string {
-  if (/spawn \S+ ENOENT/.test(text)) return 'Its native binary is missing (incomplete install).'
+  if (/spawn .+ ENOENT/.test(text)) return 'Its native binary is missing (incomplete install).'
   const line = firstLine(text)
   if (!line) return 'It exited without output.'
   return line.length > FAILURE_LENGTH ? `${line.slice(0, FAILURE_LENGTH - 3)}…` : line

@@ -1,0 +1,100 @@
+// Finds every copy of a program, tells where each came from, and asks each for its version: what the user's terminal
+// would start is the one that is used, if it works.
+
+import { realpath } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import type { Env } from '../../core/platform'
+import { explainFailure, isExecutable, run, searchFiles, tildify } from '../../core/process'
+import type { Binary, BinarySource, ToolStatus } from '../tool-adapter'
+
+const VERSION_MS = 15_000
+
+/** Names of the packages that the program comes in, and parts of the paths that its own installer uses. */
+export interface SourceMarkers {
+  npm?: string
+  uv?: string
+  pipx?: string
+  standalone?: string[]
+}
+
+export interface FoundVersion {
+  version: string | null
+  /** Why there is none. */
+  error: string | null
+}
+
+export type FindVersion = (path: string, real: string, env: Env) => Promise<FoundVersion>
+
+export type FoundBinaries = Pick<ToolStatus, 'binary' | 'others' | 'state'>
+
+export async function detectBinaries(
+  name: string,
+  env: Env,
+  markers: SourceMarkers,
+  findVersion: FindVersion,
+): Promise<FoundBinaries> {
+  const found = await Promise.all(
+    (await findCandidates(name, env)).map(async ({ path, real }): Promise<Binary> => {
+      const { version, error } = await findVersion(path, real, env)
+      const ok = version !== null
+      const source = classifySource(real, markers)
+      return {
+        path: tildify(path),
+        version,
+        source,
+        ok,
+        error: ok ? null : (error ?? 'It failed to start.'),
+      }
+    }),
+  )
+  const binary = found.find(({ ok }) => ok) ?? found[0] ?? null
+  return {
+    binary,
+    others: found.filter(other => other !== binary),
+    state: binary?.ok ? 'ready' : binary ? 'broken' : 'not_installed',
+  }
+}
+
+/** In the order of the search path. A link and what it leads to count once. */
+export async function findCandidates(name: string, env: Env): Promise<{ path: string; real: string }[]> {
+  const files = searchFiles(name, env)
+  const executable = await Promise.all(files.map(isExecutable))
+  const found = new Map<string, string>()
+  for (const path of files.filter((_, at) => executable[at])) {
+    const real = await realpath(path).catch(() => path)
+    if (!found.has(real)) found.set(real, path)
+  }
+  return [...found].map(([real, path]) => ({ path, real }))
+}
+
+export function classifySource(realPath: string, markers: SourceMarkers): BinarySource {
+  const path = realPath.replaceAll('\\', '/')
+  const { npm, uv, pipx, standalone = [] } = markers
+  const rules: [BinarySource, unknown][] = [
+    ['npm', npm && (path.includes(`/node_modules/${npm}/`) || /\/npm\/[^/]+\.(?:cmd|ps1)$/i.test(path))],
+    ['uv', uv && path.includes(`/uv/tools/${uv}/`)],
+    ['pipx', pipx && path.includes(`/pipx/venvs/${pipx}/`)],
+    ['brew', /\/(?:Caskroom|Cellar)\//.test(path)],
+    ['standalone', standalone.some(part => path.includes(part))],
+  ]
+  return rules.find(([, holds]) => holds)?.[0] ?? 'other'
+}
+
+/** The usual way to learn a program's version; `read` takes it from the output. */
+export const askVersion =
+  (read: (output: string) => string | undefined, timeoutMs = VERSION_MS): FindVersion =>
+  async (path, _, env) => {
+    const result = await run(path, ['--version'], { env, timeoutMs })
+    const version = (result.code === 0 && read(result.stdout)) || null
+    if (version) return { version, error: null }
+    const error = result.timedOut
+      ? `It did not answer \`--version\` within ${timeoutMs / 1000} s.`
+      : explainFailure(result.spawnError ?? `${result.stderr}\n${result.stdout}`)
+    return { version, error }
+  }
+
+/** Throws when the tool has no working program. */
+export function binaryPath({ binary, product }: Pick<ToolStatus, 'binary' | 'product'>): string {
+  if (!binary?.ok) throw new Error(`${product} is not available.`)
+  return binary.path.replace(/^~/, () => homedir())
+}

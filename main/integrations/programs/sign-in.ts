@@ -1,0 +1,74 @@
+// Runs a program that signs its user in, and reads from its output which page they have to open, and with which code.
+
+import { basename } from 'node:path'
+import { type ChildRunResult, explainFailure, run } from '../../core/process'
+import type { Outcome, ToolContext } from '../tool-adapter'
+
+const SIGN_IN_MS = 15 * 60_000
+
+export interface Scrape {
+  /** Which addresses can be the sign-in page; without it, every one. */
+  acceptUrl?: (url: string) => boolean
+  /** A line that is a one-time code. */
+  codePattern?: RegExp
+  /** The page is of no use without the code. */
+  requireCode?: boolean
+  /** The user may paste a code into the program. */
+  acceptsInput?: boolean
+}
+
+export async function runSignIn(
+  bin: string,
+  args: readonly string[],
+  { env, signal, emit, setInput }: ToolContext,
+  { acceptUrl = () => true, codePattern, requireCode = false, acceptsInput = false }: Scrape,
+  onPrompt: (url: string, code: string | null) => void,
+): Promise<ChildRunResult> {
+  let url: string | undefined
+  let code: string | null = null
+  let announced = ''
+
+  const read = (line: string) => {
+    url ??= addressesIn(line).find(acceptUrl)
+    if (codePattern?.test(line)) code = line
+    if (!url || (requireCode && !code) || announced === `${url} ${code}`) return
+    announced = `${url} ${code}`
+    emit({ type: 'prompt', url, code, input: acceptsInput })
+    onPrompt(url, code)
+  }
+
+  emit({ type: 'command', command: [basename(bin), ...args].join(' ') })
+  const result = await run(bin, args, {
+    env,
+    timeoutMs: SIGN_IN_MS,
+    signal,
+    onStdin: acceptsInput ? write => setInput(write) : undefined,
+    onLine: (stream, text) => {
+      emit({ type: 'line', stream, text })
+      read(text.trim())
+    },
+  })
+  setInput(null)
+  emit({ type: 'exit', code: result.code, ok: result.code === 0 })
+  return result
+}
+
+/** What programs print about their own listener on this machine is no page for the user. */
+const addressesIn = (line: string): string[] =>
+  (line.match(/https?:\/\/[^\s"'<>]+/g) ?? [])
+    .map(address => address.replace(/[.,)]+$/, ''))
+    .filter(
+      address => URL.canParse(address) && !['localhost', '127.0.0.1'].includes(new URL(address).hostname),
+    )
+
+/** `explain` knows the tool's own words for some failures. */
+export function signInOutcome(
+  result: ChildRunResult,
+  explain: (output: string) => string | false | undefined = () => undefined,
+): Outcome {
+  if (result.aborted) return { ok: false, message: 'Sign-in canceled.' }
+  if (result.timedOut) return { ok: false, message: 'Sign-in timed out. Start it again.' }
+  if (result.code === 0) return { ok: true, message: 'Signed in.' }
+  const output = `${result.stderr}\n${result.stdout}`
+  return { ok: false, message: explain(output) || explainFailure(result.spawnError ?? output) }
+}

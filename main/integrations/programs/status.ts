@@ -1,0 +1,62 @@
+// Puts a tool's status together from what its adapter found.
+
+import type { Env } from '../../core/platform'
+import type { Binary, BinarySource, ToolAdapter, ToolAuth, ToolStatus } from '../tool-adapter'
+import type { FoundBinaries } from './binaries'
+import { type InstallSpec, listInstallers } from './installers'
+import { newer } from './versions'
+
+const SOURCE_LABEL: Record<BinarySource, string> = {
+  standalone: 'Official installer',
+  uv: 'uv',
+  pipx: 'pipx',
+  npm: 'npm',
+  brew: 'Homebrew',
+  other: 'Other',
+}
+
+export const UNKNOWN_AUTH: ToolAuth = { state: 'unknown', label: null, detail: null }
+
+interface Particulars extends Pick<ToolStatus, 'step2' | 'probeLabel'> {
+  found: FoundBinaries
+  auth?: ToolAuth
+  signInModes?: ToolStatus['signInModes']
+  /** The newest published release, where it is known. */
+  latest?: string | null
+}
+
+export async function toolStatus(
+  { toolId, cli, product }: Pick<ToolAdapter, 'toolId' | 'cli' | 'product'>,
+  install: InstallSpec,
+  env: Env,
+  particulars: Particulars,
+): Promise<ToolStatus> {
+  const { found, auth = UNKNOWN_AUTH, signInModes = [], latest = null, step2, probeLabel } = particulars
+  const version = versionNumber(found.binary)
+  return {
+    toolId,
+    cli,
+    product,
+    ...found,
+    auth,
+    installers: await listInstallers(install, env),
+    step2,
+    signInModes,
+    update: latest && version && newer(latest, version) ? { latest } : null,
+    probeLabel,
+    checkedAt: new Date().toISOString(),
+  }
+}
+
+/** Some programs are found to work without telling their version. */
+const versionNumber = (binary: Binary | null) => (/^\d/.test(binary?.version ?? '') ? binary?.version : null)
+
+/** The first rows of every tool's card. */
+export const programRows = ({ cli, binary }: ToolStatus): Record<string, string> => ({
+  cli,
+  ...(binary?.version && { version: binary.version }),
+  ...(binary && { binary: binary.path, installSource: SOURCE_LABEL[binary.source] }),
+})
+
+export const accountRow = ({ auth }: ToolStatus): Record<string, string> =>
+  auth.state === 'signed_in' && auth.label ? { auth: auth.label } : {}

@@ -1,0 +1,125 @@
+// The Codex CLI: signs in to ChatGPT in the browser or with a one-time code, and answers a test prompt in a sandbox.
+
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Env } from '../../core/platform'
+import { explainFailure, firstNonEmpty, run } from '../../core/process'
+import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
+import { type InstallSpec, runInstaller } from '../programs/installers'
+import { inProbeFolder } from '../programs/probe-folder'
+import { runSignIn, signInOutcome } from '../programs/sign-in'
+import { accountRow, programRows, toolStatus } from '../programs/status'
+import type { ProbeResult, ToolAdapter, ToolAuth, ToolContext, ToolStatus } from '../tool-adapter'
+import { onDomains } from '../trusted-hosts'
+import { answered, interrupted, PROMPT, PROMPT_MS, TOKEN, unexpected } from './test-prompt'
+
+const PACKAGE = '@openai/codex'
+const STATUS_MS = 15_000
+const TEST_PROMPT = `${PROMPT} Do not run any commands.`
+
+const INSTALL: InstallSpec = {
+  script: { address: 'https://chatgpt.com/codex/install.sh', shell: 'sh' },
+  npm: { pkg: PACKAGE },
+  brew: { cask: 'codex' },
+  env: { CODEX_NON_INTERACTIVE: '1' },
+}
+
+const MARKERS = { npm: PACKAGE, standalone: ['/packages/standalone/', '/.local/bin/codex'] }
+
+const findVersion = askVersion(output => /codex-cli\s+(\S+)/.exec(output)?.[1])
+
+export const codex: ToolAdapter = {
+  toolId: 'chatgpt',
+  cli: 'codex',
+  product: 'Codex CLI',
+  connectionType: 'terminal',
+  opensBrowserFor: mode => mode === 'device',
+  isTrustedAuthHost: onDomains('openai.com', 'chatgpt.com'),
+
+  async detect(env) {
+    const found = await detectBinaries('codex', env, MARKERS, findVersion)
+    return toolStatus(codex, INSTALL, env, {
+      found,
+      auth: found.state === 'ready' ? await readAuth(binaryPath({ ...codex, ...found }), env) : undefined,
+      step2: 'sign_in',
+      signInModes: [
+        { mode: 'browser', label: 'Sign in with ChatGPT' },
+        { mode: 'device', label: 'Use a one-time code instead' },
+      ],
+      probeLabel: 'Run test prompt',
+    })
+  },
+
+  install: (method, current, context) => runInstaller(INSTALL, method, current, context),
+
+  async signIn(mode, current, context, onPrompt) {
+    const device = mode === 'device'
+    const args = ['login', ...(device ? ['--device-auth'] : [])]
+    const scrape = { codePattern: /^[A-Z\d]{4,5}-[A-Z\d]{4,6}$/, requireCode: device }
+    const result = await runSignIn(binaryPath(current), args, context, scrape, onPrompt)
+    return signInOutcome(result, output => !device && portIsBusy(output) && PORT_BUSY)
+  },
+
+  probe: (current, context) => inProbeFolder('codex', folder => testPrompt(current, context, folder)),
+
+  configFor: status => ({ ...programRows(status), ...accountRow(status) }),
+}
+
+const PORT_BUSY = 'The local sign-in port (1455) is busy. Close other Codex sign-ins or use a one-time code.'
+
+/** The addresses in the output name the port too, whatever the sign-in failed of. */
+const portIsBusy = (output: string) =>
+  /address already in use|1455/i.test(output.replace(/https?:\/\/\S+/g, ''))
+
+const AUTH: [words: RegExp, ToolAuth][] = [
+  [/logged in using chatgpt/i, { state: 'signed_in', label: 'ChatGPT', detail: 'Logged in using ChatGPT' }],
+  [
+    /logged in using an api key/i,
+    { state: 'signed_in', label: 'API key', detail: 'Logged in using an API key' },
+  ],
+  [/not logged in/i, { state: 'signed_out', label: null, detail: 'Not logged in' }],
+]
+
+async function readAuth(bin: string, env: Env): Promise<ToolAuth> {
+  const { stdout, stderr } = await run(bin, ['login', 'status'], { env, timeoutMs: STATUS_MS })
+  const known = AUTH.find(([words]) => words.test(`${stderr}\n${stdout}`))
+  return known?.[1] ?? { state: 'unknown', label: null, detail: firstNonEmpty(stderr, stdout) ?? null }
+}
+
+async function testPrompt(
+  current: ToolStatus,
+  { env, signal, emit }: ToolContext,
+  cwd: string,
+): Promise<ProbeResult> {
+  const answer = join(cwd, 'last-message.txt')
+  emit({ type: 'command', command: `codex exec --sandbox read-only "${TEST_PROMPT}"` })
+  const started = performance.now()
+  const safe = ['--skip-git-repo-check', '--ephemeral', '--sandbox', 'read-only', '--color', 'never']
+  const args = ['exec', ...safe, '-C', cwd, '-o', answer, TEST_PROMPT]
+  const result = await run(binaryPath(current), args, {
+    cwd,
+    env,
+    signal,
+    timeoutMs: PROMPT_MS,
+    onLine: (stream, text) => emit({ type: 'line', stream, text }),
+  })
+  const durationMs = Math.round(performance.now() - started)
+  emit({ type: 'exit', code: result.code, ok: result.code === 0 })
+
+  const { stdout, stderr } = result
+  const reply = (await readFile(answer, 'utf8').catch(() => stdout)).trim()
+  const after = (words: RegExp) => words.exec(stderr)?.[1] ?? null
+  const model = after(/^model: (.+)$/m)
+  const tokens = after(/^tokens used\n([\d.,]+)$/m)
+  const tokensUsed = tokens ? Number(tokens.replace(/[.,]/g, '')) : null
+  const ok = result.code === 0 && reply.includes(TOKEN)
+  const message =
+    interrupted(result) ??
+    (ok
+      ? answered(durationMs, model, tokensUsed)
+      : result.code === 0
+        ? unexpected(reply)
+        : explainFailure(result.spawnError ?? `${stderr}\n${stdout}`))
+  const sessionId = after(/^session id: (.+)$/m)
+  return { ok, message, reply, model, sessionId, tokensUsed, costUsd: null, durationMs }
+}

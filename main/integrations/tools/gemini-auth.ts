@@ -1,0 +1,88 @@
+// How Gemini CLI is signed in, read as the program itself reads it: settings first, then the environment, then what an
+// earlier sign-in has left.
+
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { type Env, type Family, OS } from '../../core/platform'
+import { objectIn } from '../programs/output'
+import type { ToolAuth } from '../tool-adapter'
+
+export const GEMINI_AUTH_LABEL = {
+  'oauth-personal': 'Google account',
+  'gemini-api-key': 'Gemini API key',
+  'vertex-ai': 'Google Vertex AI',
+  'cloud-shell': 'Google Cloud Shell',
+  'compute-default-credentials': 'Google Cloud credentials',
+  gateway: 'Custom Gemini gateway',
+} as const
+
+export type GeminiAuthType = keyof typeof GEMINI_AUTH_LABEL
+
+export interface GeminiAuth {
+  type: GeminiAuthType | null
+  source: 'settings' | 'env' | 'cached' | null
+  /** An earlier sign-in with Google is there. */
+  google: boolean
+}
+
+const SYSTEM_SETTINGS: Record<Family, string> = {
+  mac: '/Library/Application Support/GeminiCli/settings.json',
+  windows: 'C:\\ProgramData\\gemini-cli\\settings.json',
+  linux: '/etc/gemini-cli/settings.json',
+}
+
+export const geminiFolder = (env: Env): string => join(env.GEMINI_CLI_HOME || homedir(), '.gemini')
+
+export async function readGeminiAuth(env: Env): Promise<GeminiAuth> {
+  const folder = geminiFolder(env)
+  const google = await hasGoogleSignIn(folder)
+  const settings = [
+    env.GEMINI_CLI_SYSTEM_SETTINGS_PATH || SYSTEM_SETTINGS[OS.family],
+    join(folder, 'settings.json'),
+  ]
+  for (const file of settings) {
+    const type = selectedType(await readFile(file, 'utf8').catch(() => ''))
+    if (type) return { type, source: 'settings', google }
+  }
+  const type = typeInEnv(env)
+  if (type) return { type, source: 'env', google }
+  return google ? { type: 'oauth-personal', source: 'cached', google } : { type: null, source: null, google }
+}
+
+/** The files may have comments, and the key stands deeper in newer ones. */
+function selectedType(settings: string): GeminiAuthType | null {
+  for (const key of ['selectedType', 'selectedAuthType']) {
+    const type = new RegExp(`"${key}"\\s*:\\s*"([^"]*)"`).exec(settings)?.[1] ?? ''
+    if (Object.hasOwn(GEMINI_AUTH_LABEL, type)) return type as GeminiAuthType
+  }
+  return null
+}
+
+function typeInEnv(env: Env): GeminiAuthType | null {
+  if (env.GOOGLE_GENAI_USE_GCA === 'true') return 'oauth-personal'
+  if (env.GOOGLE_GENAI_USE_VERTEXAI === 'true') return 'vertex-ai'
+  if (env.GOOGLE_GEMINI_BASE_URL) return 'gateway'
+  if (env.GEMINI_API_KEY) return 'gemini-api-key'
+  if (env.CLOUD_SHELL === 'true' || env.GEMINI_CLI_USE_COMPUTE_ADC === 'true')
+    return 'compute-default-credentials'
+  return null
+}
+
+async function hasGoogleSignIn(folder: string): Promise<boolean> {
+  const accounts = await readFile(join(folder, 'google_accounts.json'), 'utf8').catch(() => '')
+  const { active } = (objectIn(accounts) ?? {}) as { active?: unknown }
+  return (typeof active === 'string' && active !== '') || existsSync(join(folder, 'oauth_creds.json'))
+}
+
+export function geminiAuthStatus({ type, source, google }: GeminiAuth): ToolAuth {
+  if (!type) return { state: 'signed_out', label: null, detail: 'Not signed in' }
+  if (type === 'oauth-personal' && !google) {
+    const detail = 'Gemini CLI is set to sign in with Google, but it isn’t signed in yet.'
+    return { state: 'signed_out', label: null, detail }
+  }
+  const label = GEMINI_AUTH_LABEL[type]
+  const origin = source === 'env' ? ' (from your shell environment)' : ''
+  return { state: 'signed_in', label, detail: `Signed in with ${label}${origin}` }
+}

@@ -1,0 +1,121 @@
+// Gemini CLI: its first run signs in to a Google account, so that is what signing in does.
+
+import { explainFailure, run } from '../../core/process'
+import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
+import { type InstallSpec, runInstaller } from '../programs/installers'
+import { inProbeFolder } from '../programs/probe-folder'
+import { accountRow, programRows, toolStatus } from '../programs/status'
+import { latestOnNpm, newer } from '../programs/versions'
+import type { Outcome, ToolAdapter, ToolContext } from '../tool-adapter'
+import { onDomains } from '../trusted-hosts'
+import { geminiAuthStatus, readGeminiAuth } from './gemini-auth'
+import { TURN_PROMPT, testTurn } from './test-turn'
+
+const PACKAGE = '@google/gemini-cli'
+const MIN_VERSION = '0.66.0'
+const SIGN_IN_MS = 15 * 60_000
+
+const INSTALL: InstallSpec = { npm: { pkg: PACKAGE }, brew: { formula: 'gemini-cli' } }
+
+const findVersion = askVersion(output => /^v?(\d+\.\d+\.\d+\S*)/m.exec(output)?.[1])
+
+export const gemini: ToolAdapter = {
+  toolId: 'gemini',
+  cli: 'gemini',
+  product: 'Gemini CLI',
+  connectionType: 'terminal',
+  isTrustedAuthHost: onDomains('google.com', 'googleusercontent.com'),
+
+  async detect(env) {
+    const found = await detectBinaries('gemini', env, { npm: PACKAGE }, findVersion)
+    const [latest, auth] =
+      found.state === 'ready' ? await Promise.all([latestOnNpm(PACKAGE, env), readGeminiAuth(env)]) : []
+    return toolStatus(gemini, INSTALL, env, {
+      found,
+      auth: auth && geminiAuthStatus(auth),
+      latest,
+      step2: 'sign_in',
+      signInModes: [{ mode: 'browser', label: 'Sign in with Google' }],
+      probeLabel: 'Run test prompt',
+    })
+  },
+
+  install: (method, current, context) => runInstaller(INSTALL, method, current, context),
+
+  signIn: (_, current, context) =>
+    inProbeFolder('gemini-signin', folder => signIn(binaryPath(current), context, folder)),
+
+  async verify({ binary, auth }) {
+    const version = binary?.version ?? null
+    if (version && newer(MIN_VERSION, version)) {
+      const message = `Gemini CLI ${version} is too old for Plovin — update it to ${MIN_VERSION} or newer.`
+      return { ok: false, latencyMs: 0, message }
+    }
+    const program = `Gemini CLI ${version ?? ''}`.trim()
+    return { ok: true, latencyMs: 0, message: `${program} · signed in with ${auth.label ?? 'an account'}` }
+  },
+
+  probe: (current, context) =>
+    inProbeFolder('gemini-probe', folder => {
+      const command =
+        'gemini --prompt "" --output-format stream-json  (the prompt goes through standard input)'
+      return testTurn('gemini', command, current, context, folder)
+    }),
+
+  configFor: status => ({ ...programRows(status), ...accountRow(status) }),
+}
+
+/** A question that the program asks before it opens the browser. */
+const CONSENT = /Do you want to continue\? \[Y\/n\]/i
+
+const OPENED =
+  'Gemini CLI opened Google’s sign-in page in your browser. Finish there; this step completes once Google confirms.'
+
+async function signIn(
+  bin: string,
+  { env, signal, emit, setInput }: ToolContext,
+  cwd: string,
+): Promise<Outcome> {
+  emit({ type: 'command', command: `gemini --prompt "${TURN_PROMPT}" (sign in with Google)` })
+  let agree: (() => void) | null = null
+  const watch = (text: string) => {
+    if (!agree || !CONSENT.test(text)) return
+    agree()
+    agree = null
+    emit({ type: 'line', stream: 'stdout', text: OPENED })
+  }
+  const alone = ['--extensions', 'none', '--allowed-mcp-server-names', 'plovin-none']
+  const args = ['--prompt', TURN_PROMPT, '--output-format', 'stream-json', '--skip-trust', ...alone]
+  // With these set, the program would not open a browser.
+  const { NO_BROWSER, CI, DEBIAN_FRONTEND, ...rest } = env
+  const result = await run(bin, args, {
+    cwd,
+    env: { ...rest, GOOGLE_GENAI_USE_GCA: 'true' },
+    signal,
+    timeoutMs: SIGN_IN_MS,
+    onStdin: (write, close) => {
+      setInput(write)
+      agree = () => {
+        write('y\n')
+        close()
+      }
+    },
+    onPartial: (stream, text) => stream === 'stdout' && watch(text),
+    onLine: (stream, text) => {
+      if (stream === 'stdout') watch(text)
+      if (text.trim() && !text.startsWith('{')) emit({ type: 'line', stream, text })
+    },
+  })
+  setInput(null)
+  emit({ type: 'exit', code: result.code, ok: result.code === 0 })
+
+  if (result.aborted) return { ok: false, message: 'Sign-in canceled.' }
+  if (result.timedOut) return { ok: false, message: 'Sign-in timed out. Start it again.' }
+  if (geminiAuthStatus(await readGeminiAuth(env)).state === 'signed_in')
+    return { ok: true, message: 'Signed in.' }
+  const output = `${result.stderr}\n${result.stdout}`
+  const message = /Manual authorization is required/i.test(output)
+    ? 'Gemini CLI couldn’t open a browser here. Sign in from a desktop session, or run `gemini` in a terminal once.'
+    : explainFailure(result.spawnError ?? output)
+  return { ok: false, message }
+}

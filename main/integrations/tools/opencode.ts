@@ -1,0 +1,126 @@
+// OpenCode: has no account of its own. It runs on the models of the Plovin Platform or of an Ollama server, so its
+// second step shows which, and whether they answer.
+
+import { effectiveModel, gatewayKey } from '../../session'
+import { laterAreas, type ModelProvider } from '../later-areas'
+import { askVersion, detectBinaries } from '../programs/binaries'
+import { type InstallSpec, runInstaller } from '../programs/installers'
+import { inProbeFolder } from '../programs/probe-folder'
+import { programRows, toolStatus } from '../programs/status'
+import { latestOnNpm } from '../programs/versions'
+import type { ToolAdapter, ToolAuth } from '../tool-adapter'
+import { TURN_PROMPT, testTurn } from './test-turn'
+
+const PACKAGE = 'opencode-ai'
+
+const INSTALL: InstallSpec = {
+  script: { address: 'https://opencode.ai/install', shell: 'bash' },
+  npm: { pkg: PACKAGE },
+  brew: { formula: 'anomalyco/tap/opencode' },
+}
+
+const MARKERS = { npm: PACKAGE, standalone: ['/.opencode/bin/'] }
+
+const PROVIDER_NAME: Record<ModelProvider, string> = {
+  plovin_platform: 'Plovin Platform',
+  ollama: 'Ollama',
+}
+
+const findVersion = askVersion(output => /^v?(\d+\.\d+\.\d+)/m.exec(output)?.[1])
+
+export const opencode: ToolAdapter = {
+  toolId: 'opencode',
+  cli: 'opencode',
+  product: 'OpenCode',
+  connectionType: 'terminal',
+
+  async detect(env) {
+    const found = await detectBinaries('opencode', env, MARKERS, findVersion)
+    const [latest, auth] =
+      found.state === 'ready' ? await Promise.all([latestOnNpm(PACKAGE, env), readProvider()]) : []
+    return toolStatus(opencode, INSTALL, env, {
+      found,
+      auth,
+      latest,
+      step2: 'provider',
+      probeLabel: 'Run test prompt',
+    })
+  },
+
+  install: (method, current, context) => runInstaller(INSTALL, method, current, context),
+
+  signIn: async () => ({
+    ok: false,
+    message: 'OpenCode runs on your Plovin account; there is nothing to sign in to.',
+  }),
+
+  probe: (current, context) =>
+    inProbeFolder('opencode-probe', folder => {
+      const command = `opencode run --format json "${TURN_PROMPT}"`
+      return testTurn('opencode', command, current, context, folder)
+    }),
+
+  configFor(status) {
+    const { primary, fallback } = laterAreas().providerPlan()
+    const [, named, model] =
+      (status.auth.state === 'signed_in' &&
+        /^(Plovin Platform|Ollama) · (.+)$/.exec(status.auth.label ?? '')) ||
+      []
+    const provider = named ?? PROVIDER_NAME[primary]
+    const other = Object.values(PROVIDER_NAME).find(name => name !== provider)
+    return {
+      ...programRows(status),
+      provider: fallback ? `${provider} (fallback: ${other})` : provider,
+      ...(model && { model }),
+    }
+  },
+}
+
+// ── Provider ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+async function readProvider(): Promise<ToolAuth> {
+  const { primary, fallback } = laterAreas().providerPlan()
+  if (primary === 'plovin_platform') {
+    const platform = await readPlatform()
+    if (platform.state === 'signed_in' || !fallback) return platform
+    const ollama = await laterAreas().ollamaTarget()
+    if (!ollama.ok) return platform
+    const why = platform.detail ?? 'unavailable'
+    const detail = `The Plovin Platform can’t take turns now (${why}), so they run on Ollama until it can.`
+    return signedIn(`Ollama · ${ollama.data.model}`, detail)
+  }
+
+  const ollama = await laterAreas().ollamaTarget()
+  if (ollama.ok) {
+    const { local, url, model } = ollama.data
+    const place = local ? ', on this computer, without Plovin credits' : ` at ${url}`
+    const next = fallback ? ' When Ollama can’t take a turn, the Plovin Platform does.' : ''
+    return signedIn(`Ollama · ${model}`, `Runs on Ollama${place}.${next} Change it in the Ollama connector.`)
+  }
+  const { message } = ollama.error
+  if (!fallback) return { state: 'unknown', label: null, detail: message }
+  const platform = await readPlatform()
+  const detail =
+    platform.state === 'signed_in'
+      ? `Ollama can’t take turns now (${message}), so they run on the Plovin Platform until it can.`
+      : `${message} ${platform.detail ?? ''}`.trim()
+  return { ...platform, detail }
+}
+
+async function readPlatform(): Promise<ToolAuth> {
+  const key = await gatewayKey()
+  if (!key.ok) {
+    const state = key.error.code === 'no_gateway_key' ? 'signed_out' : 'unknown'
+    return { state, label: null, detail: key.error.message }
+  }
+  const model = await effectiveModel()
+  if (!model.ok) return { state: 'unknown', label: null, detail: model.error.message }
+  return signedIn(
+    `Plovin Platform · ${model.data.model}`,
+    model.data.chosen
+      ? 'The default model chosen in the Plovin Platform connector.'
+      : 'Picked automatically: the best tool-calling model in the Plovin Platform catalog. Choose another in the Plovin Platform connector.',
+  )
+}
+
+const signedIn = (label: string, detail: string): ToolAuth => ({ state: 'signed_in', label, detail })

@@ -1,0 +1,87 @@
+// Which browser Playwright would drive: Google Chrome where it is installed, else the build in Playwright's own cache.
+
+import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { type Chrome, findChrome, newestVersionDir } from '../../../core/apps'
+import { type Env, type Family, OS } from '../../../core/platform'
+import { firstLine, run, tildify } from '../../../core/process'
+import type { ToolAuth } from '../../tool-adapter'
+import type { BrowserChannel } from './server'
+
+const QUERY_MS = 5000
+const DRY_RUN_MS = 15_000
+
+export const INSTALL_ARGS = ['install-browser', 'chrome-for-testing', '--no-shell', '--no-remove']
+
+export interface UsableBrowser {
+  channel: BrowserChannel
+  label: string
+  path: string
+}
+
+export interface ChromeForTesting {
+  /** With the version that this server needs. */
+  label: string
+  dir: string
+  installed: boolean
+}
+
+export interface Browsers {
+  use: UsableBrowser | null
+  /** Null when the server can't tell. */
+  cft: ChromeForTesting | null
+}
+
+export async function readBrowsers(bin: string, env: Env): Promise<Browsers> {
+  const chrome = playwrightsChrome()
+  const [version, cft] = await Promise.all([chrome && chromeVersion(chrome), readChromeForTesting(bin, env)])
+  if (chrome) {
+    const label = `Google Chrome ${version}`.trim()
+    return { use: { channel: 'chrome', label, path: chrome.app }, cft }
+  }
+  const use = cft?.installed
+    ? { channel: 'chrome-for-testing' as const, label: cft.label, path: cft.dir }
+    : null
+  return { use, cft }
+}
+
+/** On Linux, Playwright looks for Chrome in one place only. */
+function playwrightsChrome(): Chrome | null {
+  const chrome = findChrome()
+  return OS.family === 'linux' && !chrome?.bin.startsWith('/opt/google/chrome/') ? null : chrome
+}
+
+const VERSION: Record<Family, (chrome: Chrome) => Promise<string | null | undefined>> = {
+  windows: async ({ bin }) => newestVersionDir(await readdir(dirname(bin))),
+  linux: async ({ bin }) => {
+    const { stdout } = await run(bin, ['--version'], { timeoutMs: QUERY_MS })
+    return /\d+(?:\.\d+)+/.exec(stdout)?.[0]
+  },
+  mac: async ({ app }) => {
+    const plist = join(app, 'Contents/Info.plist')
+    const args = ['-extract', 'CFBundleShortVersionString', 'raw', plist]
+    const { code, stdout } = await run('/usr/bin/plutil', args, { timeoutMs: QUERY_MS })
+    return code === 0 ? firstLine(stdout) : null
+  },
+}
+
+const chromeVersion = async (chrome: Chrome): Promise<string> =>
+  (await VERSION[OS.family](chrome).catch(() => null)) ?? ''
+
+export async function readChromeForTesting(bin: string, env: Env): Promise<ChromeForTesting | null> {
+  const { code, stdout } = await run(bin, [...INSTALL_ARGS, '--dry-run'], { env, timeoutMs: DRY_RUN_MS })
+  const label = /^Chrome for Testing \S+/m.exec(stdout)?.[0]
+  const dir = /Install location:\s*(.+)$/m.exec(stdout)?.[1]?.trim()
+  if (code !== 0 || !label || !dir) return null
+  return { label, dir, installed: existsSync(join(dir, 'INSTALLATION_COMPLETE')) }
+}
+
+export function browserAuth({ use }: Browsers): ToolAuth {
+  if (!use) {
+    const detail = 'Playwright needs Google Chrome or its own Chrome for Testing build.'
+    return { state: 'signed_out', label: null, detail }
+  }
+  const detail = `${tildify(use.path)} · run headless with an in-memory profile`
+  return { state: 'signed_in', label: use.label, detail }
+}

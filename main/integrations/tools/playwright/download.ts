@@ -1,0 +1,127 @@
+// Gets Chrome for Testing when there is no browser to drive. Whoever needs one meanwhile waits for the same download.
+
+import type { Env } from '../../../core/platform'
+import { OS } from '../../../core/platform'
+import { type ChildRunResult, type OutputStream, run, stripAnsi } from '../../../core/process'
+import type { Outcome } from '../../tool-adapter'
+import { INSTALL_ARGS, readBrowsers, readChromeForTesting } from './browsers'
+import { type BrowserChannel, sentence } from './server'
+
+export const DOWNLOAD_MS = 15 * 60_000
+
+type Listener = (line: string) => void
+
+let running: { listeners: Set<Listener>; outcome: Promise<Outcome> } | null = null
+
+interface EnsureOptions {
+  signal?: AbortSignal
+  onLine?: Listener
+  /** The browser that should be there can't be started. */
+  force?: boolean
+}
+
+export type EnsuredBrowser =
+  { ok: true; channel: BrowserChannel; label: string; downloaded: boolean } | { ok: false; message: string }
+
+export async function ensureBrowser(
+  bin: string,
+  env: Env,
+  { signal, onLine = () => {}, force = false }: EnsureOptions = {},
+): Promise<EnsuredBrowser> {
+  if (force) {
+    onLine('Playwright MCP can’t find its browser: Plovin downloads Chrome for Testing again…')
+  } else {
+    const { use, cft } = await readBrowsers(bin, env)
+    if (use) return { ok: true, channel: use.channel, label: use.label, downloaded: false }
+    if (!cft)
+      return { ok: true, channel: 'chrome-for-testing', label: 'Chrome for Testing', downloaded: false }
+    const missing = `${cft.label} isn’t in Playwright’s cache on ${OS.thisDevice}`
+    onLine(`${missing}: Plovin downloads it (once, no admin rights)…`)
+  }
+  const download = await waitFor(downloadCft(bin, env, onLine), onLine, signal)
+  if (!download) return { ok: false, message: 'Canceled.' }
+  if (!download.ok)
+    return { ok: false, message: `Plovin couldn’t download Chrome for Testing: ${download.message}` }
+  const cft = await readChromeForTesting(bin, env)
+  if (!cft?.installed) {
+    const message = 'The download finished, but Chrome for Testing still isn’t in Playwright’s cache.'
+    return { ok: false, message }
+  }
+  onLine(`${cft.label} is ready.`)
+  return { ok: true, channel: 'chrome-for-testing', label: cft.label, downloaded: true }
+}
+
+function downloadCft(bin: string, env: Env, onLine: Listener): Promise<Outcome> {
+  if (!running) {
+    const listeners = new Set<Listener>()
+    const show = progressFilter(line => {
+      for (const listener of listeners) listener(line)
+    })
+    const outcome = run(bin, INSTALL_ARGS, { env, timeoutMs: DOWNLOAD_MS, onLine: (_, text) => show(text) })
+      .then(downloadOutcome)
+      .finally(() => {
+        running = null
+      })
+    running = { listeners, outcome }
+  }
+  running.listeners.add(onLine)
+  return running.outcome
+}
+
+/** Null when this caller gives up; the others still want the browser. */
+async function waitFor(
+  outcome: Promise<Outcome>,
+  onLine: Listener,
+  signal?: AbortSignal,
+): Promise<Outcome | null> {
+  const listeners = running?.listeners
+  const done = new AbortController()
+  const gaveUp = new Promise<null>(resolve => {
+    if (signal?.aborted) resolve(null)
+    signal?.addEventListener('abort', () => resolve(null), { signal: done.signal })
+  })
+  try {
+    return await Promise.race([outcome, gaveUp])
+  } finally {
+    done.abort()
+    listeners?.delete(onLine)
+  }
+}
+
+export function downloadOutcome(result: ChildRunResult): Outcome {
+  if (result.aborted) return { ok: false, message: 'Download canceled.' }
+  if (result.timedOut) return { ok: false, message: 'The download timed out after 15 minutes.' }
+  if (result.code === 0) return { ok: true, message: 'Chrome for Testing installed.' }
+  return { ok: false, message: result.spawnError ?? installFailure(result) }
+}
+
+/** Of a download's progress, only the quarters. */
+export function progressFilter(show: Listener): Listener {
+  let last = -1
+  return line => {
+    if (!line.trim()) return
+    const percentage = /(\d{1,3})%/.exec(line)?.[1]
+    if (percentage) {
+      const quarter = Math.floor(Number(percentage) / 25)
+      if (quarter <= last) return
+      last = quarter
+    }
+    show(line.replace(/[|■ ]{4,}/g, ' '))
+  }
+}
+
+const NOISE = /\d%.* of |^Downloading |^at /
+
+/** The cause that the installer gives in the middle of its output. */
+export function installFailure({ stdout, stderr }: Record<OutputStream, string>): string {
+  const lines = stripAnsi(`${stderr}\n${stdout}`)
+    .split('\n')
+    .map(line => line.trim())
+    .filter(line => line && !NOISE.test(line))
+  const caused = lines.findIndex(line => line.endsWith(', caused by'))
+  const cause =
+    (caused >= 0 && lines[caused + 1]) || lines.findLast(line => line.startsWith('Error')) || lines.at(-1)
+  if (!cause || cause.replace(/^Error: /, '') === 'Failed to install browsers')
+    return 'The installer stopped without saying why (check the internet connection, then retry).'
+  return sentence(cause)
+}

@@ -1,0 +1,88 @@
+// How Playwright's MCP server is started and asked, and what its answers mean.
+
+import { OS } from '../../../core/platform'
+import { firstNonEmpty } from '../../../core/process'
+
+/** Google Chrome as the user has installed it, or the build that Playwright keeps for itself. */
+export type BrowserChannel = 'chrome' | 'chrome-for-testing'
+
+const LONGEST_SENTENCE = 200
+
+export const browserOption = (channel: BrowserChannel): string =>
+  channel === 'chrome' ? 'chrome' : 'chromium'
+
+/**
+ * `secrets` is a dotenv file: a tool call names a secret by its key, the server types the value, and takes it out of
+ * every answer.
+ */
+export const serverArgs = (
+  channel: BrowserChannel,
+  outputFolder: string,
+  { config, secrets }: { config?: string; secrets?: string } = {},
+): string[] => [
+  ...['--headless', '--isolated', '--browser', browserOption(channel), '--output-dir', outputFolder],
+  ...(config ? ['--config', config] : []),
+  ...(secrets ? ['--secrets', secrets] : []),
+]
+
+/** As a dotenv file holds it; null when no form of quotes would. */
+export function dotenvValue(value: string): string | null {
+  if (/[\r\n]/.test(value)) return null
+  if (!value.includes("'")) return `'${value}'`
+  if (!value.includes('"') && !/\\[nr]/.test(value)) return `"${value}"`
+  return value.includes('`') ? null : `\`${value}\``
+}
+
+const CLICKABLE = /-\s*(?:link|button|menuitem|tab)\b/i
+
+/** The reference of what a person would click to get there, in a snapshot of the page. */
+export function refFor(snapshot: string, wanted: string): string | null {
+  const text = plain(wanted)
+  const lines = snapshot.split('\n').filter(line => REF.test(line))
+  const quoted = lines.filter(line =>
+    [...line.matchAll(/"([^"]*)"/g)].some(([, name]) => plain(name!).includes(text)),
+  )
+  const line =
+    quoted.find(each => CLICKABLE.test(each)) ?? quoted[0] ?? lines.find(each => plain(each).includes(text))
+  return (line && REF.exec(line)?.[1]) ?? null
+}
+
+const REF = /\[ref=([^\]]+)\]/
+
+const plain = (text: string) => text.replace(/\s+/g, ' ').trim().toLowerCase()
+
+interface Tool {
+  name: string
+  inputSchema?: { properties?: Record<string, unknown> }
+}
+
+/** Older servers know the element's reference by another name. */
+export function clickArgs(tools: readonly Tool[], element: string, ref: string): Record<string, string> {
+  const known = tools.find(({ name }) => name === 'browser_click')?.inputSchema?.properties ?? {}
+  return 'ref' in known && !('target' in known) ? { element, ref } : { element, target: ref }
+}
+
+const NO_CHROME = /distribution 'chrome' is not found/i
+const NOT_DOWNLOADED = /is not installed; expected executable/i
+
+export const isBrowserMissing = (text: string): boolean => NO_CHROME.test(text) || NOT_DOWNLOADED.test(text)
+
+export function explainBrowserError(text: string): string {
+  if (NO_CHROME.test(text)) {
+    const place = OS.family === 'mac' ? 'in /Applications' : 'installed'
+    return `Google Chrome isn’t ${place} anymore. Install it again, or install Chrome for Testing.`
+  }
+  if (NOT_DOWNLOADED.test(text))
+    return 'Chrome for Testing isn’t downloaded for this Playwright version. Install it again.'
+  const line = text.split('\n').find(each => each.trim() && !each.startsWith('###')) ?? ''
+  return sentence(line) || 'The browser didn’t start.'
+}
+
+export function sentence(line: string): string {
+  const text = line.replace(/^\s*Error: /, '').trim()
+  return text.length > LONGEST_SENTENCE ? `${text.slice(0, LONGEST_SENTENCE - 3)}…` : text
+}
+
+/** Why the server refused its own arguments. */
+export const refusalIn = (stderr: string): string | undefined =>
+  firstNonEmpty(stderr.split('\n').find(line => line.startsWith('error: ')))

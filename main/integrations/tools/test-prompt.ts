@@ -1,0 +1,33 @@
+// The test that an agent answers with its account: a prompt whose right answer is known, and what the user hears of it.
+
+import { firstLine } from '../../core/process'
+import type { ProbeResult } from '../tool-adapter'
+
+export const TOKEN = 'PLOVIN_OK'
+export const PROMPT = `Reply with exactly the text ${TOKEN} and nothing else.`
+export const PROMPT_MS = 3 * 60_000
+
+const LONGEST_ANSWER = 120
+
+export const NO_ANSWER: Omit<ProbeResult, 'message' | 'durationMs'> = {
+  ok: false,
+  reply: '',
+  model: null,
+  sessionId: null,
+  tokensUsed: null,
+  costUsd: null,
+}
+
+export const seconds = (ms: number): string => `${(ms / 1000).toFixed(1)} s`
+
+export const answered = (durationMs: number, model: string | null, tokens: number | null = null): string =>
+  [`Answered in ${seconds(durationMs)}`, model, tokens !== null && `${tokens.toLocaleString('en-US')} tokens`]
+    .filter(Boolean)
+    .join(' · ')
+
+export const unexpected = (reply: string): string =>
+  `Unexpected answer: ${firstLine(reply).slice(0, LONGEST_ANSWER)}`
+
+/** Why a test prompt ended before it was through. */
+export const interrupted = ({ aborted, timedOut }: { aborted: boolean; timedOut: boolean }): string | null =>
+  aborted ? 'Test prompt canceled.' : timedOut ? 'Test prompt timed out after 3 minutes.' : null

@@ -1,0 +1,182 @@
+// The VASK command pack: slash commands that the build stages use inside the coding agents. Installing it brings the
+// program; its second step copies the commands into the agents; its test shows that Claude Code loads them.
+
+import { explainFailure, run, which } from '../../../core/process'
+import { binaryPath, detectBinaries, type FindVersion } from '../../programs/binaries'
+import { type InstallSpec, runInstaller } from '../../programs/installers'
+import { objectIn } from '../../programs/output'
+import { inProbeFolder } from '../../programs/probe-folder'
+import { programRows, toolStatus, UNKNOWN_AUTH } from '../../programs/status'
+import { latestOnNpm, newer } from '../../programs/versions'
+import type { ProbeResult, ToolAdapter, ToolContext, ToolStatus } from '../../tool-adapter'
+import { cleanEnv } from '../claude-env'
+import { NO_ANSWER, seconds } from '../test-prompt'
+import { readInstall, type VaskInstall } from './installed'
+import { cliVersionOf, VASK_PACKAGE } from './package'
+
+const HELP_MS = 15_000
+const COPY_MS = 2 * 60_000
+const CHECK_MS = 60_000
+
+/** The package would copy its commands by itself: here that is the second step. */
+const INSTALL: InstallSpec = { npm: { pkg: VASK_PACKAGE }, env: { VASK_SKIP_POSTINSTALL: '1' } }
+
+export const vask: ToolAdapter = {
+  toolId: 'vask',
+  cli: 'vask',
+  product: 'VASK',
+  connectionType: 'cli',
+
+  async detect(env) {
+    const found = await detectBinaries('vask', env, { npm: VASK_PACKAGE }, findVersion)
+    const version = knownVersion(found.binary?.version)
+    const [latest, install] = await Promise.all([
+      latestOnNpm(VASK_PACKAGE, env),
+      found.state === 'ready' ? readInstall(version) : null,
+    ])
+    return toolStatus(vask, INSTALL, env, {
+      found,
+      latest,
+      auth: install ? authOf(install) : UNKNOWN_AUTH,
+      step2: 'agents',
+      signInModes: install ? agentModes(install, version) : [],
+      probeLabel: 'Check in Claude Code',
+    })
+  },
+
+  install: (method, current, context) => runInstaller(INSTALL, method, current, context),
+
+  async signIn(mode, current, { env, signal, emit }) {
+    // OpenCode always: stages go on there when another agent can't.
+    const args = ['install', '--opencode', ...(mode === 'codex' ? ['--codex'] : [])]
+    emit({ type: 'command', command: `vask ${args.join(' ')}` })
+    const result = await run(binaryPath(current), args, {
+      env,
+      signal,
+      timeoutMs: COPY_MS,
+      onLine: (stream, text) => emit({ type: 'line', stream, text }),
+    })
+    emit({ type: 'exit', code: result.code, ok: result.code === 0 })
+    if (result.aborted) return { ok: false, message: 'Installation canceled.' }
+    if (result.code === 0) return { ok: true, message: 'Commands installed.' }
+    return { ok: false, message: explainFailure(result.spawnError ?? `${result.stderr}\n${result.stdout}`) }
+  },
+
+  probe: (_, context) => checkInClaude({ ...context, env: cleanEnv(context.env) }),
+
+  async configFor(status) {
+    const install = await readInstall(knownVersion(status.binary?.version))
+    const installed = install.state === 'signed_in'
+    return {
+      ...programRows(status),
+      ...(installed && {
+        commands: `v${install.version ?? '?'} · ${install.files} files`,
+        agents: install.agents.join(', '),
+      }),
+    }
+  },
+}
+
+/** The program works even where its package can't be read. */
+const UNKNOWN_VERSION = 'unknown'
+
+const knownVersion = (version: string | null | undefined): string | null =>
+  version && version !== UNKNOWN_VERSION ? version : null
+
+const findVersion: FindVersion = async (path, real, env) => {
+  const version = await cliVersionOf(real)
+  const result = await run(path, ['help'], { env, timeoutMs: HELP_MS })
+  const output = `${result.stderr}\n${result.stdout}`
+  if (result.code !== 0) return { version: null, error: explainFailure(result.spawnError ?? output) }
+  return { version: version ?? (/vask/i.test(output) ? UNKNOWN_VERSION : null), error: null }
+}
+
+function authOf({ state, label, detail, agents }: VaskInstall): ToolStatus['auth'] {
+  const others = agents.filter(agent => agent !== 'Claude Code')
+  return { state, label, detail: agents.length > 1 ? `${detail} Also in ${others.join(', ')}.` : detail }
+}
+
+export function agentModes(install: VaskInstall, cliVersion: string | null): ToolStatus['signInModes'] {
+  const { state, version, agents } = install
+  if (state === 'signed_out') {
+    return [
+      { mode: 'claude_code', label: 'Install the commands into Claude Code and OpenCode' },
+      { mode: 'codex', label: 'Install for Claude Code, OpenCode and Codex' },
+    ]
+  }
+  if (cliVersion && version && newer(version, cliVersion)) {
+    const label = `Replace with v${cliVersion} from the CLI (older than v${version})`
+    return [{ mode: 'claude_code', label }]
+  }
+  const again = agents.includes('OpenCode') ? '' : ' (and add them to OpenCode)'
+  const codex = { mode: 'codex', label: 'Also install them for Codex' }
+  return [
+    { mode: 'claude_code', label: `Reinstall the commands${again}` },
+    ...(agents.includes('Codex') ? [] : [codex]),
+  ]
+}
+
+// ── Check ────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+interface SessionStart {
+  type?: string
+  subtype?: string
+  model?: string
+  session_id?: string
+  slash_commands?: string[]
+}
+
+/** Claude Code says at its start which commands it knows; it is stopped before it asks the model anything. */
+async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeResult> {
+  const free = { ...NO_ANSWER, tokensUsed: 0, costUsd: 0 }
+  const claude = await which('claude', env)
+  if (!claude) {
+    const message = 'Claude Code isn’t installed — VASK runs inside it.'
+    return { ...free, durationMs: 0, message }
+  }
+  emit({ type: 'command', command: 'claude -p --output-format stream-json  (stops at session init)' })
+  const started = performance.now()
+  const stop = new AbortController()
+  let start: SessionStart | null = null
+  const result = await inProbeFolder('vask', cwd => {
+    const plain = ['--no-session-persistence', '--tools', '', '--strict-mcp-config']
+    const args = ['-p', '--output-format', 'stream-json', '--verbose', ...plain, 'ping']
+    return run(claude, args, {
+      cwd,
+      env,
+      signal: AbortSignal.any([signal, stop.signal]),
+      timeoutMs: CHECK_MS,
+      onLine(stream, text) {
+        const event = stream === 'stdout' ? (objectIn(text) as SessionStart | null) : null
+        if (start || event?.type !== 'system' || event.subtype !== 'init') return
+        start = event
+        stop.abort()
+      },
+    })
+  })
+  const durationMs = Math.round(performance.now() - started)
+
+  const found = start as SessionStart | null
+  if (!found) {
+    emit({ type: 'exit', code: result.code, ok: false })
+    const output = `${result.stderr}\n${result.stdout}`
+    const message = signal.aborted ? 'Check canceled.' : explainFailure(result.spawnError ?? output)
+    return { ...free, durationMs, message }
+  }
+  const all = found.slash_commands ?? []
+  const commands = all
+    .filter(name => name.startsWith('vask:'))
+    .sort()
+    .map(name => `/${name}`)
+  const ok = commands.length > 0
+  const reply = commands.join(' ')
+  const line = (text: string) => emit({ type: 'line', stream: 'stdout', text })
+  line(`session init · ${all.length} slash commands loaded`)
+  line(`vask: ${reply || 'none'}`)
+  emit({ type: 'exit', code: 0, ok })
+  const message = ok
+    ? `Claude Code loads ${commands.length} VASK commands (${seconds(durationMs)}, no model call)`
+    : 'Claude Code started, but it doesn’t list any /vask:* command. Install them again.'
+  const { model = null, session_id: sessionId = null } = found
+  return { ...free, ok, reply, model, sessionId, durationMs, message }
+}

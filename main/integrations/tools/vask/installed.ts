@@ -1,0 +1,86 @@
+// Into which agents the VASK commands are installed: what the program has noted down, as far as the files are there.
+
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { z } from 'zod'
+import { tildify } from '../../../core/process'
+import { objectIn } from '../../programs/output'
+import { newer } from '../../programs/versions'
+
+export interface VaskInstall {
+  state: 'signed_in' | 'signed_out'
+  label: string | null
+  detail: string
+  /** By the names that users know. */
+  agents: string[]
+  /** Of those for Claude Code, how many are there. */
+  files: number
+  version: string | null
+}
+
+const AGENT_LABEL: Record<string, string> = {
+  claude: 'Claude Code',
+  codex: 'Codex',
+  opencode: 'OpenCode',
+  antigravity: 'Antigravity',
+  copilot: 'GitHub Copilot',
+}
+
+const maybe = z.string().optional().catch(undefined)
+const Files = z.array(z.string()).catch([])
+
+const Manifest = z
+  .object({
+    version: maybe,
+    targets: z.record(z.string(), Files).optional().catch(undefined),
+    /** Older programs knew Claude Code alone. */
+    files: Files.optional(),
+    pkgRoot: maybe,
+    installedAt: maybe,
+  })
+  .transform(({ files, targets, ...rest }) => ({
+    ...rest,
+    targets: targets ?? (files && { claude: files }) ?? {},
+  }))
+
+export type VaskManifest = z.infer<typeof Manifest>
+
+/** What the commands refer to, for Claude Code. */
+export const vaskFolder = (): string => join(homedir(), '.claude', 'skills', 'vask')
+
+export async function readManifest(): Promise<VaskManifest | null> {
+  const text = await readFile(join(vaskFolder(), '.vask-manifest.json'), 'utf8').catch(() => '')
+  return Manifest.safeParse(objectIn(text)).data ?? null
+}
+
+export async function readInstall(cliVersion: string | null): Promise<VaskInstall> {
+  const manifest = await readManifest()
+  const present = Object.entries(manifest?.targets ?? {}).map(
+    ([agent, files]) => [agent, files.filter(file => existsSync(file)).length] as const,
+  )
+  const agents = present.filter(([, count]) => count > 0).map(([agent]) => AGENT_LABEL[agent] ?? agent)
+  const files = Object.fromEntries(present).claude ?? 0
+  const version = manifest?.version ?? null
+  if (!manifest || !files) {
+    const detail = 'The /vask:* commands aren’t installed in Claude Code.'
+    return { state: 'signed_out', label: null, detail, agents, files: 0, version }
+  }
+  const detail = describe(manifest, files, cliVersion)
+  return { state: 'signed_in', label: 'Claude Code', detail, agents, files, version }
+}
+
+function describe({ version, installedAt, pkgRoot }: VaskManifest, files: number, cliVersion: string | null) {
+  const at = new Date(installedAt ?? '')
+  const date = at.toLocaleDateString('en-US', { month: 'short', day: 'numeric', year: 'numeric' })
+  const isLocal = pkgRoot && !pkgRoot.replaceAll('\\', '/').includes('/node_modules/')
+  const older = cliVersion && version && newer(cliVersion, version)
+  return [
+    `Commands v${version ?? '?'} · ${files} files · installed`,
+    Number.isNaN(at.getTime()) ? '' : ` on ${date}`,
+    isLocal ? ` from a local checkout (${tildify(pkgRoot)})` : '',
+    '.',
+    older ? ` Older than the CLI (${cliVersion}) — reinstall to update.` : '',
+  ].join('')
+}

@@ -1,0 +1,60 @@
+// Adds the VASK commands to OpenCode when a stage that runs there needs them.
+
+import { existsSync } from 'node:fs'
+import { realpath } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { Env } from '../../../core/platform'
+import { explainFailure, run, which } from '../../../core/process'
+import { fail, ok, type Result } from '../../../core/result'
+import { newer } from '../../programs/versions'
+import { readInstall } from './installed'
+import { cliVersionOf } from './package'
+
+const INSTALL_MS = 2 * 60_000
+
+type Installed = Result<{ installed: boolean }>
+
+/** For everybody who asks while it runs. */
+let installing: Promise<Installed> | null = null
+
+/** Where OpenCode keeps what is the user's own. */
+export const opencodeFolder = (env: Env): string =>
+  env.OPENCODE_HOME || join(homedir(), '.config', 'opencode')
+
+/** `commands` are named as OpenCode names them: "vask-start". `installed`: they were missing until now. */
+export async function ensureOpenCodeCommands(env: Env, commands: readonly string[]): Promise<Installed> {
+  const missing = () =>
+    commands.filter(command => !existsSync(join(opencodeFolder(env), 'commands', `${command}.md`)))
+  if (!missing().length) return ok({ installed: false })
+  installing ??= installForOpenCode(env).finally(() => {
+    installing = null
+  })
+  const result = await installing
+  const still = missing().map(command => `/${command}`)
+  if (!result.ok || !still.length) return result
+  const message = `The installed VASK CLI doesn’t ship ${still.join(', ')} for OpenCode. Update VASK in Integrations.`
+  return fail('vask_outdated', message)
+}
+
+async function installForOpenCode(env: Env): Promise<Installed> {
+  const bin = await which('vask', env)
+  if (!bin) {
+    const message =
+      'This stage runs on OpenCode, and the VASK CLI isn’t installed to add its commands there. Set up VASK in Integrations.'
+    return fail('vask_missing', message)
+  }
+  const cliVersion = await cliVersionOf(await realpath(bin).catch(() => bin))
+  const { version } = await readInstall(cliVersion)
+  if (version && cliVersion && newer(version, cliVersion)) {
+    const message = `This stage runs on OpenCode, which doesn’t have the VASK commands. Installing them would replace Claude Code’s v${version} with the CLI’s older v${cliVersion} — update VASK in Integrations first.`
+    return fail('vask_outdated', message)
+  }
+  const result = await run(bin, ['install', '--opencode', '--quiet'], {
+    env: { ...env, VASK_SKIP_POSTINSTALL: '1' },
+    timeoutMs: INSTALL_MS,
+  })
+  if (result.code === 0) return ok({ installed: true })
+  const reason = explainFailure(result.spawnError ?? `${result.stderr}\n${result.stdout}`)
+  return fail('vask_failed', `Couldn’t install the VASK commands into OpenCode: ${reason}`)
+}
