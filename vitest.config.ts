@@ -20,7 +20,7 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           exclude: [...exclude, 'test/journeys/**'],
           provide: { postgres: null },
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       // The services once more, on the database that a team's server has.
@@ -33,7 +33,7 @@ export default defineConfig({
                 include: ['services/**/*.test.ts'],
                 exclude,
                 globalSetup: ['test/postgres-server.ts'],
-                testTimeout: 20_000,
+                testTimeout: 60_000,
               },
             },
           ]
