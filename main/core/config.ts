@@ -23,6 +23,11 @@ export interface Config {
   slackApiUrl: string
   linearMcpUrl: string
   docsUrl: string
+  /** Where the screens' other links lead; null: to the documentation. */
+  changelogUrl: string | null
+  statusUrl: string | null
+  /** Gets the mails of people who can't get in. */
+  supportEmail: string
   /** The account portal, where the passkey sign-in page lives. */
   accountUrl: string
   /** Null: the shell's own folder. */
@@ -110,6 +115,9 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
     slackApiUrl: base('PLOVIN_SLACK_API_URL', 'https://slack.com/api'),
     linearMcpUrl: plain('PLOVIN_LINEAR_MCP_URL', 'https://mcp.linear.app/mcp'),
     docsUrl: plain('PLOVIN_DOCS_URL', 'https://docs.plovin.invalid/'),
+    changelogUrl: read('PLOVIN_CHANGELOG_URL'),
+    statusUrl: read('PLOVIN_STATUS_URL'),
+    supportEmail: plain('PLOVIN_SUPPORT_EMAIL', 'support@plovin.invalid'),
     accountUrl: base('PLOVIN_ACCOUNT_URL', 'https://account.plovin.invalid'),
     userDataDir: read('PLOVIN_USER_DATA_DIR'),
     inheritShellEnv: env.PLOVIN_SHELL_ENV === 'inherit',

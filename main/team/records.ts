@@ -4,6 +4,31 @@
 import type { Role } from '../../services/accounts/tables'
 import type { StageKind, StageStatus } from '../session/records'
 
+// ── Notices ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** What a press on a notice about a stage opens. */
+export interface StageNoticeTarget {
+  projectId: string
+  projectName?: string
+  repository?: string
+  stageNumber: number
+  stageKind?: StageKind
+}
+
+/** A stage goes on with another tool, because the one that it ran on has reached its usage limit. */
+export interface HarnessFallback {
+  from: string
+  /** The name of the tool that reached its limit. */
+  product: string
+  /** "same_agent": the tool itself goes on, with a model that the credits pay for. Without it, OpenCode takes over. */
+  via?: 'opencode' | 'same_agent'
+  model?: string
+  /** "ollama": OpenCode runs the user's own local models. */
+  provider?: string
+  /** When the tool is tried again, as it is shown. */
+  resetsAt?: string
+}
+
 // ── Who is there ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 export type PresenceStatus = 'active' | 'idle' | 'offline'

@@ -1,5 +1,7 @@
 // Notices: what the user wants to be told, and the inbox that keeps them.
 
+import type { HarnessFallback, StageNoticeTarget } from '../../team/records'
+
 export const NotificationsChannels = {
   openStage: 'notifications:open-stage',
   teamMessage: 'notifications:team-message',
@@ -15,8 +17,6 @@ export const NotificationsChannels = {
 
 type NotificationPrefs = unknown
 type InboxItem = unknown
-type StageNoticeTarget = unknown
-type HarnessFallback = unknown
 
 export interface NotificationsRequests {
   'notifications:get-prefs': () => NotificationPrefs

@@ -13,13 +13,17 @@ export interface AppInfo {
   shellVersion: string
   runtimeVersion: string
   isPackaged: boolean
+  /** What the sign-in screens lead to outside the application. */
+  links: { docs: string; changelog: string; status: string; supportEmail: string }
 }
 
 export function registerAppHandlers(): void {
   handle(IpcChannels.appInfo, () => {
     const { name, version, shellVersion, runtimeVersion, isPackaged } = shell().app
     const { platform, arch } = process
-    return { name, version, platform, arch, shellVersion, runtimeVersion, isPackaged }
+    const { docsUrl: docs, changelogUrl, statusUrl, supportEmail } = config()
+    const links = { docs, changelog: changelogUrl ?? docs, status: statusUrl ?? docs, supportEmail }
+    return { name, version, platform, arch, shellVersion, runtimeVersion, isPackaged, links }
   })
   handle(IpcChannels.openDocs, () => shell().system.openAddress(config().docsUrl))
   handle(IpcChannels.pickDirectory, from => shell().dialogs.chooseFolder({}, from))

@@ -12,14 +12,17 @@ type Staff = Pick<NonNullable<RemoteSupportStatus['staff']>, 'name' | 'email'>
 const LIVE: ReadonlySet<SupportPhase> = new Set(['connecting', 'waiting', 'attached', 'reconnecting'])
 export const isSessionLive = (phase: SupportPhase) => LIVE.has(phase)
 
-/** "Ends in 01:30", "Ends in 1:02:05" */
-export function endsInLabel(expiresAt: string | null | undefined, now: number): string | null {
-  const left = Date.parse(expiresAt ?? '') - now
-  if (Number.isNaN(left)) return null
-  const seconds = Math.ceil(Math.max(0, left) / 1000)
+/** "01:30", "1:02:05" */
+export function countedTime(seconds: number): string {
   const hours = Math.floor(seconds / 3600)
   const clock = `${pad2(Math.floor(seconds / 60) % 60)}:${pad2(seconds % 60)}`
-  return `Ends in ${hours > 0 ? `${hours}:` : ''}${clock}`
+  return hours > 0 ? `${hours}:${clock}` : clock
+}
+
+/** "Ends in 01:30" */
+export function endsInLabel(expiresAt: string | null | undefined, now: number): string | null {
+  const left = Date.parse(expiresAt ?? '') - now
+  return Number.isNaN(left) ? null : `Ends in ${countedTime(Math.ceil(Math.max(0, left) / 1000))}`
 }
 
 /** The state of the session in one line. */

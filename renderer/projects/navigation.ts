@@ -1,0 +1,2 @@
+/** Given along to the projects screen so that it asks for a new project at once. */
+export const NEW_PROJECT = { newProject: true } as const

@@ -1,0 +1,91 @@
+/** What the window shows: a chain of gates from "nobody is signed in" to the screens of a workspace. */
+import { lazy, Suspense, useEffect } from 'react'
+import { RouterProvider } from 'react-router/dom'
+import { InviteLinkProvider, useCatalogRoute } from '../data'
+import { AuthProvider, forgetSelectedProject, useAuth, useWorkspace, WorkspaceProvider } from '../session'
+import { InviteLinkNotice } from '../sign-in/invite-notice'
+import { LoginScreen } from '../sign-in/login-screen'
+import { SessionUnavailableScreen } from '../sign-in/session-unavailable-screen'
+import { TwoFactorScreen } from '../sign-in/two-factor-screen'
+import {
+  WorkspaceNotInvitedScreen,
+  WorkspaceSetupScreen,
+  WorkspaceUnavailableScreen,
+} from '../sign-in/workspace-screens'
+import { EcosystemAuthBridge, WorkspaceTrouble } from './public-status'
+import { router } from './router'
+import { useShellWorkspace } from './shell-workspace'
+import { SplashScreen } from './splash-screen'
+
+const CatalogScreen = lazy(async () => ({
+  default: (await import('../../catalog/catalog-screen')).CatalogScreen,
+}))
+
+export function App() {
+  const catalog = useCatalogRoute()
+  if (catalog === 'checking') return <SplashScreen />
+  if (catalog === 'on') {
+    return (
+      <Suspense fallback={<SplashScreen />}>
+        <CatalogScreen />
+      </Suspense>
+    )
+  }
+  return (
+    <AuthProvider>
+      <EcosystemAuthBridge />
+      <InviteLinkProvider>
+        <AuthGate />
+      </InviteLinkProvider>
+    </AuthProvider>
+  )
+}
+
+function AuthGate() {
+  const { phase } = useAuth()
+  useEffect(() => {
+    if (phase !== 'unauthenticated') return
+    // Whoever signs in next starts afresh.
+    forgetSelectedProject()
+    void router.navigate('/', { replace: true })
+  }, [phase])
+
+  switch (phase) {
+    case 'loading':
+      return <SplashScreen />
+    case 'authenticated':
+      return (
+        <WorkspaceProvider>
+          <WorkspaceTrouble />
+          <WorkspaceGate />
+          <InviteLinkNotice />
+        </WorkspaceProvider>
+      )
+    case 'requires_2fa':
+      return <TwoFactorScreen />
+    case 'unavailable':
+      return <SessionUnavailableScreen />
+    default:
+      return <LoginScreen />
+  }
+}
+
+function WorkspaceGate() {
+  const { status, me } = useWorkspace()
+  const workspaceId = me?.workspace?.id ?? null
+  const shellWorkspace = useShellWorkspace(workspaceId)
+
+  switch (status) {
+    case 'ready':
+      if (shellWorkspace !== workspaceId) return <SplashScreen />
+      return <RouterProvider key={workspaceId ?? 'none'} router={router} />
+    case 'setup_required':
+      return <WorkspaceSetupScreen />
+    case 'invitation_required':
+      return <WorkspaceNotInvitedScreen />
+    case 'error':
+      return <WorkspaceUnavailableScreen />
+    default:
+      return <SplashScreen />
+  }
+}

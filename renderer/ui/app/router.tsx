@@ -1,0 +1,76 @@
+/**
+ * Which screen each address shows. Screens are loaded when they are first opened:
+ * `lazy: async () => ({ Component: (await import('../../projects')).ProjectsScreen })`.
+ */
+import {
+  Bell,
+  Bot,
+  Building2,
+  Cable,
+  ChartColumn,
+  Cpu,
+  FileStack,
+  Folder,
+  GitBranch,
+  History,
+  KeyRound,
+  Layers,
+  LayoutTemplate,
+  LifeBuoy,
+  MessagesSquare,
+  Plug,
+  Users,
+} from 'lucide-react'
+import { createHashRouter, Navigate, type RouteObject } from 'react-router'
+import { AppShell } from '../frame/app-shell'
+import type { KitIcon } from '../kit'
+import { ComingScreen } from './coming-screen'
+import { ScreenFailure } from './screen-failure'
+import { SplashScreen } from './splash-screen'
+
+const coming = (path: string, name: string, icon: KitIcon, purpose: string): RouteObject => ({
+  path,
+  element: <ComingScreen name={name} icon={icon} purpose={purpose} />,
+})
+
+const to = (path: string) => <Navigate to={path} replace />
+
+const SETTINGS: RouteObject[] = [
+  { index: true, element: to('workspace') },
+  coming('workspace', 'Workspace', Building2, 'The workspace, its members and their roles.'),
+  coming('repositories', 'Repository providers', GitBranch, 'Where your repositories are.'),
+  coming('secrets', 'Secrets vault', KeyRound, 'What stages need to know and nobody else may see.'),
+  coming('notifications', 'Notifications', Bell, 'What you want to be told.'),
+  coming('mcp-server', 'MCP server', Cable, 'How other programs work with your projects.'),
+  coming('models', 'AI models', Cpu, 'The model that agents work with.'),
+  coming('support', 'Support', LifeBuoy, 'Help from the people who make Plovin.'),
+]
+
+const SCREENS: RouteObject[] = [
+  { index: true, element: to('/projects') },
+  coming('projects', 'Projects', Folder, 'Every product you are building, and where each one stands.'),
+  coming('templates', 'Templates', LayoutTemplate, 'The stages that new projects go through.'),
+  coming('pipeline', 'Pipeline', Layers, 'The project’s ten stages, from premise to production.'),
+  coming('pipeline/stage/:stageNumber', 'Stage', Layers, 'A stage’s work, its result and your approval.'),
+  coming('artifacts', 'Artifacts', FileStack, 'What the project’s stages have produced.'),
+  coming('integrations', 'Integrations', Plug, 'The tools that stages call.'),
+  coming('metrics', 'Diviz Uzaduza', ChartColumn, 'What the project’s agents did, and what it cost.'),
+  coming('runs', 'Runs', History, 'Every run of every stage.'),
+  coming('team', 'Team', Users, 'Who is here, and what they work on.'),
+  coming('team/messages/:conversationId?', 'Messages', MessagesSquare, 'Conversations with your team.'),
+  coming('agentic-team', 'Agentic team', Bot, 'Your AI teammates, and what they are on.'),
+  coming('notifications', 'Notifications', Bell, 'What has happened while you were away.'),
+  { path: 'settings', children: SETTINGS },
+  { path: '*', element: to('/projects') },
+]
+
+/** One for the window's life: the gates move the user with it while no screen is shown. */
+export const router = createHashRouter([
+  {
+    Component: AppShell,
+    ErrorBoundary: ScreenFailure,
+    HydrateFallback: SplashScreen,
+    // A screen that fails leaves the frame around it standing.
+    children: [{ ErrorBoundary: ScreenFailure, children: SCREENS }],
+  },
+])

@@ -1,0 +1,82 @@
+/** The dialog about a new version, which any screen may open: it downloads, installs, and shows how far it is. */
+import { Download } from 'lucide-react'
+import { useRef, useState } from 'react'
+import type { UpdateSnapshot } from '../../../../main/updates/records'
+import { updateCopy, useUpdateDialog, useUpdates } from '../../data'
+import { Button, Dialog, ProgressBar } from '../../kit'
+import styles from './notices.module.css'
+
+export function UpdateNotice() {
+  const { open, hide } = useUpdateDialog()
+  const state = useUpdates()
+  return open && state.available && <UpdateDialog state={state} onClose={hide} />
+}
+
+function UpdateDialog({ state, onClose }: { state: UpdateSnapshot; onClose: () => void }) {
+  const [busy, setBusy] = useState(false)
+  /** Who leaves while the download is being checked doesn't want the application to restart after it. */
+  const left = useRef(false)
+  const { available, download, apply, canInstall } = state
+  const { title, subtitle, primary, later, body } = updateCopy(state)
+  const installing = apply.status === 'installing'
+  const downloading = download.status === 'downloading'
+  const loading = downloading || download.status === 'verifying'
+  const percent = percentOf(download)
+
+  async function install() {
+    const updates = window.plovin?.updates
+    if (!updates || installing || busy) return
+    setBusy(true)
+    try {
+      if (download.status !== 'ready') {
+        const result = await updates.download()
+        if (!result.ok || result.data.status !== 'ready' || left.current) return
+      }
+      if (canInstall) await updates.install()
+      else onClose()
+    } catch {
+      // What went wrong is in the state, which the dialog shows.
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  function leave() {
+    if (installing) return
+    left.current = true
+    if (downloading) window.plovin?.updates.cancelDownload().catch(() => {})
+    onClose()
+  }
+
+  return (
+    <Dialog
+      size="sm"
+      icon={Download}
+      iconTone={download.status === 'failed' || apply.status === 'failed' ? 'danger' : 'accent'}
+      title={title}
+      subtitle={subtitle}
+      busy={installing || (available!.mandatory && loading)}
+      onClose={leave}
+      footer={
+        <>
+          {later && (
+            <Button variant="ghost" disabled={installing} onClick={leave}>
+              {later}
+            </Button>
+          )}
+          <Button variant="primary" loading={busy || installing || loading} onClick={install}>
+            {primary}
+          </Button>
+        </>
+      }
+    >
+      <p className={styles.copy}>{body}</p>
+      {percent !== null && <ProgressBar value={percent / 100} label={`Download, ${percent} percent`} />}
+    </Dialog>
+  )
+}
+
+function percentOf(download: UpdateSnapshot['download']): number | null {
+  if (download.status === 'downloading') return download.percent
+  return download.status === 'verifying' || download.status === 'ready' ? 100 : null
+}

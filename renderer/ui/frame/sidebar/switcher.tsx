@@ -1,0 +1,55 @@
+/** The button that names what is open and opens the list of the others. */
+import { ChevronsUpDown } from 'lucide-react'
+import type { ComponentProps, ReactNode } from 'react'
+import { cx, Icon, type KitIcon } from '../../kit'
+import styles from './sidebar.module.css'
+
+interface SwitcherButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
+  overline: string
+  name: string
+  collapsed: boolean
+  /** Stands for the whole button while the sidebar is folded. */
+  icon?: KitIcon
+  open: boolean
+}
+
+export function SwitcherButton({
+  overline,
+  name,
+  collapsed,
+  icon = ChevronsUpDown,
+  open,
+  ...button
+}: SwitcherButtonProps) {
+  return (
+    <button type="button" aria-haspopup="dialog" aria-expanded={open} className={styles.switcher} {...button}>
+      {!collapsed && (
+        <span className={styles.switcherText}>
+          <span className={styles.switcherLabel}>{overline}</span>
+          <span className={styles.switcherName}>{name}</span>
+        </span>
+      )}
+      <Icon icon={collapsed ? icon : ChevronsUpDown} size={collapsed ? 16 : 14} className={styles.quiet} />
+    </button>
+  )
+}
+
+interface ChoiceProps extends ComponentProps<'button'> {
+  current: boolean
+  mark: ReactNode
+}
+
+/** One of the things to switch to; `mark` stands at its end. */
+export function Choice({ current, mark, className, children, ...button }: ChoiceProps) {
+  return (
+    <button
+      type="button"
+      aria-current={current || undefined}
+      className={cx(styles.choice, className)}
+      {...button}
+    >
+      <span className={styles.choiceText}>{children}</span>
+      {mark}
+    </button>
+  )
+}

@@ -1,0 +1,89 @@
+/** Who is signed in, and what belongs to their account. */
+import { Bell, Building2, Download, LogOut } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import { updateAvailable, useInboxUnread, useUpdateDialog, useUpdates } from '../../data'
+import { counted } from '../../format'
+import { Avatar, cx, Menu, MenuItem, MenuLabel, MenuSeparator, StatusDot } from '../../kit'
+import { useAuth, useWorkspace } from '../../session'
+import styles from './sidebar.module.css'
+import { roleLabel } from './workspace-words'
+
+export function UserMenu({ collapsed }: { collapsed: boolean }) {
+  const { user, logout } = useAuth()
+  const { me, current } = useWorkspace()
+  const unread = useInboxUnread()
+  const updates = useUpdates()
+  const updateDialog = useUpdateDialog()
+  const navigate = useNavigate()
+  if (!user) return null
+
+  const name = me?.user.displayName || user.displayName || user.email
+  const role = me?.membership && roleLabel(me.membership.role)
+  const caption = [role, current?.name].filter(Boolean).join(' · ') || user.email
+  const dot = unread > 0 && <StatusDot tone="accent" pulse />
+  return (
+    <Menu
+      className={styles.account}
+      aria-label="Account"
+      trigger={({ open, toggle }) => (
+        <button
+          type="button"
+          aria-haspopup="menu"
+          aria-expanded={open}
+          aria-label={`Account: ${name}${unread > 0 ? `. ${counted(unread, 'unread notification')}` : ''}`}
+          title={collapsed ? name : undefined}
+          className={cx(styles.user, collapsed && styles.folded)}
+          onClick={toggle}
+        >
+          <span className={styles.face}>
+            <Avatar name={name} color={1} title={undefined} />
+            {dot}
+          </span>
+          {!collapsed && (
+            <span className={styles.userText}>
+              <span className={styles.userName}>{name}</span>
+              <span className={styles.userCaption}>{caption}</span>
+            </span>
+          )}
+        </button>
+      )}
+    >
+      {close => {
+        const closing = (act: () => unknown) => () => {
+          close()
+          act()
+        }
+        return (
+          <>
+            <MenuLabel>Signed in as</MenuLabel>
+            <p title={user.email} className={styles.email}>
+              {user.email}
+            </p>
+            <MenuSeparator />
+            <MenuItem
+              icon={Building2}
+              label="Workspace settings"
+              onClick={closing(() => navigate('/settings/workspace'))}
+            />
+            <MenuItem
+              icon={Bell}
+              label="Notifications"
+              aside={dot}
+              onClick={closing(() => navigate('/notifications'))}
+            />
+            {updateAvailable(updates) && (
+              <MenuItem
+                icon={Download}
+                label={`Install ${updates.available?.version}`}
+                aside={<StatusDot tone="accent" />}
+                onClick={closing(updateDialog.show)}
+              />
+            )}
+            <MenuSeparator />
+            <MenuItem icon={LogOut} label="Sign out" onClick={closing(logout)} />
+          </>
+        )
+      }}
+    </Menu>
+  )
+}

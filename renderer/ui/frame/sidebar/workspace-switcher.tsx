@@ -1,0 +1,116 @@
+/** Which workspace the user works in, for those who have several. */
+import { Building2, Check, LoaderCircle, User } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { WorkspaceKind } from '../../../../main/session/account-records'
+import { Button, Icon, InlineAlert, type KitIcon, Pill, Popover } from '../../kit'
+import { useWorkspace } from '../../session'
+import styles from './sidebar.module.css'
+import { Choice, SwitcherButton } from './switcher'
+import { KIND_LABEL, workspaceCaption } from './workspace-words'
+
+const KIND_ICON: Record<WorkspaceKind, KitIcon> = { organization: Building2, personal: User }
+
+export function WorkspaceSwitcher({ collapsed }: { collapsed: boolean }) {
+  const { current } = useWorkspace()
+  const name = current?.name ?? 'Workspace'
+  const label = collapsed ? `Workspace: ${name}` : undefined
+  return (
+    <Popover
+      aria-label="Switch workspace"
+      className={styles.workspaces}
+      trigger={({ open, toggle }) => (
+        <SwitcherButton
+          overline="Workspace"
+          name={name}
+          icon={KIND_ICON[current?.kind ?? 'personal']}
+          collapsed={collapsed}
+          title={label ?? name}
+          aria-label={label}
+          open={open}
+          onClick={toggle}
+        />
+      )}
+    >
+      {close => <WorkspaceList onClose={close} />}
+    </Popover>
+  )
+}
+
+function WorkspaceList({ onClose }: { onClose: () => void }) {
+  const { workspaces, current, switchWorkspace, reloadWorkspaces } = useWorkspace()
+  const navigate = useNavigate()
+  const [switchingTo, setSwitchingTo] = useState<string | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  useEffect(() => {
+    void reloadWorkspaces()
+  }, [reloadWorkspaces])
+
+  async function switchTo(id: string) {
+    if (id === current?.id) return onClose()
+    setError(null)
+    setSwitchingTo(id)
+    const switched = await switchWorkspace(id)
+    if (switched.ok) return
+    setSwitchingTo(null)
+    setError(switched.error.message)
+  }
+
+  return (
+    <>
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's fields */}
+      <div role="group" aria-label="Workspaces" className={styles.choices}>
+        {workspaces.map(workspace => {
+          const { id, name, kind, available } = workspace
+          return (
+            <Choice
+              key={id}
+              current={id === current?.id}
+              disabled={!available || (switchingTo !== null && switchingTo !== id)}
+              mark={
+                id === switchingTo ? (
+                  <span role="img" aria-label="Switching" className={styles.spin}>
+                    <Icon icon={LoaderCircle} />
+                  </span>
+                ) : (
+                  id === current?.id && (
+                    <span role="img" aria-label="Current workspace" className={styles.chosen}>
+                      <Icon icon={Check} />
+                    </span>
+                  )
+                )
+              }
+              onClick={() => switchingTo === null && switchTo(id)}
+            >
+              <span className={styles.choiceHead}>
+                <Icon icon={KIND_ICON[kind]} className={styles.quiet} />
+                <span title={name} className={styles.choiceName}>
+                  {name}
+                </span>
+                <Pill size="sm" tone={kind === 'organization' ? 'accent' : 'neutral'}>
+                  {KIND_LABEL[kind]}
+                </Pill>
+              </span>
+              <span data-tone={available ? undefined : 'warning'} className={styles.choiceNote}>
+                {workspaceCaption(workspace)}
+              </span>
+            </Choice>
+          )
+        })}
+      </div>
+      {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+      <div className={styles.choicesFoot}>
+        <Button
+          variant="ghost"
+          size="sm"
+          onClick={() => {
+            onClose()
+            void navigate('/settings/workspace')
+          }}
+        >
+          Workspace settings
+        </Button>
+      </div>
+    </>
+  )
+}

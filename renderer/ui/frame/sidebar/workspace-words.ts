@@ -1,0 +1,25 @@
+/** How workspaces and the roles in them are named. */
+import type { WorkspaceKind, WorkspaceSummary } from '../../../../main/session/account-records'
+
+const ROLE_LABEL: Readonly<Record<string, string>> = {
+  admin: 'Admin',
+  product_builder: 'Product builder',
+  reviewer: 'Reviewer',
+}
+export const roleLabel = (role: string) => ROLE_LABEL[role] ?? role
+
+export const KIND_LABEL: Record<WorkspaceKind, string> = {
+  personal: 'Personal',
+  organization: 'Organization',
+}
+
+/** What the user is there, or why they can't go there. */
+export function workspaceCaption({
+  available,
+  reason,
+  role,
+  isOwner,
+}: Pick<WorkspaceSummary, 'available' | 'reason' | 'role' | 'isOwner'>): string {
+  if (!available) return reason === 'not_a_member' ? 'No longer a member' : 'Unavailable'
+  return isOwner ? `${roleLabel(role)} · Owner` : roleLabel(role)
+}

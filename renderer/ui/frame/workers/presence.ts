@@ -1,0 +1,54 @@
+/** What the others in the team see of the user: the project, the stage, and what they seem to be doing there. */
+import type { ProjectCard, StageStatus } from '../../../../main/session/records'
+
+export interface PresenceReport {
+  projectId: string | null
+  stageNumber: number | null
+  activity: string | null
+}
+
+const NOWHERE: PresenceReport = { projectId: null, stageNumber: null, activity: null }
+
+const STAGE_ROUTE = /^\/pipeline\/stage\/(\d+)/
+const SCREEN_ACTIVITY: [RegExp, string][] = [
+  [/^\/pipeline\/?$/, 'Looking at the pipeline'],
+  [/^\/artifacts/, 'Browsing artifacts'],
+  [/^\/runs/, 'Going through runs'],
+]
+
+/** Away from a project's screens, what was last reported still holds. */
+export function presenceFor(
+  path: string,
+  project: { id: string } | null,
+  cards: readonly Pick<ProjectCard, 'id' | 'stageStatuses' | 'activity'>[],
+  previous: PresenceReport | null,
+): PresenceReport {
+  if (!project) return previous ?? NOWHERE
+  const stageNumber = Number(STAGE_ROUTE.exec(path)?.[1])
+  if (stageNumber) {
+    const card = cards.find(({ id }) => id === project.id)
+    const status = card?.stageStatuses[stageNumber - 1]
+    const artifact = card?.activity?.stageNumber === stageNumber ? card.activity.artifactName : null
+    return { projectId: project.id, stageNumber, activity: stageActivity(status, artifact) }
+  }
+  const activity = SCREEN_ACTIVITY.find(([route]) => route.test(path))?.[1]
+  if (!activity) return previous ?? NOWHERE
+  const lastStage = previous?.projectId === project.id ? previous.stageNumber : null
+  return { projectId: project.id, stageNumber: lastStage, activity }
+}
+
+function stageActivity(status: StageStatus | undefined, artifactName: string | null): string {
+  switch (status) {
+    case 'needs_review':
+      return `Reviewing ${artifactName || 'the stage output'}`
+    case 'running':
+    case 'queued':
+      return 'Following the agent run'
+    case 'failed':
+      return 'Looking into the failed run'
+    case 'done':
+      return 'Going over the approved stage'
+    default:
+      return 'Getting the stage ready'
+  }
+}

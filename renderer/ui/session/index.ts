@@ -1,0 +1,11 @@
+/** Who works here, where, on which project, and what they may do. */
+export { AuthProvider, useAuth } from './auth'
+export {
+  forgetSelectedProject,
+  rememberSelectedProject,
+  type SelectedProject,
+  SelectedProjectProvider,
+  useSelectedProject,
+} from './selected-project'
+export { ReviewerBadge, type StageAccess, StageActionsGuard, useStageAccess } from './stage-access'
+export { useWorkspace, WorkspaceProvider } from './workspace'

@@ -1,0 +1,52 @@
+/** What becomes of an invitation whose link was opened, and what is said about it. */
+import type { Result } from '../../../main/core/result'
+import type { WorkspaceSummary } from '../../../main/session/account-records'
+import type { InviteLink } from '../../../main/session/links/parse'
+import type { WorkspaceAccess } from '../../../main/session/workspace/access'
+
+type Named = Pick<WorkspaceSummary, 'id' | 'name'>
+
+export type InviteOutcome =
+  | { kind: 'not_found' }
+  | { kind: 'unavailable'; workspace: Pick<WorkspaceSummary, 'name' | 'reason'> }
+  | { kind: 'already_open' | 'switch'; workspace: Named }
+
+export interface InviteNotice {
+  tone: 'info' | 'success' | 'danger'
+  text: string
+  /** Following the link again may go better. */
+  retry?: true
+}
+
+const plain = (email: string) => email.trim().toLowerCase()
+
+export const isInvited = ({ email }: InviteLink, signedIn: string) =>
+  plain(email) !== '' && plain(email) === plain(signedIn)
+
+export function inviteOutcome({ workspaceId }: InviteLink, access: WorkspaceAccess): InviteOutcome {
+  const current = access.status === 'invitation_required' ? null : access.me.workspace
+  const listed = access.status === 'invitation_required' ? access.workspaces : access.me.workspaces
+  const workspace = listed?.find(({ id }) => id === workspaceId)
+  if (workspace && !workspace.available) return { kind: 'unavailable', workspace }
+  if (current?.id === workspaceId) return { kind: 'already_open', workspace: workspace ?? current }
+  return workspace ? { kind: 'switch', workspace } : { kind: 'not_found' }
+}
+
+export function inviteNotice(outcome: InviteOutcome, switched?: Result<unknown>): InviteNotice {
+  if (outcome.kind === 'not_found') {
+    return {
+      tone: 'info',
+      text: 'This invite wasn’t found or has expired (invites last 7 days). Ask the workspace admin to resend it.',
+    }
+  }
+  const invited = `You were invited to ${outcome.workspace.name}.`
+  if (outcome.kind === 'unavailable') {
+    const reason =
+      outcome.workspace.reason === 'not_a_member'
+        ? 'You’re no longer a member of this workspace.'
+        : 'This workspace can’t be opened right now.'
+    return { tone: 'info', text: `${invited} ${reason}` }
+  }
+  if (switched?.ok === false) return { tone: 'danger', text: `${invited} ${switched.error.message}` }
+  return { tone: 'success', text: `Opened ${outcome.workspace.name}, the workspace you were invited to.` }
+}

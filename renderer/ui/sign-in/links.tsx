@@ -1,0 +1,45 @@
+/** The ways out of the application that the sign-in screens offer. */
+import { useEffect, useState } from 'react'
+import type { AppInfo } from '../../../main/core/window/app-requests'
+import styles from './auth-layout.module.css'
+
+type Links = AppInfo['links']
+
+/** Null until the main process has told them. */
+export function useLinks(): Links | null {
+  const [links, setLinks] = useState<Links | null>(null)
+  useEffect(() => {
+    window.plovin?.getAppInfo().then(
+      info => setLinks(info.links),
+      () => {},
+    )
+  }, [])
+  return links
+}
+
+const FOOTER_LINKS: { label: string; link?: keyof Links }[] = [
+  { label: 'Privacy' },
+  { label: 'Terms' },
+  { label: 'Docs', link: 'docs' },
+  { label: 'Changelog', link: 'changelog' },
+  { label: 'Status', link: 'status' },
+]
+
+export function FooterLinks() {
+  const links = useLinks()
+  return (
+    <ul className={styles.links}>
+      {FOOTER_LINKS.map(({ label, link }) => (
+        <li key={label}>
+          {link ? (
+            <a href={links?.[link]} target="_blank" rel="noreferrer">
+              {label}
+            </a>
+          ) : (
+            label
+          )}
+        </li>
+      ))}
+    </ul>
+  )
+}

@@ -1,0 +1,207 @@
+/** Signing in with email and password, or in the browser with an account that the user has elsewhere. */
+import { Eye, EyeOff, FingerprintPattern, KeyRound, Mail } from 'lucide-react'
+import { type FormEvent, useEffect, useState } from 'react'
+import { useInviteLink } from '../data'
+import { Button, Checkbox, Field, InlineAlert, Input, type KitIcon } from '../kit'
+import { useAuth } from '../session'
+import { type Attempt, type BrowserMethod, type FormProps, info, problem, useAttempt } from './attempt'
+import { AuthLayout } from './auth-layout'
+import { focusFirst } from './focus'
+import styles from './form.module.css'
+import { Heading } from './heading'
+import { GoogleIcon, MicrosoftIcon } from './provider-icons'
+import { SsoForm } from './sso-form'
+
+export function LoginScreen() {
+  const attempt = useAttempt()
+  const { invite } = useInviteLink()
+  const [email, setEmail] = useState('')
+  const [workEmail, setWorkEmail] = useState('')
+  const [remember, setRemember] = useState(true)
+  const [sso, setSso] = useState(false)
+
+  useEffect(() => {
+    if (!invite) return
+    const unlessTyped = (typed: string) => (typed.trim() ? typed : invite.email)
+    setEmail(unlessTyped)
+    setWorkEmail(unlessTyped)
+  }, [invite])
+
+  const show = (next: boolean) => {
+    attempt.setNotice(null)
+    if (next) setWorkEmail(email.trim())
+    setSso(next)
+  }
+  const shared = {
+    attempt,
+    remember,
+    notices: <Notices attempt={attempt} invited={invite?.email} />,
+    rememberBox: (
+      <Checkbox
+        label="Keep me signed in on this device"
+        checked={remember}
+        onChange={event => setRemember(event.target.checked)}
+      />
+    ),
+  }
+  return (
+    <AuthLayout>
+      {sso ? (
+        <SsoForm {...shared} email={workEmail} onEmail={setWorkEmail} onBack={() => show(false)} />
+      ) : (
+        <SignInForm {...shared} email={email} onEmail={setEmail} onSso={() => show(true)} />
+      )}
+    </AuthLayout>
+  )
+}
+
+function Notices({ attempt, invited }: { attempt: Attempt; invited?: string }) {
+  const { notice, waiting, giveUp } = attempt
+  const inBrowser = waiting && waiting !== 'password' && waiting !== 'company'
+  return (
+    <>
+      {invited && (
+        <InlineAlert tone="info" icon={Mail}>
+          Sign in with {invited} to join the workspace you were invited to.
+        </InlineAlert>
+      )}
+      {notice && (
+        <InlineAlert
+          tone={notice.tone}
+          actions={
+            inBrowser && (
+              <Button variant="link" onClick={giveUp}>
+                Cancel
+              </Button>
+            )
+          }
+        >
+          {notice.text}
+        </InlineAlert>
+      )}
+    </>
+  )
+}
+
+const OTHER_WAYS: { method: Exclude<BrowserMethod, 'sso'>; label: string; icon: KitIcon }[] = [
+  { method: 'passkey', label: 'Continue with passkey', icon: FingerprintPattern },
+  { method: 'google', label: 'Continue with Google', icon: GoogleIcon },
+  { method: 'microsoft', label: 'Continue with Microsoft', icon: MicrosoftIcon },
+]
+
+function SignInForm({
+  attempt,
+  remember,
+  notices,
+  rememberBox,
+  email,
+  onEmail,
+  onSso,
+}: FormProps & { onSso: () => void }) {
+  const auth = useAuth()
+  const { waiting, setNotice } = attempt
+  const [password, setPassword] = useState('')
+  const [shown, setShown] = useState(false)
+  const [mailing, setMailing] = useState(false)
+  const busy = waiting !== null
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (!email.trim() || !password) return setNotice(problem('Enter your email and password.'))
+    void attempt.attempt(
+      'password',
+      () => auth.signInWithPassword(email, password, remember),
+      'We couldn’t sign you in.',
+    )
+  }
+
+  async function resetPassword() {
+    if (!email.trim()) return setNotice(problem('Enter your email to reset the password.'))
+    setNotice(null)
+    setMailing(true)
+    const sent = await auth.sendPasswordReset(email)
+    setMailing(false)
+    setNotice(
+      sent.ok
+        ? info(sent.message || 'Password reset email sent.')
+        : problem(sent.error.message || 'We couldn’t send the email.'),
+    )
+  }
+
+  const signInWith = {
+    passkey: auth.signInWithPasskey,
+    google: auth.signInWithGoogle,
+    microsoft: auth.signInWithMicrosoft,
+  }
+  return (
+    <>
+      <Heading title="Sign in">Welcome back. Use your work account to continue.</Heading>
+      <form className={styles.form} noValidate onSubmit={submit}>
+        {notices}
+        <Field label="Email">
+          <Input
+            ref={focusFirst}
+            type="email"
+            autoComplete="username"
+            placeholder="you@company.com"
+            value={email}
+            disabled={busy}
+            onChange={event => onEmail(event.target.value)}
+          />
+        </Field>
+        <Field label="Password">
+          <Input
+            type={shown ? 'text' : 'password'}
+            autoComplete="current-password"
+            placeholder="••••••••••"
+            value={password}
+            disabled={busy}
+            onChange={event => setPassword(event.target.value)}
+            trailing={
+              <Button
+                variant="ghost"
+                size="sm"
+                icon={shown ? EyeOff : Eye}
+                tabIndex={-1}
+                aria-label={shown ? 'Hide password' : 'Show password'}
+                className={styles.eye}
+                onClick={() => setShown(!shown)}
+              />
+            }
+          />
+        </Field>
+        <div className={styles.line}>
+          {rememberBox}
+          <Button variant="link" disabled={busy || mailing} onClick={resetPassword}>
+            Forgot password?
+          </Button>
+        </div>
+        <Button
+          type="submit"
+          variant="primary"
+          loading={waiting === 'password'}
+          disabled={busy && waiting !== 'password'}
+        >
+          {waiting === 'password' ? 'Signing in…' : 'Sign in'}
+        </Button>
+      </form>
+      <p className={styles.divider}>or continue with</p>
+      <div className={styles.others}>
+        {OTHER_WAYS.map(({ method, label, icon }) => (
+          <Button
+            key={method}
+            icon={icon}
+            loading={waiting === method}
+            disabled={busy && waiting !== method}
+            onClick={() => attempt.inBrowser(method, () => signInWith[method](remember))}
+          >
+            {waiting === method ? 'Waiting for the browser…' : label}
+          </Button>
+        ))}
+        <Button icon={KeyRound} disabled={busy} onClick={onSso}>
+          Continue with SSO
+        </Button>
+      </div>
+    </>
+  )
+}

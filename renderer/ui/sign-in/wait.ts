@@ -1,0 +1,22 @@
+/** Waiting that is counted down before the user's eyes. */
+import { useEffect, useState } from 'react'
+
+const secondsUntil = (at: number) => Math.max(0, Math.ceil((at - Date.now()) / 1000))
+
+export function useSecondsUntil(at: number): number {
+  const [seconds, setSeconds] = useState(() => secondsUntil(at))
+  useEffect(() => {
+    const count = () => setSeconds(secondsUntil(at))
+    count()
+    const timer = setInterval(count, 1000)
+    return () => clearInterval(timer)
+  }, [at])
+  return seconds
+}
+
+/** 59 s; 2 min; 2 min 5 s */
+export function formatWait(seconds: number): string {
+  if (seconds < 60) return `${seconds} s`
+  const rest = seconds % 60
+  return `${Math.floor(seconds / 60)} min${rest ? ` ${rest} s` : ''}`
+}
