@@ -1,5 +1,8 @@
 // What the rest of the main process may use of the tools that the pipeline works with.
 
+export type { ConnectionTestResult } from './answers'
+export { registerMcpHandlers } from './code-hosts/handlers'
+export { withRemoteSession } from './code-hosts/session'
 export {
   type Connector,
   type ConnectorApp,
@@ -9,6 +12,13 @@ export {
   type ConnectorTool,
   registerConnector,
 } from './connector'
+export { figma, type McpApp, penDev } from './desktop-apps/apps'
+export { appStatus, openApp } from './desktop-apps/connector'
+export { findApp, serverPath } from './desktop-apps/find'
+export { type AppLaunch, isRunning, launchApp, launchEnv } from './desktop-apps/launch'
+export { GrantError, hasGrant, withSession } from './hosted-mcp/access'
+export { hostedStatus } from './hosted-mcp/connector'
+export { type HostedServer, hostedServer } from './hosted-mcp/servers'
 export {
   handIn,
   type LaterAreas,
@@ -18,6 +28,24 @@ export {
   type TestTurn,
   type TestTurnResult,
 } from './later-areas'
+export {
+  answerText,
+  captureStderr,
+  explainMcpError,
+  ServerError,
+  serverOf,
+  toolList,
+  withMcp,
+  withMcpProgram,
+} from './mcp-client'
+export { detectBinaries, type FindVersion } from './programs/binaries'
+export { latestOnNpm, newer } from './programs/versions'
+export { isTransient, MAX_ATTEMPTS, retryDelayMs, waitText } from './retries'
+export { clearSealed, readSealed, writeSealed } from './sealed'
+export { isExpiring, testConnection } from './service/connection-test'
+export { registerIntegrationsHandlers } from './service/handlers'
+export { assertToolsReady } from './service/readiness'
+export { list as listIntegrations, recordUse, type Use } from './service/records'
 export type {
   Outcome,
   ProbeResult,
@@ -28,8 +56,23 @@ export type {
   ToolStatus,
 } from './tool-adapter'
 export { cleanEnv } from './tools/claude-env'
-export { type GeminiAuth, geminiFolder, readGeminiAuth } from './tools/gemini-auth'
-export { ensureBrowser } from './tools/playwright/download'
-export { serverArgs } from './tools/playwright/server'
-export { readManifest as readVaskManifest, vaskFolder } from './tools/vask/installed'
-export { ensureOpenCodeCommands } from './tools/vask/opencode-commands'
+export {
+  GEMINI_AUTH_LABEL,
+  type GeminiAuth,
+  geminiAuthStatus,
+  geminiFolder,
+  readGeminiAuth,
+} from './tools/gemini-auth'
+export { type EnsuredBrowser, ensureBrowser } from './tools/playwright/download'
+export {
+  type BrowserChannel,
+  clickArgs,
+  dotenvValue,
+  explainBrowserError,
+  isBrowserMissing,
+  refFor,
+  refusalIn,
+  serverArgs,
+} from './tools/playwright/server'
+export { readVaskManifest, type VaskManifest, vaskFolder } from './tools/vask/installed'
+export { ensureOpenCodeCommands, opencodeFolder } from './tools/vask/opencode-commands'

@@ -63,13 +63,19 @@ export async function withMcpProgram<T>(
   }
 }
 
-/** What went wrong with a server program, with what it said itself. */
+/** The protocol's own number for a server that has ended. */
+const CLOSED = -32000
+
+/** What went wrong with a server program, with what it said itself. Without a message it has just ended. */
 export class ServerError extends Error {
+  readonly code: unknown
+
   constructor(
-    cause: Error,
+    cause: Error & { code?: unknown },
     readonly stderr: string,
   ) {
-    super(cause.message, { cause })
+    super(cause.code === CLOSED ? '' : cause.message, { cause })
+    this.code = cause.code
   }
 }
 
@@ -97,4 +103,35 @@ export function answerText(answer: object): string {
   const { content } = answer as { content?: unknown }
   const parts = Array.isArray(content) ? (content as { type?: string; text?: string }[]) : []
   return parts.flatMap(part => (part.type === 'text' && part.text) || []).join('\n')
+}
+
+const EXCHANGE_MS = 15_000
+
+/** For the exchanges around a connection, each of which is over soon or not at all. */
+export const boundedFetch =
+  (signal?: AbortSignal) =>
+  (url: string | URL, init?: RequestInit): Promise<Response> => {
+    const signals = [AbortSignal.timeout(EXCHANGE_MS), signal, init?.signal].filter(each => each != null)
+    return fetch(url, { ...init, signal: AbortSignal.any(signals) })
+  }
+
+/** The protocol's own number for a request that was not answered. */
+const NO_ANSWER = -32001
+
+/** Why a server can't be used, in a sentence, without the page that something on the way has sent in its place. */
+export function explainMcpError(error: unknown): string {
+  const { name, message, code, cause } = error as Error & { code?: unknown }
+  if (name === 'TimeoutError' || code === NO_ANSWER) return 'The MCP server didn’t answer in time.'
+  if (message === 'fetch failed') {
+    const reason = (cause as { code?: string } | undefined)?.code
+    return `Couldn’t reach the MCP server${reason ? ` (${reason})` : ''}.`
+  }
+  if (typeof code === 'number' && message.startsWith('Streamable HTTP error')) {
+    return code >= 400
+      ? `The MCP server answered with an error (HTTP ${code}).`
+      : 'Something else answered in place of the MCP server: a proxy, or the sign-in page of a network.'
+  }
+  return message?.includes('<')
+    ? 'Couldn’t reach the MCP server.'
+    : message || 'Couldn’t reach the MCP server.'
 }

@@ -50,13 +50,13 @@ export type VaskManifest = z.infer<typeof Manifest>
 /** What the commands refer to, for Claude Code. */
 export const vaskFolder = (): string => join(homedir(), '.claude', 'skills', 'vask')
 
-export async function readManifest(): Promise<VaskManifest | null> {
+export async function readVaskManifest(): Promise<VaskManifest | null> {
   const text = await readFile(join(vaskFolder(), '.vask-manifest.json'), 'utf8').catch(() => '')
   return Manifest.safeParse(objectIn(text)).data ?? null
 }
 
 export async function readInstall(cliVersion: string | null): Promise<VaskInstall> {
-  const manifest = await readManifest()
+  const manifest = await readVaskManifest()
   const present = Object.entries(manifest?.targets ?? {}).map(
     ([agent, files]) => [agent, files.filter(file => existsSync(file)).length] as const,
   )

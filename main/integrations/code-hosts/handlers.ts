@@ -1,0 +1,75 @@
+// Answers the screens on which a project's repository is chosen.
+
+import { handle } from '../../core/bridge/handlers'
+import { McpChannels } from '../../core/bridge/mcp'
+import { fail, ok, type Result } from '../../core/result'
+import { type GitHubMirror, github, githubRepo } from '../../git'
+import type { ProviderId } from '../../git/github'
+import {
+  cancelConnect,
+  codeHost,
+  disconnect,
+  finishConnect,
+  listCodeHosts,
+  messageOf,
+  startConnect,
+} from './connection'
+
+/** Comes after the handlers of the repositories. */
+export function registerMcpHandlers(mirror: GitHubMirror): void {
+  handle(McpChannels.listProviders, () => answer(async () => ok(await listCodeHosts())))
+  handle(McpChannels.startConnect, (_, provider) => known(provider, id => startConnect(id, mirror)))
+  handle(McpChannels.finishConnect, (_, provider) => known(provider, id => finishConnect(id, mirror)))
+  handle(McpChannels.cancelConnect, (_, provider) => {
+    const host = codeHost(provider)
+    if (host) cancelConnect(host.id)
+  })
+  handle(McpChannels.disconnectProvider, (_, provider) =>
+    known(provider, async id => ok(await disconnect(id, mirror))),
+  )
+
+  handle(McpChannels.listRepositories, (_, provider) =>
+    known(provider, (id, label) =>
+      listing(id, label, `A listagem via ${label} ainda não é suportada.`, github.listRepositories),
+    ),
+  )
+  handle(McpChannels.listBranches, (_, provider, repository) =>
+    known(provider, (id, label) => {
+      const name = githubRepo(String(repository ?? ''))
+      if (id === 'github' && !name)
+        return fail('not_supported', `${repository ?? ''} não é um repositório do ${label}.`)
+      const unsupported = `A listagem de branches via ${label} ainda não é suportada.`
+      return listing(id, label, unsupported, () => github.listBranches(name ?? ''))
+    }),
+  )
+}
+
+async function listing<T>(
+  id: ProviderId,
+  label: string,
+  unsupported: string,
+  list: () => Promise<Result<T>>,
+): Promise<Result<T>> {
+  if (id !== 'github') return fail('not_supported', unsupported)
+  if (!(await github.hasToken(id))) return fail('not_connected', `${label} não está conectado.`)
+  const listed = await list()
+  return listed.ok ? listed : fail('provider_error', listed.error.message)
+}
+
+function known<T>(
+  provider: unknown,
+  work: (id: ProviderId, label: string) => Result<T> | Promise<Result<T>>,
+): Promise<Result<T>> {
+  const host = codeHost(provider)
+  return answer(async () =>
+    host ? work(host.id, host.label) : fail('not_supported', 'Este provedor não é suportado.'),
+  )
+}
+
+async function answer<T>(work: () => Promise<Result<T>>): Promise<Result<T>> {
+  try {
+    return await work()
+  } catch (error) {
+    return fail('internal_error', messageOf(error))
+  }
+}

@@ -1,0 +1,104 @@
+// The desktop applications with an MCP server as the integrations see them.
+
+import { OS } from '../../core/platform'
+import { firstLine, tildify } from '../../core/process'
+import type { Connector, ConnectorStatus } from '../connector'
+import type { Outcome } from '../tool-adapter'
+import type { McpApp } from './apps'
+import { checkServer } from './check'
+import { appVersion, findApp, listening, serverPath } from './find'
+import { isRunning, launchApp } from './launch'
+
+const OPEN_MS = 15_000
+
+export const appConnector = (app: McpApp): Connector => ({
+  connectionType: 'mcp',
+  status: () => appStatus(app),
+  test: () => test(app),
+  configFor: ({ transport, serverUrl, app: found, server, tools }) => ({
+    transport: `${transport} · local app`,
+    ...(transport === 'http' && { url: serverUrl }),
+    ...(found?.version && { app: `${app.appName} ${found.version}` }),
+    ...(server && { server: `${server.name} ${server.version}`.trim() }),
+    tools: String(tools.length),
+  }),
+  openApp: () => openApp(app),
+})
+
+export async function appStatus(app: McpApp): Promise<ConnectorStatus> {
+  const { server } = app
+  const path = await findApp(app)
+  const [version, running, account, endpoint] = await Promise.all([
+    path && appVersion(path),
+    path ? isRunning(app.app.process[OS.family]) : false,
+    path && app.readAccount?.(),
+    path && (server.transport === 'stdio' ? serverPath(server, path) : server.url),
+  ])
+  const found = {
+    name: app.appName,
+    installed: path !== null,
+    version: version || null,
+    path: path && tildify(path),
+    running,
+    account: account || null,
+    document: null,
+    downloadUrl: app.downloadUrl,
+    serverSwitch: server.transport === 'http' ? server.switchHint : null,
+  }
+  const status: ConnectorStatus = {
+    toolId: app.toolId,
+    product: app.product,
+    kind: 'app',
+    transport: server.transport,
+    serverUrl: endpoint ? (server.transport === 'stdio' ? tildify(endpoint) : endpoint) : '',
+    authorized: false,
+    app: found,
+    server: null,
+    tools: [],
+    error: null,
+    checkedAt: new Date().toISOString(),
+    latencyMs: 0,
+  }
+  if (!path) return status
+  if (!endpoint) {
+    const error = `This version of ${app.appName} doesn’t include an MCP server. Update ${app.appName}.`
+    return { ...status, error }
+  }
+  if (!running || (server.transport === 'http' && !(await listening(endpoint)))) return status
+  try {
+    const { document, ...answer } = await checkServer(app, endpoint)
+    return { ...status, ...answer, authorized: true, app: { ...found, document } }
+  } catch (error) {
+    return { ...status, error: (error as Error).message }
+  }
+}
+
+async function test(app: McpApp) {
+  const { latencyMs = 0, ...status } = await appStatus(app)
+  const problem = problemOf(app, status)
+  if (problem) return { ok: false, latencyMs, message: problem, status }
+  const { server, tools } = status
+  const answered = server ? `${server.name} ${server.version}`.trim() : app.product
+  const count = `${tools.length} ${tools.length === 1 ? 'tool' : 'tools'}`
+  const program = `${app.appName} ${status.app?.version ?? ''}`.trim()
+  return { ok: true, latencyMs, message: `${program} · ${answered} · ${count}`, status }
+}
+
+function problemOf({ appName, server }: McpApp, { app, error, authorized }: ConnectorStatus): string | null {
+  if (!app?.installed) return `${appName} isn’t installed on ${OS.thisDevice}.`
+  if (error) return error
+  if (!app.running) return `${appName} isn’t open.`
+  if (authorized) return null
+  const hint = server.transport === 'http' ? server.switchHint : ''
+  return `${appName}’s MCP server is off. ${hint}`.trim()
+}
+
+export async function openApp(app: McpApp): Promise<Outcome> {
+  const path = OS.family === 'mac' ? null : await findApp(app)
+  if (OS.family !== 'mac' && !path)
+    return { ok: false, message: `${app.appName} isn’t installed on ${OS.thisDevice}.` }
+  const result = await launchApp({ bundleId: app.bundleId, path }, { timeoutMs: OPEN_MS })
+  if (result.code === 0) return { ok: true, message: `Opening ${app.appName}…` }
+  const message = firstLine(result.stderr, result.stdout) || `Couldn’t open ${app.appName}.`
+  return { ok: false, message }
+}

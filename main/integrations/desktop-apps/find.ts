@@ -1,0 +1,65 @@
+// Where a desktop application is, which version, and how its MCP server is reached.
+
+import { readdir } from 'node:fs/promises'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import { appCandidates, fileVersionQuery, firstExisting, resourcesDir, shortVersion } from '../../core/apps'
+import { config } from '../../core/config'
+import { OS, thisMachine } from '../../core/platform'
+import { firstNonEmpty, run } from '../../core/process'
+import type { McpApp, StdioServer } from './apps'
+
+const QUERY_MS = 5000
+const WINDOWS_QUERY_MS = 10_000
+const LISTENING_MS = 1500
+
+export async function findApp({ app, bundleId }: Pick<McpApp, 'app' | 'bundleId'>): Promise<string | null> {
+  const found = firstExisting(appCandidates(app, thisMachine(), config()))
+  if (found || OS.family !== 'mac' || !config().systemApps) return found
+  const query = `kMDItemCFBundleIdentifier == '${bundleId}'`
+  const { code, stdout } = await run('/usr/bin/mdfind', [query], { timeoutMs: QUERY_MS })
+  return (code === 0 && firstNonEmpty(stdout)) || null
+}
+
+export async function appVersion(path: string): Promise<string | null> {
+  if (OS.family === 'linux') return null
+  if (OS.family === 'windows') {
+    const { file, args } = fileVersionQuery(path, thisMachine())
+    const { code, stdout } = await run(file, args, { timeoutMs: WINDOWS_QUERY_MS, windowsHide: true })
+    return code === 0 ? shortVersion(stdout) : null
+  }
+  const args = ['-extract', 'CFBundleShortVersionString', 'raw', join(path, 'Contents/Info.plist')]
+  const { code, stdout } = await run('/usr/bin/plutil', args, { timeoutMs: QUERY_MS })
+  return (code === 0 && firstNonEmpty(stdout)) || null
+}
+
+/** The one for this processor, else whichever the application has. */
+export async function serverPath(
+  { dir, prefix }: Pick<StdioServer, 'dir' | 'prefix'>,
+  app: string,
+  arch: string = process.arch,
+): Promise<string | null> {
+  const folder = join(resourcesDir(app, OS.family), dir)
+  const names = (await readdir(folder).catch(() => [])).filter(name => name.startsWith(prefix)).sort()
+  const words = arch === 'arm64' ? /arm64|aarch64/ : /x64|amd64|x86_64/
+  const name = names.find(each => words.test(each)) ?? names[0]
+  return name ? join(folder, name) : null
+}
+
+export function listening(address: string): Promise<boolean> {
+  const { hostname, port, protocol } = new URL(address)
+  return new Promise(resolve => {
+    const socket = connect({
+      host: hostname.replace(/^\[|\]$/g, ''),
+      port: Number(port) || (protocol === 'https:' ? 443 : 80),
+      timeout: LISTENING_MS,
+    })
+    const end = (answer: boolean) => {
+      socket.destroy()
+      resolve(answer)
+    }
+    socket.once('connect', () => end(true))
+    socket.once('error', () => end(false))
+    socket.once('timeout', () => end(false))
+  })
+}

@@ -1,0 +1,103 @@
+// Uses a hosted server with the access that the user has given, and renews that access when it has run out.
+
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import type { OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
+import { OS } from '../../core/platform'
+import { boundedFetch, withMcp } from '../mcp-client'
+import { changeGrant, readGrant, withTokens } from './grants'
+import type { HostedServer } from './servers'
+
+/** There is no authorization, or the server doesn't take it any more. Anything else may pass by itself. */
+export class GrantError extends Error {}
+
+export const hasGrant = async ({ toolId }: HostedServer): Promise<boolean> =>
+  Boolean((await readGrant(toolId)).tokens)
+
+/** Throws a `GrantError` when the user has to act. `where` completes "Authorize again". */
+export async function withSession<T>(
+  server: HostedServer,
+  use: (client: Client) => Promise<T>,
+  { signal, where = ' in Integrations' }: { signal?: AbortSignal; where?: string } = {},
+): Promise<T> {
+  if (!(await hasGrant(server))) {
+    const message = `Plovin isn’t authorized for your ${server.account} on ${OS.thisDevice}. Authorize it in Integrations.`
+    throw new GrantError(message)
+  }
+  const refused = () => {
+    const message = `The authorization for your ${server.account} expired or was revoked. Authorize again${where}.`
+    return new GrantError(message)
+  }
+  const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js')
+  const transport = new StreamableHTTPClientTransport(new URL(server.url), {
+    async fetch(url, init) {
+      const send = (token: string) => {
+        const headers = new Headers(init?.headers)
+        headers.set('authorization', `Bearer ${token}`)
+        return fetch(url, { ...init, headers })
+      }
+      const { tokens } = await readGrant(server.toolId)
+      const answer = await send(tokens?.access_token ?? '')
+      if (answer.status !== 401) return answer
+      await answer.body?.cancel()
+      const renewed = await renew(server, tokens?.access_token)
+      const second = renewed && (await send(renewed.access_token))
+      if (second && second.status !== 401) return second
+      throw refused()
+    },
+  })
+  return withMcp(transport, use, { signal, timeoutMs: ANSWER_MS })
+}
+
+const ANSWER_MS = 20_000
+
+/** One renewal for everybody who needs it: many servers take a refresh token only once. */
+const renewals = new Map<string, Promise<OAuthTokens | null>>()
+
+/** Null when only the user can help. `stale` is the token that no longer works. */
+function renew(server: HostedServer, stale?: string): Promise<OAuthTokens | null> {
+  const running = renewals.get(server.toolId)
+  if (running) return running
+  const renewal = renewNow(server, stale).finally(() => renewals.delete(server.toolId))
+  renewals.set(server.toolId, renewal)
+  return renewal
+}
+
+async function renewNow(server: HostedServer, stale?: string): Promise<OAuthTokens | null> {
+  const { tokens, client } = await readGrant(server.toolId)
+  if (tokens && tokens.access_token !== stale) return tokens
+  if (!tokens?.refresh_token || !client) return null
+  try {
+    return await refresh(server)
+  } catch (error) {
+    if (isRefusal(error)) return null
+    throw error
+  }
+}
+
+const REFUSALS = ['invalid_grant', 'invalid_client', 'unauthorized_client']
+
+/** The server has answered, and doesn't take the authorization. A connection that broke says nothing about it. */
+const isRefusal = (error: unknown) => REFUSALS.includes((error as { errorCode?: string }).errorCode ?? '')
+
+/** Replaces the stored tokens by new ones. Throws when there are none to renew, and what the server throws. */
+export async function refresh(server: HostedServer): Promise<OAuthTokens> {
+  const { tokens, client } = await readGrant(server.toolId)
+  if (!tokens?.refresh_token || !client) throw new GrantError('There is no authorization to renew.')
+  const { discoverOAuthServerInfo, refreshAuthorization } = await import(
+    '@modelcontextprotocol/sdk/client/auth.js'
+  )
+  const fetchFn = boundedFetch()
+  const found = await discoverOAuthServerInfo(server.url, { fetchFn })
+  const fresh = await refreshAuthorization(found.authorizationServerUrl, {
+    metadata: found.authorizationServerMetadata,
+    clientInformation: client,
+    refreshToken: tokens.refresh_token,
+    resource: found.resourceMetadata?.resource,
+    fetchFn,
+  })
+  await changeGrant(server.toolId, grant =>
+    // Meanwhile the user may have signed out, or let another account in.
+    grant.tokens?.refresh_token === tokens.refresh_token ? withTokens(grant, fresh) : grant,
+  )
+  return fresh
+}

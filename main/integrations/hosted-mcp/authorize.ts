@@ -1,0 +1,56 @@
+// Lets the user decide, in their browser, whether this application may use their account at a hosted server.
+
+import { shell } from '../../core/shell'
+import { boundedFetch, explainMcpError } from '../mcp-client'
+import type { Outcome } from '../tool-adapter'
+import { changeGrant } from './grants'
+import { startLoopback } from './loopback'
+import { StoredOAuthProvider } from './provider'
+import { type HostedServer, isTrustedPage } from './servers'
+
+const PATIENCE_MS = 10 * 60_000
+
+export async function authorize(
+  server: HostedServer,
+  signal: AbortSignal,
+  prompt: (url: string, code: null) => void,
+): Promise<Outcome> {
+  try {
+    const loopback = await startLoopback()
+    try {
+      await askUser(server, loopback, signal, prompt)
+      return { ok: true, message: 'Authorized.' }
+    } finally {
+      loopback.close()
+    }
+  } catch (error) {
+    // The server may have forgotten this application, which only shows on the page that the user saw: the next try
+    // introduces it again.
+    await changeGrant(server.toolId, () => ({})).catch(() => {})
+    const message = signal.aborted ? 'Authorization canceled.' : explainMcpError(error)
+    return { ok: false, message }
+  }
+}
+
+async function askUser(
+  server: HostedServer,
+  loopback: Awaited<ReturnType<typeof startLoopback>>,
+  signal: AbortSignal,
+  prompt: (url: string, code: null) => void,
+): Promise<void> {
+  const provider = new StoredOAuthProvider(server, loopback.redirectUrl, ({ href }) => {
+    prompt(href, null)
+    if (isTrustedPage(server, href))
+      shell()
+        .system.openAddress(href)
+        .catch(() => {})
+  })
+  // With a token, the library would renew it and ask nobody. The addresses of the server may have changed.
+  await changeGrant(server.toolId, ({ client }) => ({ client }))
+  const { auth } = await import('@modelcontextprotocol/sdk/client/auth.js')
+  const options = { serverUrl: server.url, scope: server.scope, fetchFn: boundedFetch(signal) }
+  if ((await auth(provider, options)) === 'AUTHORIZED') return
+  const code = await loopback.waitForCode(() => provider.lastState, PATIENCE_MS, signal)
+  const result = await auth(provider, { ...options, authorizationCode: code })
+  if (result !== 'AUTHORIZED') throw new Error('The server did not issue a token.')
+}

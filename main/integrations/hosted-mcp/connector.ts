@@ -1,0 +1,109 @@
+// The hosted servers as the integrations see them.
+
+import { OS } from '../../core/platform'
+import type { Connector, ConnectorStatus, ConnectorTool } from '../connector'
+import { explainMcpError, serverOf, toolList } from '../mcp-client'
+import type { Outcome } from '../tool-adapter'
+import { GrantError, hasGrant, refresh, withSession } from './access'
+import { authorize } from './authorize'
+import { changeGrant, readGrant } from './grants'
+import { revoke } from './revoke'
+import type { HostedServer } from './servers'
+
+const MOST_PAGES = 10
+const DAY_MS = 86_400_000
+
+export const hostedConnector = (server: HostedServer): Connector => ({
+  connectionType: 'mcp',
+  status: () => hostedStatus(server),
+  test: () => test(server),
+  configFor: ({ server: answered, tools }) => ({
+    url: server.url,
+    auth: `OAuth · ${server.account}`,
+    ...(answered && { server: `${answered.name} ${answered.version}`.trim() }),
+    tools: String(tools.length),
+  }),
+  authorizeCommand: `authorize ${server.url}`,
+  authorize: (signal, prompt) => authorize(server, signal, prompt),
+  rotate: () => rotate(server),
+  async forget() {
+    await revoke(server)
+    await changeGrant(server.toolId, ({ client }) => ({ client }))
+  },
+})
+
+export async function hostedStatus(server: HostedServer): Promise<ConnectorStatus> {
+  const status: ConnectorStatus = {
+    toolId: server.toolId,
+    product: server.product,
+    kind: 'oauth',
+    transport: 'http',
+    serverUrl: server.url,
+    authorized: await hasGrant(server),
+    app: null,
+    server: null,
+    tools: [],
+    error: null,
+    checkedAt: new Date().toISOString(),
+    latencyMs: 0,
+  }
+  if (!status.authorized) return status
+  const started = performance.now()
+  try {
+    const found = await withSession(
+      server,
+      async client => ({ server: serverOf(client), tools: await allTools(client) }),
+      { where: '' },
+    )
+    return { ...status, ...found, latencyMs: Math.round(performance.now() - started) }
+  } catch (error) {
+    const refused = error instanceof GrantError
+    return { ...status, authorized: !refused, error: explainMcpError(error) }
+  }
+}
+
+async function allTools(client: Parameters<Parameters<typeof withSession>[1]>[0]): Promise<ConnectorTool[]> {
+  const all: ConnectorTool[] = []
+  let cursor: string | undefined
+  for (let page = 0; page < MOST_PAGES; page++) {
+    const { tools, nextCursor } = await client.listTools({ cursor })
+    all.push(...toolList(tools))
+    cursor = nextCursor
+    if (!cursor) break
+  }
+  return all
+}
+
+async function test(server: HostedServer) {
+  const { latencyMs = 0, ...status } = await hostedStatus(server)
+  const { authorized, error, tools } = status
+  const answered = status.server ? `${status.server.name} ${status.server.version}`.trim() : server.product
+  const message =
+    error ??
+    (authorized
+      ? `${answered} · ${tools.length} ${tools.length === 1 ? 'tool' : 'tools'}`
+      : `Plovin isn’t authorized for your ${server.account} on ${OS.thisDevice} yet.`)
+  const ok = authorized && !error
+  // Read last: the test may have renewed the authorization.
+  return { ok, latencyMs, message, status, tokenExpiry: ok ? await tokenExpiry(server) : null }
+}
+
+async function tokenExpiry({ toolId, refreshTokenDays }: HostedServer): Promise<string | null> {
+  const { tokens, tokensIssuedAt = '' } = await readGrant(toolId)
+  const issued = Date.parse(tokensIssuedAt)
+  if (!refreshTokenDays || !tokens?.refresh_token || Number.isNaN(issued)) return null
+  return new Date(issued + refreshTokenDays * DAY_MS).toISOString()
+}
+
+async function rotate(server: HostedServer): Promise<Outcome> {
+  try {
+    await refresh(server)
+    return { ok: true, message: 'Token rotated.' }
+  } catch (error) {
+    const message =
+      error instanceof GrantError
+        ? `There’s no ${server.account} authorization on ${OS.thisDevice} to renew. Authorize again.`
+        : `Your ${server.account} didn’t renew the authorization (${explainMcpError(error).replace(/\.$/, '')}). Authorize again.`
+    return { ok: false, message }
+  }
+}

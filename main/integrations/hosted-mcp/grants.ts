@@ -1,0 +1,49 @@
+// What the user has allowed this application at each hosted server: sealed on disk, and known to nobody else.
+
+import type { OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js'
+import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
+import { remember } from '../../core/process'
+import { clearSealed, readSealed, writeSealed } from '../sealed'
+
+export interface OAuthGrant {
+  /** As the server has registered this application. */
+  client?: OAuthClientInformationMixed
+  tokens?: OAuthTokens
+  tokensIssuedAt?: string
+  /** Of the authorization in progress. */
+  verifier?: string
+  discovery?: OAuthDiscoveryState
+}
+
+const KIND = 'oauth'
+
+/** The last change of each tool's grant: the next one waits for it, so that none is lost. */
+const changes = new Map<string, Promise<unknown>>()
+
+export async function readGrant(toolId: string): Promise<OAuthGrant> {
+  const stored = await readSealed(toolId, KIND)
+  const grant: OAuthGrant = stored && typeof stored === 'object' ? stored : {}
+  for (const token of [grant.tokens?.access_token, grant.tokens?.refresh_token])
+    if (typeof token === 'string') remember(`${toolId} token`, token)
+  return grant
+}
+
+/** Throws, with a sentence for the user, when it can't be stored. */
+export function changeGrant(toolId: string, change: (grant: OAuthGrant) => OAuthGrant): Promise<void> {
+  const changed = (changes.get(toolId) ?? Promise.resolve())
+    .catch(() => {})
+    .then(async () => {
+      const saved = await writeSealed(toolId, KIND, change(await readGrant(toolId)))
+      if (!saved.ok) throw new Error(saved.error.message)
+    })
+  changes.set(toolId, changed)
+  return changed
+}
+
+export const clearGrant = (toolId: string): void => clearSealed(toolId, KIND)
+
+export const withTokens = (grant: OAuthGrant, tokens: OAuthTokens): OAuthGrant => ({
+  ...grant,
+  tokens,
+  tokensIssuedAt: new Date().toISOString(),
+})

@@ -1,0 +1,63 @@
+// Keeps for the MCP library what it learns while the user lets this application into a hosted server.
+
+import { randomBytes } from 'node:crypto'
+import type { OAuthClientProvider, OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js'
+import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
+import { changeGrant, clearGrant, readGrant, withTokens } from './grants'
+import type { HostedServer } from './servers'
+
+export class StoredOAuthProvider implements OAuthClientProvider {
+  /** Comes back with the browser; nobody else knows it. */
+  lastState: string | null = null
+
+  constructor(
+    private readonly server: HostedServer,
+    readonly redirectUrl: string,
+    readonly redirectToAuthorization: (url: URL) => void,
+  ) {}
+
+  get clientMetadata() {
+    return {
+      client_name: 'Plovin Arbenza',
+      redirect_uris: [this.redirectUrl],
+      grant_types: ['authorization_code', 'refresh_token'],
+      response_types: ['code'],
+      token_endpoint_auth_method: 'none',
+      scope: this.server.scope,
+    }
+  }
+
+  state(): string {
+    this.lastState = randomBytes(16).toString('hex')
+    return this.lastState
+  }
+
+  clientInformation = async () => (await this.grant()).client
+
+  saveClientInformation = (client: OAuthClientInformationMixed) =>
+    this.change(grant => ({ ...grant, client }))
+
+  tokens = async () => (await this.grant()).tokens
+
+  saveTokens = (tokens: OAuthTokens) => this.change(grant => withTokens(grant, tokens))
+
+  saveCodeVerifier = (verifier: string) => this.change(grant => ({ ...grant, verifier }))
+
+  async codeVerifier(): Promise<string> {
+    const { verifier } = await this.grant()
+    if (!verifier) throw new Error('No PKCE verifier for this authorization.')
+    return verifier
+  }
+
+  saveDiscoveryState = (discovery: OAuthDiscoveryState) => this.change(grant => ({ ...grant, discovery }))
+
+  discoveryState = async () => (await this.grant()).discovery
+
+  async invalidateCredentials(scope: 'all' | 'client' | 'tokens' | 'verifier' | 'discovery'): Promise<void> {
+    if (scope === 'all') clearGrant(this.server.toolId)
+    else await this.change(grant => ({ ...grant, [scope]: undefined }))
+  }
+
+  private grant = () => readGrant(this.server.toolId)
+  private change = (change: Parameters<typeof changeGrant>[1]) => changeGrant(this.server.toolId, change)
+}

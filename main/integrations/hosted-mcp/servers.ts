@@ -1,0 +1,78 @@
+// The MCP servers that their makers host, and which the user lets this application into with their account there.
+
+import { config, isLoopback } from '../../core/config'
+import { onDomains } from '../trusted-hosts'
+
+export interface HostedServer {
+  toolId: HostedServerId
+  product: string
+  readonly url: string
+  scope: string
+  /** As messages name it. */
+  account: string
+  /** Whose pages may ask the user for their approval. */
+  isTrustedAuthHost(host: string): boolean
+  /** How long an authorization lasts that nobody renews, where it is known. */
+  refreshTokenDays?: number
+}
+
+export type HostedServerId = 'plovin_platform' | 'cloudflare' | 'vercel' | 'linear'
+
+export const HOSTED_SERVERS: readonly HostedServer[] = [
+  {
+    toolId: 'plovin_platform',
+    product: 'Plovin Platform MCP',
+    get url() {
+      return config().plovinMcpUrl
+    },
+    scope: 'b2c',
+    account: 'Plovin account',
+    // Those of this application's own services, wherever they run.
+    isTrustedAuthHost: host =>
+      [config().b2cUrl, config().accountUrl].some(url => new URL(url).hostname === host),
+    refreshTokenDays: 30,
+  },
+  {
+    toolId: 'cloudflare',
+    product: 'Cloudflare MCP',
+    get url() {
+      return config().cloudflareMcpUrl
+    },
+    scope: 'offline_access user:read account:read zone.read dns.read dns.write',
+    account: 'Cloudflare account',
+    isTrustedAuthHost: onDomains('cloudflare.com'),
+  },
+  {
+    toolId: 'vercel',
+    product: 'Vercel MCP',
+    get url() {
+      return config().vercelMcpUrl
+    },
+    scope: 'openid offline_access',
+    account: 'Vercel account',
+    isTrustedAuthHost: onDomains('vercel.com'),
+  },
+  {
+    toolId: 'linear',
+    product: 'Linear MCP',
+    get url() {
+      return config().linearMcpUrl
+    },
+    scope: 'read write',
+    account: 'Linear account',
+    isTrustedAuthHost: onDomains('linear.app'),
+  },
+]
+
+export const hostedServer = (toolId: HostedServerId): HostedServer =>
+  HOSTED_SERVERS.find(server => server.toolId === toolId)!
+
+/** A server on this computer has its pages there too, and needs no https. */
+export function isTrustedPage(server: HostedServer, address: string): boolean {
+  const url = URL.canParse(address) ? new URL(address) : null
+  if (url?.protocol === 'http:' || url?.protocol === 'https:') {
+    if (isLoopback(server.url) && isLoopback(url.href)) return true
+    return url.protocol === 'https:' && server.isTrustedAuthHost(url.hostname)
+  }
+  return false
+}

@@ -1,0 +1,25 @@
+// Which failures of an agent's turn pass by themselves, and how long to wait before the next try.
+
+import { config } from '../core/config'
+import { failureKind } from '../pipeline'
+
+export const MAX_ATTEMPTS = 3
+
+const DEFAULT_BASE_MS = 5000
+
+const TRANSIENT =
+  /\b5\d\d\b|overloaded|temporarily|unavailable|ECONNRESET|ETIMEDOUT|ECONNREFUSED|EAI_AGAIN|socket hang up|network error|bad gateway|gateway timeout/i
+
+/** A stop, a limit, a missing tool and a program that ended badly would only come again. */
+export const isTransient = (message: string | null | undefined): boolean =>
+  Boolean(message) && failureKind(message) === 'error' && TRANSIENT.test(message ?? '')
+
+export const retryDelayMs = (attempt: number, base = config().retryBaseMs ?? DEFAULT_BASE_MS): number =>
+  base * 2 ** (attempt - 1)
+
+export function waitText(ms: number): string {
+  const seconds = Math.round(ms / 1000)
+  if (seconds < 60) return `${seconds} s`
+  const rest = seconds % 60
+  return `${Math.floor(seconds / 60)} min${rest ? ` ${rest} s` : ''}`
+}

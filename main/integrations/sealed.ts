@@ -1,0 +1,12 @@
+// What tools need again after a restart and nobody else may read: one sealed file for each tool and kind of content.
+
+import { readSealedFile, removeSealedFile, writeSealedFile } from '../core/sealed-file'
+
+const fileOf = (toolId: string, kind: string) => `integration-${toolId}-${kind}.bin`
+
+export const readSealed = (toolId: string, kind: string) => readSealedFile(fileOf(toolId, kind))
+
+export const writeSealed = (toolId: string, kind: string, value: unknown) =>
+  writeSealedFile(fileOf(toolId, kind), value)
+
+export const clearSealed = (toolId: string, kind: string): void => removeSealedFile(fileOf(toolId, kind))

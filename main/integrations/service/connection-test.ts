@@ -1,0 +1,97 @@
+// Tests a tool on this machine, and tells the workspace how that went: a stage only starts with tools that work.
+
+import { getShellEnv } from '../../core/process'
+import { ok, type Result } from '../../core/result'
+import { call, effectiveModel } from '../../session'
+import type { ConnectionTestResult } from '../answers'
+import { type Connector, type ConnectorStatus, connectorFor } from '../connector'
+import type { ConnectionType, IntegrationRecord } from '../records'
+import type { Outcome, ToolAdapter, ToolStatus } from '../tool-adapter'
+import { adapterFor } from '../tools'
+import { describe } from './describe'
+import { check, get, patch, recordPath } from './records'
+import { unsupported } from './unsupported'
+
+const EXPIRING_DAYS = 7
+const DAY_MS = 86_400_000
+
+export const isExpiring = (expiry: string | null, now = Date.now()): boolean =>
+  expiry !== null && Date.parse(expiry) - now <= EXPIRING_DAYS * DAY_MS
+
+interface LocalTest extends Outcome {
+  latencyMs: number
+  connectionType: ConnectionType
+  config: Record<string, string>
+  local: ToolStatus | null
+  mcp: ConnectorStatus | null
+  tokenExpiry: string | null
+}
+
+/** A test that failed is a success with `ok` false. */
+export async function testConnection(toolId: string): Promise<Result<ConnectionTestResult>> {
+  const tested = await runLocalTest(toolId)
+  if (!tested) return unsupported()
+  const { ok: passed, message, latencyMs, local, mcp } = tested
+  const known = await get(toolId)
+  const problems = known.ok || known.error.code === 'not_found' ? [] : [known.error.message]
+  let integration = known.ok ? known.data : null
+  const registered = integration !== null && integration.status !== 'disconnected'
+  const noted = (answer: Result<unknown>) => {
+    if (!answer.ok) problems.push(answer.error.message)
+  }
+
+  if (passed || registered) noted(await check(toolId, { ok: passed, latencyMs, message }))
+  if (passed || registered) {
+    const written = passed ? await register(toolId, tested) : await patch(toolId, { status: 'unreachable' })
+    noted(written)
+    if (written.ok) integration = written.data
+  }
+  return ok({ ok: passed, message, latencyMs, local, mcp, integration, mirrorError: problems[0] ?? null })
+}
+
+const register = (toolId: string, { connectionType, tokenExpiry, config }: LocalTest) =>
+  call<IntegrationRecord>('PUT', recordPath(toolId), {
+    connectionType,
+    status: isExpiring(tokenExpiry) ? 'token_expiring' : 'connected',
+    tokenExpiry,
+    config,
+  })
+
+async function runLocalTest(toolId: string): Promise<LocalTest | null> {
+  const adapter = adapterFor(toolId)
+  if (adapter) return testProgram(adapter)
+  const connector = connectorFor(toolId)
+  return connector ? testService(toolId, connector) : null
+}
+
+async function testProgram(adapter: ToolAdapter): Promise<LocalTest> {
+  const env = await getShellEnv()
+  const started = performance.now()
+  const local = await adapter.detect(env)
+  const latencyMs = Math.round(performance.now() - started)
+  const described = describe(local)
+  const verified = described.ok ? await adapter.verify?.(local, env) : undefined
+  const { mcp = null, config, ...outcome } = { ...described, latencyMs, ...verified }
+  const { connectionType } = adapter
+  return {
+    ...outcome,
+    connectionType,
+    config: { ...(await adapter.configFor(local)), ...config },
+    local,
+    mcp,
+    tokenExpiry: null,
+  }
+}
+
+async function testService(toolId: string, connector: Connector): Promise<LocalTest> {
+  const { status, tokenExpiry = null, ...outcome } = await connector.test()
+  const config = { ...connector.configFor(status), ...(toolId === 'plovin_platform' && (await modelRow())) }
+  const { connectionType } = connector
+  return { ...outcome, connectionType, config, local: null, mcp: status, tokenExpiry }
+}
+
+async function modelRow(): Promise<Record<string, string>> {
+  const model = await effectiveModel()
+  if (!model.ok) return {}
+  return { model: model.data.chosen ? model.data.model : `${model.data.model} (automatic)` }
+}

@@ -1,0 +1,68 @@
+// Answers the screens that set tools up. What comes from them names a tool, a method or a mode that this side knows:
+// nothing of it becomes part of a command.
+
+import { handle, pushTo } from '../../core/bridge/handlers'
+import { IntegrationsChannels } from '../../core/bridge/integrations'
+import { shell } from '../../core/shell'
+import type { ShellWindow } from '../../shell/types'
+import { registerConnector } from '../connector'
+import { figma, penDev } from '../desktop-apps/apps'
+import { appConnector } from '../desktop-apps/connector'
+import { hostedConnector } from '../hosted-mcp/connector'
+import { HOSTED_SERVERS } from '../hosted-mcp/servers'
+import { testConnection } from './connection-test'
+import { cancel, cancelAll, sendInput } from './lock'
+import { plovinModels, plovinSetModel } from './models'
+import { type Emit, install, localStatus, runProbe, signIn } from './programs'
+import { get, list, listChecks } from './records'
+import {
+  disconnect,
+  mcpAuthorize,
+  mcpConfigure,
+  mcpInstallServer,
+  mcpOpenApp,
+  mcpStatus,
+  rotateToken,
+  slackChannels,
+  slackSendTest,
+} from './services'
+
+export function registerIntegrationsHandlers(): void {
+  for (const server of HOSTED_SERVERS) registerConnector(server.toolId, hostedConnector(server))
+  for (const app of [penDev, figma]) registerConnector(app.toolId, appConnector(app))
+
+  const { terminalEvent, ...channels } = IntegrationsChannels
+  const toWindow =
+    (from: ShellWindow): Emit =>
+    event =>
+      pushTo(from, terminalEvent, event)
+
+  handle(channels.list, () => list())
+  handle(channels.get, (_, tool) => get(text(tool)))
+  handle(channels.listChecks, (_, tool) => listChecks(text(tool)))
+  handle(channels.disconnect, (_, tool) => disconnect(text(tool)))
+  handle(channels.testConnection, (_, tool) => testConnection(text(tool)))
+
+  handle(channels.localStatus, (_, tool) => localStatus(text(tool)))
+  handle(channels.install, (from, tool, method) => install(text(tool), text(method), toWindow(from)))
+  handle(channels.signIn, (from, tool, mode) => signIn(text(tool), text(mode), toWindow(from)))
+  handle(channels.runProbe, (from, tool) => runProbe(text(tool), toWindow(from)))
+  handle(channels.sendInput, (_, tool, line) => sendInput(text(tool), text(line)))
+  handle(channels.cancel, (_, tool) => cancel(text(tool)))
+
+  handle(channels.mcpStatus, (_, tool) => mcpStatus(text(tool)))
+  handle(channels.mcpAuthorize, (from, tool) => mcpAuthorize(text(tool), toWindow(from)))
+  handle(channels.mcpOpenApp, (_, tool) => mcpOpenApp(text(tool)))
+  handle(channels.mcpConfigure, (_, tool, input) => mcpConfigure(text(tool), input))
+  handle(channels.mcpInstallServer, (from, tool) => mcpInstallServer(text(tool), toWindow(from)))
+  handle(channels.rotateToken, (_, tool) => rotateToken(text(tool)))
+
+  handle(channels.slackChannels, () => slackChannels())
+  handle(channels.slackSendTest, () => slackSendTest())
+  handle(channels.plovinModels, () => plovinModels())
+  handle(channels.plovinSetModel, (_, model) => plovinSetModel(model))
+
+  shell().app.on('will-quit', cancelAll)
+}
+
+const text = (value: unknown): string => String(value ?? '')

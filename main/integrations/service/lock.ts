@@ -1,0 +1,54 @@
+// One operation at a time for each tool: a second one is refused, and the running one can be canceled and typed to.
+
+import { fail, ok, type Result } from '../../core/result'
+
+const LONGEST_LINE = 4096
+
+interface Running {
+  stop: AbortController
+  /** To the program that waits for a line of the user's. */
+  write: ((text: string) => void) | null
+}
+
+const running = new Map<string, Running>()
+
+export interface Turn {
+  signal: AbortSignal
+  setInput(write: Running['write']): void
+}
+
+export async function exclusive<T>(
+  toolId: string,
+  work: (turn: Turn) => Promise<Result<T>>,
+): Promise<Result<T>> {
+  if (running.has(toolId)) return fail('busy', 'Another operation is already running for this tool.')
+  const mine: Running = { stop: new AbortController(), write: null }
+  running.set(toolId, mine)
+  try {
+    const setInput = (write: Running['write']) => {
+      mine.write = write
+    }
+    return await work({ signal: mine.stop.signal, setInput })
+  } catch (error) {
+    return fail('internal_error', (error as Error).message || 'Unexpected error.')
+  } finally {
+    running.delete(toolId)
+  }
+}
+
+export const cancel = (toolId: string): void => running.get(toolId)?.stop.abort()
+
+export function cancelAll(): void {
+  for (const { stop } of running.values()) stop.abort()
+}
+
+/** Always one line: what was pasted must not answer a second question. */
+export function sendInput(toolId: string, text: string): Result<null> {
+  const write = running.get(toolId)?.write
+  if (!write) return fail('not_waiting', 'The CLI isn’t waiting for input anymore.')
+  const line = text.replace(/[\r\n]+/g, ' ').trim()
+  if (!line || line.length > LONGEST_LINE)
+    return fail('validation_failed', 'Paste the code shown in your browser.')
+  write(`${line}\n`)
+  return ok(null)
+}

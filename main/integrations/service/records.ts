@@ -1,0 +1,66 @@
+// What the workspace has noted down about tools, and noting down that they were used.
+
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Result } from '../../core/result'
+import { call, path } from '../../session'
+import { laterAreas } from '../later-areas'
+import type { ConnectionCheck, IntegrationRecord } from '../records'
+
+const GITHUB_SYNC_WAIT_MS = 3000
+const MIRROR_MS = 10 * 60_000
+const LONGEST_MESSAGE = 500
+
+export const recordPath = (toolId: string): string => path`/integrations/${toolId}`
+
+export async function list(): Promise<Result<IntegrationRecord[]>> {
+  // It goes on when it takes longer.
+  await Promise.race([laterAreas().syncGitHub(), wait(GITHUB_SYNC_WAIT_MS, undefined, { ref: false })])
+  return call('GET', '/integrations')
+}
+
+export const get = (toolId: string): Promise<Result<IntegrationRecord>> => call('GET', recordPath(toolId))
+
+export const listChecks = (toolId: string): Promise<Result<ConnectionCheck[]>> =>
+  call('GET', `${recordPath(toolId)}/connection-checks?limit=5`)
+
+/** The record of a tool that the workspace uses; null for one that it doesn't, or that can't be read. */
+async function connected(toolId: string): Promise<IntegrationRecord | null> {
+  const record = await get(toolId)
+  return record.ok && record.data.status !== 'disconnected' ? record.data : null
+}
+
+export const check = (toolId: string, outcome: { ok: boolean; latencyMs: number; message: string }) =>
+  call('POST', `${recordPath(toolId)}/connection-checks`, outcome)
+
+export const patch = (toolId: string, change: Partial<Pick<IntegrationRecord, 'status' | 'lastUsedAt'>>) =>
+  call<IntegrationRecord>('PATCH', recordPath(toolId), change)
+
+export interface Use {
+  ok: boolean
+  message?: string
+  /** A failure that won't pass by itself. */
+  lasting?: boolean
+}
+
+const mirrored = new Map<string, number>()
+
+/** After a stage has used a tool. Said often, noted down now and then; `force` always does. Never fails. */
+export async function recordUse(toolId: string, { ok, message = '', lasting }: Use, { force = false } = {}) {
+  if (!ok && !lasting) return
+  const key = `${toolId}:${ok ? 'ok' : 'failed'}`
+  if (!force && Date.now() - (mirrored.get(key) ?? 0) < MIRROR_MS) return
+  mirrored.set(key, Date.now())
+  if (!(await connected(toolId))) return
+  if (ok) await patch(toolId, { lastUsedAt: new Date().toISOString() })
+  else await check(toolId, { ok, latencyMs: 0, message: message.slice(0, LONGEST_MESSAGE) })
+}
+
+/** A test that the user has watched. */
+export async function recordProbe(
+  toolId: string,
+  outcome: { ok: boolean; latencyMs: number; message: string },
+) {
+  if (!(await connected(toolId))) return
+  await check(toolId, outcome)
+  if (outcome.ok) await patch(toolId, { lastUsedAt: new Date().toISOString() })
+}

@@ -1,0 +1,120 @@
+// The operations on services: letting this application in, setting one up, opening what is behind it, forgetting it.
+
+import { getShellEnv, invalidateShellEnv } from '../../core/process'
+import { fail, ok, type Result } from '../../core/result'
+import { call } from '../../session'
+import type { ConnectionTestResult } from '../answers'
+import { type Connector, type ConnectorStatus, connectorFor } from '../connector'
+import { laterAreas, type SlackChannel } from '../later-areas'
+import type { TerminalStep } from '../tool-adapter'
+import { testConnection } from './connection-test'
+import { exclusive } from './lock'
+import type { Emit } from './programs'
+import { recordPath, recordUse } from './records'
+import { unsupported } from './unsupported'
+
+export async function mcpStatus(toolId: string): Promise<Result<ConnectorStatus>> {
+  const connector = connectorFor(toolId)
+  return connector ? ok(await statusOf(connector)) : unsupported()
+}
+
+async function statusOf(connector: Connector): Promise<ConnectorStatus> {
+  const { latencyMs, ...status } = await connector.status()
+  return status
+}
+
+export async function mcpAuthorize(toolId: string, emit: Emit): Promise<Result<ConnectorStatus>> {
+  const connector = connectorFor(toolId)
+  if (!connector?.authorize) return unsupported()
+  const show = (step: TerminalStep) => emit({ ...step, toolId, op: 'sign_in' })
+  return exclusive(toolId, async ({ signal }) => {
+    show({ type: 'command', command: connector.authorizeCommand ?? 'authorize' })
+    const outcome = await connector.authorize!(signal, (url, code) =>
+      show({ type: 'prompt', url, code, input: false }),
+    )
+    show({ type: 'exit', code: outcome.ok ? 0 : null, ok: outcome.ok })
+    if (!outcome.ok) return fail(signal.aborted ? 'canceled' : 'authorize_failed', outcome.message)
+    return ok(await statusOf(connector))
+  })
+}
+
+export async function mcpConfigure(toolId: string, input: unknown): Promise<Result<ConnectorStatus>> {
+  const connector = connectorFor(toolId)
+  if (!connector?.configure) return unsupported()
+  return exclusive(toolId, async ({ signal }) => {
+    const configured = await connector.configure!(input, signal)
+    if (!configured.ok)
+      return fail(signal.aborted ? 'canceled' : 'configure_failed', configured.error.message)
+    const { latencyMs, ...status } = configured.data
+    return ok(status)
+  })
+}
+
+export async function mcpInstallServer(toolId: string, emit: Emit): Promise<Result<ConnectorStatus>> {
+  const connector = connectorFor(toolId)
+  if (!connector?.installServer) return unsupported()
+  return exclusive(toolId, async ({ signal }) => {
+    const outcome = await connector.installServer!({
+      env: await getShellEnv(),
+      signal,
+      emit: step => emit({ ...step, toolId, op: 'install' }),
+      setInput: () => {},
+    })
+    if (!outcome.ok) return fail(signal.aborted ? 'canceled' : 'install_failed', outcome.message)
+    invalidateShellEnv()
+    return ok(await statusOf(connector))
+  })
+}
+
+export async function mcpOpenApp(toolId: string): Promise<Result<null>> {
+  const connector = connectorFor(toolId)
+  if (!connector?.openApp) return unsupported()
+  const outcome = await connector.openApp()
+  return outcome.ok ? ok(null) : fail('open_failed', outcome.message)
+}
+
+const GITHUB_RENEWS = 'GitHub renews its token by itself. If it stops working, connect GitHub again.'
+
+/** Why the token of these tools isn't renewed here. */
+const NO_ROTATION: Record<string, string> = {
+  sonarqube: 'Paste a new SonarQube user token to rotate it.',
+  slack: 'Slack bot tokens don’t expire. To replace it, paste the new token in the Slack setup.',
+  github: GITHUB_RENEWS,
+  github_actions: GITHUB_RENEWS,
+}
+
+export async function rotateToken(toolId: string): Promise<Result<ConnectionTestResult>> {
+  const connector = connectorFor(toolId)
+  if (!connector?.rotate) {
+    const reason = Object.hasOwn(NO_ROTATION, toolId) ? NO_ROTATION[toolId] : undefined
+    return fail('unsupported', reason ?? 'Plovin has no token of this tool to rotate.')
+  }
+  const rotated = await exclusive(toolId, async () => {
+    const outcome = await connector.rotate!()
+    return outcome.ok ? ok(null) : fail('rotate_failed', outcome.message)
+  })
+  return rotated.ok ? testConnection(toolId) : rotated
+}
+
+/** What is kept on this machine goes only when the workspace has agreed. */
+export async function disconnect(toolId: string): Promise<Result<null>> {
+  const deleted = await call('DELETE', recordPath(toolId))
+  if (!deleted.ok) return deleted
+  await connectorFor(toolId)?.forget?.()
+  return ok(null)
+}
+
+export const slackChannels = (): Promise<Result<SlackChannel[]>> =>
+  exclusive('slack', async ({ signal }) =>
+    under('list_failed', signal, await laterAreas().slackChannels(signal), 'Couldn’t list the channels.'),
+  )
+
+export const slackSendTest = (): Promise<Result<{ channel: string }>> =>
+  exclusive('slack', async ({ signal }) => {
+    const sent = await laterAreas().slackSendTest(signal)
+    if (sent.ok) await recordUse('slack', { ok: true }, { force: true })
+    return under('send_failed', signal, sent, 'Couldn’t post to Slack.')
+  })
+
+const under = <T>(code: string, signal: AbortSignal, result: Result<T>, otherwise: string): Result<T> =>
+  result.ok ? result : fail(signal.aborted ? 'canceled' : code, result.error.message || otherwise)

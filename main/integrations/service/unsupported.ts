@@ -1,0 +1,5 @@
+import { OS } from '../../core/platform'
+import { fail } from '../../core/result'
+
+export const unsupported = () =>
+  fail('unsupported', `Plovin can’t drive this tool from ${OS.thisDevice} yet.`)
