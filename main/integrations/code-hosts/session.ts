@@ -1,6 +1,7 @@
 // The MCP server that a code host runs itself, asked with the token that the user has connected it with.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import { github } from '../../git'
 import type { ProviderId, ToolSession } from '../../git/github'
 import { withMcp } from '../mcp-client'
@@ -21,6 +22,8 @@ export async function withRemoteSession<T>(
     requestInit: { headers: { authorization: `Bearer ${token}` } },
   })
   const work = (client: Client) =>
-    use({ callTool: (name, args = {}) => client.callTool({ name, arguments: args }) as Promise<object> })
+    use({
+      callTool: (name, args = {}) => client.callTool({ name, arguments: args }) as Promise<CallToolResult>,
+    })
   return withMcp(transport, work, { timeoutMs: ANSWER_MS })
 }
