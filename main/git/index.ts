@@ -36,7 +36,7 @@ export type {
   PhaseTarget,
 } from './phase-branches/records'
 export * as plumbing from './plumbing'
-export { githubRepo } from './repositories/addresses'
+export { githubRepo, repoFolderName } from './repositories/addresses'
 export { type GitHubMirror, registerReposHandlers } from './repositories/handlers'
 export { getDefaults } from './repositories/settings'
 export type { GitActionEntry } from './run-log'

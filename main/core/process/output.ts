@@ -16,6 +16,8 @@ const KEPT_LIMIT = 2 ** 27
 export interface OutputListener {
   line?: (text: string) => void
   partial?: (text: string) => void
+  /** Whether the whole text is there at the end. */
+  keep?: boolean
 }
 
 export function readOutput(listener: OutputListener) {
@@ -24,7 +26,7 @@ export function readOutput(listener: OutputListener) {
   const kept = keptText()
   const take = (text: string) => {
     if (!text) return
-    kept.add(text)
+    if (listener.keep !== false) kept.add(text)
     lines?.take(text)
   }
   return {

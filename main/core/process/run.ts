@@ -32,6 +32,10 @@ export interface RunOptions {
   onLine?: (stream: OutputStream, text: string) => void
   /** The unfinished last line, each time that it has grown. */
   onPartial?: (stream: OutputStream, text: string) => void
+  /** The child itself has ended. Programs that it left behind may still hold its output open, and the run with it. */
+  onExit?: (pid: number | null) => void
+  /** False: the result has no output. For programs that print without end, whose lines are read as they come. */
+  keepOutput?: boolean
   /** No console window on Windows. */
   windowsHide?: boolean
 }
@@ -57,11 +61,12 @@ export async function run(
 ): Promise<ChildRunResult> {
   if (options.signal?.aborted) return { code: null, stdout: '', stderr: '', timedOut: false, aborted: true }
   const started = performance.now()
-  const { onLine, onPartial } = options
+  const { onLine, onPartial, keepOutput = true } = options
   const reader = (stream: OutputStream) =>
     readOutput({
       line: onLine && (text => onLine(stream, text)),
       partial: onPartial && (text => onPartial(stream, text)),
+      keep: keepOutput,
     })
   const stdout = reader('stdout')
   const stderr = reader('stderr')
@@ -88,6 +93,7 @@ async function execute(
   for (const stream of ['stdout', 'stderr'] as const)
     child[stream]?.setEncoding('utf8').on('data', readers[stream].take)
   const ending = untilEnd(child, options, explain)
+  if (options.onExit) child.once('exit', () => options.onExit?.(child.pid ?? null))
   feed(child, options)
   return ending
 }

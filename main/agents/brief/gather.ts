@@ -1,0 +1,107 @@
+// Collects what a brief tells: how the project is tested and deployed, and what its repository has for that.
+
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { isIP } from 'node:net'
+import { join } from 'node:path'
+import type { Env } from '../../core/platform'
+import { repoFolderName } from '../../git'
+import type { Project, Stage } from '../../session/records'
+import { type DeploySetup, neighbours } from '../neighbours'
+import { type ComposeService, composeServices, suggestedService } from './compose'
+import type { BriefFacts, DeployFacts, DeployRoute, RepoFacts, TestingFacts } from './facts'
+import { hostLabel, hostPlatform } from './host-platform'
+
+const DOCKERFILES = ['Dockerfile', 'dockerfile', 'Containerfile']
+const COMPOSE_FILES = ['compose.yaml', 'compose.yml', 'docker-compose.yml', 'docker-compose.yaml']
+const LONGEST_SLUG = 30
+
+export type BriefProject = Pick<Project, 'id' | 'name' | 'facts' | 'stages'>
+
+/** Null when nothing of the pipeline comes after the code. */
+export async function gather(project: BriefProject, folder: string, env: Env): Promise<BriefFacts | null> {
+  const stageOf = (kind: Stage['kind']) => project.stages.find(stage => stage.kind === kind)
+  const testingStage = stageOf('testing')
+  const deployStage = stageOf('deploy_test')
+  if (!testingStage && !deployStage) return null
+  const setup = deployStage ? await orNone(neighbours().deploySetup(project.id)) : null
+  const repo = await repoFacts(folder, setup)
+  const testing = testingStage ? testingFacts(testingStage) : null
+  if (!deployStage) return { testing, deploy: null, repo }
+  return { testing, deploy: await deployFacts(project, deployStage, setup, repo, env), repo }
+}
+
+const orNone = <T>(work: Promise<T | null>): Promise<T | null> => work.catch(() => null)
+
+const testingFacts = ({ mode, tools }: Stage): TestingFacts => ({
+  quick: mode === 'quick',
+  semgrep: tools.includes('semgrep'),
+  sonarqube: tools.includes('sonarqube'),
+  playwright: tools.includes('playwright'),
+})
+
+export async function repoFacts(folder: string, setup: DeploySetup | null): Promise<RepoFacts> {
+  const present = (names: readonly (string | null | undefined)[]) =>
+    names.find(name => name && existsSync(join(folder, name))) ?? null
+  const read = (name: string) => readFile(join(folder, name), 'utf8').catch(() => '')
+  const dockerfile = present(setup ? [setup.dockerfile] : DOCKERFILES)
+  const exposed = dockerfile && /^\s*EXPOSE\s+(\d{1,5})\b/im.exec(await read(dockerfile))?.[1]
+  const compose = present(setup ? [setup.compose?.file] : COMPOSE_FILES)
+  return {
+    dockerfile,
+    exposed: exposed ? Number(exposed) : null,
+    compose: compose ? { file: compose, services: composeServices(await read(compose)) } : null,
+    envExample: await orNone(neighbours().envExample(folder)),
+    dockerignore: existsSync(join(folder, '.dockerignore')),
+  }
+}
+
+async function deployFacts(
+  project: BriefProject,
+  { tools }: Stage,
+  setup: DeploySetup | null,
+  repo: RepoFacts,
+  env: Env,
+): Promise<DeployFacts> {
+  const [host, login] = await Promise.all([
+    orNone(neighbours().testHost()),
+    orNone(neighbours().proxyLogin()),
+  ])
+  const route: DeployRoute =
+    (['github_actions', 'vercel'] as const).find(tool => tools.includes(tool)) ?? 'docker'
+  const suggested = setup ? null : suggestedService(repo.compose?.services ?? [])
+  const variables = Object.keys(setup?.env ?? {})
+  return {
+    route,
+    configured: setup !== null,
+    hostname: setup?.hostname || (route === 'docker' ? suggestedHost(project, login?.url) : null),
+    https: setup?.proxied ?? true,
+    containerPort: setup?.containerPort ?? suggested?.ports[0] ?? repo.exposed,
+    dockerfile: setup?.dockerfile ?? repo.dockerfile ?? 'Dockerfile',
+    compose: setup ? (setup.compose ?? null) : suggestedCompose(repo, suggested),
+    smokePaths: setup?.smokePaths.length ? setup.smokePaths : ['/'],
+    variables,
+    derived: (setup?.derived ?? []).filter(name => variables.includes(name)),
+    platform: host ? await orNone(hostPlatform(host, env)) : null,
+    host: host && hostLabel(host),
+    buildOn: setup?.buildOn ?? 'host',
+    ports: setup?.ports ?? [],
+    extraHosts: setup?.extraHosts ?? [],
+  }
+}
+
+const suggestedCompose = ({ compose }: RepoFacts, service: ComposeService | null): DeployFacts['compose'] =>
+  compose && service ? { file: compose.file, service: service.name } : null
+
+/** Beside the name of the proxy, which is one of the user's own. */
+function suggestedHost({ name, facts }: BriefProject, proxyUrl: string | undefined): string | null {
+  const proxy = proxyUrl && URL.canParse(proxyUrl) ? new URL(proxyUrl).hostname : ''
+  const [, ...domain] = proxy.split('.')
+  if (domain.length < 2 || isIP(proxy)) return null
+  const slug = repoFolderName(facts.repository ?? name)
+    .toLowerCase()
+    .replace(/[^a-z\d]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, LONGEST_SLUG)
+  return `${slug || 'app'}-test.${domain.join('.')}`
+}

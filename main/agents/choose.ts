@@ -1,0 +1,94 @@
+// Which agent runs a turn: the one that the conversation belongs to, the one that the stage asks for, or the one that the
+// user has; and who stands in while a subscription is over its limit.
+
+import { isOpenCodeSession } from '../core/bridge/agent-labels'
+import { type Env, OS } from '../core/platform'
+import { which } from '../core/process'
+import type { Result } from '../core/result'
+import { cleanEnv } from '../integrations'
+import type { IntegrationRecord } from '../integrations/records'
+import { call } from '../session'
+import { geminiAvailable } from './gemini/run'
+import { formatHarnessLimitUntil, isHarnessLimited } from './limits/memory'
+import { harnessSkipReason, skipLimitedClaude, stillLimited } from './limits/words'
+import { primaryProvider } from './neighbours'
+import { openCodeAvailable } from './opencode/run'
+import { isGeminiModel, isPlovinClaudeModel, PROVIDER_NAME, runsOn } from './products'
+import type { AgentChoice } from './turn'
+
+/** `tools` are ids of the stage's integrations; `lastModel` is the conversation's, as people are shown it. */
+export async function chooseAgent(
+  sessionId: string | null,
+  env: Env,
+  tools: readonly string[] = [],
+  lastModel?: string | null,
+): Promise<AgentChoice> {
+  if (!sessionId) return resolveAgent(env, tools)
+  if (isOpenCodeSession(sessionId)) return { engine: 'opencode', reason: null }
+  if (isGeminiModel(lastModel))
+    return isHarnessLimited('gemini') ? resolveAgent(env, tools) : { engine: 'gemini', reason: null }
+  const plovin = isPlovinClaudeModel(lastModel)
+  if (!plovin && isHarnessLimited('claude_code')) return resolveAgent(env, tools)
+  return { engine: 'claude_code', reason: null, plovin }
+}
+
+/** For a new conversation. */
+export async function resolveAgent(env: Env, tools: readonly string[] = []): Promise<AgentChoice> {
+  if (!tools.includes('claude_code')) {
+    if (tools.includes('gemini')) return resolveGemini(env, tools)
+    if (tools.includes('opencode')) return { engine: 'opencode', reason: null }
+  }
+  return resolveDefault(env, await integrations())
+}
+
+const integrations = () => call('GET', '/integrations') as Promise<Result<IntegrationRecord[]>>
+
+const isConfigured = (records: Result<IntegrationRecord[]>, toolId: string): boolean =>
+  records.ok &&
+  records.data.some(
+    ({ toolId: id, status }) => id === toolId && (status === 'connected' || status === 'token_expiring'),
+  )
+
+export async function resolveGemini(env: Env, tools: readonly string[]): Promise<AgentChoice> {
+  const instead = async (why: string): Promise<AgentChoice> => {
+    const choice = await resolveAgent(
+      env,
+      tools.filter(tool => tool !== 'gemini'),
+    )
+    return { ...choice, reason: `${why} — using ${runsOn(choice, primaryProvider())}.` }
+  }
+  if (isHarnessLimited('gemini')) {
+    const until = formatHarnessLimitUntil('gemini')
+    if (!(await openCodeAvailable(env))) return instead(stillLimited('Gemini', until))
+    const reason = harnessSkipReason('Gemini', 'opencode', until, undefined, primaryProvider())
+    return { engine: 'opencode', via: 'opencode', reason }
+  }
+  const [records, bin] = await Promise.all([integrations(), geminiAvailable(env)])
+  if (!bin) return instead(`Gemini CLI isn’t installed on ${OS.thisDevice}`)
+  // A service that doesn't answer holds up no turn.
+  if (records.ok && !isConfigured(records, 'gemini')) return instead('Gemini isn’t connected in Integrations')
+  return { engine: 'gemini', reason: null }
+}
+
+export async function resolveDefault(env: Env, records: Result<IntegrationRecord[]>): Promise<AgentChoice> {
+  const [openCode, claude] = await Promise.all([openCodeAvailable(env), which('claude', cleanEnv(env))])
+  const primary = primaryProvider()
+  const onOpenCode = (why: string): AgentChoice => ({
+    engine: 'opencode',
+    reason: `${why} — using OpenCode on ${PROVIDER_NAME[primary]} models.`,
+  })
+  if (records.ok ? isConfigured(records, 'claude_code') : claude) {
+    return isHarnessLimited('claude_code')
+      ? skipLimitedClaude(openCode !== null, primary)
+      : { engine: 'claude_code', reason: null }
+  }
+  if (!records.ok) return onOpenCode('Claude Code isn’t installed')
+  const why = 'Claude Code isn’t connected in Integrations'
+  if (openCode || !claude) return onOpenCode(why)
+  const reason = `${why} — using Claude Code on Plovin Platform models.`
+  return { engine: 'claude_code', plovin: true, reason }
+}
+
+/** A turn that has failed may have left its conversation in any state. */
+export const resumeSession = (sessionId: string | null, lastTurnOk?: boolean): string | null =>
+  lastTurnOk === false ? null : sessionId

@@ -1,0 +1,39 @@
+// The command line of a Claude Code turn. What may be secret or long stands in files: other users can read the arguments
+// of a program, and systems limit their length.
+
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { OS } from '../../core/platform'
+import { DEFAULT_TOOLS, type TurnOptions } from '../turn'
+
+/** Windows starts the program through its command interpreter, which takes no more than 8191 characters in all. */
+const LONGEST_PROMPT = OS.family === 'windows' ? 4000 : 100_000
+
+const SPOKEN = ['--output-format', 'stream-json', '--verbose', '--permission-mode', 'acceptEdits']
+const LIVE = ['--input-format', 'stream-json', '--replay-user-messages']
+
+export async function claudeArgs(options: TurnOptions, folder: string): Promise<string[]> {
+  const { model, tools = DEFAULT_TOOLS, mcpConfig, appendSystemPrompt: prompt, sessionId, onSay } = options
+  const write = async (name: string, text: string) => {
+    const file = join(folder, name)
+    await writeFile(file, text, { mode: 0o600 })
+    return file
+  }
+  const isLong = !!prompt && Buffer.byteLength(prompt) > LONGEST_PROMPT
+  const rules = (flag: string, list: readonly string[] = []) => (list.length ? [flag, list.join(',')] : [])
+  return [
+    '-p',
+    ...SPOKEN,
+    ...(model ? ['--model', model] : []),
+    '--tools',
+    tools,
+    ...(mcpConfig ? ['--mcp-config', await write('mcp.json', mcpConfig)] : []),
+    '--strict-mcp-config',
+    ...rules('--allowedTools', options.allowedTools),
+    ...rules('--disallowedTools', options.disallowedTools),
+    ...(isLong ? ['--append-system-prompt-file', await write('system-prompt.md', prompt)] : []),
+    ...(prompt && !isLong ? ['--append-system-prompt', prompt] : []),
+    ...(sessionId ? ['--resume', sessionId] : []),
+    ...(onSay ? LIVE : []),
+  ]
+}

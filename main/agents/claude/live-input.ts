@@ -1,0 +1,53 @@
+// The messages that a user sends to Claude Code while it works. Its input stays open until it has read all of them.
+
+const QUIET_MS = 30_000
+
+export interface LiveInput {
+  open(write: (text: string) => void, close: () => void): void
+  /** Claude Code has read one of the messages. */
+  read(): void
+  /** Something happens: it is still busy. */
+  stir(): void
+  /** It has answered. Whether nothing is left to do. */
+  answered(failed: boolean): boolean
+  close(): void
+}
+
+export function liveInput(
+  prompt: string,
+  onSay: (say: ((text: string) => boolean) | null) => void,
+): LiveInput {
+  let input: { write: (text: string) => void; close: () => void } | null = null
+  let said = 0
+  let wasRead = 0
+  let quiet: NodeJS.Timeout | undefined
+  const say = (text: string) => {
+    if (!input) return false
+    said++
+    input.write(`${JSON.stringify({ type: 'user', message: { role: 'user', content: text } })}\n`)
+    return true
+  }
+  const close = () => {
+    clearTimeout(quiet)
+    if (!input) return
+    const { close: end } = input
+    input = null
+    end()
+    onSay(null)
+  }
+  return {
+    open(write, end) {
+      input = { write, close: end }
+      say(prompt)
+      onSay(say)
+    },
+    read: () => void wasRead++,
+    stir: () => clearTimeout(quiet),
+    answered(failed) {
+      if (failed || !wasRead || wasRead >= said) close()
+      else quiet = setTimeout(close, QUIET_MS).unref()
+      return !input
+    },
+    close,
+  }
+}

@@ -1,0 +1,57 @@
+// Claude Code on the models of the Plovin Platform, through its gateway, in place of the user's own subscription.
+
+import type { Env } from '../../core/platform'
+import { remember } from '../../core/process'
+import { cleanEnv } from '../../integrations'
+import { anthropicOrigin, effectiveModel, forgetGatewayKey, gatewayKey } from '../../session'
+import { plovinClaudeModel } from '../products'
+import { failedTurn, type TurnOptions, type TurnResult } from '../turn'
+import { runClaudeTurn } from './run'
+
+/** They would lead past the gateway. */
+const OTHER_PROVIDERS = [
+  'ANTHROPIC_API_KEY',
+  'CLAUDE_CODE_USE_BEDROCK',
+  'CLAUDE_CODE_USE_VERTEX',
+  'CLAUDE_CODE_USE_FOUNDRY',
+  'CLAUDE_CODE_USE_MANTLE',
+  'CLAUDE_CODE_USE_ANTHROPIC_AWS',
+]
+
+const MODEL_VARIABLES = [
+  'ANTHROPIC_MODEL',
+  ...['MODEL', 'OPUS_MODEL', 'SONNET_MODEL', 'HAIKU_MODEL', 'FABLE_MODEL'].map(
+    kind => `ANTHROPIC_DEFAULT_${kind}`,
+  ),
+]
+
+const REFUSED = /401|403|unauthorized|rejected the AI gateway/i
+
+export const claudePlovinEnv = (env: Env, token: string, model: string): Env => ({
+  ...Object.fromEntries(Object.entries(cleanEnv(env)).filter(([name]) => !OTHER_PROVIDERS.includes(name))),
+  ANTHROPIC_BASE_URL: anthropicOrigin(),
+  ANTHROPIC_AUTH_TOKEN: token,
+  ...Object.fromEntries(MODEL_VARIABLES.map(name => [name, model])),
+  CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+})
+
+export async function runClaudePlovinTurn(options: TurnOptions): Promise<TurnResult> {
+  const { sessionId } = options
+  const effective = options.model ? null : await effectiveModel()
+  if (effective && !effective.ok) return failedTurn(effective.error.message, { sessionId })
+  const model = options.model ?? effective!.data.model
+
+  /** A refused key may be an old one: it is fetched again, once. */
+  const attempt = async (refresh: boolean): Promise<TurnResult> => {
+    const key = await gatewayKey({ refresh })
+    if (!key.ok) return failedTurn(key.error.message, { sessionId })
+    remember('PLOVIN_API_TOKEN', key.data)
+    const env = claudePlovinEnv(options.env, key.data, model)
+    const result = await runClaudeTurn({ ...options, env, model })
+    if (refresh || result.ok || !REFUSED.test(result.error ?? ''))
+      return { ...result, model: plovinClaudeModel(model) }
+    forgetGatewayKey()
+    return attempt(true)
+  }
+  return attempt(false)
+}

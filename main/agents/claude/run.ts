@@ -1,0 +1,127 @@
+// One turn of Claude Code, with whatever account or gateway its environment leads to.
+
+import { OS } from '../../core/platform'
+import { explainFailure, which } from '../../core/process'
+import { inTemporaryFolder } from '../../core/temporary-folder'
+import { cleanEnv } from '../../integrations'
+import { exitFailure, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
+import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
+import { type EndedAgent, runAgent } from '../program/run-agent'
+import { firstLineOf, joinTexts, usageOf, withinCheckout } from '../program/turn-text'
+import {
+  failedTurn,
+  STOPPED,
+  type TurnBlock,
+  type TurnEvent,
+  type TurnOptions,
+  type TurnResult,
+} from '../turn'
+import { claudeArgs } from './arguments'
+import { liveInput } from './live-input'
+
+const PRODUCT = 'Claude Code'
+
+export async function runClaudeTurn(options: TurnOptions): Promise<TurnResult> {
+  const env = cleanEnv(options.env)
+  const bin = await which('claude', env)
+  if (!bin) {
+    return failedTurn(`${PRODUCT} isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`, options)
+  }
+  return inTemporaryFolder('claude', async folder => {
+    const args = await claudeArgs(options, folder)
+    const { prompt, cwd, signal, onSay } = options
+    const timeoutMs = timeLimit(options.timeoutMs)
+    const live = onSay ? liveInput(prompt, onSay) : null
+    const turn = claudeStream(options, live)
+    const started = performance.now()
+    try {
+      const ended = await runAgent(bin, args, {
+        cwd,
+        env,
+        signal,
+        timeoutMs,
+        ...(live ? { onStdin: live.open } : { input: prompt }),
+        onEvent: turn.take,
+      })
+      return turn.result(ended, timeoutMs, Math.round(performance.now() - started))
+    } finally {
+      live?.close()
+    }
+  })
+}
+
+function claudeStream(
+  { cwd, sessionId, onBlock, onEvent }: TurnOptions,
+  live: ReturnType<typeof liveInput> | null,
+) {
+  const texts: string[] = []
+  let session = sessionId
+  let model: string | null = null
+  let final: Fields | null = null
+
+  function take(event: Fields, finished: () => void): void {
+    onEvent?.(event as TurnEvent)
+    live?.stir()
+    if (event.type === 'user' && event.isReplay === true) live?.read()
+    if (event.type === 'system' && event.subtype === 'init') {
+      session = textOf(event.session_id) ?? session
+      model = textOf(event.model)
+    }
+    if (event.type === 'assistant')
+      for (const item of contentOf(event)) show(item, !!event.parent_tool_use_id)
+    if (event.type !== 'result') return
+    final = event
+    if (live?.answered(event.is_error === true) ?? true) finished()
+  }
+
+  /** What a helper says is for the agent that has sent it, not for the user. */
+  function show(item: Fields, byHelper: boolean): void {
+    const text = item.type === 'text' && !byHelper ? textOf(item.text)?.trim() : null
+    if (text) {
+      texts.push(text)
+      onBlock?.({ kind: 'text', text })
+    }
+    if (item.type === 'tool_use') onBlock?.(toolBlock(textOf(item.name) ?? 'Tool', fieldsOf(item.input), cwd))
+  }
+
+  function result(ended: EndedAgent, timeoutMs: number, durationMs: number): TurnResult {
+    const usage = final && usageOf(fieldsOf(final.usage))
+    const error = failureOf(ended, timeoutMs, final)
+    return {
+      ok: error === null,
+      sessionId: textOf(final?.session_id) ?? session,
+      model,
+      text: joinTexts(texts),
+      costUsd: numberOf(final?.total_cost_usd),
+      durationMs,
+      error,
+      ...(usage && { usage }),
+    }
+  }
+
+  return { take, result }
+}
+
+const contentOf = (event: Fields): Fields[] => listOf(fieldsOf(event.message).content).map(fieldsOf)
+
+function failureOf(ended: EndedAgent, timeoutMs: number, final: Fields | null): string | null {
+  if (ended.aborted) return STOPPED
+  if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
+  if (final) {
+    if (final.is_error !== true) return null
+    return firstLineOf(final.result, firstLineOf(listOf(final.errors)[0], `${PRODUCT} reported an error.`))
+  }
+  if (ended.exitSignal) return killedFailure(PRODUCT, ended.exitSignal)
+  return exitFailure(PRODUCT, ended.code, explainFailure(ended.spawnError ?? ended.said))
+}
+
+function toolBlock(name: string, input: Fields, cwd: string): TurnBlock {
+  const path = textOf(input.file_path)
+  const query = textOf(input.query)
+  const about =
+    (path && withinCheckout(path, cwd)) ||
+    (query && `“${query}”`) ||
+    textOf(input.url) ||
+    textOf(input.pattern)
+  return { kind: 'tool', name, summary: about ? `${name} ${about}` : name, input }
+}

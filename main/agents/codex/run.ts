@@ -1,0 +1,162 @@
+// One turn of the Codex CLI, which users know as ChatGPT. Each begins a conversation of its own.
+
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { OS } from '../../core/platform'
+import { explainFailure } from '../../core/process'
+import { inTemporaryFolder } from '../../core/temporary-folder'
+import { gatewayUrl } from '../../session'
+import { killedFailure, timedOutFailure } from '../program/endings'
+import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
+import { type EndedAgent, runAgent } from '../program/run-agent'
+import { firstLineOf, joinTexts, withinCheckout } from '../program/turn-text'
+import {
+  failedTurn,
+  STOPPED,
+  type TurnBlock,
+  type TurnOptions,
+  type TurnResult,
+  type TurnUsage,
+} from '../turn'
+import { codexAvailable, configuredModel } from './account'
+
+const PRODUCT = 'ChatGPT'
+const LIMIT_MS = 25 * 60_000
+const LONGEST_COMMAND = 160
+const UNEXPLAINED = `${PRODUCT} reported an error.`
+
+/** Writes stay inside the working folder; reading elsewhere is allowed. */
+const SAFE = ['--skip-git-repo-check', '--ephemeral', '--sandbox', 'workspace-write']
+
+export interface CodexTurnOptions
+  extends Pick<TurnOptions, 'cwd' | 'prompt' | 'env' | 'signal' | 'onBlock' | 'timeoutMs'> {
+  /** On a model of the platform, with the key to its gateway. */
+  plovin?: { model: string; token: string }
+}
+
+export async function runCodexTurn(options: CodexTurnOptions): Promise<TurnResult> {
+  const bin = await codexAvailable(options.env)
+  if (!bin) {
+    const message = `The Codex CLI isn’t installed on ${OS.thisDevice}. Set up ChatGPT in Integrations.`
+    return failedTurn(message)
+  }
+  const { plovin } = options
+  if (!plovin) return turn(bin, options, await configuredModel(options.env))
+  return inTemporaryFolder('codex', async home => {
+    await writeFile(join(home, 'config.toml'), plovinConfig(plovin.model), { mode: 0o600 })
+    const env = { ...options.env, CODEX_HOME: home, PLOVIN_API_TOKEN: plovin.token }
+    return turn(bin, { ...options, env }, `${PRODUCT} · ${plovin.model}`)
+  })
+}
+
+const plovinConfig = (model: string) => `model_provider = "plovin"
+model = ${JSON.stringify(model)}
+
+[model_providers.plovin]
+name = "Plovin"
+base_url = ${JSON.stringify(gatewayUrl())}
+env_key = "PLOVIN_API_TOKEN"
+wire_api = "responses"
+`
+
+async function turn(bin: string, options: CodexTurnOptions, model: string | null): Promise<TurnResult> {
+  const { cwd, prompt, env, signal, plovin, timeoutMs = LIMIT_MS } = options
+  const stream = codexStream(options)
+  const started = performance.now()
+  const ended = await runAgent(
+    bin,
+    [
+      ...['exec', '--json', '--color', 'never', ...SAFE, '-C', cwd],
+      ...(plovin ? ['--model', plovin.model] : []),
+      '-',
+    ],
+    { cwd, env, signal, timeoutMs, input: prompt, onEvent: stream.take },
+  )
+  return { ...stream.result(ended, timeoutMs), model, durationMs: Math.round(performance.now() - started) }
+}
+
+function codexStream({ cwd, onBlock }: CodexTurnOptions) {
+  const texts: string[] = []
+  let sessionId: string | null = null
+  let usage: TurnUsage | null = null
+  let completed = false
+  let error: string | null = null
+
+  const take: Record<string, (event: Fields, item: Fields, finished: () => void) => void> = {
+    'thread.started'(event) {
+      sessionId = textOf(event.thread_id)
+    },
+    'item.started'(_, item) {
+      const block = toolBlock(item, cwd)
+      if (block) onBlock?.(block)
+    },
+    'item.completed'(_, item) {
+      const text = item.type === 'agent_message' && textOf(item.text)?.trim()
+      if (!text) return
+      texts.push(text)
+      onBlock?.({ kind: 'text', text })
+    },
+    'turn.completed'(event, _, finished) {
+      completed = true
+      usage = codexUsage(fieldsOf(event.usage))
+      finished()
+    },
+    'turn.failed'(event, _, finished) {
+      error = firstLineOf(fieldsOf(event.error).message, UNEXPLAINED)
+      finished()
+    },
+    // Also while it reconnects, after which the turn may still complete.
+    error(event) {
+      error ??= firstLineOf(event.message, UNEXPLAINED)
+    },
+  }
+
+  return {
+    take: (event: Fields, finished: () => void) =>
+      take[textOf(event.type) ?? '']?.(event, fieldsOf(event.item), finished),
+    result(ended: EndedAgent, timeoutMs: number): Omit<TurnResult, 'model' | 'durationMs'> {
+      const failure = failureOf(ended, timeoutMs, completed, error)
+      return {
+        ok: failure === null,
+        sessionId,
+        text: joinTexts(texts),
+        costUsd: 0,
+        error: failure,
+        ...(usage && { usage }),
+      }
+    },
+  }
+}
+
+function failureOf(ended: EndedAgent, timeoutMs: number, completed: boolean, error: string | null) {
+  if (ended.aborted) return STOPPED
+  if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
+  if (completed) return null
+  if (error) return error
+  if (ended.exitSignal) return killedFailure(PRODUCT, ended.exitSignal)
+  return explainFailure(ended.spawnError ?? ended.said)
+}
+
+function codexUsage(usage: Fields): TurnUsage {
+  const cached = numberOf(usage.cached_input_tokens)
+  return {
+    inputTokens: Math.max(0, numberOf(usage.input_tokens) - cached),
+    outputTokens: numberOf(usage.output_tokens),
+    cacheReadTokens: cached,
+  }
+}
+
+const IN_SHELL = /^\S*\/(?:ba|z|da|k|fi)?sh -l?c (['"])([\s\S]*)\1$/
+
+function toolBlock(item: Fields, cwd: string): TurnBlock | null {
+  const name = textOf(item.type) ?? ''
+  if (name === 'command_execution' && typeof item.command === 'string') {
+    const script = withinCheckout(IN_SHELL.exec(item.command)?.[2] ?? item.command, cwd)
+    return { kind: 'tool', name, summary: `$ ${firstLineOf(script, '').slice(0, LONGEST_COMMAND)}` }
+  }
+  if (name === 'file_change' && Array.isArray(item.changes)) {
+    const paths = listOf(item.changes).flatMap(change => textOf(fieldsOf(change).path) ?? [])
+    return { kind: 'tool', name, summary: `Write ${paths.map(path => withinCheckout(path, cwd)).join(', ')}` }
+  }
+  return null
+}

@@ -1,0 +1,35 @@
+// What Gemini CLI's errors mean: they come wrapped in several layers of JSON.
+
+import { fieldsOf, parseFields, textOf } from '../program/json'
+import { firstLineOf } from '../program/turn-text'
+
+const SIGNED_OUT_CODE = 41
+const SIGNED_OUT =
+  /Please set an Auth method|Manual authorization is required|FatalAuthenticationError|Failed to authenticate|invalid_grant|Authentication cancelled|Authentication timed out/i
+
+const LAYERS = 4
+const LONGEST_REASON = 160
+const LONGEST_ERROR = 300
+
+export const GEMINI_FAILED = 'Gemini CLI reported an error.'
+
+export function explainGeminiError(message: string, code: number | null): string {
+  const line = firstLineOf(innermost(message), '')
+  if (code === SIGNED_OUT_CODE || SIGNED_OUT.test(message)) {
+    const reason = line.slice(0, LONGEST_REASON)
+    return `Gemini CLI isn’t signed in (or its sign-in expired). Sign in again in Integrations › Gemini. (${reason})`
+  }
+  if (!line) return GEMINI_FAILED
+  return line.length > LONGEST_ERROR ? `${line.slice(0, LONGEST_ERROR - 3)}…` : line
+}
+
+function innermost(message: string): string {
+  let text = message.trim().replace(/^\[API Error:\s*([\s\S]*)\]$/, '$1')
+  for (let layer = 0; layer < LAYERS; layer++) {
+    const json = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
+    const inner = textOf(fieldsOf(parseFields(json)?.error).message)
+    if (!inner) break
+    text = inner
+  }
+  return text
+}

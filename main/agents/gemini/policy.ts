@@ -1,0 +1,88 @@
+// What Gemini CLI may do in a turn: the stage's rules for Claude Code, as a policy file.
+
+import { commandPrefixes, listedTools, parseRules, type Rule } from '../program/rules'
+import { DEFAULT_TOOLS, type TurnOptions } from '../turn'
+
+const TOOLS: Readonly<Record<string, readonly string[]>> = {
+  Read: ['read_file', 'read_many_files', 'list_directory'],
+  Write: ['write_file'],
+  Edit: ['replace'],
+  MultiEdit: ['replace'],
+  NotebookEdit: ['replace'],
+  Glob: ['glob', 'list_directory'],
+  LS: ['list_directory'],
+  Grep: ['grep_search'],
+  Bash: ['run_shell_command'],
+  WebFetch: ['web_fetch'],
+  WebSearch: ['google_web_search'],
+  TodoWrite: ['write_todos'],
+  TaskCreate: ['write_todos'],
+  TaskUpdate: ['write_todos'],
+  TaskList: ['write_todos'],
+  TaskGet: ['write_todos'],
+  TaskStop: ['write_todos'],
+}
+
+const SHELL = 'run_shell_command'
+const [DENY_ALL, ALLOW, DENY] = [500, 600, 900]
+
+/** Gemini CLI takes an underscore for the end of a server's name. */
+export const geminiServer = (name: string): string => name.replace(/[^A-Za-z\d-]/g, '-')
+
+type PolicyRule = Record<string, string | number | boolean | readonly string[]>
+
+export function geminiPolicy(
+  options: Pick<TurnOptions, 'tools' | 'allowedTools' | 'disallowedTools'>,
+  servers: readonly string[],
+): string {
+  const allowed = parseRules(options.allowedTools)
+  const denied = parseRules(options.disallowedTools)
+  const rules: PolicyRule[] = [
+    {
+      toolName: '*',
+      decision: 'deny',
+      priority: DENY_ALL,
+      denyMessage: 'This tool isn’t available in this Plovin stage.',
+    },
+    ...builtIn(options.tools ?? DEFAULT_TOOLS, allowed, denied),
+    ...ofServers(allowed, servers).map(tool => ({ ...tool, decision: 'allow', priority: ALLOW })),
+    ...ofServers(denied, servers).map(tool => ({ ...tool, decision: 'deny', priority: DENY })),
+    ...commands(denied, { decision: 'deny', priority: DENY }),
+  ]
+  return ['# Written by Plovin for one headless turn.', ...rules.map(toToml)].join('\n\n').concat('\n')
+}
+
+function builtIn(tools: string, allowed: Rule[], denied: Rule[]): PolicyRule[] {
+  const isNamed = (rules: Rule[], name: string) =>
+    rules.some(rule => rule.kind === 'tool' && rule.name === name)
+  const names = listedTools(tools, TOOLS).filter(name => !isNamed(denied, name))
+  const enabled = [...new Set(names.flatMap(name => TOOLS[name]!))]
+  const others = enabled.filter(name => name !== SHELL)
+  const grant = { decision: 'allow', priority: ALLOW }
+  return [
+    ...(others.length ? [{ toolName: others, ...grant }] : []),
+    ...(enabled.includes(SHELL)
+      ? isNamed(allowed, 'Bash')
+        ? // Otherwise "npm test 2>&1" would be refused for its redirection.
+          [{ toolName: SHELL, ...grant, allowRedirection: true, allowCommandSubstitution: true }]
+        : commands(allowed, grant)
+      : []),
+  ]
+}
+
+function commands(rules: Rule[], decision: PolicyRule): PolicyRule[] {
+  const commandPrefix = commandPrefixes(rules)
+  return commandPrefix.length ? [{ toolName: SHELL, commandPrefix, ...decision }] : []
+}
+
+const ofServers = (rules: Rule[], servers: readonly string[]) =>
+  servers.flatMap(server =>
+    rules.flatMap(rule =>
+      rule.kind === 'mcp' && rule.server === server
+        ? { mcpName: geminiServer(server), toolName: rule.tool ?? '*' }
+        : [],
+    ),
+  )
+
+const toToml = (rule: PolicyRule): string =>
+  ['[[rule]]', ...Object.entries(rule).map(([key, value]) => `${key} = ${JSON.stringify(value)}`)].join('\n')

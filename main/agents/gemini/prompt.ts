@@ -1,0 +1,45 @@
+// What Gemini CLI is told in a turn. It takes no system prompt, so the instructions go in front of the prompt.
+
+import { commandText, vaskCommandFile, vaskPrompt } from '../program/vask-commands'
+import type { TurnOptions } from '../turn'
+import { geminiServer } from './policy'
+
+const TOOL_NOTE =
+  'You run as Gemini CLI inside Plovin, headless: nobody answers questions or approves anything. Where these instructions name Claude Code tools, use yours: Read → read_file, Write → write_file, Edit → replace, Glob → glob, Grep → grep_search, Bash → run_shell_command, WebFetch → web_fetch, WebSearch → google_web_search, TodoWrite / TaskCreate / TaskUpdate → write_todos (send the whole list each time, with statuses), and MCP tools named mcp__<server>__<tool> → mcp_<server>_<tool>. A tool or command that is denied stays denied: work without it.'
+
+export function geminiPrompt(
+  { prompt, tools, appendSystemPrompt }: Pick<TurnOptions, 'prompt' | 'tools' | 'appendSystemPrompt'>,
+  servers: readonly string[],
+  bundle: string | null,
+): string {
+  const system = appendSystemPrompt?.trim()
+  if (tools === '' && !system && !servers.length) return prompt
+  const renamed = servers.filter(server => geminiServer(server) !== server)
+  const names = renamed.map(server => `${server} → mcp_${geminiServer(server)}_<tool>`)
+  const instructions = [
+    TOOL_NOTE,
+    names.length && `MCP servers here: ${names.join(', ')}.`,
+    bundle && `VASK’s own files (references/, agents/, templates) are in ${bundle}: read them from there.`,
+    system,
+  ]
+  return `<plovin_instructions>\n${instructions.filter(Boolean).join('\n\n')}\n</plovin_instructions>\n\n${prompt}`
+}
+
+/** A VASK command with its instructions in place of its name; null when the prompt is none. */
+export async function expandVaskCommand(
+  prompt: string,
+): Promise<{ prompt: string } | { missing: string } | null> {
+  const asked = vaskPrompt(prompt)
+  if (!asked) return null
+  const { command, args } = asked
+  const found = await vaskCommandFile(command)
+  if (!found) {
+    const missing = `This stage runs on Gemini CLI, which runs VASK from its Claude Code copy — /vask:${command} isn’t installed. Set up VASK in Integrations.`
+    return { missing }
+  }
+  const call = `/vask:${command}${args && ` ${args}`}`
+  const text = commandText(found.text, args)
+  return {
+    prompt: `The person ran the VASK command \`${call}\`. Follow its instructions:\n\n<vask_command>\n${text}\n</vask_command>`,
+  }
+}

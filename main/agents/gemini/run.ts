@@ -1,0 +1,149 @@
+// One turn of Gemini CLI, for stages that are written for Claude Code.
+
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type Env, OS } from '../../core/platform'
+import { explainFailure, which } from '../../core/process'
+import { inTemporaryFolder } from '../../core/temporary-folder'
+import { readGeminiAuth, vaskFolder } from '../../integrations'
+import { exitFailure, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
+import { mcpServers } from '../program/mcp-servers'
+import { type EndedAgent, runAgent } from '../program/run-agent'
+import { joinTexts } from '../program/turn-text'
+import { failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
+import { explainGeminiError } from './errors'
+import { writeExtension } from './extension'
+import { geminiPolicy, geminiServer } from './policy'
+import { expandVaskCommand, geminiPrompt } from './prompt'
+import { geminiStream } from './stream'
+
+const PRODUCT = 'Gemini CLI'
+
+const STALE_SESSION_CODE = 42
+const STALE_SESSION = /Error resuming session|Invalid session identifier|session .* not found/i
+
+/** The rules would not hold: anything could be allowed, or nothing. */
+class PolicyRefused extends Error {}
+
+export const geminiAvailable = (env: Env): Promise<string | null> => which('gemini', env)
+
+export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
+  const { sessionId } = options
+  const bin = await geminiAvailable(options.env)
+  if (!bin) {
+    const message = `${PRODUCT} isn’t installed on ${OS.thisDevice}. Set up Gemini in Integrations.`
+    return failedTurn(message, { sessionId })
+  }
+  const command = await expandVaskCommand(options.prompt)
+  if (command && 'missing' in command) return failedTurn(command.missing, { sessionId })
+  const bundle = command && vaskFolder()
+  const servers = mcpServers(options.mcpConfig)
+  const names = Object.keys(servers)
+  const input = geminiPrompt({ ...options, prompt: command?.prompt ?? options.prompt }, names, bundle)
+
+  return inTemporaryFolder('gemini', async folder => {
+    const policy = join(folder, 'policy.toml')
+    await writeFile(policy, geminiPolicy(options, names), { mode: 0o600 })
+    const extension = names.length ? await writeExtension(options.env, servers) : null
+    const { source } = await readGeminiAuth(options.env)
+    const program: GeminiProgram = {
+      bin,
+      input,
+      names,
+      env: {
+        ...options.env,
+        NO_BROWSER: 'true',
+        ...(source === 'cached' && { GOOGLE_GENAI_USE_GCA: 'true' }),
+      },
+      args: [
+        ...['--prompt', '', '--output-format', 'stream-json', '--skip-trust', '--approval-mode', 'default'],
+        ...['--policy', policy, '--extensions', extension?.name ?? 'none'],
+        ...['--allowed-mcp-server-names', ...(names.length ? names.map(geminiServer) : ['plovin-none'])],
+        ...(bundle ? ['--include-directories', bundle] : []),
+      ],
+    }
+    try {
+      const { stale, result } = await attempt(options, program)
+      if (!stale) return result
+      console.log(`[plovin] Gemini session ${sessionId} can’t be resumed — starting a new one.`)
+      return (await attempt({ ...options, sessionId: null }, program)).result
+    } finally {
+      await extension?.remove()
+    }
+  })
+}
+
+interface GeminiProgram {
+  bin: string
+  args: string[]
+  env: Env
+  input: string
+  /** Of the MCP servers. */
+  names: string[]
+}
+
+interface Attempt {
+  result: TurnResult
+  /** The session to go on with is not there any more. */
+  stale: boolean
+}
+
+async function attempt(options: TurnOptions, program: GeminiProgram): Promise<Attempt> {
+  const { cwd, signal, sessionId } = options
+  const timeoutMs = timeLimit(options.timeoutMs)
+  const stream = geminiStream(options, program.names)
+  const started = performance.now()
+  const result = (error: string | null): TurnResult => {
+    stream.end()
+    const { sessionId: session, model, texts, usage } = stream.turn
+    return {
+      ok: error === null,
+      sessionId: session ?? sessionId,
+      model,
+      text: joinTexts(texts),
+      costUsd: 0,
+      durationMs: Math.round(performance.now() - started),
+      error,
+      ...(usage && { usage }),
+    }
+  }
+  try {
+    const ended = await runAgent(
+      program.bin,
+      [...program.args, ...(sessionId ? ['--resume', sessionId] : [])],
+      {
+        cwd,
+        env: program.env,
+        input: program.input,
+        signal,
+        timeoutMs,
+        onEvent: stream.take,
+        onErrorLine(line) {
+          if (line.includes('Policy file error in ')) throw new PolicyRefused(line.trim())
+        },
+      },
+    )
+    const isRefused = ended.code === STALE_SESSION_CODE && STALE_SESSION.test(ended.said)
+    return {
+      result: result(failureOf(ended, timeoutMs, stream.turn)),
+      stale: !!sessionId && isRefused && !stream.turn.done,
+    }
+  } catch (error) {
+    if (!(error instanceof PolicyRefused)) throw error
+    const reason = `${PRODUCT} couldn’t load the stage’s tool rules, so Plovin stopped the turn (${error.message}).`
+    return { result: result(`${reason} Update ${PRODUCT} in Integrations.`), stale: false }
+  }
+}
+
+function failureOf(ended: EndedAgent, timeoutMs: number, turn: { error: string | null; done: boolean }) {
+  const { code, exitSignal } = ended
+  if (ended.aborted) return STOPPED
+  if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
+  if (exitSignal) return killedFailure(PRODUCT, exitSignal)
+  if (turn.error) return explainGeminiError(turn.error, code)
+  if (ended.spawnError || code) {
+    const said = ended.said
+    return exitFailure(PRODUCT, code, explainFailure(ended.spawnError ?? said))
+  }
+  return turn.done ? null : `${PRODUCT} ended without finishing its turn.`
+}

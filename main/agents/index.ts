@@ -1,0 +1,29 @@
+// What the rest of the main process may use of the AI coding agents and their turns.
+
+export { engineOfModel, isOpenCodeSession } from '../core/bridge/agent-labels'
+export { rememberHostPlatform } from './brief/host-platform'
+export { pipelineBrief, withPipeline } from './brief/pipeline-brief'
+export { chooseAgent, resolveAgent, resumeSession } from './choose'
+export { codexAvailable, codexSignedIn } from './codex/account'
+export { runCodexTurn } from './codex/run'
+export { continueOnHarness } from './limits/fallback'
+export { isHarnessLimited, rememberHarnessLimit } from './limits/memory'
+export { isExternalAgentLimit } from './limits/messages'
+export { handInToAgents, type Neighbours } from './neighbours'
+export type { TurnPurpose } from './offers/offer'
+export { openInPen, penGuardLine } from './offers/pen-dev'
+export { type IntegrationKit, importedFrom, stageIntegrations } from './offers/stage-integrations'
+export { AGENT_NAME, AGENT_PRODUCT } from './products'
+export { vaskCommandFile } from './program/vask-commands'
+export { runAgentTurn } from './run-turn'
+export { runningIn, type WorkingRecord } from './running-in'
+export { startAgents } from './start'
+export { type StepChip, type TrackerLine, TurnTracker } from './tracker/tracker'
+export type {
+  AgentChoice,
+  AgentEngine,
+  AgentTurnOptions,
+  AgentTurnResult,
+  TurnBlock,
+  TurnEvent,
+} from './turn'

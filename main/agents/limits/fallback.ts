@@ -1,0 +1,128 @@
+// Goes on with a turn on another tool when the subscription that it ran on has reached its limit, and tells the user so.
+
+import { push } from '../../core/bridge/handlers'
+import { NotificationsChannels } from '../../core/bridge/notifications'
+import { config } from '../../core/config'
+import { remember } from '../../core/process'
+import { recordTurn } from '../../pipeline'
+import { effectiveModel, gatewayKey } from '../../session'
+import type { HarnessFallback } from '../../team/records'
+import { runClaudePlovinTurn } from '../claude/platform'
+import { runCodexTurn } from '../codex/run'
+import { neighbours, primaryProvider } from '../neighbours'
+import { showNotes } from '../notes'
+import { openCodeAvailable, runOpenCodeTurn } from '../opencode/run'
+import { EXTERNAL_PRODUCT, type LimitedProduct } from '../products'
+import {
+  type AgentChoice,
+  type AgentEngine,
+  type AgentTurnOptions,
+  type AgentTurnResult,
+  failedTurn,
+  STOPPED,
+  type TurnResult,
+} from '../turn'
+import { formatHarnessLimitUntil } from './memory'
+import { isExternalAgentLimit } from './messages'
+import { harnessFallbackReason, harnessSkipReason, type Via } from './words'
+
+export const shouldContinueOnHarness = (
+  { ok, error }: Pick<TurnResult, 'ok' | 'error'>,
+  engine: AgentEngine,
+  signal: AbortSignal | undefined,
+  plovin: boolean | undefined,
+): boolean =>
+  !plovin &&
+  !ok &&
+  engine !== 'opencode' &&
+  error !== STOPPED &&
+  !signal?.aborted &&
+  isExternalAgentLimit(error)
+
+/** `remembered`: the limit was known before, nothing was tried and the user has been told. */
+export async function continueOnHarness(
+  from: LimitedProduct,
+  options: AgentTurnOptions,
+  { remembered = false } = {},
+): Promise<AgentTurnResult> {
+  const startedAt = Date.now()
+  const hasOpenCode = (await openCodeAvailable(options.env)) !== null
+  const via = hasOpenCode || (from !== 'claude_code' && from !== 'chatgpt') ? 'opencode' : 'same_agent'
+  const next: Next = { from, via, remembered, startedAt }
+  return via === 'opencode' ? onOpenCode(options, next) : onSameAgent(options, next)
+}
+
+interface Next {
+  from: LimitedProduct
+  via: Via
+  remembered: boolean
+  startedAt: number
+}
+
+async function onOpenCode(options: AgentTurnOptions, next: Next): Promise<AgentTurnResult> {
+  const { agent: _, notes, record, ...turn } = options
+  const choice: AgentChoice = { engine: 'opencode', via: next.via, reason: reasonOf(next) }
+  tell(choice.reason, options, next)
+  const result = await runOpenCodeTurn({ ...turn, sessionId: null })
+  if (record) recordTurn(record, { engine: 'opencode', result, startedAt: next.startedAt })
+  return { ...result, ...choice }
+}
+
+async function onSameAgent(options: AgentTurnOptions, next: Next): Promise<AgentTurnResult> {
+  const { agent: _, notes, record, ...turn } = options
+  const isCodex = next.from === 'chatgpt'
+  const choice = (model?: string): AgentChoice => ({
+    engine: isCodex ? 'opencode' : 'claude_code',
+    plovin: true,
+    via: next.via,
+    reason: reasonOf(next, model),
+  })
+  const effective = await effectiveModel()
+  if (!effective.ok) return { ...failedTurn(effective.error.message), ...choice() }
+  const { model } = effective.data
+  tell(choice(model).reason, options, next, model)
+  const result = isCodex
+    ? await codexOnPlatform(options, model)
+    : await runClaudePlovinTurn({ ...turn, sessionId: null, model })
+  if (record)
+    recordTurn(record, { engine: isCodex ? 'codex' : 'claude_code', result, startedAt: next.startedAt })
+  return { ...result, ...choice(model) }
+}
+
+async function codexOnPlatform(options: AgentTurnOptions, model: string): Promise<TurnResult> {
+  const key = await gatewayKey()
+  if (!key.ok) return failedTurn(key.error.message)
+  remember('PLOVIN_API_TOKEN', key.data)
+  const { cwd, prompt, env, signal, onBlock, timeoutMs } = options
+  return runCodexTurn({ cwd, prompt, env, signal, onBlock, timeoutMs, plovin: { model, token: key.data } })
+}
+
+function reasonOf({ from, via, remembered }: Next, model?: string): string {
+  const product = EXTERNAL_PRODUCT[from]
+  const provider = primaryProvider()
+  return remembered
+    ? harnessSkipReason(product, via, formatHarnessLimitUntil(from), model, provider)
+    : harnessFallbackReason(product, via, model, provider)
+}
+
+function tell(reason: string | null, options: AgentTurnOptions, next: Next, model?: string): void {
+  console.warn(`[plovin] ${reason}`)
+  if (!next.remembered) {
+    const resetsAt = formatHarnessLimitUntil(next.from)
+    announceHarnessFallback({
+      from: next.from,
+      product: EXTERNAL_PRODUCT[next.from],
+      via: next.via,
+      ...(model && { model }),
+      ...(next.via === 'opencode' && primaryProvider() === 'ollama' && { provider: 'ollama' }),
+      ...(resetsAt && { resetsAt }),
+    })
+  }
+  showNotes([reason, ...(options.notes ?? [])], options)
+}
+
+/** In the windows and in the user's inbox, unless they don't want to hear of it. */
+export function announceHarnessFallback(notice: HarnessFallback): void {
+  if (config().testMode || !neighbours().recordFallback(notice)) return
+  push(NotificationsChannels.harnessFallback, notice)
+}

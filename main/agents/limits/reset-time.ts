@@ -1,0 +1,91 @@
+// When a subscription that has reached its usage limit can be used again, as its program words it.
+
+const DAY_MS = 24 * 60 * 60_000
+const HOUR_MS = 60 * 60_000
+
+/** A date that has passed by more than this is meant for the next year. */
+const STILL_TODAY_MS = 12 * HOUR_MS
+
+const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
+
+const WORD = String.raw`\b(?:resets?|try again)\s+`
+const ZONE = String.raw`(?:\s*\(([^)]+)\))?`
+const DATED = new RegExp(
+  String.raw`${WORD}(?:at\s+|on\s+)?([a-z]{3,9})\.?\s+(\d{1,2})(?:st|nd|rd|th)?(?!\d)(?:[,\s]+(\d{4}))?` +
+    String.raw`(?:,?\s+(?:at\s+)?(\d{1,2})(?::(\d{2}))?\s*(am|pm)?)?${ZONE}`,
+  'i',
+)
+const TIME_ONLY = new RegExp(String.raw`${WORD}(?:at\s+)?(\d{1,2})(?::(\d{2}))?\s*(am|pm)\b${ZONE}`, 'i')
+
+/** Null when the text tells none. */
+export function parseResetAt(error: string, now: number): number | null {
+  return datedReset(error, now) ?? timeOfDayReset(error, now)
+}
+
+function datedReset(error: string, now: number): number | null {
+  const [, word = '', day, year, hour, minute, half, zone] = DATED.exec(error) ?? []
+  const month = MONTHS.indexOf(word.slice(0, 3).toLowerCase())
+  if (month < 0) return null
+  const at = (inYear: number) =>
+    fromZoned([inYear, month, Number(day), hourOf(hour, half), Number(minute ?? 0)], zone)
+  const thisYear = at(Number(year ?? new Date(now).getFullYear()))
+  return thisYear < now - STILL_TODAY_MS ? at(Number(year ?? new Date(now).getFullYear()) + 1) : thisYear
+}
+
+function timeOfDayReset(error: string, now: number): number | null {
+  const [found, hour, minute, half, zone] = TIME_ONLY.exec(error) ?? []
+  if (!found) return null
+  const today = new Date(now)
+  const date = [today.getFullYear(), today.getMonth(), today.getDate()] as const
+  const at = fromZoned([...date, hourOf(hour, half), Number(minute ?? 0)], zone)
+  return at > now ? at : at + DAY_MS
+}
+
+function hourOf(hour = '0', half?: string): number {
+  if (!half) return Number(hour)
+  return (Number(hour) % 12) + (half.toLowerCase() === 'pm' ? 12 : 0)
+}
+
+type WallClock = [year: number, month: number, day: number, hour: number, minute: number]
+
+/** Without a zone, or with an unknown one, the computer's own time is meant. */
+function fromZoned(wanted: WallClock, zone?: string): number {
+  const local = new Date(...wanted).getTime()
+  if (!zone) return local
+  try {
+    const target = Date.UTC(...wanted)
+    let guess = target
+    for (let step = 0; step < 4; step++) {
+      const off = target - Date.UTC(...wallClock(guess, zone))
+      if (!off) break
+      guess += off
+    }
+    return guess
+  } catch {
+    return local
+  }
+}
+
+function wallClock(time: number, timeZone: string): WallClock {
+  const format = new Intl.DateTimeFormat('en-US', {
+    timeZone,
+    hourCycle: 'h23',
+    year: 'numeric',
+    month: 'numeric',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: 'numeric',
+  })
+  const part = Object.fromEntries(format.formatToParts(time).map(({ type, value }) => [type, Number(value)]))
+  return [part.year!, part.month! - 1, part.day!, part.hour!, part.minute!]
+}
+
+const USUAL: [RegExp, number][] = [
+  [/monthly/i, 30 * DAY_MS],
+  [/extra usage|daily/i, DAY_MS],
+  [/\b429\b|rate[ _-]?limit|RESOURCE_EXHAUSTED|resource has been exhausted/i, HOUR_MS],
+]
+
+/** For a limit that doesn't say when it ends. */
+export const defaultLimitUntil = (error: string, now: number): number =>
+  now + (USUAL.find(([words]) => words.test(error))?.[1] ?? 7 * DAY_MS)

@@ -1,0 +1,118 @@
+// What other areas do for the turns of agents: those that come later, and the services that users bring along. They are
+// handed in at the start; until then, this is how things stand.
+
+import type { Env } from '../core/platform'
+import { fail, type Result } from '../core/result'
+import type { ModelProvider } from '../integrations'
+import type { HarnessFallback } from '../team/records'
+
+export interface Neighbours {
+  /** On whose models OpenCode works, in the order in which they are tried. The first is the primary one. */
+  providerOrder(): readonly ModelProvider[]
+  ollamaTarget(): Promise<Result<OllamaTarget>>
+  /** The user's notes; the failure's message is a reason without a full stop. */
+  reachVault(): Promise<Result<Vault>>
+  startRelay(options: RelayOptions): Promise<Relay>
+  ssh(
+    host: TestHost,
+    command: string,
+    env: Env,
+    options: { timeoutMs: number },
+  ): Promise<{ code: number | null; stdout: string }>
+
+  /** How the project is deployed to its test environment; null until that is set up. */
+  deploySetup(projectId: string): Promise<DeploySetup | null>
+  testHost(): Promise<TestHost | null>
+  proxyLogin(): Promise<{ url: string } | null>
+  envExample(folder: string): Promise<{ file: string; keys: readonly string[] } | null>
+
+  /** The AI teammate that a run belongs to. */
+  teammateForRun(runId: string): Promise<Teammate | null>
+  /** Keeps the notice in the user's inbox. False: they don't want to hear of such things. */
+  recordFallback(notice: HarnessFallback): boolean
+}
+
+export interface OllamaTarget {
+  /** Of its OpenAI-compatible interface. */
+  baseURL: string
+  model: string
+  key: string | null
+  /** It runs on this machine, and costs nothing. */
+  local: boolean
+}
+
+export interface Vault {
+  mcpUrl: string
+  key: string
+  trust: unknown
+  /** Of its MCP server's tools. */
+  tools: readonly string[]
+  /** Null when several are open. */
+  name: string | null
+  export: { enabled: boolean; folder: string }
+}
+
+export interface RelayOptions {
+  upstream: string
+  headers: Record<string, string>
+  trust: unknown
+  allow: readonly string[]
+  /** Ends every refusal. */
+  reason: string
+}
+
+export interface Relay {
+  url: string
+  token: string
+  close(): void | Promise<void>
+}
+
+export interface TestHost {
+  user: string
+  host: string
+  port: number
+}
+
+export interface DeploySetup {
+  hostname: string
+  proxied: boolean
+  containerPort: number | null
+  dockerfile: string | null
+  /** Undefined: never decided. */
+  compose?: { file: string; service: string } | null
+  smokePaths: readonly string[]
+  env: Readonly<Record<string, string>>
+  derived?: readonly string[]
+  buildOn?: 'host' | 'local'
+  ports?: readonly { host: number; container: number }[]
+  extraHosts?: readonly string[]
+}
+
+export interface Teammate {
+  id: string
+  prompt: string
+  skills: readonly { name: string; body: string }[]
+}
+
+const notYet = async () => fail('not_available', 'This part of Plovin isn’t available yet.')
+
+const areas: Neighbours = {
+  providerOrder: () => ['plovin_platform'],
+  ollamaTarget: notYet,
+  reachVault: async () => fail('not_available', 'it isn’t available yet'),
+  startRelay: async () => Promise.reject(new Error('There is no relay yet.')),
+  ssh: async () => ({ code: null, stdout: '' }),
+  deploySetup: async () => null,
+  testHost: async () => null,
+  proxyLogin: async () => null,
+  envExample: async () => null,
+  teammateForRun: async () => null,
+  recordFallback: () => true,
+}
+
+export const handInToAgents = (parts: Partial<Neighbours>): void => void Object.assign(areas, parts)
+
+export const neighbours = (): Readonly<Neighbours> => areas
+
+/** Whose models OpenCode tries first. */
+export const primaryProvider = (): ModelProvider => areas.providerOrder()[0] ?? 'plovin_platform'

@@ -1,0 +1,37 @@
+// The design file that is open in Figma, for agents to read.
+
+import { OS } from '../../core/platform'
+import { fail } from '../../core/result'
+import { figma as app, appStatus } from '../../integrations'
+import { mcpTools, type Offered, offer } from './offer'
+
+const reads = (tool: string) => tool.startsWith('get_') || tool === 'whoami'
+
+export async function figma(): Offered {
+  const { app: found, error, authorized, serverUrl, tools } = await appStatus(app)
+  const names = tools.map(({ name }) => name)
+  const readTools = names.filter(reads)
+  const reason = !found?.installed
+    ? `Figma isn’t installed on ${OS.thisDevice}`
+    : (error ??
+      (!found.running
+        ? 'Figma isn’t open'
+        : !authorized
+          ? 'Figma’s desktop MCP server is off (Dev Mode → “Enable desktop MCP server”)'
+          : !readTools.length && 'Figma’s MCP server has no read tools'))
+  if (reason) return fail('not_available', reason)
+  return offer('figma', 'Figma', {
+    server: { type: 'http', url: serverUrl },
+    allowed: mcpTools('figma', readTools),
+    blocked: mcpTools(
+      'figma',
+      names.filter(name => !reads(name)),
+    ),
+    instructions: [
+      `Figma — the design file open in the Figma desktop app, read-only (MCP server figma: ${readTools.join(', ')}):`,
+      '- First make sure it is this product’s design: get_metadata (no nodeId = the current selection, or the page) lists the frames and their node ids. If it shows another product, or nothing that matches the specs’ screens, don’t use Figma.',
+      '- Tools take a nodeId such as "123:456" (a figma.com link’s node-id=123-456 is the same node).',
+      '- get_design_context gives a frame’s structure, styles and a code sketch: adapt it to this codebase’s stack and components instead of pasting it. get_variable_defs gives its tokens; get_screenshot shows it.',
+    ],
+  })
+}

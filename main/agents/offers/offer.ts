@@ -1,0 +1,42 @@
+// What an integration offers to a turn: an MCP server, what may be used of it, and how the agent is to use it.
+
+import type { Env } from '../../core/platform'
+import { ok, type Result } from '../../core/result'
+import type { Project } from '../../session/records'
+import type { McpServer } from '../program/mcp-servers'
+
+export type TurnPurpose = 'spec' | 'plan' | 'task' | 'fix'
+
+export interface IntegrationOffer {
+  toolId: string
+  name: string
+  server: McpServer
+  /** Names of tools, as the lists of a turn have them. */
+  allowed: readonly string[]
+  blocked: readonly string[]
+  instructions: string
+}
+
+export interface OfferContext {
+  project: Pick<Project, 'id'>
+  /** Of the checkout. */
+  cwd: string
+  env: Env
+  purpose: TurnPurpose
+  /** A folder of the turn's own. */
+  scratch(): Promise<string>
+  /** Done when the turn is over. */
+  defer(cleanUp: () => unknown): void
+}
+
+/** A failure's message is a reason, without a full stop. */
+export type Offered = Promise<Result<IntegrationOffer>>
+
+export const mcpTools = (server: string, tools: readonly string[]): string[] =>
+  tools.map(tool => `mcp__${server}__${tool}`)
+
+export const offer = (
+  toolId: string,
+  name: string,
+  parts: Pick<IntegrationOffer, 'server' | 'allowed' | 'blocked'> & { instructions: readonly string[] },
+): Result<IntegrationOffer> => ok({ toolId, name, ...parts, instructions: parts.instructions.join('\n') })

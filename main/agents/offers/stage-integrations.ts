@@ -1,0 +1,164 @@
+// The integrations that a stage offers to one turn of its agent.
+
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Env } from '../../core/platform'
+import type { Result } from '../../core/result'
+import type { IntegrationRecord } from '../../integrations/records'
+import { call } from '../../session'
+import type { Project, Stage } from '../../session/records'
+import { fieldsOf, parseFields, textOf } from '../program/json'
+import type { AgentTurnOptions } from '../turn'
+import { figma } from './figma'
+import { obsidian } from './obsidian'
+import type { IntegrationOffer, OfferContext, Offered, TurnPurpose } from './offer'
+import { penDev } from './pen-dev'
+import { playwright } from './playwright'
+
+interface Provider {
+  name: string
+  purposes: readonly TurnPurpose[]
+  offer(context: OfferContext): Offered
+}
+
+const PROVIDERS: Readonly<Record<string, Provider>> = {
+  pen_dev: { name: 'Pen.dev', purposes: ['plan', 'task', 'fix'], offer: penDev },
+  figma: { name: 'Figma', purposes: ['plan', 'task', 'fix'], offer: figma },
+  playwright: { name: 'Playwright', purposes: ['task', 'fix'], offer: playwright },
+  obsidian: { name: 'Obsidian', purposes: ['spec', 'plan', 'task', 'fix'], offer: obsidian },
+}
+
+const DESIGN_TOOLS = ['pen_dev', 'figma']
+
+type TurnParts = Pick<
+  AgentTurnOptions,
+  'mcpConfig' | 'allowedTools' | 'disallowedTools' | 'appendSystemPrompt' | 'notes'
+>
+
+export interface IntegrationKit {
+  on: { toolId: string; name: string }[]
+  skipped: { toolId: string; name: string; reason: string }[]
+  design: { pen: boolean; figma: boolean }
+  apply<Options extends TurnParts>(options: Options): Options
+  /** After the turn, whatever became of it. */
+  dispose(): Promise<void>
+}
+
+export interface IntegrationsRequest {
+  project: Pick<Project, 'id' | 'stages'>
+  stage: Pick<Stage, 'number' | 'tools'>
+  /** Of the checkout. */
+  cwd: string
+  env: Env
+  purpose: TurnPurpose
+}
+
+export async function stageIntegrations(request: IntegrationsRequest): Promise<IntegrationKit> {
+  const { project, cwd, env, purpose } = request
+  const { scratch, defer, dispose } = belongings()
+  const wanted = wantedTools(request, await importedFrom(cwd))
+  const connected = wanted.length ? await connectedTools() : null
+  const offers: IntegrationOffer[] = []
+  const skipped: IntegrationKit['skipped'] = []
+  for (const toolId of wanted) {
+    const { name, offer } = PROVIDERS[toolId]!
+    const skip = (reason: string) => skipped.push({ toolId, name, reason })
+    if (connected && !connected.has(toolId)) {
+      skip('not connected in Integrations')
+      continue
+    }
+    try {
+      const offered = await offer({ project, cwd, env, purpose, scratch, defer })
+      if (offered.ok) offers.push(offered.data)
+      else skip(offered.error.message)
+    } catch (error) {
+      skip((error as Error).message)
+    }
+  }
+  const isOn = (toolId: string) => offers.some(each => each.toolId === toolId)
+  return {
+    on: offers.map(({ toolId, name }) => ({ toolId, name })),
+    skipped,
+    design: { pen: isOn('pen_dev'), figma: isOn('figma') },
+    apply: options => withOffers(options, offers, notesOf(offers, skipped)),
+    dispose,
+  }
+}
+
+function wantedTools(
+  { project, stage, purpose }: IntegrationsRequest,
+  imported: 'pen_dev' | 'figma' | null,
+): string[] {
+  const designed = project.stages
+    .filter(({ number }) => number < stage.number)
+    .flatMap(({ tools }) => tools.filter(tool => DESIGN_TOOLS.includes(tool)))
+  const tools = [...stage.tools, ...designed, ...(imported ? [imported] : [])]
+  return [...new Set(tools)].filter(
+    tool => Object.hasOwn(PROVIDERS, tool) && PROVIDERS[tool]!.purposes.includes(purpose),
+  )
+}
+
+/** The design tool that the project's design was imported from. */
+export async function importedFrom(cwd: string): Promise<'pen_dev' | 'figma' | null> {
+  const source = await readFile(join(cwd, '.vask', 'design', 'source.json'), 'utf8').catch(() => '')
+  const tool = textOf(parseFields(source.trim())?.toolId)
+  return tool === 'pen_dev' || tool === 'figma' ? tool : null
+}
+
+/** Null when the service doesn't say: then every tool is tried. */
+async function connectedTools(): Promise<Set<string> | null> {
+  const answer = (await call('GET', '/integrations')) as Result<IntegrationRecord[]>
+  if (!answer.ok || !Array.isArray(answer.data)) return null
+  const usable = answer.data.filter(({ status }) => status === 'connected' || status === 'token_expiring')
+  return new Set(usable.map(({ toolId }) => toolId))
+}
+
+function notesOf(offers: readonly IntegrationOffer[], skipped: IntegrationKit['skipped']): string[] {
+  const names = offers.map(({ name }) => name).join(', ')
+  return [
+    ...(names ? [`Integrations for this turn: ${names}.`] : []),
+    ...skipped.map(({ name, reason }) => `${name} left out: ${reason}.`),
+  ]
+}
+
+function withOffers<Options extends TurnParts>(
+  options: Options,
+  offers: readonly IntegrationOffer[],
+  notes: readonly string[],
+): Options {
+  const noted = notes.length ? { ...options, notes: [...(options.notes ?? []), ...notes] } : options
+  if (!offers.length) return noted
+  const added = Object.fromEntries(offers.map(({ toolId, server }) => [toolId, server]))
+  const given = parseFields(options.mcpConfig?.trim() ?? '')?.mcpServers
+  const instructions = [
+    'Integrations Plovin connected for this stage, as MCP servers:',
+    ...offers.map(offer => offer.instructions),
+  ]
+  return {
+    ...noted,
+    mcpConfig: JSON.stringify({ mcpServers: { ...fieldsOf(given), ...added } }),
+    allowedTools: [...(options.allowedTools ?? []), ...offers.flatMap(({ allowed }) => allowed)],
+    disallowedTools: [...(options.disallowedTools ?? []), ...offers.flatMap(({ blocked }) => blocked)],
+    appendSystemPrompt: [options.appendSystemPrompt, instructions.join('\n\n')].filter(Boolean).join('\n\n'),
+  }
+}
+
+/** What the offers of one turn leave behind. */
+function belongings() {
+  const cleanUps: (() => unknown)[] = []
+  let folder: Promise<string> | null = null
+  return {
+    scratch() {
+      folder ??= mkdtemp(join(tmpdir(), 'plovin-agent-'))
+      return folder
+    },
+    defer: (cleanUp: () => unknown) => void cleanUps.push(cleanUp),
+    async dispose() {
+      await Promise.allSettled(cleanUps.splice(0).map(async cleanUp => cleanUp()))
+      const made = await folder?.catch(() => null)
+      folder = null
+      if (made) await rm(made, { recursive: true, force: true }).catch(() => {})
+    },
+  }
+}

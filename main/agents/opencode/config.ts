@@ -1,0 +1,139 @@
+// The configuration of one OpenCode turn: the stage's rules for Claude Code, and the models that it runs on. Keys to those
+// are named here and stand in the environment.
+
+import type { ModelProvider } from '../../integrations'
+import type { ModelPricing } from '../../session'
+import { gatewayUrl } from '../../session'
+import type { OllamaTarget } from '../neighbours'
+import { PROVIDER_NAME } from '../products'
+import { type McpServer, mcpServers } from '../program/mcp-servers'
+import { listedTools, parseRules } from '../program/rules'
+import { DEFAULT_TOOLS, type TurnOptions } from '../turn'
+
+export type ModelSpec =
+  | { provider: 'plovin_platform'; model: string; pricing: ModelPricing | null }
+  | { provider: 'ollama'; model: string; target: OllamaTarget }
+
+export const PROVIDER_KEY: Readonly<Record<ModelProvider, string>> = {
+  plovin_platform: 'plovin',
+  ollama: 'ollama',
+}
+
+export const KEY_VARIABLE: Readonly<Record<ModelProvider, string>> = {
+  plovin_platform: 'PLOVIN_API_TOKEN',
+  ollama: 'PLOVIN_OLLAMA_API_KEY',
+}
+
+/** Null: there is nothing like it. */
+const TOOLS: Readonly<Record<string, string | null>> = {
+  Read: 'read',
+  Write: 'write',
+  Edit: 'edit',
+  MultiEdit: 'edit',
+  NotebookEdit: 'edit',
+  Glob: 'glob',
+  LS: 'glob',
+  Grep: 'grep',
+  Bash: 'bash',
+  WebFetch: 'webfetch',
+  WebSearch: null,
+  TodoWrite: 'todowrite',
+  TaskCreate: 'todowrite',
+  TaskUpdate: 'todowrite',
+  TaskList: 'todowrite',
+  TaskGet: 'todowrite',
+  TaskStop: 'todowrite',
+}
+
+export const modelReference = ({ provider, model }: ModelSpec): string => `${PROVIDER_KEY[provider]}/${model}`
+
+export function configFor(options: TurnOptions, spec: ModelSpec, instructionsPath: string): object {
+  const servers = mcpServers(options.mcpConfig)
+  const model = modelReference(spec)
+  return {
+    $schema: 'https://opencode.ai/config.json',
+    autoupdate: false,
+    share: 'disabled',
+    // Nobody undoes a headless turn, and copying a large checkout would hold it up.
+    snapshot: false,
+    provider: providerBlock(spec),
+    model,
+    small_model: model,
+    instructions: [instructionsPath],
+    tools: toolSwitches(options, Object.keys(servers)),
+    permission: { bash: commandRules(options) },
+    ...(Object.keys(servers).length && {
+      mcp: Object.fromEntries(Object.entries(servers).map(([name, server]) => [name, mcpBlock(server)])),
+    }),
+  }
+}
+
+export const enabledTools = (list: string): string[] => [
+  ...new Set(listedTools(list, TOOLS).flatMap(name => TOOLS[name] ?? [])),
+]
+
+function toolSwitches(options: TurnOptions, servers: readonly string[]): Record<string, boolean> {
+  const switches: Record<string, boolean> = { '*': false }
+  for (const tool of enabledTools(options.tools ?? DEFAULT_TOOLS)) switches[tool] = true
+  const allowed = parseRules(options.allowedTools)
+  for (const server of servers) {
+    for (const rule of allowed)
+      if (rule.kind === 'mcp' && rule.server === server) switches[`${server}_${rule.tool ?? '*'}`] = true
+  }
+  for (const rule of parseRules(options.disallowedTools)) {
+    if (rule.kind === 'mcp') switches[`${rule.server}_${rule.tool ?? '*'}`] = false
+    const tool = rule.kind === 'tool' && rule.name !== 'Bash' && TOOLS[rule.name]
+    if (tool) switches[tool] = false
+  }
+  return switches
+}
+
+function commandRules(options: TurnOptions): Record<string, 'allow' | 'deny'> {
+  const allowed = parseRules(options.allowedTools)
+  const all = allowed.some(rule => rule.kind === 'tool' && rule.name === 'Bash')
+  const rules: Record<string, 'allow' | 'deny'> = { '*': all ? 'allow' : 'deny' }
+  for (const rule of allowed) if (rule.kind === 'command') rules[`${rule.prefix}*`] = 'allow'
+  for (const rule of parseRules(options.disallowedTools))
+    if (rule.kind === 'command') rules[`${rule.prefix}*`] = 'deny'
+  return rules
+}
+
+function mcpBlock(server: McpServer): object {
+  if (server.type === 'http') {
+    const { url, headers } = server
+    return { type: 'remote', url, ...(headers && { headers }), oauth: false, enabled: true }
+  }
+  const { command, args, env } = server
+  return { type: 'local', command: [command, ...args], ...(env && { environment: env }), enabled: true }
+}
+
+export function providerBlock(spec: ModelSpec): object {
+  const { provider, model } = spec
+  const apiKey = `{env:${KEY_VARIABLE[provider]}}`
+  const options =
+    spec.provider === 'ollama'
+      ? { baseURL: spec.target.baseURL, ...(spec.target.key && { apiKey }) }
+      : { baseURL: gatewayUrl(), apiKey }
+  const cost = costOf(spec)
+  const offered = {
+    name: model,
+    ...(spec.provider === 'ollama' && { tool_call: true }),
+    ...(cost && { cost }),
+  }
+  return {
+    [PROVIDER_KEY[provider]]: {
+      npm: '@ai-sdk/openai-compatible',
+      name: PROVIDER_NAME[provider],
+      options,
+      models: { [model]: offered },
+    },
+  }
+}
+
+function costOf(spec: ModelSpec): Record<string, number> | null {
+  if (spec.provider === 'ollama')
+    return spec.target.local ? { input: 0, output: 0, cache_read: 0, cache_write: 0 } : null
+  if (!spec.pricing) return null
+  const { input, output, cacheRead, cacheWrite } = spec.pricing
+  return { input, output, cache_read: cacheRead ?? input, cache_write: cacheWrite ?? input }
+}

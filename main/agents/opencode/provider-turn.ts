@@ -1,0 +1,209 @@
+// An OpenCode turn on one provider: with a fresh key when the old one is refused, and in a new session when the old one is
+// broken.
+
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Env } from '../../core/platform'
+import { explainFailure, remember } from '../../core/process'
+import { ok, type Result } from '../../core/result'
+import { shell } from '../../core/shell'
+import { inTemporaryFolder } from '../../core/temporary-folder'
+import { ensureOpenCodeCommands, type ModelProvider } from '../../integrations'
+import { effectiveModel, forgetGatewayKey, gatewayKey, modelPricing } from '../../session'
+import { neighbours } from '../neighbours'
+import { openCodeModel, PROVIDER_NAME } from '../products'
+import { exitFailure, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
+import { mcpServers } from '../program/mcp-servers'
+import { type EndedAgent, runAgent } from '../program/run-agent'
+import { joinTexts, usageOf } from '../program/turn-text'
+import { vaskPrompt } from '../program/vask-commands'
+import { failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
+import { configFor, KEY_VARIABLE, type ModelSpec, modelReference } from './config'
+import { isBrokenSession, loggedReason, withLoggedReason } from './errors'
+import { openCodeStream } from './stream'
+
+const PRODUCT = 'OpenCode'
+
+export interface ProviderResult extends TurnResult {
+  /** Another provider may take the turn over. */
+  providerFailure: boolean
+}
+
+export async function runOnProvider(
+  bin: string,
+  options: TurnOptions,
+  provider: ModelProvider,
+): Promise<ProviderResult> {
+  const spec = await specFor(options, provider)
+  if (!spec.ok) return { ...failedTurn(spec.error.message, options), providerFailure: true }
+  const model = openCodeModel(provider, spec.data.model)
+  const prompt = await promptOf(options)
+  if (!prompt.ok) {
+    const { sessionId } = options
+    return { ...failedTurn(prompt.error.message, { sessionId, model }), providerFailure: false }
+  }
+  return inTemporaryFolder('opencode', async folder => {
+    const instructions = join(folder, 'instructions.md')
+    const parts = [toolNote(provider), options.appendSystemPrompt].filter(Boolean)
+    await writeFile(instructions, parts.join('\n\n'), { mode: 0o600 })
+    const config = JSON.stringify(configFor(options, spec.data, instructions))
+    return runs(options, { bin, spec: spec.data, model, config, ...prompt.data })
+  })
+}
+
+export async function specFor(options: TurnOptions, provider: ModelProvider): Promise<Result<ModelSpec>> {
+  if (provider === 'ollama') {
+    const target = await neighbours().ollamaTarget()
+    if (!target.ok) return target
+    if (target.data.key) remember(KEY_VARIABLE.ollama, target.data.key)
+    return ok({ provider, model: target.data.model, target: target.data })
+  }
+  const effective = options.model ? ok({ model: options.model }) : await effectiveModel()
+  if (!effective.ok) return effective
+  const { model } = effective.data
+  return ok({ provider, model, pricing: await modelPricing(model) })
+}
+
+const toolNote = (provider: ModelProvider) =>
+  `You run as OpenCode on ${PROVIDER_NAME[provider]} models, headless: nobody answers questions or approves anything. Where these instructions name Claude Code tools, use yours: Read → read, Write → write, Edit → edit, Glob → glob, Grep → grep, Bash → bash, WebFetch → webfetch, TodoWrite / TaskCreate / TaskUpdate → todowrite (send the whole list each time, with statuses), and MCP tools named mcp__<server>__<tool> → <server>_<tool>. WebSearch isn’t available. A tool or command that is denied stays denied: work without it.`
+
+interface Prompt {
+  command: string | null
+  message: string
+}
+
+/** A VASK command runs as a command of OpenCode's own, which may have to be installed first. */
+async function promptOf({ prompt, env, onBlock }: TurnOptions): Promise<Result<Prompt>> {
+  const asked = vaskPrompt(prompt)
+  if (!asked) return ok({ command: null, message: prompt })
+  const command = `vask-${asked.command.replaceAll(':', '-')}`
+  const ready = await ensureOpenCodeCommands(env, [command])
+  if (!ready.ok) return ready
+  if (ready.data.installed)
+    onBlock?.({ kind: 'tool', name: 'vask', summary: 'Installed the VASK commands into OpenCode' })
+  return ok({ command, message: asked.args.trim() })
+}
+
+interface OpenCodeProgram extends Prompt {
+  bin: string
+  spec: ModelSpec
+  /** As people are shown it. */
+  model: string
+  config: string
+}
+
+async function runs(options: TurnOptions, program: OpenCodeProgram): Promise<ProviderResult> {
+  const { spec, model } = program
+  let { sessionId } = options
+  let refresh = false
+  let renewed = false
+  for (;;) {
+    const key = await keyFor(spec, refresh)
+    if (!key.ok) return { ...failedTurn(key.error.message, { sessionId, model }), providerFailure: true }
+    const { turn, ended, reason, result } = await run({ ...options, sessionId }, program, key.data)
+    const mayRetry = !ended.aborted && !ended.timedOut
+    if (mayRetry && turn.error?.unauthorized && !turn.toolRan && !refresh) {
+      forgetGatewayKey()
+      refresh = true
+      continue
+    }
+    if (mayRetry && turn.error && isBrokenSession(turn.error.message) && !renewed) {
+      const session = sessionId ?? 'new session'
+      const error = withLoggedReason(turn.error.message, reason)
+      console.log(`[plovin] OpenCode ${session} is unusable (${error}) — starting a new one.`)
+      renewed = true
+      sessionId = null
+      continue
+    }
+    return result()
+  }
+}
+
+async function keyFor(spec: ModelSpec, refresh: boolean): Promise<Result<Env>> {
+  if (spec.provider === 'ollama') return ok(spec.target.key ? { [KEY_VARIABLE.ollama]: spec.target.key } : {})
+  const key = await gatewayKey({ refresh })
+  return key.ok ? ok({ [KEY_VARIABLE.plovin_platform]: key.data }) : key
+}
+
+async function run(options: TurnOptions, program: OpenCodeProgram, key: Env) {
+  const { cwd, sessionId, signal } = options
+  const { bin, spec, model, command } = program
+  const servers = Object.keys(mcpServers(options.mcpConfig))
+  const stream = openCodeStream({ ...options, provider: spec.provider, model, servers })
+  const { turn } = stream
+  const timeoutMs = timeLimit(options.timeoutMs)
+  const started = performance.now()
+  let reason: string | null = null
+  const ended = await runAgent(
+    bin,
+    [
+      ...['run', '--print-logs', '--log-level', 'ERROR', '--pure', '--format', 'json', '--auto'],
+      ...['--title', 'Plovin Arbenza', '--dir', cwd, '--model', modelReference(spec)],
+      ...(sessionId ? ['--session', sessionId] : []),
+      ...(command ? ['--command', command] : []),
+    ],
+    {
+      cwd,
+      env: { ...openCodeEnv(options.env), OPENCODE_CONFIG_CONTENT: program.config, ...key },
+      input: program.message,
+      signal,
+      timeoutMs,
+      onEvent: stream.take,
+      onErrorLine(line) {
+        reason = loggedReason(line) ?? reason
+      },
+    },
+  )
+  const durationMs = Math.round(performance.now() - started)
+
+  const result = (): ProviderResult => {
+    stream.end(ended.code !== 0)
+    const usage = usageOf(turn.usage)
+    const error = failureOf(ended, timeoutMs, turn, reason)
+    const stopped = ended.aborted || ended.timedOut
+    return {
+      ok: error === null,
+      sessionId: turn.sessionId ?? sessionId,
+      model,
+      text: joinTexts(turn.texts),
+      costUsd: Number(turn.costUsd.toFixed(6)),
+      costUnknown: spec.provider === 'ollama' ? !spec.target.local : !spec.pricing,
+      durationMs,
+      error,
+      ...(usage && { usage }),
+      providerFailure: error !== null && !stopped && turn.error?.providerFailure === true,
+    }
+  }
+  return { turn, ended, reason: reason as string | null, result }
+}
+
+const openCodeEnv = (env: Env): Env => ({
+  ...env,
+  XDG_DATA_HOME: shell().app.path('userData'),
+  ...Object.fromEntries(
+    [
+      'OPENCODE_DISABLE_AUTOUPDATE',
+      'OPENCODE_DISABLE_PROJECT_CONFIG',
+      'OPENCODE_PURE',
+      'OPENCODE_DISABLE_CLAUDE_CODE_SKILLS',
+      'OPENCODE_EXPERIMENTAL_DISABLE_FILEWATCHER',
+      'OPENCODE_PRINT_LOGS',
+    ].map(name => [name, '1']),
+  ),
+})
+
+function failureOf(
+  ended: EndedAgent,
+  timeoutMs: number,
+  turn: ReturnType<typeof openCodeStream>['turn'],
+  reason: string | null,
+): string | null {
+  const { code, exitSignal } = ended
+  if (ended.aborted) return STOPPED
+  if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
+  if (exitSignal) return killedFailure(PRODUCT, exitSignal)
+  if (turn.error) return withLoggedReason(turn.error.message, reason)
+  if (ended.spawnError || code)
+    return exitFailure(PRODUCT, code, explainFailure(ended.spawnError ?? ended.said))
+  return turn.steps ? null : `${PRODUCT} ended without finishing its turn.`
+}

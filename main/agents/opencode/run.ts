@@ -1,0 +1,44 @@
+// One turn of OpenCode, on the models of the Plovin Platform or of the user's Ollama. Where the first provider can't run it,
+// the next one takes over.
+
+import type { Env } from '../../core/platform'
+import { OS } from '../../core/platform'
+import { which } from '../../core/process'
+import type { ModelProvider } from '../../integrations'
+import { neighbours } from '../neighbours'
+import { showNotes } from '../notes'
+import { PROVIDER_NAME } from '../products'
+import { failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
+import { type ProviderResult, runOnProvider } from './provider-turn'
+
+export const openCodeAvailable = (env: Env): Promise<string | null> => which('opencode', env)
+
+export async function runOpenCodeTurn(options: TurnOptions): Promise<TurnResult> {
+  const bin = await openCodeAvailable(options.env)
+  if (!bin) {
+    const message = `OpenCode isn’t installed on ${OS.thisDevice}. Set it up in Integrations (it runs on your Plovin Platform models).`
+    return failedTurn(message, options)
+  }
+  const order: readonly ModelProvider[] = options.model ? ['plovin_platform'] : neighbours().providerOrder()
+  let first: TurnResult | null = null
+  for (const [at, provider] of order.entries()) {
+    const { providerFailure, ...result }: ProviderResult = await runOnProvider(bin, options, provider)
+    const next = order[at + 1]
+    const handsOver = !result.ok && providerFailure && !options.signal?.aborted && result.error !== STOPPED
+    if (!handsOver || !next) return first && !result.ok ? bothFailed(first, result, provider) : result
+    first ??= result
+    const line = `${PROVIDER_NAME[provider]} couldn’t run this turn (${result.error}) — continuing on ${PROVIDER_NAME[next]}.`
+    console.log(`[plovin] ${line}`)
+    showNotes([line], options)
+  }
+  return failedTurn('No provider could run this OpenCode turn.', options)
+}
+
+const bothFailed = (first: TurnResult, last: TurnResult, provider: ModelProvider): TurnResult => ({
+  ...first,
+  error:
+    last.error === STOPPED
+      ? STOPPED
+      : `${first.error} — ${PROVIDER_NAME[provider]} couldn’t take over: ${last.error}`,
+  durationMs: first.durationMs + last.durationMs,
+})

@@ -1,0 +1,132 @@
+// Follows the events of one OpenCode run.
+
+import type { ModelProvider } from '../../integrations'
+import { initEvent, resultEvent, textEvent, toolResultEvent, toolUseEvent } from '../program/claude-events'
+import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
+import { firstLineOf } from '../program/turn-text'
+import type { TurnOptions } from '../turn'
+import { type ExplainedError, explainError } from './errors'
+
+const CLAUDE_NAME: Readonly<Record<string, string>> = {
+  read: 'Read',
+  write: 'Write',
+  edit: 'Edit',
+  glob: 'Glob',
+  grep: 'Grep',
+  bash: 'Bash',
+  webfetch: 'WebFetch',
+  todowrite: 'TodoWrite',
+  task: 'Task',
+  skill: 'Skill',
+}
+
+interface StreamOptions extends Pick<TurnOptions, 'cwd' | 'onBlock' | 'onEvent'> {
+  provider: ModelProvider
+  /** As people are shown it. */
+  model: string
+  servers: readonly string[]
+}
+
+export function openCodeStream({ cwd, onBlock, onEvent, provider, model, servers }: StreamOptions) {
+  const turn = {
+    sessionId: null as string | null,
+    texts: [] as string[],
+    error: null as ExplainedError | null,
+    toolRan: false,
+    steps: 0,
+    usage: {
+      input_tokens: 0,
+      output_tokens: 0,
+      cache_creation_input_tokens: 0,
+      cache_read_input_tokens: 0,
+    },
+    costUsd: 0,
+  }
+
+  function claudeName(tool: string): string {
+    const server = servers.find(name => tool.startsWith(`${name}_`))
+    return server ? `mcp__${server}__${tool.slice(server.length + 1)}` : (CLAUDE_NAME[tool] ?? tool)
+  }
+
+  const handlers: Record<string, (part: Fields, messageId: string | null, event: Fields) => void> = {
+    text(part, messageId) {
+      const text = textOf(part.text)?.trim()
+      if (!text) return
+      turn.texts.push(text)
+      onBlock?.({ kind: 'text', text })
+      onEvent?.(textEvent(messageId, text))
+    },
+    tool_use(part, messageId) {
+      turn.toolRan = true
+      const tool = textOf(part.tool) ?? 'tool'
+      const state = fieldsOf(part.state)
+      const name = claudeName(tool)
+      const input = claudeInput(tool, fieldsOf(state.input))
+      const id = textOf(part.callID) || textOf(part.id) || `${messageId}:${tool}`
+      const failed = state.status === 'error'
+      const output = failed ? (textOf(state.error) ?? 'failed') : (textOf(state.output) ?? '')
+      onBlock?.({ kind: 'tool', name, summary: summarize(name, input, cwd), input })
+      onEvent?.(toolUseEvent(messageId, { id, name, input }))
+      onEvent?.(toolResultEvent({ id, name }, output, failed))
+    },
+    step_finish(part, messageId) {
+      const tokens = fieldsOf(part.tokens)
+      const cache = fieldsOf(tokens.cache)
+      const usage = {
+        input_tokens: numberOf(tokens.input),
+        output_tokens: numberOf(tokens.output) + numberOf(tokens.reasoning),
+        cache_creation_input_tokens: numberOf(cache.write),
+      }
+      turn.steps++
+      turn.costUsd += Math.max(0, numberOf(part.cost))
+      turn.usage.input_tokens += usage.input_tokens
+      turn.usage.output_tokens += usage.output_tokens
+      turn.usage.cache_creation_input_tokens += usage.cache_creation_input_tokens
+      turn.usage.cache_read_input_tokens += numberOf(cache.read)
+      onEvent?.({ type: 'assistant', message: { id: `${messageId}:${textOf(part.id)}`, content: [], usage } })
+    },
+    error(_, __, event) {
+      turn.error = explainError(fieldsOf(event.error), provider)
+    },
+  }
+
+  return {
+    turn,
+    take(event: Fields): void {
+      const session = textOf(event.sessionID)
+      if (session && !turn.sessionId) onEvent?.(initEvent(session, model))
+      turn.sessionId = session ?? turn.sessionId
+      const part = fieldsOf(event.part)
+      handlers[textOf(event.type) ?? '']?.(part, textOf(part.messageID), event)
+    },
+    /** Tells the listener what the turn has come to. */
+    end(failed: boolean): void {
+      const { sessionId, usage, costUsd } = turn
+      onEvent?.(resultEvent({ failed: failed || turn.error !== null, sessionId, usage, costUsd }))
+    },
+  }
+}
+
+export function claudeInput(tool: string, input: Fields): Fields {
+  const renamed = Object.entries({ filePath: 'file_path', oldString: 'old_string', newString: 'new_string' })
+    .filter(([name]) => name in input)
+    .map(([name, claude]) => [claude, input[name]])
+  const todos =
+    tool === 'todowrite' &&
+    Array.isArray(input.todos) &&
+    listOf(input.todos)
+      .map(fieldsOf)
+      .map(item => ({ ...item, content: textOf(item.content) || textOf(item.title) || 'Step' }))
+  return { ...input, ...Object.fromEntries(renamed), ...(todos && { todos }) }
+}
+
+export function summarize(name: string, input: Fields, cwd: string): string {
+  const path = textOf(input.file_path)
+  const command = textOf(input.command)
+  const about =
+    path?.replace(`${cwd}/`, '') ||
+    (command && firstLineOf(command, '')) ||
+    textOf(input.url) ||
+    textOf(input.pattern)
+  return about ? `${name} ${about}` : name
+}

@@ -1,0 +1,50 @@
+// How the coding agents and the models behind them are called.
+
+import type { ModelProvider } from '../integrations'
+import type { AgentChoice, AgentEngine } from './turn'
+
+export const AGENT_NAME: Readonly<Record<AgentEngine, string>> = {
+  claude_code: 'Claude',
+  opencode: 'OpenCode',
+  gemini: 'Gemini',
+}
+
+export const AGENT_PRODUCT: Readonly<Record<AgentEngine, string>> = {
+  claude_code: 'Claude Code',
+  opencode: 'OpenCode',
+  gemini: 'Gemini CLI',
+}
+
+/** The subscriptions that can reach a usage limit. */
+export const EXTERNAL_PRODUCT = {
+  claude_code: 'Claude Code',
+  chatgpt: 'ChatGPT',
+  gemini: 'Gemini',
+  kimi_code: 'Kimi Code',
+} as const
+
+export type LimitedProduct = keyof typeof EXTERNAL_PRODUCT
+
+export const PROVIDER_NAME: Readonly<Record<ModelProvider, string>> = {
+  plovin_platform: 'Plovin Platform',
+  ollama: 'Ollama',
+}
+
+const PLOVIN_CLAUDE_MODEL = 'Claude Code · '
+const GEMINI_MODEL = 'Gemini · '
+
+export const plovinClaudeModel = (model: string): string => PLOVIN_CLAUDE_MODEL + model
+export const geminiModel = (model: string): string => GEMINI_MODEL + model
+export const openCodeModel = (provider: ModelProvider, model: string): string =>
+  `OpenCode · ${provider === 'ollama' ? 'ollama/' : ''}${model}`
+
+export const isPlovinClaudeModel = (model: string | null | undefined): boolean =>
+  model?.startsWith(PLOVIN_CLAUDE_MODEL) ?? false
+export const isGeminiModel = (model: string | null | undefined): boolean =>
+  model?.startsWith(GEMINI_MODEL) ?? false
+
+/** "OpenCode on Ollama models" */
+export function runsOn({ engine, plovin }: AgentChoice, primary: ModelProvider): string {
+  if (engine === 'opencode') return `OpenCode on ${PROVIDER_NAME[primary]} models`
+  return AGENT_PRODUCT[engine] + (plovin ? ' on Plovin Platform models' : '')
+}

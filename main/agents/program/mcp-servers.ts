@@ -1,0 +1,26 @@
+// The MCP servers of a turn, as its options name them.
+
+import { type Fields, fieldsOf, listOf, parseFields, textOf } from './json'
+
+export type McpServer =
+  | { type: 'http'; url: string; headers?: Record<string, string> }
+  | { type: 'stdio'; command: string; args: string[]; env?: Record<string, string> }
+
+/** None when the text is no configuration. */
+export function mcpServers(config: string | undefined): Record<string, McpServer> {
+  const servers = fieldsOf(parseFields(config?.trim() ?? '')?.mcpServers)
+  return Object.fromEntries(
+    Object.entries(servers).map(([name, server]) => [name, toServer(fieldsOf(server))]),
+  )
+}
+
+function toServer(server: Fields): McpServer {
+  const record = (value: unknown) => (value ? (fieldsOf(value) as Record<string, string>) : undefined)
+  if (server.type === 'http') {
+    const headers = record(server.headers)
+    return { type: 'http', url: textOf(server.url) ?? '', ...(headers && { headers }) }
+  }
+  const env = record(server.env)
+  const args = listOf(server.args).map(String)
+  return { type: 'stdio', command: textOf(server.command) ?? '', args, ...(env && { env }) }
+}

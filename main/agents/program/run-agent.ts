@@ -1,0 +1,96 @@
+// Runs the program of a coding agent for one turn: hands on the events that it prints, and sees to it that nothing of it
+// goes on afterwards, however it ended.
+
+import { randomUUID } from 'node:crypto'
+import type { Env } from '../../core/platform'
+import { type ChildRunResult, type OutputStream, type RunOptions, run } from '../../core/process'
+import { type Fields, parseFields } from './json'
+import { endLeftovers } from './leftovers'
+
+/** From the last event to the end of the program. */
+const LINGER_MS = 30_000
+
+/** A longer line is no event but a flood, and reading it would hold up everything else. */
+const LONGEST_EVENT = 2 ** 25
+
+const LINES_KEPT = 40
+const LONGEST_LINE = 1000
+
+export interface AgentProgram extends Pick<RunOptions, 'cwd' | 'input' | 'onStdin' | 'timeoutMs' | 'signal'> {
+  env: Env
+  /** After the last event of a turn call `finished`: a program that still doesn't end is ended. */
+  onEvent(event: Fields, finished: () => void): void
+  onErrorLine?(line: string): void
+}
+
+export interface EndedAgent extends Omit<ChildRunResult, 'stdout' | 'stderr'> {
+  /** How the output begins that isn't events, errors first. */
+  said: string
+}
+
+/** Rejects only with what a listener has thrown, once the program has ended. */
+export async function runAgent(
+  file: string,
+  args: readonly string[],
+  { env, signal, onEvent, onErrorLine, ...options }: AgentProgram,
+): Promise<EndedAgent> {
+  const said: Record<OutputStream, string[]> = { stderr: [], stdout: [] }
+  const stop = new AbortController()
+  let thrown: { error: unknown } | null = null
+  let lingers = false
+  let lingering: NodeJS.Timeout | undefined
+  const finished = () => {
+    lingering = setTimeout(() => {
+      lingers = true
+      stop.abort()
+    }, LINGER_MS).unref()
+  }
+
+  const take = (stream: OutputStream, line: string) => {
+    const event = stream === 'stdout' && line.length <= LONGEST_EVENT ? parseFields(line) : null
+    if (event) {
+      clearTimeout(lingering)
+      onEvent(event, finished)
+      return
+    }
+    if (line.trim() && said[stream].length < LINES_KEPT) said[stream].push(line.slice(0, LONGEST_LINE))
+    if (stream === 'stderr') onErrorLine?.(line)
+  }
+
+  const id = randomUUID()
+  const startedAt = Date.now()
+  let ending: Promise<void> | null = null
+  const endOthers = (pid: number | null) => {
+    ending ??= endLeftovers({ mark: `PLOVIN_TURN=${id}`, pid, startedAt })
+    return ending
+  }
+
+  const result = await run(file, args, {
+    ...options,
+    env: { ...env, PLOVIN_TURN: id },
+    signal: signal ? AbortSignal.any([signal, stop.signal]) : stop.signal,
+    keepOutput: false,
+    windowsHide: true,
+    onExit: pid => void endOthers(pid),
+    onLine(stream, line) {
+      if (thrown) return
+      try {
+        take(stream, line)
+      } catch (error) {
+        thrown = { error }
+        stop.abort()
+      }
+    },
+  })
+  clearTimeout(lingering)
+  await endOthers(null)
+  const failure = thrown as { error: unknown } | null
+  if (failure) throw failure.error
+  const { stdout, stderr, ...ended } = result
+  return {
+    ...ended,
+    ...((lingers as boolean) && { code: 0, exitSignal: null }),
+    aborted: ended.aborted && signal?.aborted === true,
+    said: [...said.stderr, ...said.stdout].join('\n'),
+  }
+}

@@ -1,0 +1,41 @@
+// The commands of the VASK pack, for the agents that have no slash commands of their own.
+
+import { readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, join } from 'node:path'
+import { readVaskManifest } from '../../integrations'
+
+export interface VaskPrompt {
+  /** "plan:phase" */
+  command: string
+  args: string
+}
+
+/** Of a prompt that is nothing but a command. */
+export function vaskPrompt(prompt: string): VaskPrompt | null {
+  const [, command, args = ''] = /^\/vask:([\w:-]+)(?:\s+([\s\S]*))?$/.exec(prompt.trim()) ?? []
+  return command ? { command, args } : null
+}
+
+/** Where the command is installed for Claude Code: the first file that has a text. */
+export async function vaskCommandFile(command: string): Promise<{ file: string; text: string } | null> {
+  // Windows allows no colon in a file's name.
+  const names = [`vask:${command}.md`, `vask-${command.replaceAll(':', '-')}.md`]
+  const installed = (await readVaskManifest())?.targets.claude ?? []
+  const files = [
+    ...installed.filter(file => names.includes(basename(file))),
+    ...names.map(name => join(homedir(), '.claude', 'commands', name)),
+  ]
+  for (const file of files) {
+    const text = await readFile(file, 'utf8').catch(() => '')
+    if (text.trim()) return { file, text }
+  }
+  return null
+}
+
+/** What the command tells the agent, its arguments filled in. */
+export const commandText = (file: string, args: string): string =>
+  file
+    .replace(/^\uFEFF?---\r?\n[\s\S]*?\r?\n---[^\S\n]*(?:\r?\n|$)/, '')
+    .replaceAll('$ARGUMENTS', () => args)
+    .trim()

@@ -1,0 +1,96 @@
+// The one way to run a turn of an AI coding agent, for every stage, review and teammate.
+
+import { recordTurn, type TurnLog, turnLog } from '../pipeline'
+import { chooseAgent } from './choose'
+import { runClaudePlovinTurn } from './claude/platform'
+import { runClaudeTurn } from './claude/run'
+import { runGeminiTurn } from './gemini/run'
+import { continueOnHarness, shouldContinueOnHarness } from './limits/fallback'
+import { isHarnessLimited, rememberHarnessLimit } from './limits/memory'
+import { neighbours, type Teammate } from './neighbours'
+import { showNotes } from './notes'
+import { runOpenCodeTurn } from './opencode/run'
+import { AGENT_PRODUCT, type LimitedProduct } from './products'
+import type { AgentChoice, AgentTurnOptions, AgentTurnResult, TurnOptions, TurnResult } from './turn'
+
+/** Rejects only with what one of the listeners has thrown; a turn that fails is a result. */
+export async function runAgentTurn(options: AgentTurnOptions): Promise<AgentTurnResult> {
+  const { agent, record, timeoutMs, signal } = options
+  const log = turnLog({
+    purpose: record?.purpose || 'turn',
+    runId: record?.runId ?? null,
+    agent: agent
+      ? AGENT_PRODUCT[agent.engine] + (agent.plovin ? ' on Plovin models' : '')
+      : 'agent picked by Plovin',
+    timeoutMs,
+  })
+  try {
+    const result = await turnOnAgent(logged(options, log))
+    const { ok, error, costUsd, model } = result
+    log.end({ ok, error, costUsd, model, aborted: signal?.aborted === true })
+    return result
+  } catch (failure) {
+    const error = failure instanceof Error ? failure.message : String(failure)
+    log.end({ ok: false, error, costUsd: 0, model: null, aborted: signal?.aborted === true })
+    throw failure
+  }
+}
+
+const logged = (options: AgentTurnOptions, log: TurnLog): AgentTurnOptions => ({
+  ...options,
+  onBlock(block) {
+    log.block(block)
+    options.onBlock?.(block)
+  },
+  onEvent(event) {
+    log.event()
+    options.onEvent?.(event)
+  },
+})
+
+async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
+  const options = await asTeammate(asked)
+  const { agent, notes = [], record, ...turn } = options
+  const choice = agent ?? (await chooseAgent(turn.sessionId, turn.env))
+  const subscription = subscriptionOf(choice)
+  if (subscription && isHarnessLimited(subscription))
+    return continueOnHarness(subscription, options, { remembered: true })
+
+  showNotes([choice.reason, ...notes], options)
+  const startedAt = Date.now()
+  const result = await runOn(choice, turn)
+  if (record) recordTurn(record, { engine: choice.engine, result, startedAt })
+  if (subscription && shouldContinueOnHarness(result, choice.engine, turn.signal, choice.plovin)) {
+    rememberHarnessLimit(subscription, result.error)
+    return continueOnHarness(subscription, options)
+  }
+  return { ...result, ...choice }
+}
+
+/** The user's own account that the turn would use up. */
+const subscriptionOf = ({ engine, plovin }: AgentChoice): LimitedProduct | null =>
+  engine === 'opencode' || plovin ? null : engine
+
+function runOn({ engine, plovin }: AgentChoice, turn: TurnOptions): Promise<TurnResult> {
+  if (engine === 'opencode') return runOpenCodeTurn(turn)
+  if (engine === 'gemini') return runGeminiTurn(turn)
+  return plovin ? runClaudePlovinTurn(turn) : runClaudeTurn(turn)
+}
+
+/** A run of an AI teammate is worked on in their manner and counted as theirs. */
+async function asTeammate(options: AgentTurnOptions): Promise<AgentTurnOptions> {
+  const { record } = options
+  const teammate = record && (await neighbours().teammateForRun(record.runId))
+  if (!teammate) return options
+  const prompts = [personaOf(teammate), options.appendSystemPrompt].filter(Boolean)
+  return {
+    ...options,
+    appendSystemPrompt: prompts.join('\n\n') || undefined,
+    record: { ...record, agent: teammate.id },
+  }
+}
+
+function personaOf({ prompt, skills }: Teammate): string {
+  const known = skills.map(({ name, body }) => `### ${name}\n${body}`).join('\n\n')
+  return [prompt.trim(), known && `## Skills\n\n${known}`].filter(Boolean).join('\n\n')
+}

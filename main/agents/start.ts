@@ -1,0 +1,25 @@
+// Joins this area to the others when the application starts.
+
+import { handIn, type TestTurn, type TestTurnResult } from '../integrations'
+import { runGeminiTurn } from './gemini/run'
+import { handInToAgents, type Neighbours } from './neighbours'
+import { runOpenCodeTurn } from './opencode/run'
+
+/** `parts` is what the areas around this one do for it. What comes later follows with `handInToAgents`. */
+export function startAgents(parts: Partial<Neighbours> = {}): void {
+  handInToAgents(parts)
+  handIn({ testTurn })
+}
+
+async function testTurn(
+  agent: 'gemini' | 'opencode',
+  { onLine, ...turn }: TestTurn,
+): Promise<TestTurnResult> {
+  const runTurn = agent === 'gemini' ? runGeminiTurn : runOpenCodeTurn
+  return runTurn({
+    ...turn,
+    sessionId: null,
+    tools: '',
+    onBlock: block => onLine(block.kind === 'text' ? block.text : block.summary),
+  })
+}

@@ -1,0 +1,244 @@
+// What a stage's screen shows of a turn while it runs: a small terminal, the agent's steps, the files that it writes. It
+// stays small however long the turn is.
+
+import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
+import { withinCheckout } from '../program/turn-text'
+import type { TurnEvent } from '../turn'
+import { outcomeLine } from './outcome'
+import {
+  createdId,
+  isTaskTool,
+  newStep,
+  type StepStatus,
+  stepsOfTodos,
+  type TurnStep,
+  updateStep,
+} from './steps'
+
+const LINES_KEPT = 400
+const LONGEST_LINE = 160
+const LONGEST_CHIP = 48
+const LINES_SHOWN = 3
+
+/** Instructions to the application, which shows what came of them itself. */
+const FOR_PLOVIN = /^(?:COMMIT|BLOCKED):/i
+
+export interface TrackerLine {
+  kind: 'tool' | 'add' | 'text' | 'ok' | 'err' | 'info'
+  text: string
+}
+
+export interface StepChip {
+  key: string
+  label: string
+  status: StepStatus
+}
+
+/** One for each turn. Feed it every event. */
+export class TurnTracker {
+  readonly lines: TrackerLine[]
+  /** Written in this turn, relative to the checkout. */
+  readonly files = new Set<string>()
+  /** Whoever takes them may set them back to zero. */
+  tokens = 0
+  model: string | null = null
+  steps: TurnStep[] = []
+  /** Set here, cleared by whoever shows the steps. */
+  stepsChanged = false
+
+  private readonly cwd: string
+  private readonly tokensOf = new Map<string, number>()
+  /** Of the calls that have no result yet. */
+  private readonly tools = new Map<string, string>()
+  private readonly created = new Map<string, TurnStep>()
+  private reads: { line: TrackerLine; paths: string[] } | null = null
+  private unsent: TrackerLine[] = []
+
+  /** `earlier` is the terminal of a conversation that this turn goes on with. */
+  constructor(cwd: string, earlier: readonly TrackerLine[] = []) {
+    this.cwd = cwd
+    this.lines = earlier.slice(-LINES_KEPT)
+  }
+
+  /** True when something on the screen has changed. */
+  feed(event: TurnEvent): boolean {
+    const message = fieldsOf(event.message)
+    switch (event.type) {
+      case 'system':
+        if (event.subtype === 'init') this.model = textOf(event.model) ?? this.model
+        return false
+      case 'assistant':
+        this.count(message)
+        if (!event.parent_tool_use_id) for (const item of listOf(message.content)) this.show(fieldsOf(item))
+        return true
+      case 'user':
+        return !event.parent_tool_use_id && this.results(event, listOf(message.content).map(fieldsOf))
+      case 'result':
+        this.tokens = Math.max(this.tokens, tokensIn(event.usage))
+        return true
+      default:
+        return false
+    }
+  }
+
+  /** A line of the application's own. */
+  info(text: string): void {
+    this.push('info', text)
+  }
+
+  /** The lines that are new since the last call. */
+  drain(): TrackerLine[] {
+    const lines = this.unsent
+    this.unsent = []
+    return lines
+  }
+
+  claudeSteps(): StepChip[] {
+    return this.steps.map(({ id, label, status }, at) => ({
+      key: `c${id ?? at + 1}`,
+      label: cut(label, LONGEST_CHIP),
+      status,
+    }))
+  }
+
+  completeSteps(): void {
+    for (const step of this.steps) step.status = 'done'
+  }
+
+  private push(kind: TrackerLine['kind'], text: string): TrackerLine {
+    const line = { kind, text: cut(text, LONGEST_LINE) }
+    this.reads = null
+    this.lines.push(line)
+    this.unsent.push(line)
+    if (this.lines.length > LINES_KEPT) this.lines.shift()
+    return line
+  }
+
+  /** A message comes in several events, each with the count so far. */
+  private count({ id, usage }: Fields): void {
+    if (typeof id !== 'string') return
+    const tokens = tokensIn(usage)
+    const known = this.tokensOf.get(id) ?? 0
+    if (tokens <= known) return
+    this.tokens += tokens - known
+    this.tokensOf.set(id, tokens)
+  }
+
+  private show(item: Fields): void {
+    const text = item.type === 'text' ? textOf(item.text) : null
+    if (text) {
+      const lines = linesOf(text, LINES_SHOWN, line => !FOR_PLOVIN.test(line))
+      for (const line of lines) this.push('text', line)
+    }
+    if (item.type !== 'tool_use') return
+    const [name, id, input] = [textOf(item.name) ?? 'Tool', textOf(item.id) ?? '', fieldsOf(item.input)]
+    this.tools.set(id, name)
+    if (isTaskTool(name)) this.taskTool(name, id, input)
+    else this.toolLine(name, input)
+  }
+
+  private toolLine(name: string, input: Fields): void {
+    const path = this.within(input.file_path) || this.within(input.notebook_path)
+    if (name === 'Read') this.readLine(path)
+    else if (name === 'Write' || name === 'Edit' || name === 'NotebookEdit') {
+      if (path) this.files.add(path)
+      this.push('tool', `● ${name === 'Write' ? 'Write' : 'Edit'} ${path}`)
+      const body = textOf(name === 'Write' ? input.content : (input.new_string ?? input.new_source)) ?? ''
+      for (const line of linesOf(body, LINES_SHOWN)) this.push('add', `  + ${line}`)
+    } else if (name === 'Bash')
+      this.push('tool', `● Bash: ${linesOf(textOf(input.command) ?? '', 1)[0] ?? ''}`)
+    else if (name === 'WebFetch') this.push('tool', `● Fetch ${textOf(input.url) ?? ''}`)
+    else if (name === 'WebSearch') this.push('tool', `● Search “${textOf(input.query) ?? ''}”`)
+    else this.push('tool', `● ${name}`)
+  }
+
+  /** Files that are read one after the other share a line, until somebody has got it. */
+  private readLine(path: string): void {
+    const { reads } = this
+    if (!reads || this.lines.at(-1) !== reads.line || this.unsent.at(-1) !== reads.line) {
+      this.reads = { line: this.push('tool', `● Read ${path}`), paths: [path] }
+      return
+    }
+    reads.paths.push(path)
+    const { length } = reads.paths
+    const shown = reads.paths.slice(0, LINES_SHOWN).join(', ') + (length > LINES_SHOWN ? '…' : '')
+    reads.line.text = cut(`● Read ${shown} (${length} files)`, LONGEST_LINE)
+  }
+
+  private taskTool(name: string, id: string, input: Fields): void {
+    if (name === 'TodoWrite') this.steps = stepsOfTodos(input.todos)
+    if (name === 'TaskCreate') {
+      const step = newStep(input)
+      this.steps.push(step)
+      this.created.set(id, step)
+    }
+    if (name === 'TaskUpdate' && !updateStep(this.steps, input)) return
+    this.stepsChanged = true
+  }
+
+  private results(event: TurnEvent, items: readonly Fields[]): boolean {
+    let shown = false
+    for (const { type, tool_use_id, content, is_error } of items) {
+      const id = textOf(tool_use_id) ?? ''
+      const name = type === 'tool_result' ? this.tools.get(id) : undefined
+      if (!name) continue
+      this.tools.delete(id)
+      const line = this.resultLine(name, id, event.tool_use_result, {
+        text: resultText(content),
+        failed: is_error === true,
+      })
+      if (line) this.push(line.kind, line.text)
+      shown ||= line !== null
+    }
+    return shown
+  }
+
+  private resultLine(
+    name: string,
+    id: string,
+    answer: unknown,
+    { text, failed }: { text: string; failed: boolean },
+  ): TrackerLine | null {
+    if (isTaskTool(name)) {
+      const step = this.created.get(id)
+      if (step) step.id = createdId(answer, text)
+      this.created.delete(id)
+      return null
+    }
+    if (name === 'Bash') {
+      const { stdout, stderr } = fieldsOf(answer)
+      const output = typeof stdout === 'string' ? `${stdout}\n${textOf(stderr) ?? ''}` : text
+      const outcome = outcomeLine(output)
+      return outcome ? { kind: failed ? 'err' : 'ok', text: `  ${failed ? '✗' : '✓'} ${outcome}` } : null
+    }
+    return failed ? { kind: 'err', text: `  ✗ ${linesOf(text, 1)[0] ?? 'failed'}` } : null
+  }
+
+  private within(path: unknown): string {
+    return withinCheckout(textOf(path) ?? '', this.cwd)
+  }
+}
+
+const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length - 1)}…` : text)
+
+/** The first lines that are not blank, trimmed. */
+function linesOf(text: string, count: number, counts: (line: string) => boolean = () => true): string[] {
+  const lines: string[] = []
+  for (const [found] of text.matchAll(/\S[^\r\n]*/g)) {
+    const line = found.trimEnd()
+    if (counts(line) && lines.push(line) === count) break
+  }
+  return lines
+}
+
+const resultText = (content: unknown): string =>
+  textOf(content) ??
+  listOf(content)
+    .map(item => textOf(fieldsOf(item).text))
+    .filter(text => text !== null)
+    .join('\n')
+
+function tokensIn(usage: unknown): number {
+  const { input_tokens, cache_creation_input_tokens, output_tokens } = fieldsOf(usage)
+  return numberOf(input_tokens) + numberOf(cache_creation_input_tokens) + numberOf(output_tokens)
+}

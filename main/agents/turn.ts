@@ -1,0 +1,98 @@
+// One headless turn of an AI coding agent, in the same terms whichever tool runs it.
+
+import type { AgentEngine } from '../core/bridge/agent-labels'
+import type { Env } from '../core/platform'
+import type { TurnContext } from '../pipeline'
+
+export type { AgentEngine } from '../core/bridge/agent-labels'
+
+export interface AgentChoice {
+  engine: AgentEngine
+  /** On the platform's models in place of the user's own subscription. */
+  plovin?: boolean
+  /** A line for the user: why it isn't the agent that they would expect. */
+  reason: string | null
+  /** Only after a usage limit: who took over. */
+  via?: 'opencode' | 'same_agent'
+}
+
+/** What every tool is given. Tools and rules are written as Claude Code names them; the others translate. */
+export interface TurnOptions {
+  /** Of the checkout that the agent works in. */
+  cwd: string
+  prompt: string
+  /** The conversation to go on with; null begins a new one. */
+  sessionId: string | null
+  model?: string
+  /** "Read,Write,Bash"; an empty text is none at all. */
+  tools?: string
+  /** JSON with `mcpServers`. */
+  mcpConfig?: string
+  /** "Bash(git status:*)", "mcp__figma__get_metadata", "mcp__playwright" */
+  allowedTools?: readonly string[]
+  disallowedTools?: readonly string[]
+  appendSystemPrompt?: string
+  timeoutMs?: number
+  /** Of the user's login shell. */
+  env: Env
+  signal?: AbortSignal
+  onBlock?: (block: TurnBlock) => void
+  onEvent?: (event: TurnEvent) => void
+  /** Claude Code alone hears messages while it works: `say` sends one, null comes when it has stopped listening. */
+  onSay?: (say: ((text: string) => boolean) | null) => void
+}
+
+export interface AgentTurnOptions extends TurnOptions {
+  /** Left out, the user's agents and their limits decide. */
+  agent?: AgentChoice
+  /** Lines to show before the turn. */
+  notes?: readonly string[]
+  /** The run that the turn belongs to: it is counted there. */
+  record?: TurnContext
+}
+
+/** What a turn shows while it runs. The application's own notes are tool blocks named "Plovin". */
+export type TurnBlock =
+  | { kind: 'text'; text: string }
+  | { kind: 'tool'; name: string; summary: string; input?: Record<string, unknown> }
+
+/** What a turn streams, as Claude Code writes it, whichever agent runs. Its fields come from outside. */
+export interface TurnEvent {
+  type: string
+  [field: string]: unknown
+}
+
+export interface TurnUsage {
+  inputTokens: number
+  outputTokens: number
+  cacheReadTokens: number
+}
+
+export interface TurnResult {
+  /** Exactly when there is no error. */
+  ok: boolean
+  sessionId: string | null
+  /** As people are shown it: "OpenCode · qwen3". */
+  model: string | null
+  /** What the agent said, without its helpers. */
+  text: string
+  costUsd: number
+  /** The model has no known price. */
+  costUnknown?: boolean
+  durationMs: number
+  /** One line; "Stopped." when the caller has stopped it. */
+  error: string | null
+  usage?: TurnUsage
+}
+
+/** With the agent that really ran. */
+export type AgentTurnResult = TurnResult & AgentChoice
+
+export const STOPPED = 'Stopped.'
+
+export const DEFAULT_TOOLS = 'Read,Write,Edit,Glob,Grep,WebSearch,WebFetch'
+
+export const failedTurn = (
+  error: string,
+  { sessionId = null, model = null }: Partial<Pick<TurnResult, 'sessionId' | 'model'>> = {},
+): TurnResult => ({ ok: false, sessionId, model, text: '', costUsd: 0, durationMs: 0, error })
