@@ -11,12 +11,16 @@ const HINT = /denied|rejected|conflict|protected/i
 /** Another git may be at work; when it crashed, this file is what keeps everyone out. */
 export const LOCKED = /Unable to create '(.+\.lock)': File exists/
 
+/** GitHub asks who is there when it doesn't take the token, and when there is none. */
+export const NOT_LET_IN = /could not read Username for 'https:\/\/github\.com/
+
 export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
   if (timedOut) return 'git timed out.'
   const output = `${stderr}\n${stdout}`
   const lock = LOCKED.exec(output)?.[1]
   if (lock)
     return `another git process is at work here, or one crashed and left ${lock} behind`.slice(0, LONGEST)
+  if (NOT_LET_IN.test(output)) return 'GitHub doesn’t accept the stored token. Connect GitHub again.'
   const lines = output.split('\n').filter(line => line.trim())
   const told = [FAILURE, HINT, /./].map(rule => lines.findIndex(line => rule.test(line.trim())))
   const at = told.find(index => index >= 0)

@@ -1,10 +1,14 @@
 import { existsSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { expect, test, vi } from 'vitest'
 import { loadConfig, setConfig } from '../../core/config'
 import { redact } from '../../core/process'
 import { cancelConnect, disconnect, finishConnect, startConnect, status } from './connection'
 import { pollForToken } from './device-flow'
+import { ADAPTERS } from './hosted-mcp'
+import { REMOTE } from './providers'
 import { testGitHub } from './testing'
 import { getToken, hasToken } from './token-store'
 
@@ -145,4 +149,23 @@ test('goes on with a new token when GitHub refuses the old one, until it refuses
   const renewals = github.calls().filter(call => call === RENEWAL).length
   expect(await status()).toMatchObject(refused)
   expect(github.calls().filter(call => call === RENEWAL)).toHaveLength(renewals)
+})
+
+test('the MCP server tells whose account it works for', async () => {
+  const github = await testGitHub()
+  const verify = async (token: string | null) => {
+    const client = new Client({ name: 'test', version: '1' })
+    const requestInit = { headers: { authorization: `Bearer ${token}` } }
+    await client.connect(
+      new StreamableHTTPClientTransport(new URL(REMOTE.github?.url ?? ''), { requestInit }),
+    )
+    await ADAPTERS.github
+      ?.verify({ callTool: name => client.callTool({ name }) })
+      .finally(() => client.close())
+  }
+  await verify(await getToken('github'))
+  github.user.login = ''
+  await expect(verify(await getToken('github'))).rejects.toThrow(
+    'Não foi possível identificar sua conta GitHub',
+  )
 })

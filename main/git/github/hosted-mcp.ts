@@ -7,9 +7,7 @@ export interface ToolSession {
 }
 
 interface ToolResult {
-  isError?: unknown
-  structuredContent?: unknown
-  content?: unknown
+  [field: string]: unknown
 }
 
 /** `verify` throws, with a sentence for the user, when the account can't be told. */

@@ -6,11 +6,12 @@ import { basename, dirname, join } from 'node:path'
 import type { Env } from '../../core/platform'
 import { redact, remember, run, tildify } from '../../core/process'
 import { open, safeEnv } from '../checkout/open'
-import { type EnsureCheckoutOptions, type EnsuredCheckout, GITHUB_HOST } from '../checkout-types'
+import type { EnsureCheckoutOptions, EnsuredCheckout } from '../checkout-types'
 import { currentBranch } from '../commands/current-branch'
 import { git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
-import { why } from '../commands/why'
-import { remoteEnv } from './remote-env'
+import { NOT_LET_IN, why } from '../commands/why'
+import { renew } from '../github/token-store'
+import { gitToken, remoteEnv } from './remote-env'
 
 const CLONE_TIMEOUT_MS = 600_000
 
@@ -38,14 +39,21 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
   hidePassword(url)
   onLine?.(redact(`git clone ${url} ${display}`))
 
-  await discard()
-  const result = await run(bin, ['clone', '--progress', '--', url, unfinished], {
-    env: await remoteEnv(url, safeEnv(request.env, unfinished)),
-    timeoutMs: CLONE_TIMEOUT_MS,
-    signal,
-    onLine: (_, line) => line.trim() && onLine?.(line.trim().replace(unfinished, display)),
-    windowsHide: true,
-  })
+  const attempt = async () => {
+    await discard()
+    return run(bin, ['clone', '--progress', '--', url, unfinished], {
+      env: await remoteEnv(url, safeEnv(request.env, unfinished)),
+      timeoutMs: CLONE_TIMEOUT_MS,
+      signal,
+      onLine: (_, line) => line.trim() && onLine?.(line.trim().replace(unfinished, display)),
+      windowsHide: true,
+    })
+  }
+  const token = await gitToken()
+  let result = await attempt()
+  // A token ends when it is renewed, also while git is still using it.
+  if (token && NOT_LET_IN.test(result.stderr) && (await renew('github', token))?.accessToken !== token)
+    result = await attempt()
   if (result.code !== 0 || result.aborted) {
     await discard()
     return result.aborted ? failed(CANCELED) : explain(result, request)
@@ -61,15 +69,16 @@ function hidePassword(url: string): void {
   if (password) remember('repository password', password)
 }
 
+/** Not any "not found": a repository may also ask for a program that isn't installed. */
+const MISSING = /repository (?:'.*' )?(?:not found|does not exist)/i
+
 function explain(result: Parameters<typeof why>[0], { github, url }: CloneRequest): Failure {
   const output = result.stderr + result.stdout
-  if (github && /not found|does not exist/i.test(output))
+  if (github && MISSING.test(output))
     return {
       ...failed(`${github} isn’t on GitHub, or the connected account can’t see it.`),
       missing: { github },
     }
-  if (output.includes(`could not read Username for 'https://${GITHUB_HOST}'`))
-    return failed('GitHub rejected the stored token (revoked or expired). Connect GitHub again.')
   const stderr = result.stderr.replace(/^Cloning into .*\n/, '')
   return failed(`Couldn’t clone ${github ?? url}: ${why({ ...result, stderr })}`)
 }

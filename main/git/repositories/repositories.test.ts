@@ -1,8 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import type { Env } from '../../core/platform'
+import { lockedGit } from '../checkout/queue'
 import { type EnsuredCheckout, ensureCheckout, findCheckout } from '../checkout-types'
+import { must } from '../commands/git'
 import { testGitHub } from '../github/testing'
 import { registerReposHandlers } from './handlers'
 import { setCloneRoot } from './settings'
@@ -15,7 +18,9 @@ async function cloning() {
   const root = join(github.folder, 'Meus Projetos')
   await setCloneRoot(root)
   const lines: string[] = []
-  const env = { ...process.env, ...github.env }
+  const dialog = join(github.folder, 'dialog')
+  writeFileSync(dialog, '#!/bin/sh\ntouch "$0.shown"\n', { mode: 0o755 })
+  const env: Env = { ...process.env, ...github.env, GIT_ASKPASS: dialog, SSH_ASKPASS: dialog }
   return {
     ...github,
     mirror,
@@ -53,14 +58,19 @@ test('clones once, onto the wanted branch, and finds the clone again', async () 
   expect(github.folders()).toEqual(['shop'])
 })
 
-test('the token reaches git and is written down nowhere', async () => {
+test('the token reaches git, also a renewed one, and is written down nowhere', async () => {
   const { clone, root, lines, log, ...github } = await cloning()
-  await github.addRepository('acme/shop')
-  await clone('acme/shop')
+  const repository = await github.addRepository('acme/shop')
+  github.expireTokens()
+  const cloned = await clone('acme/shop')
+  if (!cloned.ok) throw new Error(cloned.message)
+  await lockedGit(cloned.checkout, handle => must(handle, ['push', 'origin', 'HEAD:refs/heads/phase']), {
+    env: github.env,
+  })
+  expect(await repository.sha('phase')).toBe(await repository.sha('main'))
   const tokens = log().flatMap(({ double, token }) => (double === 'github-git' && token ? String(token) : []))
   expect(tokens.length).toBeGreaterThan(0)
-  const [token = ''] = tokens
-  for (const form of [token, btoa(`x-access-token:${token}`)]) {
+  for (const form of tokens.flatMap(token => [token, btoa(`x-access-token:${token}`)])) {
     expect(() => execFileSync('grep', ['-rF', form, root])).toThrow()
     expect(lines.join()).not.toContain(form)
   }
@@ -114,14 +124,19 @@ test('a clone that fails says why, leaves nothing behind, and can be tried again
   stop.abort()
   await stopping
 
-  // The files no longer fit, after everything has arrived.
-  writeFileSync(github.env.GIT_CONFIG_GLOBAL ?? '', '[filter "full"]\n\trequired\n\tsmudge = false\n', {
-    flag: 'a',
-  })
+  // Everything has arrived, but the files can't be written.
+  writeFileSync(
+    github.env.GIT_CONFIG_GLOBAL ?? '',
+    '[filter "full"]\n\trequired\n\tsmudge = "echo git-lfs: not found >&2; false"\n',
+    {
+      flag: 'a',
+    },
+  )
   await fails('Couldn’t clone acme/shop: ')
 
   github.revokeTokens()
-  await fails('GitHub rejected the stored token')
+  await fails('GitHub doesn’t accept the stored token')
+  expect(existsSync(join(github.folder, 'dialog.shown'))).toBe(false)
   await github.connect()
   github.removeRepository(repository.fullName)
   expect(await clone('acme/shop')).toEqual({

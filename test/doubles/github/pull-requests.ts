@@ -43,12 +43,11 @@ export async function openPullRequest(
   const refuse = (error: unknown) => new Refused(422, 'Validation Failed', [error])
   const headSha = await repository.sha(`refs/heads/${head}`)
   if (!headSha) throw refuse({ resource: 'PullRequest', field: 'head', code: 'invalid' })
-  if (!(await repository.sha(`refs/heads/${base}`)))
-    throw refuse({ resource: 'PullRequest', field: 'base', code: 'invalid' })
+  const apart = await distance(repository, `refs/heads/${base}`, headSha).catch(() => null)
+  if (!apart) throw refuse({ resource: 'PullRequest', field: 'base', code: 'invalid' })
   if (repository.pullRequests.some(pull => pull.state === 'open' && pull.head === head && pull.base === base))
     throw refuse({ message: `A pull request already exists for ${repository.owner}:${head}.` })
-  if (!(await ahead(repository, base, headSha)))
-    throw refuse({ message: `No commits between ${base} and ${head}` })
+  if (!apart.ahead) throw refuse({ message: `No commits between ${base} and ${head}` })
   const pull: PullRequest = {
     number: repository.pullRequests.length + 1,
     nodeId: `PR_${nextId()}`,
@@ -68,19 +67,10 @@ export async function openPullRequest(
   return pull
 }
 
-const ahead = async (repository: Repository, base: string, head: string) =>
-  Number(await repository.git('rev-list', '--count', `refs/heads/${base}..${head}`))
-
-/** Null when the two don't merge cleanly. */
-const mergedTree = (repository: Repository, { base, headSha }: PullRequest) =>
-  repository.git('merge-tree', '--write-tree', `refs/heads/${base}`, headSha).catch(() => null)
-
-/** Takes over what was pushed meanwhile; a base that holds all of the branch has merged it. */
-async function follow(repository: Repository, pull: PullRequest): Promise<void> {
-  if (pull.state === 'closed') return
-  pull.headSha = (await repository.sha(`refs/heads/${pull.head}`)) ?? pull.headSha
-  if (!(await ahead(repository, pull.base, pull.headSha)))
-    close(pull, await repository.git('rev-parse', `refs/heads/${pull.base}`))
+async function distance(repository: Repository, base: string, head: string) {
+  const counts = await repository.git('rev-list', '--left-right', '--count', `${base}...${head}`)
+  const [behind = 0, ahead = 0] = counts.split('\t').map(Number)
+  return { behind, ahead }
 }
 
 function close(pull: PullRequest, mergeCommit: string): void {
@@ -88,17 +78,20 @@ function close(pull: PullRequest, mergeCommit: string): void {
 }
 
 export async function describePullRequest(repository: Repository, pull: PullRequest) {
-  await follow(repository, pull)
+  const branch = `refs/heads/${pull.base}`
+  if (pull.state === 'open') pull.headSha = (await repository.sha(`refs/heads/${pull.head}`)) ?? pull.headSha
+  const start = pull.mergeCommit ? `${pull.mergeCommit}^1` : branch
+  const { behind, ahead } = await distance(repository, start, pull.headSha)
+  // Somebody has merged it on their own machine and pushed the base.
+  if (pull.state === 'open' && !ahead) close(pull, await repository.git('rev-parse', branch))
   const { base, headSha, mergedAt, mergeCommit, number } = pull
-  const start = mergeCommit ? `${mergeCommit}^1` : `refs/heads/${base}`
-  const [tree, behind, commits, sizes] = await Promise.all([
-    mergedTree(repository, pull),
-    repository.git('rev-list', '--count', `${headSha}..refs/heads/${base}`),
-    repository.git('rev-list', '--count', `${start}..${headSha}`),
+  const [tree, sizes] = await Promise.all([
+    // Null when the two don't merge cleanly.
+    mergedAt ? null : repository.git('merge-tree', '--write-tree', branch, headSha).catch(() => null),
     repository.git('diff', '--shortstat', `${start}...${headSha}`),
   ])
   const size = (word: string) => Number(new RegExp(`(\\d+) ${word}`).exec(sizes)?.[1] ?? 0)
-  const mergeableState = !tree ? 'dirty' : repository.strict && behind !== '0' ? 'behind' : 'clean'
+  const mergeableState = !tree ? 'dirty' : repository.strict && behind ? 'behind' : 'clean'
   return {
     number,
     node_id: pull.nodeId,
@@ -114,7 +107,7 @@ export async function describePullRequest(repository: Repository, pull: PullRequ
     mergeable_state: mergedAt ? 'unknown' : mergeableState,
     head: { ref: pull.head, sha: headSha },
     base: { ref: base },
-    commits: Number(commits),
+    commits: ahead,
     additions: size('insertion'),
     deletions: size('deletion'),
     changed_files: size('file'),
@@ -128,8 +121,7 @@ export async function mergePullRequest(
   pull: PullRequest,
   { title, message, sha }: { title: string; message: string; sha?: string },
 ): Promise<string> {
-  const { mergeable_state: state } = await describePullRequest(repository, pull)
-  const tree = await mergedTree(repository, pull)
+  const { mergeable_state: state, merge_commit_sha: tree } = await describePullRequest(repository, pull)
   if (pull.state === 'closed' || !tree) throw new Refused(405, 'Pull Request is not mergeable')
   if (pull.draft) throw new Refused(405, 'Pull Request is still a draft')
   if (state === 'behind') throw new Refused(405, 'Head branch is out of date')
