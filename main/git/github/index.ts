@@ -1,5 +1,6 @@
-// What the rest of the main process may ask of GitHub. Every operation answers a `Result`, whose failure is a sentence
-// for the user; repositories are named "owner/name".
+// What the rest of the main process may ask of GitHub. Operations answer a `Result`, whose failure is a sentence for the
+// user; the single steps of signing in (`requestDeviceCode`, `pollForToken`, `verify`) throw that sentence. Repositories
+// are named "owner/name".
 
 export { type CheckRun, type CheckRunsReport, type CommitStatus, commitCheckRuns } from './checks'
 export {
