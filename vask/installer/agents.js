@@ -16,8 +16,11 @@ import { join } from 'node:path'
 
 const WINDOWS = process.platform === 'win32'
 
-/** Gemini CLI has no files of its own here: whoever starts it hands it Claude Code's. */
-export const AGENTS = /** @satisfies {Record<string, Agent>} */ ({
+/**
+ * Gemini CLI has no files of its own here: whoever starts it hands it Claude Code's.
+ * @type {Record<'claude' | 'opencode' | 'codex', Agent>}
+ */
+export const AGENTS = {
   claude: {
     name: 'Claude Code',
     folder: join(homedir(), '.claude'),
@@ -47,4 +50,4 @@ export const AGENTS = /** @satisfies {Record<string, Agent>} */ ({
     call: '$vask-',
     fillsArguments: false,
   },
-})
+}

@@ -81,10 +81,12 @@ function place(path, text, sums) {
 /** @type {(path: string, sums: Manifest['sums']) => boolean} */
 function remove(path, sums) {
   const there = read(path)
-  const ours = there === null || sumOf(there) === sums[path]
+  const written = sums[path]
   delete sums[path]
-  if (!ours) return false
-  attempt('remove', path, () => rmSync(path, { force: true }))
+  if (there !== null) {
+    if (sumOf(there) !== written) return false
+    attempt('remove', path, () => rmSync(path))
+  }
   removeEmptyFolders(dirname(path))
   return true
 }

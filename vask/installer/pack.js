@@ -11,15 +11,22 @@ export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)))
 /** @type {string} */
 export const VERSION = JSON.parse(read('package.json')).version
 
-/** What people read where their agent offers the commands. */
+/**
+ * What people read where their agent offers the command, and whether it may search the web without asking them.
+ * @typedef {{ does: string, takes: string, searches?: boolean }} Command
+ */
+
+/** @type {Record<string, Command>} */
 export const COMMANDS = {
   start: {
     does: 'From a premise, through a few questions, to .vask/specs/brainstorm.md',
     takes: 'what you want to build, in a sentence or two',
+    searches: true,
   },
   spec: {
     does: 'From the brainstorm, through what is still open, to .vask/specs/SPEC.md',
     takes: 'anything to add',
+    searches: true,
   },
   plan: {
     does: 'Writes the feature specs and the tasks of the next phase, or of what you name',
@@ -49,14 +56,14 @@ export function filesFor(agent) {
 
 /**
  * Agents offer the commands to people and don't start them by themselves.
- * @param {string} command @param {{ does: string, takes: string }} about
+ * @param {string} command @param {Command} about
  */
-const frontMatter = (command, { does, takes }) => `---
+const frontMatter = (command, { does, takes, searches }) => `---
 name: vask-${command}
 description: ${does}
 argument-hint: ${takes}
 disable-model-invocation: true
----
+${searches ? 'allowed-tools: WebSearch, WebFetch\n' : ''}---
 
 `
 
