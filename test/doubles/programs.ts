@@ -16,6 +16,30 @@ export interface PlannedRun {
   delayMs?: number
 }
 
+/** What an agent does in a turn, one thing after the other. Its tools really work in the working folder. */
+export type TurnStep =
+  | { say: string }
+  | { write: string; content?: string }
+  | { read: string }
+  | { run: string }
+  /** Any other tool, by Claude Code's name. */
+  | { tool: { name: string; input?: Record<string, unknown>; output?: string; failed?: boolean } }
+  /** On the standard output between the events, and on the standard error. */
+  | { print: string }
+  | { complain: string }
+  /** So many characters, in lines like the given one. */
+  | { flood: number; line?: string }
+  | { wait: number }
+  /** A command that goes on when the agent has ended. */
+  | { leave: string }
+  | { ignoreSigterm: true }
+  | { hang: true }
+  /** The agent reports that it couldn't go on, with the HTTP status that it got from the model. */
+  | { fail: string; status?: number }
+  /** Without any report. */
+  | { exit: number }
+  | { die: 'SIGKILL' | 'SIGSEGV' }
+
 export interface ProgramDoubles {
   /** With the programs first on the PATH, then what the system itself needs. */
   env: Record<string, string>
@@ -26,15 +50,24 @@ export interface ProgramDoubles {
   set(name: string, state: Record<string, unknown>): void
   /** `call` is the beginning of a call as the log shows it, "claude auth status", or a pattern. */
   plan(call: string | RegExp, ...answers: PlannedRun[]): void
+  /** `match`: in the prompt or the instructions of the turn; `program`: of this agent alone. */
+  planTurn(match: RegExp, steps: TurnStep[], program?: 'claude' | 'codex' | 'gemini' | 'opencode'): void
   calls(): DoubleCall[]
+  /** What the agents were told, in order. */
+  turns(): DoubleCall[]
 }
 
 /** The folder takes the programs, their state, the plans and the log. */
 export function programDoubles(folder: string, names: readonly string[] = []): ProgramDoubles {
   const home = join(folder, 'home')
-  for (const part of ['bin', 'plans', 'state', 'home']) mkdirSync(join(folder, part), { recursive: true })
+  for (const part of ['bin', 'plans', 'turns', 'state', 'home'])
+    mkdirSync(join(folder, part), { recursive: true })
   for (const name of names) addProgram(folder, name)
   let planned = 0
+  const write = (part: string, plan: object) =>
+    writeFileSync(join(folder, part, `${String(planned++).padStart(4, '0')}.json`), JSON.stringify(plan))
+  const isTurn = ({ double, call }: DoubleCall) => call === `${double} turn`
+  const logged = () => readCalls(join(folder, 'calls.jsonl'))
   return {
     env: {
       PATH: [join(folder, 'bin'), '/usr/bin', '/bin'].join(delimiter),
@@ -45,11 +78,11 @@ export function programDoubles(folder: string, names: readonly string[] = []): P
     set: (name, state) => writeFileSync(join(folder, 'state', `${name}.json`), JSON.stringify(state)),
     plan(call, ...answers) {
       const match = typeof call === 'string' ? { begins: call } : { pattern: call.source, flags: call.flags }
-      for (const answer of answers) {
-        const file = join(folder, 'plans', `${String(planned++).padStart(4, '0')}.json`)
-        writeFileSync(file, JSON.stringify({ ...match, answer }))
-      }
+      for (const answer of answers) write('plans', { ...match, answer })
     },
-    calls: () => readCalls(join(folder, 'calls.jsonl')),
+    planTurn: ({ source, flags }, steps, program) =>
+      write('turns', { program, pattern: source, flags, steps }),
+    calls: () => logged().filter(call => !isTurn(call)),
+    turns: () => logged().filter(isTurn),
   }
 }

@@ -1,10 +1,11 @@
-// The Codex CLI: its sign-in in the browser and with a one-time code, and its test prompt.
+// The Codex CLI: its sign-in in the browser and with a one-time code, its test prompt, and its turns.
 
 import { writeFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
+import { codexTurn } from './codex-turn.mjs'
 
 /** State: `version`, `account` ("ChatGPT", "an API key"; null: signed out). */
-export default async function codex({ args, state }) {
+export default async function codex({ args, folder, state }) {
   const { version = '0.177.3', account = 'ChatGPT' } = state.get()
   const [first, second] = args
   if (first === '--version') return void console.log(`codex-cli ${version}`)
@@ -31,6 +32,7 @@ export default async function codex({ args, state }) {
     writeFileSync(args[args.indexOf('-o') + 1], text)
     return void console.log(text)
   }
+  if (first === 'exec') return codexTurn({ folder })
   console.error(`error: unrecognized subcommand '${args.join(' ')}'`)
   return 2
 }

@@ -3,14 +3,15 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { geminiTurn } from './gemini-turn.mjs'
 import { readLine } from './input.mjs'
 
 /** State: `version`. Whether it is signed in stands in its own folder, as with the real one. */
-export default async function gemini({ args, state }) {
+export default async function gemini({ args, folder, state }) {
   const { version = '0.72.0' } = state.get()
   if (args[0] === '--version') return void console.log(version)
-  const folder = join(process.env.GEMINI_CLI_HOME || homedir(), '.gemini')
-  const accounts = join(folder, 'google_accounts.json')
+  const own = join(process.env.GEMINI_CLI_HOME || homedir(), '.gemini')
+  const accounts = join(own, 'google_accounts.json')
   if (process.env.GOOGLE_GENAI_USE_GCA === 'true' && !existsSync(accounts)) {
     if (process.env.NO_BROWSER) {
       console.error('Manual authorization is required but the current session is non-interactive.')
@@ -21,9 +22,9 @@ export default async function gemini({ args, state }) {
       console.error('Authentication cancelled')
       return 41
     }
-    mkdirSync(folder, { recursive: true })
+    mkdirSync(own, { recursive: true })
     writeFileSync(accounts, JSON.stringify({ active: 'ana@example.com', old: [] }))
     console.log('')
   }
-  console.log(JSON.stringify({ type: 'init', session_id: 'double', model: 'auto' }))
+  return geminiTurn({ args, folder, state })
 }

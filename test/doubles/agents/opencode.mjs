@@ -1,9 +1,12 @@
-// OpenCode: has no account, so there is only its version to tell.
+// OpenCode: has no account of its own, so there are only its version and its turns.
+
+import { openCodeTurn } from './opencode-turn.mjs'
 
 /** State: `version`. */
-export default function opencode({ args, state }) {
+export default function opencode({ args, folder, state }) {
   const { version = '1.19.5' } = state.get()
   if (args[0] === '--version') return void console.log(version)
+  if (args[0] === 'run') return openCodeTurn({ args, folder })
   console.error(`Unknown arguments: ${args.join(' ')}`)
   return 1
 }

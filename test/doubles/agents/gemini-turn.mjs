@@ -1,0 +1,55 @@
+// A turn of Gemini CLI, whose texts come in pieces.
+
+import { randomUUID } from 'node:crypto'
+import { optionOf, readAll } from './input.mjs'
+import { printEvent, runTurn } from './turn.mjs'
+
+const MODEL = 'gemini-3-pro'
+
+const OWN_NAME = { Write: 'write_file', Read: 'read_file', Edit: 'replace', Bash: 'run_shell_command' }
+
+export async function geminiTurn({ args, folder, state }) {
+  const input = await readAll()
+  const resumed = optionOf(args, '--resume')
+  const { sessions = [] } = state.get()
+  if (resumed && !sessions.includes(resumed)) {
+    console.error(`Error resuming session: Invalid session identifier "${resumed}".`)
+    return 42
+  }
+  const session_id = resumed ?? randomUUID()
+  if (!resumed) state.set({ sessions: [...sessions, session_id] })
+  printEvent({ type: 'init', session_id, model: 'auto' })
+  const [, system, prompt = input] =
+    /^<plovin_instructions>\n([\s\S]*?)\n<\/plovin_instructions>\n\n([\s\S]*)$/.exec(input) ?? []
+  const message = (role, content) => printEvent({ type: 'message', role, content, delta: true })
+  let count = 0
+  return runTurn(
+    { name: 'gemini', folder, prompt, system, sessionId: resumed },
+    {
+      text(text) {
+        const half = Math.ceil(text.length / 2)
+        message('assistant', text.slice(0, half))
+        message('assistant', text.slice(half))
+      },
+      tool({ name, input: parameters, output, failed }) {
+        const tool_id = `tool_${++count}`
+        printEvent({ type: 'tool_use', tool_name: OWN_NAME[name] ?? name, tool_id, parameters })
+        const result = failed
+          ? { status: 'error', output, error: { type: 'shell_execute_error', message: output } }
+          : { status: 'success', output }
+        printEvent({ type: 'tool_result', tool_id, ...result })
+      },
+      end({ error, status = 400 }) {
+        const tokens = { total_tokens: 136, input_tokens: 120, output_tokens: 16, cached: 40, input: 80 }
+        const stats = { ...tokens, models: { [MODEL]: tokens } }
+        if (error === null) {
+          printEvent({ type: 'result', status: 'success', stats })
+          return 0
+        }
+        const wrapped = `[API Error: ${JSON.stringify({ error: { message: error, code: status } })}]`
+        printEvent({ type: 'result', status: 'error', error: { type: 'Error', message: wrapped }, stats })
+        return status % 256
+      },
+    },
+  )
+}

@@ -1,0 +1,54 @@
+// A turn of OpenCode.
+
+import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { optionOf, readAll } from './input.mjs'
+import { printEvent, runTurn } from './turn.mjs'
+
+const OWN_INPUT = {
+  Write: ({ file_path, content }) => ({ filePath: file_path, content }),
+  Read: ({ file_path }) => ({ filePath: file_path }),
+}
+
+export async function openCodeTurn({ args, folder }) {
+  const message = await readAll()
+  const { instructions = [] } = JSON.parse(process.env.OPENCODE_CONFIG_CONTENT ?? '{}')
+  const system = instructions.map(file => readFileSync(file, 'utf8')).join('\n\n')
+  const command = optionOf(args, '--command')
+  const prompt = command ? `/${command} ${message}` : message
+  const resumed = optionOf(args, '--session')
+  const sessionID = resumed ?? `ses_${randomUUID().replaceAll('-', '').slice(0, 26)}`
+  let count = 0
+  const print = (type, part) =>
+    printEvent({ type, timestamp: Date.now(), sessionID, part: { messageID: `msg_${count}`, ...part } })
+  const finishStep = reason =>
+    print('step_finish', {
+      id: `prt_${++count}`,
+      reason,
+      tokens: { input: 11, output: 3, reasoning: 0, cache: { read: 0, write: 0 } },
+      cost: 0.00002,
+    })
+  return runTurn(
+    { name: 'opencode', folder, prompt, system, sessionId: resumed },
+    {
+      text: text => print('text', { id: `prt_${++count}`, text }),
+      tool({ name, input, output, failed }) {
+        const state = {
+          input: OWN_INPUT[name]?.(input) ?? input,
+          ...(failed ? { status: 'error', error: output } : { status: 'completed', output }),
+        }
+        print('tool_use', { tool: name.toLowerCase(), callID: `call_${++count}`, state })
+        finishStep('tool-calls')
+      },
+      end({ error, status }) {
+        if (error === null) {
+          finishStep('stop')
+          return 0
+        }
+        const data = { message: error, ...(status && { statusCode: status }) }
+        printEvent({ type: 'error', timestamp: Date.now(), sessionID, error: { name: 'APIError', data } })
+        return 1
+      },
+    },
+  )
+}
