@@ -14,7 +14,9 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { commandText, vaskCommandFile } from '../../main/agents/program/vask-commands'
+import { readInstall } from '../../main/integrations/tools/vask/installed'
 
 const SOURCE = dirname(import.meta.dirname)
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'vask-')))
@@ -98,6 +100,18 @@ test('goes into Claude Code and the agents named, and writes down what lies wher
   ).toEqual(files())
   for (const references of ['.claude/skills/vask', '.config/opencode/vask'])
     expect(text(`${references}/references/feature-template.md`)).toContain('Acceptance criteria')
+})
+
+test('is found by the application, which hands Claude Code’s copies to Gemini CLI', async () => {
+  vask('install --opencode')
+  vi.stubEnv('HOME', home)
+  const found = await vaskCommandFile('start')
+  const install = await readInstall(null)
+  vi.unstubAllEnvs()
+
+  expect(install).toMatchObject({ state: 'signed_in', agents: ['Claude Code', 'OpenCode'] })
+  expect(install.detail).not.toContain('from a local checkout')
+  expect(commandText(found!.text, 'A tracker for $5')).toContain('<premise>\nA tracker for $5\n</premise>')
 })
 
 test('uses the folders that OpenCode and Codex are told to use', () => {
