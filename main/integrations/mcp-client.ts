@@ -131,7 +131,6 @@ export function explainMcpError(error: unknown): string {
       ? `The MCP server answered with an error (HTTP ${code}).`
       : 'Something else answered in place of the MCP server: a proxy, or the sign-in page of a network.'
   }
-  return message?.includes('<')
-    ? 'Couldn’t reach the MCP server.'
-    : message || 'Couldn’t reach the MCP server.'
+  const isPage = !message || /Raw body:|<!doctype|<html/i.test(message)
+  return isPage ? 'Couldn’t reach the MCP server.' : message
 }
