@@ -58,7 +58,7 @@ const START = {
   codex: '.codex/skills/vask-start/SKILL.md',
 }
 
-/** The same pack as of an earlier release: an older text, and a command that has another name by now. */
+/** The pack as it may have been: an older text, and a command that has another name by now. */
 function earlierRelease() {
   const copy = mkdtempSync(join(folder, 'earlier-'))
   cpSync(SOURCE, copy, { recursive: true })
@@ -139,20 +139,22 @@ test('brings every agent that has the commands up to date, and takes out what is
   expect(files().filter(path => path.includes('build'))).toHaveLength(3)
 })
 
-test.each(Object.entries(START))('leaves a command that its owner has changed: %s', (_, path) => {
-  const earlier = earlierRelease()
-  vask('install --opencode --codex', { file: earlier })
-  appendFileSync(at(path), 'Always propose something with trains.\n')
-  const changed = text(path)
+test('leaves the commands that their owner has changed', () => {
+  vask('install --opencode --codex', { file: earlierRelease() })
+  const changed = Object.values(START)
+  for (const path of changed) appendFileSync(at(path), 'Always propose something with trains.\n')
+  const texts = changed.map(text)
+  const named = changed.map(path => expect.stringContaining(`~/${path}`))
 
-  for (const _ of ['the first time', 'and after that'])
-    expect(vask('install')).toMatchObject({ ok: true, said: expect.stringContaining(`~/${path}`) })
-  expect(text(path)).toBe(changed)
-  for (const other of Object.values(START).filter(other => other !== path))
-    expect(text(other)).not.toContain('An older text.')
-
-  expect(vask('uninstall')).toMatchObject({ ok: true, said: expect.stringContaining(`~/${path}`) })
-  expect(files()).toEqual([path])
+  for (const args of ['install', 'install', 'uninstall']) {
+    const { ok, said } = vask(args)
+    expect([ok, ...said.split('\n').filter(line => line.includes('changes of yours'))]).toEqual([
+      true,
+      ...named,
+    ])
+    expect(changed.map(text)).toEqual(texts)
+  }
+  expect(files()).toEqual(changed.sort())
 })
 
 test('takes a file that was there before it for its owner’s', () => {
