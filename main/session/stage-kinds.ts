@@ -1,24 +1,13 @@
 // The ten kinds of stages, the special ways in which some of them work, and the ids that carry such a way.
 
-import type { PipelineTemplate, Project, Stage, StageKind, StageMode, TemplateStage } from './records'
+import { STAGE_MODES, validMode } from '../core/bridge/stage-kinds'
+import type { PipelineTemplate, Project, Stage, StageMode, TemplateStage } from './records'
 
-export { kindOf, STAGE_KINDS, stageOfKind } from '../core/bridge/stage-kinds'
-
-/** Of the other kinds there is one way only. */
-export const STAGE_MODES: Readonly<Partial<Record<StageKind, readonly StageMode[]>>> = {
-  premise: ['landing'],
-  visual_identity: ['brand_kit'],
-  screen_flow: ['single_page', 'import'],
-  testing: ['quick'],
-}
+export { kindOf, STAGE_KINDS, STAGE_MODES, stageOfKind, validMode } from '../core/bridge/stage-kinds'
 
 const LONGEST_ID = 64
 const MODE_MARK = '--'
 const MODE_SUFFIX = new RegExp(`${MODE_MARK}(${Object.values(STAGE_MODES).flat().join('|')})$`)
-
-/** The mode, when a stage of this kind may have it. */
-export const validMode = (kind: StageKind | null | undefined, mode: unknown): StageMode | null =>
-  (kind && STAGE_MODES[kind]?.find(allowed => allowed === mode)) || null
 
 export const baseId = (id: string): string => id.replace(MODE_SUFFIX, '')
 

@@ -1,0 +1,52 @@
+/** The short texts of templates and their stages, in lists and in the editor. */
+import type { GateMode, PipelineTemplate, TemplateLoop, TemplateStage } from '../../../main/session/records'
+import { counted, pad2 } from '../../ui/format/numbers'
+import { approvalCountOfPhases } from './loop'
+
+/** What happens after the stage at `index`, which counts from 0. */
+export function gateDescription(
+  gate: GateMode,
+  stage: Pick<TemplateStage, 'kind' | 'artifactName'>,
+  index: number,
+  total: number,
+): string {
+  const next = index < total - 1 ? `stage ${pad2(index + 2)}` : null
+  if (gate === 'approval') {
+    return `Stop and wait for a reviewer before ${next ? `${next} starts` : 'the pipeline completes'}.`
+  }
+  if (gate === 'auto') {
+    const output = stage.artifactName.trim()
+    const when = output ? `as soon as ${output} exists` : 'as soon as this stage finishes'
+    return `${next ? `Start ${next}` : 'Complete the pipeline'} ${when}.`
+  }
+  return stage.kind === 'testing' || stage.kind === 'validation'
+    ? 'Continue when tests pass. Stop and notify when they fail.'
+    : 'Continue when the stage succeeds. Stop and notify when it fails.'
+}
+
+export const approvalCount = (stages: readonly TemplateStage[]) =>
+  stages.filter(({ gate }) => gate === 'approval').length
+
+/** "10 stages · 8 gates" */
+export function stageSummary(stages: readonly TemplateStage[], loop: TemplateLoop | null = null): string {
+  const gates = loop ? approvalCountOfPhases(stages, loop) : approvalCount(stages)
+  return `${counted(stages.length, 'stage')} · ${counted(gates, 'gate')}`
+}
+
+type Used = Partial<Pick<PipelineTemplate, 'usage'>>
+
+const usedBy = (count: number) => (count ? `Used by ${counted(count, 'project')}` : 'Not used yet')
+
+export const usageSummary = ({ usage }: Used) => usedBy(usage?.projectCount ?? 0)
+
+const MOST_NAMES = 3
+
+/** "Used by Alpha, Beta, Gamma and 2 more" */
+export function usageNames({ usage }: Used): string {
+  const names = usage?.projects.map(({ name }) => name) ?? []
+  const count = Math.max(usage?.projectCount ?? 0, names.length)
+  if (!names.length) return usedBy(count)
+  const shown = names.slice(0, MOST_NAMES)
+  const more = count - shown.length
+  return `Used by ${shown.join(', ')}${more ? ` and ${more} more` : ''}`
+}
