@@ -1,18 +1,18 @@
 // Puts the checkout on a phase's branch. It is made once, and every later visit goes on with it.
 
 import type { Env } from '../../core/platform'
-import { catchUp, resolveBase, syncBase } from '../checkout/base-branch'
+import { catchUp, resolveBase } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { lockedGit } from '../checkout/queue'
 import { switchTo } from '../checkout/switch-to'
+import { branchTips } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
-import { hasRef } from '../commands/has-ref'
 import { keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
-import { settleEarlier } from '../stage-branches/settle-earlier'
+import { prepareBase } from '../stage-branches/prepare-base'
 import { phaseBranchOf } from './names'
 import type { PhaseTarget } from './records'
 
@@ -36,17 +36,15 @@ export const enterPhase = (
       if (!current) await keepCommits(handle, 'HEAD')
       onLine('git fetch origin')
       const offline = await fetch(handle)
-      const base = await resolveBase(handle, wanted)
-      await syncBase(handle, base).catch(() => {})
-      const warning = await settleEarlier(handle, target, base)
+      const [tips, baseTips] = await branchTips(handle, [branch, wanted])
+      const { base, warning } = await prepareBase(handle, target, baseTips)
 
-      const here = await hasRef(handle, localRef(branch))
-      const there = await hasRef(handle, remoteRef(branch))
-      const made = !here && !there
+      const { local, remote } = tips ?? {}
+      const made = !local && !remote
       onLine(made ? `git switch -c ${branch} ${base}` : `git switch ${branch}`)
       const start = made ? ['--no-track', localRef(base)] : ['--track', remoteRef(branch)]
-      await switchTo(handle, here ? [branch] : ['--create', branch, ...start], branch)
-      if (here && there) await catchUp(handle, branch)
+      await switchTo(handle, local ? [branch] : ['--create', branch, ...start], branch)
+      if (local && remote !== local) await catchUp(handle, branch)
 
       await record(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
       return { branch, base, warning: warning ?? (offline && `Working offline: ${offline}`) }

@@ -2,15 +2,14 @@
 
 import type { Env } from '../../core/platform'
 import { putAside } from '../checkout/aside'
-import { catchUp, resolveBase, syncBase } from '../checkout/base-branch'
+import { catchUp } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { switchTo } from '../checkout/switch-to'
-import { branchTips } from '../commands/branch-tips'
+import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { type ChangedFile, changedFiles } from '../commands/changed-files'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
-import { GitError } from '../commands/git-error'
 import { keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
@@ -21,8 +20,8 @@ import { afterBaseWork } from './listeners'
 import { branchOf } from './names'
 import { note } from './notes'
 import { pathsOf } from './paths'
+import { prepareBase } from './prepare-base'
 import type { GitStage, StageTarget } from './records'
-import { settleEarlier } from './settle-earlier'
 import { stageJob } from './stage-job'
 
 interface EnterOptions {
@@ -66,13 +65,13 @@ export async function enterLocked(
   if (!current) await keepCommits(handle, 'HEAD')
   onLine('git fetch origin')
   const [offline, unfinished] = await Promise.all([fetch(handle), unfinishedFiles(handle, stage)])
-  const base = await resolveBase(handle, project.facts.branch)
-  let warning: string | null
+  const [tips, baseTips] = await branchTips(handle, [branch, project.facts.branch])
   const putBack = await setAside(handle, target, unfinished)
+  let warning: string | null
   try {
-    await syncBase(handle, base).catch(() => {})
-    warning = await settleEarlier(handle, target, base)
-    await switchToStage(handle, target, { branch, base, onLine })
+    const prepared = await prepareBase(handle, target, baseTips)
+    warning = prepared.warning
+    await switchToStage(handle, target, { branch, tips, base: prepared.base, onLine })
   } finally {
     await putBack()
   }
@@ -98,6 +97,7 @@ async function setAside(handle: CheckoutHandle, target: StageTarget, files: Chan
 
 interface StageSwitch {
   branch: string
+  tips: BranchTips | undefined
   base: string
   onLine: (text: string) => void
 }
@@ -106,20 +106,20 @@ interface StageSwitch {
 async function switchToStage(
   handle: CheckoutHandle,
   target: StageTarget,
-  { branch, base, onLine }: StageSwitch,
+  { branch, tips, base, onLine }: StageSwitch,
 ): Promise<void> {
-  const standing = async (tip: string | null | undefined) =>
+  const standing = async (tip?: string | null) =>
     tip ? ((await landed(handle, target, tip, base)) ?? 'open') : 'absent'
-  const [tips, baseTips] = await branchTips(handle, [branch, base])
-  const [local, remote] = await Promise.all([standing(tips?.local), standing(tips?.remote)])
+  const same = tips?.local === tips?.remote
+  const local = await standing(tips?.local)
+  const remote = same ? local : await standing(tips?.remote)
   if (local === 'open') {
     onLine(`git switch ${branch}`)
     await switchTo(handle, [branch], branch)
-    await catchUp(handle, branch)
+    if (!same) await catchUp(handle, branch)
     return
   }
   const anew = remote !== 'open'
-  if (anew && !baseTips?.local) throw new GitError(`${base} has no commits yet.`)
   if (local === 'replaced') await keepCommits(handle, localRef(branch), branch)
   onLine(`git switch -C ${branch} ${anew ? base : `origin/${branch}`}`)
   const start = anew ? ['--no-track', localRef(base)] : ['--track', remoteRef(branch)]

@@ -20,10 +20,9 @@ export async function landed(
   if (await isAncestor(handle, ref, target)) return 'merged'
   const marks = mergeMarks(project, stage).map(mark => `--grep=${mark}`)
   const search = ['log', '--merges', '--format=%ct', '--fixed-strings', '--all-match', ...marks]
-  const [tip, merges] = await Promise.all([
-    git(handle, ['log', '-1', '--format=%ct', ref]),
-    git(handle, [...search, `${ref}..${target}`]),
-  ])
+  const merges = await git(handle, [...search, `${ref}..${target}`])
   const times = merges.stdout.split('\n').filter(Boolean).map(Number)
+  if (!times.length) return null
+  const tip = await git(handle, ['log', '-1', '--format=%ct', ref])
   return tip.code === 0 && times.some(time => time >= Number(tip.stdout)) ? 'replaced' : null
 }

@@ -1,15 +1,17 @@
 // Before a stage begins, what earlier stages were approved with is on the base branch, whoever approved them and
 // wherever.
 
-import { pushBase } from '../checkout/base-branch'
+import { pushBase, resolveBase, syncBase } from '../checkout/base-branch'
 import { goTo, switchTo } from '../checkout/switch-to'
-import { branchTips } from '../commands/branch-tips'
+import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { dirty } from '../commands/dirty'
 import { type CheckoutHandle, must } from '../commands/git'
-import { messageOf } from '../commands/git-error'
+import { GitError, messageOf } from '../commands/git-error'
+import { hasRef } from '../commands/has-ref'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
+import { validBranch } from '../commands/valid-branch'
 import { approved } from './approved'
 import { commitTree } from './commit-tree'
 import { landed } from './landed'
@@ -22,26 +24,41 @@ import { announce } from './state'
 
 type Unsettled = { target: StageTarget; branch: string; found: 'local' | 'remote' | 'uncommitted' }
 
-/** Gives a warning when something couldn't be pushed. Throws when an earlier stage can't be merged. */
-export async function settleEarlier(
+/**
+ * Brings the base branch level with the remote, and what was approved earlier onto it. Gives a warning when something
+ * couldn't be pushed; throws when an earlier stage can't be merged.
+ */
+export async function prepareBase(
   handle: CheckoutHandle,
   { project, stage, checkout }: StageTarget,
-  base: string,
-): Promise<string | null> {
+  /** Those of the branch that the project names. */
+  tips?: BranchTips,
+): Promise<{ base: string; warning: string | null }> {
+  const wanted = project.facts.branch
+  const level = !!tips?.local && tips.local === tips.remote && (await validBranch(handle, wanted))
+  const base = level ? wanted : await resolveBase(handle, wanted)
+  if (!level) {
+    await syncBase(handle, base).catch(() => {})
+    if (!(await hasRef(handle, localRef(base)))) throw new GitError(`${base} has no commits yet.`)
+  }
+
   const earlier = project.stages
     .filter(other => other.number < stage.number && approved(other))
     .map(other => ({ project, stage: other, checkout }))
   const unsettled = await findUnsettled(handle, earlier, base)
   let warning: string | null = null
-  for (const work of unsettled) warning ??= await settle(handle, work, base)
+  for (const work of unsettled) {
+    const problem = await settle(handle, work, base)
+    warning ??= problem
+  }
   try {
-    await pushBase(handle, base)
+    if (!level || unsettled.length) await pushBase(handle, base)
     for (const target of earlier) note(target, { error: null })
   } catch (error) {
     warning ??= messageOf(error)
   }
   await Promise.all(earlier.map(target => announce(handle, target)))
-  return warning
+  return { base, warning }
 }
 
 async function findUnsettled(

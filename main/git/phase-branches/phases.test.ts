@@ -1,0 +1,130 @@
+import { renameSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { gitProject } from '../testing'
+import { abortBaseMerge, startBaseMerge, stashPhaseWork, unresolvedConflicts } from './base-merge'
+import { commitPhase, phaseUnpushed, pushPhase } from './commit'
+import { phaseConflicts } from './conflicts'
+import { enterPhase } from './enter'
+import { mergePhaseLocally, settleMergedPhase } from './merge'
+
+const BRANCH = 'plovin/stage-06-phase-2-auth-billing'
+const LOCK = 'web/package-lock.json'
+
+function phaseOf(shop: ReturnType<typeof gitProject>) {
+  return { ...shop.stage(6), phase: { number: 2, name: 'Auth & billing' } }
+}
+
+test('a phase’s tasks are committed on its branch and merged', async () => {
+  const shop = gitProject({ deleteBranchAfterMerge: true })
+  const phase = phaseOf(shop)
+  const lines: string[] = []
+  const entered = { branch: BRANCH, base: 'main', warning: null }
+  expect(await enterPhase(phase, { onLine: line => lines.push(line) })).toEqual(entered)
+  expect(await enterPhase(phase, { onLine: line => lines.push(line) })).toEqual(entered)
+  expect(lines).toEqual(['git fetch origin', `git switch -c ${BRANCH} main`])
+
+  shop.write('sign in.ts', 'one\ntwo\n')
+  shop.write('logo.png', '\0\0')
+  shop.git('mv', 'README.md', 'lisez-moi é.md')
+  const wording = { subject: 'feat: sign in', task: 'T-4', run: { id: '', number: 9 } }
+  const { commit, pushError } = await commitPhase(phase, wording)
+  expect(pushError).toBeNull()
+  expect(commit).toMatchObject({ subject: 'feat: sign in', additions: 2, deletions: 0, pushed: true })
+  expect(commit?.files.toSorted()).toEqual(['lisez-moi é.md', 'logo.png', 'sign in.ts'])
+  expect(Date.parse(commit?.at ?? '')).toBeGreaterThan(Date.now() - 60_000)
+  expect(shop.remote.git('log', '-1', '--format=%b', BRANCH)).toBe(`Plovin-Phase: 2 · Auth & billing
+Plovin-Task: T-4
+Plovin-Project: p1
+Plovin-Stage: 06 · implementation
+Plovin-Run: 9
+Co-authored-by: Plovin <hello@plovin.invalid>`)
+  expect(await commitPhase(phase, wording)).toEqual({ commit: null, pushError: null })
+
+  expect(await mergePhaseLocally(phase)).toBe(shop.remote.git('rev-parse', 'main'))
+  expect(shop.remote.subjects('main')[0]).toBe('Merge phase 2 · Auth & billing into main')
+  expect(shop.git('branch', '--all', '--list', `*${BRANCH}`)).toBe('')
+  await expect(commitPhase(phase, wording)).rejects.toThrow(
+    `${BRANCH} doesn’t exist in ~/Plovin/shop anymore.`,
+  )
+})
+
+test('a refused push is told, and the work waits for the next one', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  await enterPhase(phase)
+  const away = join(shop.folder, 'away.git')
+  renameSync(shop.remote.path, away)
+  shop.write('a.ts', '')
+  const { commit, pushError } = await commitPhase(phase, { subject: 'feat: a' })
+  expect(commit?.pushed).toBe(false)
+  expect(pushError).toMatch(/does not appear to be a git repository$/)
+  renameSync(away, shop.remote.path)
+  expect(await phaseUnpushed(phase)).toEqual({ branch: BRANCH, head: commit?.sha, unpushed: null })
+  expect(await pushPhase(phase)).toBeNull()
+  expect(await phaseUnpushed(phase)).toMatchObject({ unpushed: 0 })
+})
+
+test('conflicts with the base branch are foreseen, then merged for an agent to resolve', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  await enterPhase(phase)
+  shop.write('prix é.ts', 'ours\n')
+  shop.write(LOCK, 'ours\n')
+  await commitPhase(phase, { subject: 'feat: prices' })
+  expect(await phaseConflicts(phase)).toEqual({ base: 'main', behind: 0, conflicts: [] })
+  expect(await startBaseMerge(phase)).toBeNull()
+
+  const colleague = shop.colleague()
+  colleague.write(LOCK, 'theirs\n')
+  colleague.write('.vask/pipeline.yaml', 'stages: []\n')
+  colleague.commit('prix é.ts', 'theirs\n')
+  colleague.git('push', '--quiet')
+  const before = shop.git('rev-parse', 'HEAD')
+  expect(await phaseConflicts(phase)).toEqual({
+    base: 'main',
+    behind: 1,
+    conflicts: [
+      { path: 'prix é.ts', hunks: 1, reason: 'main: Change prix é.ts', lockfile: false },
+      { path: LOCK, hunks: null, reason: 'lockfile changed on both branches', lockfile: true },
+    ],
+  })
+  expect([shop.status(), shop.git('rev-parse', 'HEAD')]).toEqual(['', before])
+
+  shop.write('unfinished.ts', 'mine\n')
+  expect(await stashPhaseWork(phase, 'before merging main')).toBe(true)
+  expect(await stashPhaseWork(phase, 'before merging main')).toBe(false)
+  expect(shop.git('stash', 'list')).toContain('plovin: before merging main')
+
+  const conflicts = ['prix é.ts', LOCK]
+  expect(await startBaseMerge(phase)).toEqual({ base: 'main', conflicts })
+  await abortBaseMerge(phase)
+  expect([shop.status(), shop.git('rev-parse', 'HEAD')]).toEqual(['', before])
+
+  await startBaseMerge(phase)
+  expect(await startBaseMerge(phase)).toEqual({ base: 'main', conflicts })
+  expect(await unresolvedConflicts(phase, conflicts)).toEqual(conflicts)
+  for (const file of conflicts) shop.write(file, 'both\n')
+  expect(await unresolvedConflicts(phase, conflicts)).toEqual([])
+  const { commit } = await commitPhase(phase, { subject: 'Merge main' })
+  expect(commit?.files).toContain('.vask/pipeline.yaml')
+  expect(shop.git('log', '-1', '--format=%P').split(' ')).toEqual([
+    before,
+    colleague.git('rev-parse', 'HEAD'),
+  ])
+})
+
+test('after the pull request was merged elsewhere the base branch is level again', async () => {
+  const shop = gitProject({ deleteBranchAfterMerge: true })
+  const phase = phaseOf(shop)
+  await enterPhase(phase)
+  shop.write('a.ts', '')
+  await commitPhase(phase, { subject: 'feat: a' })
+  const colleague = shop.colleague()
+  colleague.git('merge', '--quiet', '--no-ff', '--message', 'Merge pull request', `origin/${BRANCH}`)
+  colleague.git('push', '--quiet')
+
+  expect(await settleMergedPhase(phase)).toBeNull()
+  expect([shop.branch(), shop.subjects('HEAD')[0]]).toEqual(['main', 'Merge pull request'])
+  expect(shop.remote.git('branch', '--format=%(refname:short)')).toBe('main')
+})
