@@ -11,6 +11,9 @@ const connectivity = sharedValue<ConnectivityState>(
   },
 )
 
+/** The tooltip of what can't be done offline. */
+export const NEEDS_CONNECTION = 'Needs an internet connection'
+
 export const useConnectivity = () => useShared(connectivity)
 
 /** Asks for a check now; its outcome comes as a change. */

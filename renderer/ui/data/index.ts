@@ -1,6 +1,6 @@
 /** What screens load, remember and follow. */
 export { useCatalogRoute } from './catalog-route'
-export { checkConnectivity, useConnectivity, useOnReconnect } from './connectivity'
+export { checkConnectivity, NEEDS_CONNECTION, useConnectivity, useOnReconnect } from './connectivity'
 export {
   forgetRuns,
   highlightOf,
@@ -28,7 +28,15 @@ export {
   useRemoteSupport,
 } from './remote-support'
 export * from './remote-support-words'
-export { type Loaded, type Settled, settle, useApi, useCachedRequest } from './requests'
+export {
+  ask,
+  type Loaded,
+  type Settled,
+  settle,
+  useAction,
+  useApi,
+  useCachedRequest,
+} from './requests'
 export {
   apiCacheKey,
   apiCacheScope,

@@ -4,18 +4,34 @@ import type { Result } from '../../../main/core/result'
 import { useOnReconnect } from './connectivity'
 import { apiCacheKey, apiCacheScope, readApiCache, trackCachedRefresh, writeApiCache } from './response-cache'
 
+const NO_DATA = 'Couldn’t load the data.'
+
+/** The answer to a request; one that never comes is a failure with this message. */
+export async function ask<T>(request: () => Promise<Result<T>>, failure = NO_DATA): Promise<Result<T>> {
+  try {
+    return await request()
+  } catch {
+    return { ok: false, error: { code: 'internal_error', message: failure } }
+  }
+}
+
 export type Settled<T> = { ok: true; data: T } | { ok: false; error: string }
 
-export async function settle<T>(
-  request: () => Promise<Result<T>>,
-  fallback = 'Couldn’t load the data.',
-): Promise<Settled<T>> {
-  try {
-    const result = await request()
-    return result.ok ? result : { ok: false, error: result.error.message }
-  } catch {
-    return { ok: false, error: fallback }
+export async function settle<T>(request: () => Promise<Result<T>>, fallback?: string): Promise<Settled<T>> {
+  const result = await ask(request, fallback)
+  return result.ok ? result : { ok: false, error: result.error.message }
+}
+
+/** What the user starts and waits for: one thing at a time, and why it failed until the next. */
+export function useAction<Name extends string>() {
+  const [state, setState] = useState<{ busy: Name | null; error: string | null }>({ busy: null, error: null })
+  async function run<T>(name: Name, request: () => Promise<Result<T>>, failure: string) {
+    setState({ busy: name, error: null })
+    const result = await ask(request, failure)
+    setState({ busy: null, error: result.ok ? null : result.error.message })
+    return result
   }
+  return { ...state, run }
 }
 
 export interface Loaded<T> {

@@ -1,0 +1,115 @@
+/** The planned changes of a pipeline's stages, as a short row or in full. Every preview of such a plan shows them. */
+import { Check, CircleDashed, LoaderCircle, Minus, Plus, Repeat, RotateCcw, SkipForward } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { ChangePlan, PlannedChange } from '../../../main/session/records'
+import { pad2 } from '../../ui/format'
+import { cx, Icon, InlineAlert, type KitIcon, StatusPill, type StatusTone } from '../../ui/kit'
+import styles from './changes.module.css'
+import { changeNumber, changeSummary, detailLine } from './words'
+
+interface PillLook {
+  label: string
+  tone: StatusTone
+  icon: KitIcon
+}
+
+/** What becomes of a stage's work. */
+const EFFECT_PILL: Record<PlannedChange['effect'], PillLook> = {
+  kept: { label: 'Stays approved', tone: 'success', icon: Check },
+  restart: { label: 'Starts over', tone: 'warning', icon: RotateCcw },
+  next_run: { label: 'Next run', tone: 'accent', icon: SkipForward },
+  applies: { label: 'Not started', tone: 'ghost', icon: CircleDashed },
+  removed: { label: 'Removed', tone: 'danger', icon: Minus },
+  blocked: { label: 'Running', tone: 'accent', icon: LoaderCircle },
+}
+const CHANGE_PILL: Partial<Record<PlannedChange['change'], PillLook>> = {
+  added: { label: 'New stage', tone: 'accent', icon: Plus },
+  loop: { label: 'Applies', tone: 'accent', icon: Repeat },
+}
+
+export const ChangeNumber = ({ change }: { change: PlannedChange }) =>
+  change.change === 'loop' ? (
+    <span role="img" aria-label="Loop" className={styles.number}>
+      <Icon icon={Repeat} size={13} />
+    </span>
+  ) : (
+    <span className={styles.number}>{pad2(changeNumber(change))}</span>
+  )
+
+const nameClass = ({ change }: PlannedChange) => cx(styles.name, change === 'removed' && styles.gone)
+
+/** One line: which stage, and what happens to it. */
+export function ChangeRow({ change }: { change: PlannedChange }) {
+  const summary = changeSummary(change)
+  return (
+    <li className={styles.row}>
+      <ChangeNumber change={change} />
+      <span title={change.name} className={nameClass(change)}>
+        {change.name}
+      </span>
+      <span aria-hidden className={styles.dot}>
+        ·
+      </span>
+      <span title={summary} className={styles.summary}>
+        {summary}
+      </span>
+    </li>
+  )
+}
+
+export function ChangeBlock({ change }: { change: PlannedChange }) {
+  const { previousNumber, stageNumber } = change
+  const renumbered = change.change === 'updated' && previousNumber !== null && previousNumber !== stageNumber
+  const lines = linesOf(change)
+  return (
+    <li className={styles.block}>
+      <ChangeNumber change={change} />
+      <span className={styles.named}>
+        <span className={nameClass(change)}>{change.name}</span>
+        {renumbered && <span className={styles.was}> (was {pad2(previousNumber)})</span>}
+      </span>
+      <StatusPill {...(CHANGE_PILL[change.change] ?? EFFECT_PILL[change.effect])} />
+      {lines.length > 0 && (
+        <dl className={styles.details}>
+          {lines.map(({ label, text }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: lines of a loop share their label
+            <div key={index} className={styles.detail}>
+              <dt>{label}</dt>
+              <dd>{text}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+    </li>
+  )
+}
+
+function linesOf({ change, previousNumber, stageNumber, details }: PlannedChange) {
+  if (change === 'moved') {
+    return [{ label: 'Position', text: `${pad2(previousNumber ?? 0)} → ${pad2(stageNumber ?? 0)}` }]
+  }
+  if (change === 'updated') return details.map(detailLine)
+  if (change !== 'loop') return []
+  return details.map((detail, index) => ({ ...detailLine(detail), label: index ? '' : 'Loop' }))
+}
+
+export const StageChanges = ({ changes }: Pick<ChangePlan, 'changes'>) => (
+  <ol aria-label="Stage changes" className={styles.blocks}>
+    {changes.map((change, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a plan is shown as it is, never rearranged
+      <ChangeBlock key={index} change={change} />
+    ))}
+  </ol>
+)
+
+/** Why a plan can't be carried out now; nothing when it can. */
+export const BlockedAlert = ({ title, blocked }: { title: ReactNode } & Pick<ChangePlan, 'blocked'>) =>
+  blocked.length > 0 && (
+    <InlineAlert tone="danger" title={title}>
+      <ul>
+        {blocked.map(({ stageNumber, reason }) => (
+          <li key={`${stageNumber} ${reason}`}>{reason}</li>
+        ))}
+      </ul>
+    </InlineAlert>
+  )

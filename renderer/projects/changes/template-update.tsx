@@ -1,0 +1,158 @@
+/** Tells in a project's context rail that its template has a newer version, and what following it would change. */
+import { FileDiff, RefreshCw } from 'lucide-react'
+import { useState } from 'react'
+import type { Project, TemplatePlan } from '../../../main/session/records'
+import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
+import { counted } from '../../ui/format'
+import { Button, Dialog, InlineAlert, Pill } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { BlockedAlert, ChangeRow, StageChanges } from './change-blocks'
+import styles from './changes.module.css'
+import { NoticeCard, NoticeHint } from './notice-card'
+import { useTemplateResync } from './resync'
+import {
+  changesSubtitle,
+  effectNote,
+  restartNumbers,
+  updateDescription,
+  versionStep,
+  visibleChanges,
+} from './words'
+
+const CARD_ROWS = 4
+
+export interface TemplateUpdateCardProps {
+  project: Project
+  sync: TemplatePlan
+  /** The plan or the project is out of date. */
+  onChanged: () => void
+}
+
+export function TemplateUpdateCard({ project, sync, onChanged }: TemplateUpdateCardProps) {
+  const { online } = useConnectivity()
+  const [open, setOpen] = useState(false)
+  const { busy, error, resync } = useTemplateResync(project, sync, onChanged)
+  const changes = visibleChanges(sync)
+  const more = changes.length - CARD_ROWS
+  const blocked = sync.blocked[0]?.reason
+  const disabledReason = online ? blocked : NEEDS_CONNECTION
+  return (
+    <NoticeCard
+      tone="warning"
+      label="Template update"
+      icon={RefreshCw}
+      title="Template updated"
+      aside={
+        <Pill size="sm" tone="warning" mono>
+          {versionStep(sync)}
+        </Pill>
+      }
+      description={updateDescription(sync)}
+      actions={
+        <>
+          <StageActionsGuard>
+            <Button
+              variant="primary"
+              size="sm"
+              icon={RefreshCw}
+              loading={busy}
+              disabled={Boolean(disabledReason)}
+              title={disabledReason}
+              // What starts over is confirmed beside the changes.
+              onClick={() => (sync.restarts.length ? setOpen(true) : void resync())}
+            >
+              Resync pipeline
+            </Button>
+          </StageActionsGuard>
+          <Button size="sm" variant="ghost" icon={FileDiff} onClick={() => setOpen(true)}>
+            See changes
+          </Button>
+        </>
+      }
+    >
+      {changes.length > 0 && (
+        <ul aria-label="What changes">
+          {changes.slice(0, CARD_ROWS).map(change => (
+            <ChangeRow
+              key={`${change.change} ${change.stageNumber} ${change.previousNumber}`}
+              change={change}
+            />
+          ))}
+          {more > 0 && <li className={styles.more}>+{counted(more, 'more change')}</li>}
+        </ul>
+      )}
+      <NoticeHint blocked={blocked} note={effectNote(sync, project.stages)} />
+      {error && !open && <InlineAlert tone="danger">{error}</InlineAlert>}
+      {open && (
+        <TemplateChangesDialog
+          project={project}
+          sync={sync}
+          busy={busy}
+          error={error}
+          disabledReason={disabledReason}
+          onClose={() => setOpen(false)}
+          onResync={async () => {
+            if (await resync()) setOpen(false)
+          }}
+        />
+      )}
+    </NoticeCard>
+  )
+}
+
+export interface TemplateChangesDialogProps {
+  project: Project
+  sync: TemplatePlan
+  busy: boolean
+  error: string | null
+  disabledReason: string | undefined
+  onClose: () => void
+  onResync: () => void
+}
+
+export function TemplateChangesDialog({
+  project,
+  sync,
+  busy,
+  error,
+  disabledReason,
+  onClose,
+  onResync,
+}: TemplateChangesDialogProps) {
+  return (
+    <Dialog
+      icon={RefreshCw}
+      iconTone="warning"
+      title={`Changes in ${sync.templateName}`}
+      subtitle={changesSubtitle(sync)}
+      busy={busy}
+      onClose={onClose}
+      footerNote={sync.blocked.length ? null : effectNote(sync, project.stages)}
+      footer={
+        <>
+          <Button disabled={busy} onClick={onClose}>
+            Close
+          </Button>
+          <StageActionsGuard>
+            <Button
+              variant="primary"
+              icon={RefreshCw}
+              loading={busy}
+              disabled={Boolean(disabledReason)}
+              title={disabledReason}
+              onClick={onResync}
+            >
+              {sync.restarts.length ? `Resync and restart ${restartNumbers(sync)}` : 'Resync pipeline'}
+            </Button>
+          </StageActionsGuard>
+        </>
+      }
+    >
+      <div className={styles.plan}>
+        <BlockedAlert title="This update can’t be applied yet." blocked={sync.blocked} />
+        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+        <StageChanges changes={sync.changes} />
+      </div>
+    </Dialog>
+  )
+}
