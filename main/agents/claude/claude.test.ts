@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { runAgentTurn } from '../run-turn'
+import { testAgents } from '../testing'
+import type { AgentTurnOptions } from '../turn'
+
+const claude = { engine: 'claude_code', reason: null } as const
+const plovin = { ...claude, plovin: true }
+
+test('hears what the user says while it works, and stops listening when all is answered', async () => {
+  const agents = await testAgents(['claude'])
+  agents.planTurn(/^\nBuild the shop/, [{ say: 'I build.' }, { wait: 500 }])
+  agents.planTurn(/make it blue/, [{ say: 'Blue it is.' }])
+  const heard: unknown[] = []
+  let say: Parameters<NonNullable<AgentTurnOptions['onSay']>>[0] = null
+  const result = await runAgentTurn({
+    ...agents.turn('Build the shop', { agent: claude }),
+    onBlock: block => {
+      if (block.kind === 'text' && block.text === 'I build.') heard.push(say?.('And make it blue'))
+    },
+    onSay(given) {
+      heard.push(given ? 'open' : 'closed')
+      say = given ?? say
+    },
+  })
+  expect(result).toMatchObject({ ok: true, text: 'I build.\n\nBlue it is.' })
+  expect(heard).toEqual(['open', true, 'closed'])
+  expect(say!('Too late')).toBe(false)
+  expect(agents.turns().map(({ prompt }) => prompt)).toEqual(['Build the shop', 'And make it blue'])
+  expect(agents.events.filter(({ isReplay }) => isReplay)).toHaveLength(2)
+})
+
+test('goes on with a conversation, and says when it is gone', async () => {
+  const agents = await testAgents(['claude'])
+  const first = await runAgentTurn(agents.turn('One', { agent: claude }))
+  const second = await runAgentTurn(agents.turn('Two', { agent: claude, sessionId: first.sessionId }))
+  expect(second).toMatchObject({ ok: true, sessionId: first.sessionId })
+  const lost = await runAgentTurn(agents.turn('Three', { agent: claude, sessionId: 'gone' }))
+  expect(lost).toMatchObject({ ok: false, error: 'No conversation found with session ID: gone' })
+})
+
+test('is told its rules and its part, however long that is', async () => {
+  const agents = await testAgents(['claude'])
+  const long = 'Keep to the plan. '.repeat(20_000)
+  const options = { agent: claude, tools: 'Read,Bash', allowedTools: ['Bash(git status:*)', 'Bash(ls:*)'] }
+  for (const appendSystemPrompt of ['Be brief.', long])
+    expect(await runAgentTurn(agents.turn('Go', { ...options, appendSystemPrompt }))).toMatchObject({
+      ok: true,
+    })
+  expect(agents.turns().map(({ system }) => system)).toEqual(['Be brief.', long])
+  expect(agents.calls()[0]?.call).toMatch(
+    / --tools Read,Bash --strict-mcp-config --allowedTools Bash\(git status:\*\),Bash\(ls:\*\) --append/,
+  )
+})
+
+test('runs on the platform’s models, with a new key when the old one is refused', async () => {
+  const agents = await testAgents(['claude'], { models: ['best'] })
+  agents.planTurn(/Build/, [{ fail: 'API Error: 401 unauthorized' }])
+  const env = { ...agents.env, ANTHROPIC_API_KEY: 'own-key', CLAUDE_CODE_USE_BEDROCK: '1', CLAUDECODE: '1' }
+  const result = await runAgentTurn(agents.turn('Build', { agent: plovin, env }))
+  expect(result).toMatchObject({ ok: true, model: 'Claude Code · best', plovin: true })
+  const envs = agents.calls().map(call => call.env as Record<string, string>)
+  expect(envs.map(({ ANTHROPIC_AUTH_TOKEN }) => ANTHROPIC_AUTH_TOKEN)).toEqual([
+    'gateway-key-1',
+    'gateway-key-2',
+  ])
+  expect(envs[0]).toMatchObject({ ANTHROPIC_MODEL: 'best', ANTHROPIC_DEFAULT_OPUS_MODEL: 'best' })
+  for (const name of ['ANTHROPIC_API_KEY', 'CLAUDE_CODE_USE_BEDROCK', 'CLAUDECODE'])
+    expect(envs[0]).not.toHaveProperty(name)
+
+  agents.planTurn(/Build/, [{ fail: 'API Error: 403' }])
+  agents.planTurn(/Build/, [{ fail: 'API Error: 403 again' }])
+  const refused = await runAgentTurn(agents.turn('Build', { agent: plovin }))
+  expect(refused).toMatchObject({ ok: false, error: 'API Error: 403 again' })
+})

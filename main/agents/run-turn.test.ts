@@ -1,0 +1,151 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { describe, expect, test } from 'vitest'
+import type { TurnStep } from '../../test/doubles/programs'
+import { runCodexTurn } from './codex/run'
+import { runAgentTurn } from './run-turn'
+import { testAgents } from './testing'
+import type { AgentChoice } from './turn'
+
+const AGENTS = ['claude', 'codex', 'gemini', 'opencode'] as const
+type Agent = (typeof AGENTS)[number]
+
+const CHOICES: Record<Exclude<Agent, 'codex'>, AgentChoice> = {
+  claude: { engine: 'claude_code', reason: null },
+  gemini: { engine: 'gemini', reason: null },
+  opencode: { engine: 'opencode', reason: null },
+}
+
+const PRODUCT = { claude: 'Claude Code', codex: 'ChatGPT', gemini: 'Gemini CLI', opencode: 'OpenCode' }
+
+type Agents = Awaited<ReturnType<typeof testAgents>>
+
+/** One turn of the agent, in the way that the stages run it. */
+function run(agents: Agents, agent: Agent, options: Parameters<Agents['turn']>[1] = {}) {
+  const turn = agents.turn('Build the shop', options)
+  return agent === 'codex' ? runCodexTurn(turn) : runAgentTurn({ ...turn, agent: CHOICES[agent] })
+}
+
+/** A process that has ended stays listed until somebody has asked how. */
+function isAlive(pid: string): boolean {
+  const status = `/proc/${pid.trim()}/status`
+  return existsSync(status) && !/^State:\s+Z/m.test(readFileSync(status, 'utf8'))
+}
+
+describe.each(AGENTS)('%s', agent => {
+  test('works in the checkout, shows it, and tells what it took', async () => {
+    const agents = await testAgents([agent])
+    agents.planTurn(/Build the shop/, [
+      { say: 'I begin.' },
+      { write: 'src/shop.ts', content: 'export {}\n' },
+      { run: 'echo 3 passed' },
+      { say: 'All done.' },
+    ])
+    const result = await run(agents, agent)
+    expect(result).toMatchObject({ ok: true, error: null, text: 'I begin.\n\nAll done.' })
+    expect(result.usage?.outputTokens).toBeGreaterThan(0)
+    expect(result.sessionId).toBeTruthy()
+    expect(readFileSync(join(agents.cwd, 'src/shop.ts'), 'utf8')).toBe('export {}\n')
+    expect(agents.shown()).toEqual([
+      'I begin.',
+      expect.stringMatching(/^Write .*src\/shop\.ts$/),
+      // Claude Code’s commands stand in the terminal alone.
+      expect.stringMatching(agent === 'claude' ? /^Bash$/ : /echo 3 passed$/),
+      'All done.',
+    ])
+  })
+
+  test.each<[string, TurnStep[], string]>([
+    ['dies', [{ die: 'SIGKILL' }], 'stopped unexpectedly (SIGKILL) before finishing its turn.'],
+    ['gives up', [{ complain: 'Disk full\n' }, { exit: 3 }], 'Disk full'],
+    ['ends in the middle of a line', [{ print: '{"type":"resu' }, { exit: 0 }], ''],
+    ['has an error of its own', [{ fail: 'The model is overloaded' }], 'The model is overloaded'],
+  ])('an agent that %s has failed, and what it did is kept', async (_, end, message) => {
+    const agents = await testAgents([agent])
+    agents.planTurn(/Build/, [{ say: 'I begin.' }, { print: 'not an event {\n{"type":1}\n{}\n' }, ...end])
+    const result = await run(agents, agent)
+    expect(result).toMatchObject({ ok: false, text: 'I begin.' })
+    expect(result.error).toContain(message)
+    expect(result.error?.trim()).toBeTruthy()
+  })
+
+  test('is stopped in the middle of its work, or when its time is over', async () => {
+    const agents = await testAgents([agent])
+    const stop = new AbortController()
+    agents.planTurn(/Build/, [{ say: 'I think.' }, { run: 'echo' }, { hang: true }])
+    const running = run(agents, agent, { signal: stop.signal })
+    await expect.poll(() => agents.shown().length, { timeout: 15_000 }).toBe(2)
+    stop.abort()
+    expect(await running).toMatchObject({ ok: false, error: 'Stopped.', text: 'I think.' })
+
+    agents.planTurn(/Build/, [{ hang: true }])
+    const error = `${PRODUCT[agent]} didn’t finish within 1 second.`
+    expect(await run(agents, agent, { timeoutMs: 200 })).toMatchObject({ ok: false, error })
+  })
+})
+
+test('ends with everything that the agent has started, also against its will', async () => {
+  const agents = await testAgents(['claude'])
+  const server = () => readFileSync(join(agents.cwd, 'server.pid'), 'utf8')
+  const leave = { leave: 'echo $$ > server.pid; exec sleep 600' }
+  agents.planTurn(/Build/, [
+    { ignoreSigterm: true },
+    leave,
+    { wait: 300 },
+    { say: 'I wait.' },
+    { hang: true },
+  ])
+  const stop = new AbortController()
+  const running = run(agents, 'claude', { signal: stop.signal, onBlock: () => stop.abort() })
+  expect(await running).toMatchObject({ error: 'Stopped.', text: 'I wait.' })
+  expect(isAlive(server())).toBe(false)
+
+  // What it leaves behind holds its output open.
+  agents.planTurn(/Build/, [leave, { wait: 300 }, { say: 'It runs.' }])
+  expect(await run(agents, 'claude')).toMatchObject({ ok: true, text: 'It runs.' })
+  expect(isAlive(server())).toBe(false)
+})
+
+test('hands no secret to the command line, and leaves no file behind', async () => {
+  const agents = await testAgents(['claude', 'gemini', 'opencode'])
+  const secret = 'relay-token-of-this-turn'
+  const server = {
+    type: 'http',
+    url: 'http://127.0.0.1:1/mcp',
+    headers: { Authorization: `Bearer ${secret}` },
+  }
+  const mcpConfig = JSON.stringify({ mcpServers: { notes: server } })
+  const extensions = join(agents.home, '.gemini/extensions')
+  const before = readdirSync(tmpdir())
+  for (const agent of ['claude', 'gemini', 'opencode'] as const) {
+    agents.planTurn(/Build/, [{ run: `find ${extensions} "$TMPDIR" -type f -perm /077 2>&1` }, { say: 'ok' }])
+    expect(await run(agents, agent, { mcpConfig })).toMatchObject({ ok: true })
+  }
+  for (const { call } of agents.calls()) expect(call).not.toContain(secret)
+  expect(readdirSync(extensions)).toEqual([])
+  const left = readdirSync(tmpdir()).filter(name => !before.includes(name))
+  expect(left.filter(name => /^plovin-(claude|gemini|opencode)-/.test(name))).toEqual([])
+})
+
+test('stands a flood, and still hears what follows it', async () => {
+  const agents = await testAgents(['claude'])
+  agents.planTurn(/Build/, [{ say: 'I begin.' }, { flood: 100_000_000 }, { say: 'All done.' }])
+  const result = await run(agents, 'claude')
+  expect(result).toMatchObject({ ok: true, text: 'I begin.\n\nAll done.' })
+})
+
+test('a listener that throws ends the turn, and its caller hears of it', async () => {
+  const agents = await testAgents(['claude'])
+  agents.planTurn(/Build/, [{ say: 'I begin.' }, { hang: true }])
+  const onBlock = () => {
+    throw new Error('The screen is gone.')
+  }
+  await expect(run(agents, 'claude', { onBlock })).rejects.toThrow('The screen is gone.')
+})
+
+test('says which agent is not installed', async () => {
+  const agents = await testAgents([])
+  const errors = await Promise.all(AGENTS.map(async agent => (await run(agents, agent)).error))
+  for (const error of errors) expect(error).toMatch(/ isn’t installed on this \w+\. Set .*Integrations/)
+})
