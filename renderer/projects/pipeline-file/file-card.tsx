@@ -1,0 +1,113 @@
+/** In a project's rail: what is happening to its pipeline file, and what the user has to decide about it. */
+import { FileDiff, FileWarning, RefreshCw } from 'lucide-react'
+import { useState } from 'react'
+import type { PipelineFileState } from '../../../main/pipeline/pipeline-file/records'
+import type { Project } from '../../../main/session/records'
+import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
+import { Button, InlineAlert, StatusDot } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { NoticeCard, NoticeHint } from '../changes'
+import { useFileActions } from './actions'
+import { PipelineFileDialog } from './file-dialog'
+import { IssueList } from './issue-list'
+import { type FileNotice, fileNotice, PIPELINE_FILE_PATH, planLine } from './words'
+
+export interface PipelineFileCardProps {
+  project: Project
+  state: PipelineFileState | null
+  /** The project has taken over the file. */
+  onChanged: () => void
+  refresh: () => void
+}
+
+export function PipelineFileCard({ state, refresh, ...rest }: PipelineFileCardProps) {
+  const { online } = useConnectivity()
+  const notice = fileNotice(state)
+  if (!state || state.unsupported) return null
+  if (notice) return <FileNoticeCard {...rest} state={state} notice={notice} refresh={refresh} />
+  if (state.error && online) {
+    return (
+      <InlineAlert
+        tone="danger"
+        title={`${PIPELINE_FILE_PATH} isn’t in sync`}
+        actions={
+          <Button variant="link" icon={RefreshCw} disabled={Boolean(state.busy)} onClick={refresh}>
+            Retry
+          </Button>
+        }
+      >
+        {state.error}
+      </InlineAlert>
+    )
+  }
+  return state.busy && <BusyLine text={state.busy} />
+}
+
+export const BusyLine = ({ text }: { text: string }) => (
+  <StatusDot role="status" tone="accent" pulse title={text}>
+    {text}
+  </StatusDot>
+)
+
+interface FileNoticeCardProps extends PipelineFileCardProps {
+  state: PipelineFileState
+  notice: FileNotice
+}
+
+export function FileNoticeCard({ project, state, notice, onChanged, refresh }: FileNoticeCardProps) {
+  const { online } = useConnectivity()
+  const [open, setOpen] = useState(false)
+  const actions = useFileActions(project, state, onChanged, refresh)
+  const invalid = notice.kind === 'invalid'
+  const plan = invalid ? null : state.plan
+  return (
+    <NoticeCard
+      tone={invalid ? 'danger' : 'warning'}
+      label="Pipeline file"
+      icon={FileWarning}
+      title={notice.title}
+      description={notice.description}
+      actions={
+        <>
+          {!invalid && (
+            <Button
+              variant="primary"
+              size="sm"
+              icon={FileDiff}
+              disabled={!plan}
+              onClick={() => setOpen(true)}
+            >
+              Review changes
+            </Button>
+          )}
+          <StageActionsGuard>
+            <Button
+              variant={invalid ? 'primary' : 'secondary'}
+              size="sm"
+              loading={actions.busy === 'keep'}
+              disabled={!online || actions.busy === 'apply' || Boolean(state.busy && !actions.busy)}
+              title={online ? undefined : NEEDS_CONNECTION}
+              onClick={actions.keep}
+            >
+              {invalid ? 'Overwrite with Plovin’s pipeline' : 'Keep Plovin’s pipeline'}
+            </Button>
+          </StageActionsGuard>
+        </>
+      }
+    >
+      {invalid && <IssueList label="Problems in the file" issues={state.file?.issues ?? []} />}
+      {plan && <NoticeHint note={planLine(plan)} />}
+      <NoticeHint blocked={plan?.blocked[0]?.reason} />
+      {actions.error && !open && <InlineAlert tone="danger">{actions.error}</InlineAlert>}
+      {open && plan && (
+        <PipelineFileDialog
+          project={project}
+          state={state}
+          plan={plan}
+          actions={actions}
+          onClose={() => setOpen(false)}
+        />
+      )}
+    </NoticeCard>
+  )
+}

@@ -1,0 +1,136 @@
+/** What is said about the pipeline file of a repository, in a project and before there is one. */
+import type { PipelineFileState, RepositoryPipelineFile } from '../../../main/pipeline/pipeline-file/records'
+import type { ChangePlan, FileIssue, Project } from '../../../main/session/records'
+import { NEEDS_CONNECTION } from '../../ui/data/connectivity'
+import { counted } from '../../ui/format/numbers'
+import { restartNumbers, stageCounts, stageRange, visibleChanges } from '../changes/words'
+
+export const PIPELINE_FILE_PATH = '.vask/pipeline.yaml'
+export const FROM_REPOSITORY_TITLE = `From the repository (${PIPELINE_FILE_PATH})`
+
+const where = ({ base }: Pick<PipelineFileState, 'base'>) => PIPELINE_FILE_PATH + (base ? ` on ${base}` : '')
+
+export interface FileNotice {
+  kind: 'file_changed' | 'conflict' | 'invalid'
+  title: string
+  description: string
+}
+
+/** What the user has to decide about the file; null when there is nothing. */
+export function fileNotice(state: PipelineFileState | null): FileNotice | null {
+  if (!state || state.unsupported) return null
+  const file = where(state)
+  switch (state.status) {
+    case 'file_changed':
+      return state.synced
+        ? {
+            kind: state.status,
+            title: 'Pipeline file changed',
+            description: `Someone edited ${file}. Review the changes before Plovin applies them to this project.`,
+          }
+        : {
+            kind: state.status,
+            title: 'Pipeline file in the repository',
+            description: `The repository has its own pipeline in ${file}. Review it before Plovin applies it to this project.`,
+          }
+    case 'conflict':
+      return {
+        kind: state.status,
+        title: 'Pipeline changed in both places',
+        description: `The pipeline changed in Plovin and in ${file} since they last matched. Apply the file to use it here, or keep Plovin’s pipeline and overwrite the file.`,
+      }
+    case 'invalid':
+      return {
+        kind: state.status,
+        title: 'Pipeline file has problems',
+        description: `Plovin can’t read ${file}. Fix it in the repository, or overwrite it with Plovin’s pipeline.`,
+      }
+    default:
+      return null
+  }
+}
+
+export const issueLine = ({ field, line, issue }: FileIssue) =>
+  `${field}${line == null ? '' : ` (line ${line})`}: ${issue}`
+
+const MOST_ISSUES = 3
+
+export const shownIssues = (issues: readonly FileIssue[]) => ({
+  lines: issues.slice(0, MOST_ISSUES).map(issueLine),
+  more: Math.max(0, issues.length - MOST_ISSUES),
+})
+
+/** "2 stages change; 03–06 would start over." */
+export function planLine(plan: ChangePlan): string {
+  const changes = visibleChanges(plan).length
+  const change = changes
+    ? counted(changes, 'stage changes', 'stages change')
+    : plan.changes.length
+      ? 'The stages move'
+      : 'The stages stay as they are'
+  return plan.restarts.length ? `${change}; ${stageRange(plan.restarts)} would start over.` : `${change}.`
+}
+
+/** The project has left its template for the file. */
+export const fromFile = ({ templateId, pipelineFile }: Project) =>
+  !templateId && pipelineFile?.source === 'repository'
+
+const PRESENT: ReadonlySet<PipelineFileState['status']> = new Set([
+  'in_sync',
+  'project_changed',
+  'file_changed',
+  'conflict',
+  'invalid',
+])
+
+export const isVersioned = (project: Project, state: PipelineFileState | null) =>
+  !state?.unsupported && (project.pipelineFile !== null || PRESENT.has(state?.status ?? null))
+
+export const versionedTitle = (state: PipelineFileState | null) =>
+  `The pipeline is versioned in the repository, in ${where(state ?? { base: null })}. Plovin keeps the file in sync and shows edits made to it before applying them.`
+
+// ── Applying the file ────────────────────────────────────────────────────────────────────────────────────────────
+
+/** "Standard MVP v4 → .vask/pipeline.yaml" */
+export function fileStep(plan: ChangePlan, project: Project): string {
+  const before = fromFile(project)
+    ? { name: null, version: null }
+    : {
+        name: plan.previousTemplate?.name ?? project.templateName,
+        version: plan.previousTemplate?.version ?? plan.fromVersion ?? project.templateVersion,
+      }
+  const version = before.version ? ` v${before.version}` : ''
+  return `${before.name || 'Current pipeline'}${version} → ${PIPELINE_FILE_PATH}`
+}
+
+export const reviewSubtitle = (plan: ChangePlan, project: Project, base: string | null) =>
+  [fileStep(plan, project), stageCounts(plan), base && `on ${base}`].filter(Boolean).join(' · ')
+
+export const applyLabel = (plan: ChangePlan) =>
+  plan.restarts.length ? `Apply and restart ${restartNumbers(plan)}` : 'Apply pipeline file'
+
+export function applyDisabledReason(
+  online: boolean,
+  plan: ChangePlan | null,
+  busy: boolean,
+): string | undefined {
+  if (!online) return NEEDS_CONNECTION
+  if (busy) return 'Working…'
+  return plan ? plan.blocked[0]?.reason : 'Review the changes first'
+}
+
+/** Applying the file is the end of following a template. */
+export const detachNote = ({ templateId, templateName }: Project) =>
+  templateId
+    ? `The project stops following ${templateName || 'its template'}: from now on its pipeline is ${PIPELINE_FILE_PATH}. “Change pipeline” moves it to a template again.`
+    : null
+
+// ── Before there is a project ────────────────────────────────────────────────────────────────────────────────────
+
+type ValidFile = Extract<RepositoryPipelineFile, { status: 'valid' }>
+
+export const repositoryFileSummary = ({ name, kind, stageCount }: ValidFile) =>
+  `${name} · ${kind === 'loop' ? 'Loop' : 'Linear'} · ${counted(stageCount, 'stage')}`
+
+export const fallbackNote = (templateName: string | null) =>
+  `The project uses ${templateName ? `the ${templateName} template` : 'the workspace’s default template'}. Fix the file and Plovin shows it as a change to review.`
