@@ -2,8 +2,9 @@
 // is another stand-in.
 
 import { spawnSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, symlinkSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { addProgram } from './launcher.mjs'
 
 const PACKAGES = {
@@ -13,6 +14,7 @@ const PACKAGES = {
   'opencode-ai': ['opencode', '1.19.5'],
   '@playwright/mcp': ['playwright-mcp', '0.0.86'],
   semgrep: ['semgrep', '1.140.0'],
+  '@plovin/vask': ['vask', '1.0.0'],
 }
 
 const CASKS = { 'claude-code': 'claude', codex: 'codex' }
@@ -37,10 +39,17 @@ function npm({ args, folder }) {
   }
   const pkg = command === 'install' && wanted === '-g' && args[2].replace(/@latest$/, '')
   if (!pkg) return realOne('npm', args, folder)
+  if (pkg === '@plovin/vask') return linkVask(folder)
   if (!PACKAGES[pkg]) return 1
   const [program] = PACKAGES[pkg]
   addProgram(folder, program, `lib/node_modules/${pkg}/bin/${program}`)
   console.log('added 1 package in 1s')
+}
+
+/** Our own package, as a checkout that is linked. */
+function linkVask(folder) {
+  const program = fileURLToPath(new URL('../../vask/bin/vask.js', import.meta.url))
+  symlinkSync(program, join(folder, 'bin', 'vask'))
 }
 
 function curl({ args, folder }) {

@@ -1,0 +1,258 @@
+import { expect, test, vi } from 'vitest'
+import { call } from '../../session'
+import { must, testServices } from '../../session/testing'
+import { type Connector, type ConnectorStatus, registerConnector } from '../connector'
+import type { IntegrationRecord } from '../records'
+import { testTools } from '../testing'
+import type { TerminalEvent } from '../tool-adapter'
+import { isExpiring } from './connection-test'
+import { registerIntegrationsHandlers } from './handlers'
+import { assertToolsReady, attentionMessage } from './readiness'
+import { recordUse } from './records'
+
+/** The screens, tools on this machine, and a workspace that Ines works in. */
+async function testScreens(...programs: string[]) {
+  const tools = testTools(...programs)
+  const services = await testServices()
+  registerIntegrationsHandlers()
+  const ask = (channel: string, ...args: unknown[]) =>
+    services.shell.ask(`integrations:${channel}`, ...args) as Promise<{
+      ok: boolean
+      data: never
+      error: never
+    }>
+  const events = () =>
+    services.shell.windows.all()[0]?.pushed.map(([, event]) => event as TerminalEvent) ?? []
+  const record = async (tool: string) => must(await call<IntegrationRecord>('GET', `/integrations/${tool}`))
+  return { ...tools, ...services, ask, events, record }
+}
+
+const status = (toolId: string): ConnectorStatus => ({
+  toolId,
+  product: toolId,
+  kind: 'token',
+  transport: 'http',
+  serverUrl: 'https://acme.example',
+  authorized: true,
+  app: null,
+  server: null,
+  tools: [],
+  error: null,
+  checkedAt: new Date().toISOString(),
+  latencyMs: 7,
+})
+
+/** A service whose test passes until it doesn't. */
+function testConnector(toolId: string, more: Partial<Connector> = {}) {
+  const outcome = { ok: true, tokenExpiry: null as string | null }
+  registerConnector(toolId, {
+    connectionType: 'mcp',
+    status: async () => status(toolId),
+    test: async () => ({
+      ...outcome,
+      latencyMs: 12,
+      message: outcome.ok ? 'Fine.' : 'Gone.',
+      status: status(toolId),
+    }),
+    configFor: ({ serverUrl }) => ({ url: serverUrl }),
+    ...more,
+  })
+  return outcome
+}
+
+test('installs a tool, signs in, connects it, and notices when it is gone', async () => {
+  const screens = await testScreens()
+  const { ask, events, record, set, shell } = screens
+  expect(await ask('test-connection', 'chatgpt')).toMatchObject({
+    data: { ok: false, integration: null, mirrorError: null },
+  })
+  expect(await ask('get', 'chatgpt')).toMatchObject({ error: { code: 'not_found' } })
+  expect(await ask('sign-in', 'chatgpt', 'device')).toMatchObject({ error: { code: 'not_installed' } })
+  expect(await ask('install', 'chatgpt', 'brew')).toMatchObject({
+    error: { code: 'unavailable', message: expect.stringMatching(/^brew not found on /) },
+  })
+
+  set('codex', { account: null })
+  expect(await ask('install', 'chatgpt', 'npm')).toMatchObject({
+    data: { state: 'ready', auth: { state: 'signed_out' } },
+  })
+  expect(await ask('sign-in', 'chatgpt', '--evil')).toMatchObject({ error: { code: 'validation_failed' } })
+  expect(await ask('sign-in', 'chatgpt', 'device')).toMatchObject({ data: { auth: { label: 'ChatGPT' } } })
+  expect(shell.done).toEqual(['openAddress https://auth.openai.com/codex/device'])
+  expect(events()).toContainEqual({
+    toolId: 'chatgpt',
+    op: 'install',
+    type: 'command',
+    command: 'npm install -g @openai/codex@latest',
+  })
+
+  expect(await ask('test-connection', 'chatgpt')).toMatchObject({
+    data: {
+      ok: true,
+      message: 'Codex CLI 0.177.3 · signed in with ChatGPT',
+      integration: {
+        status: 'connected',
+        connectionType: 'terminal',
+        config: { version: '0.177.3', auth: 'ChatGPT' },
+      },
+    },
+  })
+  expect(await ask('run-probe', 'chatgpt')).toMatchObject({ data: { ok: true, reply: 'PLOVIN_OK' } })
+  expect((await record('chatgpt')).lastUsedAt).not.toBeNull()
+  expect(await ask('list-checks', 'chatgpt')).toMatchObject({
+    data: [{ ok: true, message: expect.stringMatching(/^Run test prompt: Answered in /) }, { ok: true }],
+  })
+
+  screens.remove('codex')
+  expect(await ask('test-connection', 'chatgpt')).toMatchObject({
+    data: { ok: false, integration: { status: 'unreachable' } },
+  })
+  expect(await assertToolsReady({ tools: ['chatgpt'] })).toMatchObject({
+    error: {
+      code: 'integration_unreachable',
+      message: 'ChatGPT is unreachable. Test its connection in Integrations, then start the stage again.',
+    },
+  })
+  expect(must(await ask('disconnect', 'chatgpt'))).toBeNull()
+  expect(await assertToolsReady({ tools: ['chatgpt'] })).toBeNull()
+}, 60_000)
+
+test('one operation at a time for each tool, which can be typed to and canceled', async () => {
+  const { ask, set, events, calls } = await testScreens('claude', 'codex')
+  set('claude', { account: null, asksForCode: true })
+  expect(await ask('send-input', 'claude_code', 'x')).toMatchObject({ error: { code: 'not_waiting' } })
+  const signingIn = ask('sign-in', 'claude_code', 'browser')
+  await vi.waitFor(() => expect(events().some(({ type }) => type === 'prompt')).toBe(true), 15_000)
+  expect(await ask('install', 'claude_code', 'npm')).toMatchObject({ error: { code: 'busy' } })
+  expect(await ask('local-status', 'chatgpt')).toMatchObject({ data: { state: 'ready' } })
+  expect(await ask('send-input', 'claude_code', ' \n')).toMatchObject({
+    error: { code: 'validation_failed' },
+  })
+  expect(await ask('send-input', 'claude_code', 'x'.repeat(4097))).toMatchObject({
+    error: { code: 'validation_failed' },
+  })
+  expect(await ask('send-input', 'claude_code', ' code-from-page\r\n')).toMatchObject({ ok: true })
+  expect(await signingIn).toMatchObject({ data: { auth: { state: 'signed_in' } } })
+  expect(JSON.stringify(calls())).not.toContain('code-from-page')
+
+  set('claude', { account: null, asksForCode: true })
+  const again = ask('sign-in', 'claude_code', 'browser')
+  await vi.waitFor(() => expect(events().filter(({ type }) => type === 'prompt')).toHaveLength(2), 15_000)
+  await ask('cancel', 'claude_code')
+  expect(await again).toMatchObject({ error: { message: 'Sign-in canceled.' } })
+}, 60_000)
+
+test('what a page names and nobody knows becomes no command', async () => {
+  const { ask, calls } = await testScreens('claude')
+  const names = ['', 'nope', '../../x', '__proto__', 'constructor', null, { toolId: 'claude_code' }]
+  for (const name of names) {
+    for (const channel of [
+      'local-status',
+      'mcp-status',
+      'mcp-open-app',
+      'test-connection',
+      'run-probe',
+      'rotate-token',
+    ])
+      expect(await ask(channel, name), `${channel} ${name}`).toMatchObject({ error: { code: 'unsupported' } })
+  }
+  expect(await ask('install', 'claude_code', 'npm; rm -rf /')).toMatchObject({
+    error: { code: 'validation_failed' },
+  })
+  expect(calls()).toEqual([])
+})
+
+test('services are connected, and hold a stage back before their token expires', async () => {
+  const { ask, record } = await testScreens()
+  const outcome = testConnector('sonarqube')
+  const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString()
+  outcome.tokenExpiry = inDays(8)
+  expect(await ask('test-connection', 'sonarqube')).toMatchObject({
+    data: {
+      mcp: { toolId: 'sonarqube' },
+      integration: { status: 'connected', config: { url: 'https://acme.example' } },
+    },
+  })
+  outcome.tokenExpiry = inDays(6)
+  await ask('test-connection', 'sonarqube')
+  expect(await record('sonarqube')).toMatchObject({
+    status: 'token_expiring',
+    tokenExpiry: outcome.tokenExpiry,
+  })
+  expect(await assertToolsReady({ tools: ['slack', 'sonarqube'] })).toMatchObject({
+    error: {
+      message: expect.stringMatching(
+        /^SonarQube’s token is expiring\. Test its connection \(or rotate its token\)/,
+      ),
+    },
+  })
+  expect(await ask('rotate-token', 'sonarqube')).toMatchObject({
+    error: { message: 'Paste a new SonarQube user token to rotate it.' },
+  })
+  const answer = await ask('mcp-status', 'sonarqube')
+  expect(answer.data).not.toHaveProperty('latencyMs')
+})
+
+test('a test whose outcome can’t be noted down still tells how the tool is', async () => {
+  const { ask, stop } = await testScreens()
+  testConnector('docker')
+  await stop()
+  expect(await ask('test-connection', 'docker')).toMatchObject({
+    data: { ok: true, integration: null, mirrorError: expect.stringMatching(/^Couldn’t reach/) },
+  })
+  expect(await assertToolsReady({ tools: ['docker'] })).toBeNull()
+})
+
+test('setting a service up can be canceled, and a failure of its own code is an answer', async () => {
+  const { ask } = await testScreens()
+  testConnector('ollama', {
+    configure: (_, signal) =>
+      new Promise(resolve =>
+        signal.addEventListener('abort', () =>
+          resolve({ ok: false, error: { code: 'x', message: 'Canceled.' } }),
+        ),
+      ),
+  })
+  const configuring = ask('mcp-configure', 'ollama', {})
+  await ask('cancel', 'ollama')
+  expect(await configuring).toMatchObject({ error: { code: 'canceled', message: 'Canceled.' } })
+  testConnector('ollama', { configure: () => Promise.reject(new TypeError('url is undefined')) })
+  expect(await ask('mcp-configure', 'ollama', null)).toMatchObject({ error: { code: 'internal_error' } })
+})
+
+test('uses are noted down now and then', async () => {
+  const { ask } = await testScreens()
+  testConnector('cloudflare')
+  await ask('test-connection', 'cloudflare')
+  const checks = async () => ((await ask('list-checks', 'cloudflare')).data as unknown[]).length
+  const failed = { ok: false, message: 'x'.repeat(600), lasting: true }
+  await recordUse('cloudflare', { ok: false, message: 'Busy.' })
+  expect(await checks()).toBe(1)
+  await recordUse('cloudflare', failed)
+  await recordUse('cloudflare', failed)
+  expect(await checks()).toBe(2)
+  await recordUse('cloudflare', failed, { force: true })
+  expect(await checks()).toBe(3)
+  await recordUse('vercel', failed)
+  expect(await ask('get', 'vercel')).toMatchObject({ error: { code: 'not_found' } })
+})
+
+test.each([
+  [null, false],
+  ['2030-01-08T00:00:00Z', true],
+  ['2030-01-08T00:00:01Z', false],
+  ['2029-01-01T00:00:00Z', true],
+  ['soon', false],
+])('a token that ends at %s is expiring: %s', (expiry, expiring) =>
+  expect(isExpiring(expiry, Date.parse('2030-01-01T00:00:00Z'))).toBe(expiring),
+)
+
+test('several tools share one message', () => {
+  const tools = [
+    { name: 'GitHub', status: 'unreachable' as const },
+    { name: 'Vercel', status: 'token_expiring' as const },
+  ]
+  expect(attentionMessage(tools)).toBe(
+    'GitHub is unreachable and Vercel’s token is expiring. Test its connection (or rotate its token) in Integrations, then start the stage again.',
+  )
+})
