@@ -69,6 +69,11 @@ export function Sidebar() {
 function ProjectGroup({ collapsed }: { collapsed: boolean }) {
   const { selected } = useSelectedProject()
   const switcher = useRef<HTMLButtonElement>(null)
+  /** From there on, the keyboard goes into the list that opens. */
+  const pick = () => {
+    switcher.current?.focus()
+    switcher.current?.click()
+  }
   const runs = selected && `/runs?project=${encodeURIComponent(selected.id)}`
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's fields
@@ -76,7 +81,7 @@ function ProjectGroup({ collapsed }: { collapsed: boolean }) {
       <ProjectSwitcher ref={switcher} collapsed={collapsed} />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a short cut for the pointer to the button above */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
-      <div className={styles.items} onClick={selected ? undefined : () => switcher.current?.click()}>
+      <div className={styles.items} onClick={selected ? undefined : pick}>
         {PROJECT_NAV.map(({ to, ...item }) => (
           <NavItem
             key={to}

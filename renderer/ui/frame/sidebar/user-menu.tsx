@@ -26,26 +26,25 @@ export function UserMenu({ collapsed }: { collapsed: boolean }) {
       className={styles.account}
       aria-label="Account"
       trigger={({ open, toggle }) => (
-        <button
-          type="button"
-          aria-haspopup="menu"
-          aria-expanded={open}
-          aria-label={`Account: ${name}${unread > 0 ? `. ${counted(unread, 'unread notification')}` : ''}`}
-          title={collapsed ? name : undefined}
-          className={cx(styles.user, collapsed && styles.folded)}
-          onClick={toggle}
-        >
-          <span className={styles.face}>
+        <div title={collapsed ? name : undefined} className={cx(styles.user, collapsed && styles.folded)}>
+          <span aria-hidden className={styles.face}>
             <Avatar name={name} color={1} title={undefined} />
             {dot}
           </span>
-          {!collapsed && (
-            <span className={styles.userText}>
-              <span className={styles.userName}>{name}</span>
-              <span className={styles.userCaption}>{caption}</span>
-            </span>
-          )}
-        </button>
+          <span className={styles.userText}>
+            <button
+              type="button"
+              aria-haspopup="menu"
+              aria-expanded={open}
+              aria-label={`Account: ${name}${unread > 0 ? `. ${counted(unread, 'unread notification')}` : ''}`}
+              className={styles.userName}
+              onClick={toggle}
+            >
+              {!collapsed && name}
+            </button>
+            {!collapsed && <span className={styles.userCaption}>{caption}</span>}
+          </span>
+        </div>
       )}
     >
       {close => {

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { openWorld, startApplication } from './application'
+
+test('a new user signs in, names a workspace and arrives on the projects, also after a restart', async () => {
+  const world = await openWorld()
+  const first = await startApplication({ world })
+  const { page } = first
+  await page.getByLabel('Email').fill('ines@halden.example')
+  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
+  await page.keyboard.press('Enter')
+
+  await page.getByLabel('Workspace name').fill('Halden Works')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Projects' }).waitFor()
+  await page.getByRole('button', { name: 'Account: ines' }).waitFor()
+  expect(page.url()).toMatch(/#\/projects$/)
+  expect(await first.quit()).toBe(0)
+
+  const second = await startApplication({ world })
+  await second.page.getByRole('heading', { name: 'Projects' }).waitFor()
+  await second.page.getByRole('button', { name: /^Account/ }).click()
+  await second.page.getByRole('menuitem', { name: 'Sign out' }).click()
+  await second.page.getByRole('heading', { name: 'Sign in' }).waitFor()
+  expect(await second.quit()).toBe(0)
+  expect(second.log().filter(event => event.level === 'error')).toEqual([])
+})
