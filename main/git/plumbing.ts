@@ -1,6 +1,9 @@
 // For whoever writes to a checkout with commands of their own, inside a job of its queue.
 
 export { catchUp, resolveBase, syncBase } from './checkout/base-branch'
+export { mustBeIdle } from './checkout/must-be-idle'
+export { aheadBehind } from './commands/ahead-behind'
+export { type BranchTips, tipsOf } from './commands/branch-tips'
 export { currentBranch } from './commands/current-branch'
 export { dirty } from './commands/dirty'
 export { fetch } from './commands/fetch'
@@ -8,5 +11,8 @@ export { git, must } from './commands/git'
 export { hasRef } from './commands/has-ref'
 export { identity } from './commands/identity'
 export { isAncestor } from './commands/is-ancestor'
+export { PUSH_TIMEOUT_MS } from './commands/push'
+export { localRef, remoteRef } from './commands/refs'
 export { sha } from './commands/sha'
 export { why } from './commands/why'
+export { message, oneLine } from './stage-branches/names'

@@ -4,6 +4,7 @@ export { registerCommentsHandlers } from './comments/comments'
 export { registerPipelineHandlers } from './handlers'
 export { registerMetricsHandlers } from './metrics/handlers'
 export { registerOnboardingHandlers } from './onboarding/handlers'
+export { registerPipelineFileHandlers } from './pipeline-file/handlers'
 export {
   CLOSED_RUN_STATUSES,
   claimRun,
@@ -19,6 +20,7 @@ export {
   type RunClaim,
 } from './runs'
 export { registerStageDriver, type StageDriver } from './stage-drivers'
+export { registerTemplatesHandlers } from './templates/templates'
 export {
   type EstimatesRecord,
   type FinishedTurn,

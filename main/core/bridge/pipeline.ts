@@ -5,6 +5,7 @@ import type { StageGitState } from '../../git'
 import type { IntegrationsSummary } from '../../integrations/records'
 import type { ArtifactProducer } from '../../pipeline/files/producers'
 import type { ArtifactUploadPick, VersionUpload } from '../../pipeline/files/upload'
+import type { PipelineFileState, RepositoryPipelineFile } from '../../pipeline/pipeline-file/records'
 import type { RunPage, RunQuery } from '../../session'
 import type {
   Artifact,
@@ -74,9 +75,6 @@ export const ProjectChannels = {
 } as const
 
 export const PipelineChannels = { ...ProjectChannels, ...StageChannels }
-
-type PipelineFileState = unknown
-type RepositoryPipelineFile = unknown
 
 export interface ProjectRequests {
   'pipeline:list-projects': () => Result<ProjectCard[]>
@@ -153,7 +151,7 @@ export interface ProjectRequests {
 
   'pipeline:pipeline-file-state': (projectId: string, refresh: boolean) => Result<PipelineFileState>
   'pipeline:apply-pipeline-file': (projectId: string, digest: string) => Result<Project>
-  'pipeline:keep-plovin-pipeline': (projectId: string, blob: string) => Result<PipelineFileState>
+  'pipeline:keep-plovin-pipeline': (projectId: string, blob: string | null) => Result<PipelineFileState>
   'pipeline:repository-pipeline-file': (repository: string, branch: string) => Result<RepositoryPipelineFile>
 }
 

@@ -1,5 +1,7 @@
 // Pipeline templates.
 
+import type { ImportedTemplate } from '../../pipeline/templates/import'
+import type { PipelineTemplate, TemplateInput } from '../../session/records'
 import type { Result } from '../result'
 
 export const TemplatesChannels = {
@@ -11,13 +13,11 @@ export const TemplatesChannels = {
   importYaml: 'templates:importYaml',
 } as const
 
-type PipelineTemplate = unknown
-
 export interface TemplatesRequests {
   'templates:list': () => Result<PipelineTemplate[]>
-  'templates:create': (input: unknown) => Result<PipelineTemplate>
-  'templates:update': (id: string, version: number, input: unknown) => Result<PipelineTemplate>
+  'templates:create': (input: TemplateInput) => Result<PipelineTemplate>
+  'templates:update': (id: string, version: number, input: TemplateInput) => Result<PipelineTemplate>
   'templates:publish': (id: string) => Result<PipelineTemplate>
   'templates:exportYaml': (id: string, name: string) => Result<string | null>
-  'templates:importYaml': (content: string) => Result<unknown>
+  'templates:importYaml': (content: string) => Result<ImportedTemplate>
 }

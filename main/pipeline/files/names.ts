@@ -5,14 +5,14 @@ import { basename } from 'node:path/posix'
 const LONGEST_SLUG = 48
 
 /** "Café Ñandú!" becomes "cafe-nandu". */
-export const slug = (name: string, fallback: string): string =>
+export const slug = (name: string, fallback: string, longest = LONGEST_SLUG): string =>
   name
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
-    .slice(0, LONGEST_SLUG) || fallback
+    .slice(0, longest) || fallback
 
 /** The name alone: whatever folders stand before it, the file stays in the one that was chosen. */
 export function safeName(fileName: string, fallback: string): string {

@@ -7,20 +7,27 @@ import { dirname, join } from 'node:path'
 import { tildify } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
-import type { ShellWindow } from '../../shell/types'
+import type { Filter, ShellWindow } from '../../shell/types'
 
 type Content = string | Uint8Array | AsyncIterable<Uint8Array>
+
+interface SaveQuestion {
+  title: string
+  name: string
+  button?: string
+  filters?: Filter[]
+}
 
 /** Asks where, and fetches the content only then. Gives the path, with "~" for the home folder; null: not wanted. */
 export async function saveAs(
   over: ShellWindow,
-  { title, name }: { title: string; name: string },
+  { title, name, button = 'Save', filters }: SaveQuestion,
   fetch: () => Promise<Result<Content>>,
 ): Promise<Result<string | null>> {
   const { app, dialogs } = shell()
   try {
     const suggested = join(app.path('downloads'), name)
-    const path = await dialogs.save({ title, path: suggested, button: 'Save' }, over)
+    const path = await dialogs.save({ title, path: suggested, button, filters }, over)
     if (!path) return ok(null)
     const written = await writeWhole(path, fetch)
     if (!written.ok) return written

@@ -1,0 +1,38 @@
+// What was last found out about each project's pipeline file. The screens hear of every change.
+
+import { push } from '../../core/bridge/handlers'
+import { ProjectChannels } from '../../core/bridge/pipeline'
+import { PIPELINE_FILE_PATH } from '../../git'
+import type { PipelineFileState } from './records'
+
+const states = new Map<string, PipelineFileState>()
+
+export const blankState = (projectId: string): PipelineFileState => ({
+  projectId,
+  path: PIPELINE_FILE_PATH,
+  unsupported: false,
+  checkout: null,
+  base: null,
+  fileUrl: null,
+  status: null,
+  file: null,
+  plan: null,
+  synced: null,
+  canWrite: false,
+  busy: null,
+  error: null,
+  checkedAt: null,
+})
+
+export const lastState = (projectId: string): PipelineFileState =>
+  states.get(projectId) ?? blankState(projectId)
+
+export function publish(state: PipelineFileState): PipelineFileState {
+  states.set(state.projectId, state)
+  push(ProjectChannels.pipelineFileEvent, state)
+  return state
+}
+
+/** What else is known stays. */
+export const publishChange = (projectId: string, change: Partial<PipelineFileState>): PipelineFileState =>
+  publish({ ...lastState(projectId), ...change })

@@ -1,0 +1,100 @@
+// Turns what the template editor sends into what the pipeline service takes: every choice is a possible one, and stages
+// carry their mode in their ids.
+
+import { randomUUID } from 'node:crypto'
+import { fail, ok, type Result } from '../../core/result'
+import { idWithMode, validMode } from '../../session'
+import type { TemplateInput, TemplateLoop, TemplateLoopPhase, TemplateStage } from '../../session/records'
+
+const GATES = ['approval', 'auto', 'pause_on_failure'] as const
+const TRIGGERS = ['production_approval', 'manual'] as const
+const CARRY = ['approved_artifacts', 'none'] as const
+const FAILURE_ACTIONS = ['pause', 'return', 'continue'] as const
+
+const STAGE_MAX_ATTEMPTS = 3
+const PHASE_MAX_ATTEMPTS = 5
+const PHASE_DEFAULT_ATTEMPTS = 3
+
+/** What arrives for a record of this form: any part may be missing, or something else. */
+type Sent<T> = { [K in keyof T]?: unknown } | null | undefined
+
+/** The editor's ids of stages, and those that they are stored with. */
+type Ids = Map<unknown, string>
+
+export function clean(input: Sent<TemplateInput>): Result<TemplateInput> {
+  const name = text(input?.name)
+  if (!name) return fail('validation_failed', 'Give the template a name.')
+  const ids: Ids = new Map()
+  const stages = list<Sent<TemplateStage>>(input?.stages).map(stage => cleanStage(stage, ids))
+  const kind = input?.kind === 'loop' ? 'loop' : 'linear'
+  return ok({
+    name,
+    description: text(input?.description),
+    isDefault: Boolean(input?.isDefault),
+    kind,
+    loop: kind === 'loop' ? cleanLoop(input?.loop as Sent<TemplateLoop>, ids) : null,
+    stages,
+  })
+}
+
+function cleanStage(stage: Sent<TemplateStage>, ids: Ids): TemplateStage {
+  const kind = stage?.kind as TemplateStage['kind']
+  const mode = validMode(kind, stage?.mode)
+  const given = text(stage?.id) || `stg_${randomHex(20)}`
+  const id = idWithMode(given, mode)
+  ids.set(given, id)
+  return {
+    id,
+    kind,
+    name: text(stage?.name),
+    artifactName: text(stage?.artifactName),
+    tools: [...new Set(list<string>(stage?.tools))],
+    gate: oneOf(GATES, stage?.gate),
+    maxAttempts: within(STAGE_MAX_ATTEMPTS, Number(stage?.maxAttempts) || 1),
+    mode,
+  }
+}
+
+function cleanLoop(loop: Sent<TemplateLoop>, ids: Ids): TemplateLoop | null {
+  if (!loop) return null
+  const known = (stageIds: unknown) => list(stageIds).flatMap(id => ids.get(id) ?? [])
+  const onlyFirst = Array.isArray(loop.firstIterationStageIds)
+    ? [...new Set(known(loop.firstIterationStageIds))]
+    : undefined
+  const [firstStage = ''] = ids.values()
+  return {
+    reentryStageId: ids.get(loop.reentryStageId) ?? firstStage,
+    trigger: oneOf(TRIGGERS, loop.trigger),
+    carryOver: onlyFirst?.length === 0 ? 'none' : oneOf(CARRY, loop.carryOver),
+    ...(onlyFirst && { firstIterationStageIds: onlyFirst }),
+    phases: list<Sent<TemplateLoopPhase>>(loop.phases).map((phase, at) => ({
+      id: text(phase?.id) || `phs_${at + 1}_${randomHex(12)}`,
+      name: text(phase?.name),
+      stageIds: known(phase?.stageIds),
+      onFailure: cleanRule(phase?.onFailure as Sent<TemplateLoopPhase['onFailure']>, ids),
+    })),
+  }
+}
+
+function cleanRule(rule: Sent<TemplateLoopPhase['onFailure']>, ids: Ids): TemplateLoopPhase['onFailure'] {
+  const action = oneOf(FAILURE_ACTIONS, rule?.action)
+  if (action !== 'return') return { action, returnToStageId: null, maxAttempts: null }
+  const attempts = Number(rule?.maxAttempts ?? PHASE_DEFAULT_ATTEMPTS)
+  return {
+    action,
+    returnToStageId: ids.get(rule?.returnToStageId) ?? null,
+    maxAttempts: within(PHASE_MAX_ATTEMPTS, Number.isFinite(attempts) ? attempts : PHASE_DEFAULT_ATTEMPTS),
+  }
+}
+
+const text = (value: unknown): string => String(value ?? '').trim()
+
+const list = <T = unknown>(value: unknown): T[] => (Array.isArray(value) ? value : [])
+
+/** The first one for whatever isn't among them. */
+const oneOf = <T>(allowed: readonly [T, ...T[]], value: unknown): T =>
+  allowed.find(each => each === value) ?? allowed[0]
+
+const within = (most: number, attempts: number): number => Math.min(most, Math.max(1, Math.round(attempts)))
+
+const randomHex = (digits: number): string => randomUUID().replaceAll('-', '').slice(0, digits)

@@ -1,0 +1,84 @@
+// The workspace's templates: the pipelines that new projects are made from. The pipeline service keeps them.
+
+import { handle } from '../../core/bridge/handlers'
+import { TemplatesChannels } from '../../core/bridge/templates'
+import { fail, ok, type Result } from '../../core/result'
+import {
+  call,
+  idempotent,
+  isMissingRoute,
+  path,
+  readPages,
+  rememberTemplate,
+  streamBytes,
+  withModes,
+} from '../../session'
+import type { PipelineTemplate, TemplateInput } from '../../session/records'
+import type { ShellWindow } from '../../shell/types'
+import { slug } from '../files/names'
+import { saveAs } from '../files/save'
+import { clean } from './clean'
+import { importYaml } from './import'
+
+const MAX_PAGES = 20
+const LONGEST_FILE_NAME = 60
+
+const text = (value: unknown) => String(value ?? '')
+
+export function registerTemplatesHandlers(): void {
+  handle(TemplatesChannels.list, list)
+  handle(TemplatesChannels.create, (_, input) => create(input))
+  handle(TemplatesChannels.update, (_, id, version, input) => update(text(id), Number(version), input))
+  handle(TemplatesChannels.publish, (_, id) =>
+    received(call('POST', `${at(id)}/publish`, undefined, idempotent())),
+  )
+  handle(TemplatesChannels.exportYaml, (from, id, name) => exportYaml(from, text(id), text(name)))
+  handle(TemplatesChannels.importYaml, (_, content) => importYaml(typeof content === 'string' ? content : ''))
+}
+
+const at = (id: unknown) => path`/templates/${text(id)}`
+
+async function list(): Promise<Result<PipelineTemplate[]>> {
+  const templates = await readPages('/templates', { limit: '100' }, { each: known, maxPages: MAX_PAGES })
+  return !templates.ok && templates.error.code === 'not_found'
+    ? fail('templates_unsupported', 'The Pipeline API doesn’t store templates yet.')
+    : templates
+}
+
+async function create(input: TemplateInput): Promise<Result<PipelineTemplate>> {
+  const template = clean(input)
+  return template.ok ? received(call('POST', '/templates', template.data, idempotent())) : template
+}
+
+/** Refused when the template has a newer version than the one that was edited. */
+async function update(id: string, version: number, input: TemplateInput): Promise<Result<PipelineTemplate>> {
+  const template = clean(input)
+  const edited = { 'if-match': `"${id}:${version}"` }
+  return template.ok ? received(call('PUT', at(id), template.data, edited)) : template
+}
+
+async function received(pending: Promise<Result<PipelineTemplate>>): Promise<Result<PipelineTemplate>> {
+  const template = await pending
+  return template.ok ? ok(known(template.data)) : template
+}
+
+/** Projects that follow the template find out how their stages work without reading it again. */
+function known(template: PipelineTemplate): PipelineTemplate {
+  rememberTemplate(template)
+  return withModes(template)
+}
+
+function exportYaml(over: ShellWindow, id: string, name: string): Promise<Result<string | null>> {
+  const question = {
+    title: 'Export template as YAML',
+    name: `${slug(name, 'template', LONGEST_FILE_NAME).replace(/-$/, '')}.pipeline.yaml`,
+    button: 'Export',
+    filters: [{ name: 'YAML', extensions: ['yaml', 'yml'] }],
+  }
+  return saveAs(over, question, async () => {
+    const content = await streamBytes(`${at(id)}/export`)
+    return isMissingRoute(content)
+      ? fail('templates_yaml_unsupported', 'Update the Pipeline API to export templates as YAML.')
+      : content
+  })
+}
