@@ -149,6 +149,21 @@ describe('loading', () => {
     expect(result.current.data).toBe('two')
   })
 
+  test('asks again for what may have changed, and shows what it has meanwhile', async () => {
+    const { request, pending } = deferred()
+    const { result, rerender } = await renderHook(
+      asOf => useApi('pipeline.getArtifacts', request, ['prj_1'], asOf),
+      { initialProps: 'monday' },
+    )
+    pending[0]!.resolve(ok('one'))
+    await vi.waitFor(() => expect(result.current.data).toBe('one'))
+    await rerender('tuesday')
+    expect(result.current).toMatchObject({ data: 'one', loading: false, refreshing: true })
+    pending[1]!.resolve(ok('two'))
+    await vi.waitFor(() => expect(result.current).toMatchObject({ data: 'two', refreshing: false }))
+    expect(cachedItems()).toHaveLength(1)
+  })
+
   test('caches under the user who asked, whoever is signed in by then', async () => {
     const { request, pending } = deferred()
     const { result } = await renderHook(() => useApi('workspace.members', request))

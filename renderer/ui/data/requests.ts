@@ -44,12 +44,20 @@ export interface Loaded<T> {
   reload: () => void
 }
 
-/** `id` names the request, such as "pipeline.getProject"; it loads anew when `deps` change. */
-export const useApi = <T>(id: string, request: () => Promise<Result<T>>, deps: unknown[] = []): Loaded<T> =>
-  useCachedRequest(apiCacheKey(id, deps), request)
+/**
+ * `id` names the request, such as "pipeline.getProject", and `deps` what it asks for. When only `asOf` changes, the
+ * same is asked for again, and what is shown stays until there is an answer.
+ */
+export const useApi = <T>(
+  id: string,
+  request: () => Promise<Result<T>>,
+  deps: unknown[] = [],
+  asOf?: string,
+): Loaded<T> => useCachedRequest(apiCacheKey(id, deps), request, undefined, asOf)
 
 interface Shown<T> {
   key: string
+  asOf: string | undefined
   /** Undefined until there is an answer. */
   data: T | undefined
   pending: boolean
@@ -61,11 +69,13 @@ export function useCachedRequest<T>(
   key: string,
   request: () => Promise<Result<T>>,
   fallback?: string,
+  asOf?: string,
 ): Loaded<T> {
-  const begin = (): Shown<T> => ({ key, data: readApiCache<T>(key), pending: true, error: null })
+  const begin = (): Shown<T> => ({ key, asOf, data: readApiCache<T>(key), pending: true, error: null })
   const [shown, setShown] = useState(begin)
   const [round, setRound] = useState(0)
   if (shown.key !== key) setShown(begin())
+  else if (shown.asOf !== asOf) setShown({ ...shown, asOf, pending: true, error: null })
 
   const load = useEffectEvent(async (isCurrent: () => boolean) => {
     const scope = apiCacheScope()
@@ -75,20 +85,20 @@ export function useCachedRequest<T>(
     if (!isCurrent()) return
     if (result.ok) writeApiCache(key, result.data, scope)
     setShown(last => ({
-      key,
+      ...last,
       data: result.ok ? result.data : last.data,
       pending: false,
       error: result.ok ? null : result.error,
     }))
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another key or another round is what loads anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these are what loads anew
   useEffect(() => {
     let current = true
     void load(() => current)
     return () => {
       current = false
     }
-  }, [key, round])
+  }, [key, asOf, round])
 
   const reload = useCallback(() => {
     setShown(last => ({ ...last, pending: true, error: null }))
