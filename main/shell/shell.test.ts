@@ -1,11 +1,13 @@
 // The whole shell against the installed browser, without a screen. Playwright stands in for the person at the window.
 
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
-import { createShell, type PageEvent, type Shell, type ShellOptions, type ShellWindow } from './index'
+import { createShell, type PageEvent, type Shell, type ShellWindow } from './index'
 
 const folder = mkdtempSync(join(tmpdir(), 'plovin-shell-'))
 const files = join(folder, 'site')
@@ -30,7 +32,7 @@ const site = `<!doctype html><title>Site</title>
 <a id="route" href="#/route">route</a>`
 
 /** A shell whose window is open, with the page as a person has it before them. */
-async function start(data: string, more: Partial<ShellOptions> = {}) {
+async function start(data: string, devServer: string | null = null) {
   const shell = createShell({
     name: 'plovin-arbenza-test',
     version: '1.2.3',
@@ -43,7 +45,6 @@ async function start(data: string, more: Partial<ShellOptions> = {}) {
     openCommand: '',
     launchEnv: { PATH: `${folder}:${process.env.PATH}` },
     bridgeScript,
-    ...more,
   })
   const window = shell.windows.create({
     width: 1440,
@@ -52,7 +53,7 @@ async function start(data: string, more: Partial<ShellOptions> = {}) {
     minHeight: 720,
     background: '#0B1220',
     files,
-    devServer: null,
+    devServer,
   })
   const events: PageEvent[] = []
   window.on('page', event => events.push(event))
@@ -360,5 +361,21 @@ describe('the application', { timeout: 60_000 }, () => {
       0,
     ])
     await quit(shell)
+  })
+
+  test('loads the page from a development server, under the same rules', async () => {
+    const server = createServer((request, response) => {
+      response.setHeader('content-type', request.url === '/' ? 'text/html' : 'text/javascript')
+      response.end(request.url === '/' ? site : '')
+    })
+    await new Promise<void>(resolve => void server.listen(0, '127.0.0.1', resolve))
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+    const { shell, page } = await start('dev', address)
+    shell.bridge.handle('large', () => 'x'.repeat(200_000))
+    expect(page.url()).toBe(address)
+    expect(await page.evaluate(async () => ((await plovin.ask('large')) as string).length)).toBe(200_000)
+    expect(await page.evaluate(() => open('https://example.com/new'))).toBeNull()
+    await quit(shell)
+    server.close()
   })
 })

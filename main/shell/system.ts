@@ -74,7 +74,7 @@ export function createSystem({
   return {
     async openAddress(url) {
       if (!isSafeAddress(url)) throw new Error(`Only web and mail addresses are opened, not ${url}`)
-      await start(openCommandFor(process.platform, openCommand, url))
+      await start(openCommandFor(process.platform, openCommand, new URL(url).href))
     },
     async reveal(path) {
       if (!existsSync(path)) throw new Error(`${path} does not exist.`)

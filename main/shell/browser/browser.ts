@@ -15,17 +15,11 @@ export interface Look {
   background: string
 }
 
-export interface PageRequest {
-  url: string
-  method: string
-  isDocument: boolean
-}
-
 export type Answer =
   | { status: number; headers: Record<string, string>; body: Uint8Array }
-  /** Let it go out, and add this header to what comes back. */
-  | { header: [name: string, value: string] }
   | 'refuse'
+  /** The browser gets it by itself. */
+  | 'let go'
 
 export interface Page {
   readonly target: string
@@ -35,7 +29,8 @@ export interface Page {
   setBounds(bounds: Protocol.Browser.Bounds): Promise<void>
   /** Closes the window without asking its page. */
   close(): void
-  answer: (request: PageRequest) => Promise<Answer>
+  /** Answers what the page asks the network for. */
+  answer: (url: string, isDocument: boolean) => Promise<Answer>
   /** The page died; its window is still there. */
   crashed: (crash: Crash) => void
   /** The window is gone, or with it the whole browser. */
@@ -230,31 +225,22 @@ export function createBrowser(options: BrowserOptions): Browser {
   }
 
   async function answer(connection: Connection, event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const { requestId, request, frameId, resourceType, responseStatusCode, responseHeaders = [] } = event
+    const { requestId, request, frameId, resourceType } = event
     const isDocument = resourceType === 'Document'
     const page = pages.get(frameId)
-    const reply = await page
-      ?.answer({ url: request.url, method: request.method, isDocument })
-      .catch((): Answer => 'refuse')
+    const reply = await page?.answer(request.url, isDocument).catch((): Answer => 'refuse')
     if (!reply || reply === 'refuse') {
       if (!page && isDocument && !emptyWindows.has(frameId)) options.outside(request.url)
       connection.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-    } else if ('body' in reply) {
+    } else if (reply === 'let go') {
+      connection.tell('Fetch.continueRequest', { requestId })
+    } else {
       connection.tell('Fetch.fulfillRequest', {
         requestId,
         responseCode: reply.status,
         responseHeaders: Object.entries(reply.headers).map(([name, value]) => ({ name, value })),
         // Bytes travel as they are; the published types know the JSON form only.
         body: reply.body as unknown as string,
-      })
-    } else if (responseStatusCode === undefined) {
-      connection.tell('Fetch.continueRequest', { requestId, interceptResponse: true })
-    } else {
-      const [name, value] = reply.header
-      connection.tell('Fetch.continueResponse', {
-        requestId,
-        responseCode: responseStatusCode,
-        responseHeaders: [...responseHeaders, { name, value }],
       })
     }
   }

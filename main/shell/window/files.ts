@@ -22,7 +22,7 @@ const TYPES: Record<string, string> = {
 }
 
 /** Without `allow-popups` the browser refuses every new window that a page asks for. */
-export const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals'
+const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals'
 
 /** Pictures may come from anywhere, because Markdown may show them. Fonts come from where users pick theirs. */
 const POLICY = [
@@ -62,5 +62,20 @@ export async function serveFile(folder: string, path: string): Promise<Answer> {
   } catch {
     // The browser asks for it on its own account and would complain of its absence.
     return empty(path === '/favicon.ico' ? 204 : 404)
+  }
+}
+
+/** The development server's page, with as much of the policy as its way of working allows. */
+export async function developmentPage(url: string): Promise<Answer> {
+  try {
+    const response = await fetch(url, { headers: { accept: 'text/html' } })
+    const type = response.headers.get('content-type') ?? 'text/html'
+    return {
+      status: response.status,
+      headers: { 'content-type': type, 'content-security-policy': SANDBOX },
+      body: new Uint8Array(await response.arrayBuffer()),
+    }
+  } catch {
+    return 'let go' // the browser meets the same failure, and shows it
   }
 }

@@ -94,9 +94,7 @@ export function connectPage(names: PageNames, platform: string, script: () => Br
     // One after the other, so that a long text isn't overtaken by what was sent after it.
     arrival = arrival
       .then(async () =>
-        receive(
-          'letter' in message ? parse(await (await fetch(names.letters + message.letter)).text()) : message,
-        ),
+        receive('letter' in message ? await (await fetch(names.letters + message.letter)).json() : message),
       )
       .catch(reportError)
   })

@@ -4,10 +4,10 @@
 import { randomUUID } from 'node:crypto'
 import type { Protocol } from 'devtools-protocol'
 import { type BridgeDesk, parseFromPage } from '../bridge'
-import { type Answer, type Crash, ORIGIN, type Page, type PageRequest } from '../browser/browser'
+import { type Answer, type Crash, ORIGIN, type Page } from '../browser/browser'
 import { createEmitter } from '../emitter'
 import type { Cancel, PageEvent, ShellWindow, WindowOptions } from '../types'
-import { SANDBOX, serveFile } from './files'
+import { developmentPage, serveFile } from './files'
 import { connectPage, type PageNames, type PageReport, type ToPage, watchPage } from './page'
 import { consoleEvent, exceptionEvent, loadFailure, logEvent } from './page-events'
 
@@ -126,11 +126,17 @@ export function createWindow(id: number, options: WindowOptions, context: Window
       events.emit('page', { type: 'gone', ...crash })
     }
     if (state.closing) return page.close()
-    prepared = prepare(page)
-    const { errorText } = await page.session.send('Page.navigate', { url: state.url })
-    if (errorText) events.emit('page', loadFailure(errorText, state.url))
-    // Nobody should get back to the empty page that the window began with.
-    page.session.tell('Page.resetNavigationHistory')
+    try {
+      prepared = prepare(page)
+      const { errorText } = await page.session.send('Page.navigate', { url: state.url })
+      await prepared
+      if (errorText) events.emit('page', loadFailure(errorText, state.url))
+      // Nobody should get back to the empty page that the window began with.
+      page.session.tell('Page.resetNavigationHistory')
+    } catch (error) {
+      // When the page is gone, `closed` deals with it.
+      if (opened.isOpen) events.emit('page', { type: 'bridge-error', file: 'page.js', error })
+    }
   }
 
   function prepare({ session, target }: Page): Promise<unknown> {
@@ -199,12 +205,11 @@ export function createWindow(id: number, options: WindowOptions, context: Window
   }
 
   /** Answers what the page asks the network for. Its document waits until the bridge is in. */
-  async function answer({ url, isDocument }: PageRequest): Promise<Answer> {
+  async function answer(url: string, isDocument: boolean): Promise<Answer> {
     if (url.startsWith(names.letters)) return letter(url.slice(names.letters.length))
     if (!isDocument) return serveFile(options.files, new URL(url).pathname)
     await prepared
-    if (options.devServer && url.startsWith(options.devServer))
-      return { header: ['content-security-policy', SANDBOX] }
+    if (options.devServer && url.startsWith(options.devServer)) return developmentPage(url)
     if (url.split(/[?#]/)[0] === `${ORIGIN}/index.html`) return serveFile(options.files, 'index.html')
     context.outside(url)
     return 'refuse'
