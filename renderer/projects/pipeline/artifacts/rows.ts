@@ -1,0 +1,215 @@
+/** Everything that a project has produced, as rows by stage: its files, and the pull requests of its build phases. */
+import { GitPullRequest } from 'lucide-react'
+import type { ArtifactProducer } from '../../../../main/pipeline/files/producers'
+import type { Artifact, Stage } from '../../../../main/session/records'
+import { CODING_AGENTS, counted, formatBytes, kindOf, toolName } from '../../../ui/format'
+import type { KitIcon } from '../../../ui/kit'
+import { stageAgent, stageTools, type ToolStatuses } from '../stages/rules'
+import { byFile, describedAs, extOf, iconOf, typeLabel } from './files'
+
+/** What the rows need to know of a build phase. */
+export interface BuildPhase {
+  id: string
+  number: number
+  name: string
+  status: 'pending' | 'planning' | 'building' | 'review' | 'merged'
+  pullRequest: { number: number; state: 'open' | 'merged' | 'closed'; draft: boolean } | null
+  tasks: readonly { files: readonly string[] }[]
+  commits: readonly { at: string }[]
+  startedAt: string | null
+  finishedAt: string | null
+  agent: string | null
+}
+
+export interface ImplementationPhases<Phase extends BuildPhase = BuildPhase> {
+  stageNumber: number
+  phases: readonly Phase[]
+}
+
+/** By artifact; null while they are asked for. */
+export type Producers = Readonly<Record<string, ArtifactProducer>> | null
+
+export const ARTIFACT_STATUS = {
+  approved: { label: 'Approved', tone: 'success' },
+  needs_review: { label: 'Needs review', tone: 'warning' },
+  in_progress: { label: 'In progress', tone: 'accent' },
+  superseded: { label: 'Superseded', tone: 'neutral' },
+  closed: { label: 'Closed', tone: 'neutral' },
+} as const
+
+export type ArtifactStatus = keyof typeof ARTIFACT_STATUS
+
+interface Row {
+  id: string
+  stage: number
+  name: string
+  description: string
+  type: string
+  icon: KitIcon
+  producedBy: string
+  status: ArtifactStatus
+  updatedAt: string | null
+}
+
+export type ArtifactRow<Phase extends BuildPhase = BuildPhase> = Row &
+  ({ kind: 'file'; artifact: Artifact } | { kind: 'pull'; phase: Phase; nextPhase: Phase | null })
+
+export interface ArtifactGroup<Phase extends BuildPhase = BuildPhase> {
+  stage: number
+  name: string
+  rows: ArtifactRow<Phase>[]
+}
+
+/** An approval doesn't count while its stage is worked on again. */
+export function statusOf(
+  { approval }: Pick<Artifact, 'approval'>,
+  stage: Pick<Stage, 'status'> | null | undefined,
+): 'approved' | 'needs_review' | 'superseded' {
+  if (approval === 'superseded') return 'superseded'
+  return approval === 'approved' && (!stage || stage.status === 'done') ? 'approved' : 'needs_review'
+}
+
+type Producing = Pick<Stage, 'number' | 'kind' | 'tools'>
+
+/** The kinds whose files the stage's coding agent writes. */
+const AGENT_WRITES: readonly unknown[] = [
+  'premise',
+  'features',
+  'screen_flow',
+  'phase_breakdown',
+  'implementation',
+]
+
+const isDesign = (kind: unknown, fileName: string) => kind === 'screen_flow' && extOf(fileName) === 'pen'
+
+/** Whether only the run can tell who made the file. */
+export function producerFromRun(stage: Producing | null | undefined, fileName: string): boolean {
+  const kind = stage && kindOf(stage)
+  return (AGENT_WRITES.includes(kind) && !isDesign(kind, fileName)) || kind === 'visual_identity'
+}
+
+export function producerOf(
+  stage: Producing | null | undefined,
+  fileName: string,
+  engine: string | null,
+  statuses: ToolStatuses,
+): string {
+  if (!stage) return '—'
+  const kind = kindOf(stage)
+  const agent = engine && CODING_AGENTS.includes(engine) ? engine : stageAgent(stage.tools, statuses)
+  if (kind === 'testing') return 'Plovin'
+  if (isDesign(kind, fileName)) return toolName('pen_dev')
+  const [firstTool] = stageTools(stage, statuses)
+  if (kind === 'visual_identity') {
+    if ((engine ?? firstTool) === 'chatgpt') return toolName('chatgpt')
+    return toolName(extOf(fileName) === 'svg' ? 'plovin_platform' : agent)
+  }
+  if (AGENT_WRITES.includes(kind)) return toolName(agent)
+  return firstTool ? toolName(firstTool) : '—'
+}
+
+function producedBy(
+  { id, fileName }: Artifact,
+  stage: Stage | undefined,
+  producers: Producers,
+  statuses: ToolStatuses,
+) {
+  if (!producers && producerFromRun(stage, fileName)) return '…'
+  const producer = producers?.[id]
+  if (producer && !producer.runId) return 'Uploaded by hand'
+  return producerOf(stage, fileName, producer?.engine ?? null, statuses)
+}
+
+export function fileRow(
+  artifact: Artifact,
+  stage: Stage | undefined,
+  producers: Producers,
+  statuses: ToolStatuses,
+): ArtifactRow<never> {
+  const { fileName, currentVersion, sizeBytes } = artifact
+  return {
+    kind: 'file',
+    id: artifact.id,
+    stage: artifact.stageNumber,
+    name: fileName,
+    description: describedAs(fileName) ?? `v${currentVersion} · ${formatBytes(sizeBytes)}`,
+    type: typeLabel(artifact),
+    icon: iconOf(artifact),
+    producedBy: producedBy(artifact, stage, producers, statuses),
+    status: statusOf(artifact, stage),
+    updatedAt: artifact.updatedAt,
+    artifact,
+  }
+}
+
+const phaseFiles = ({ tasks }: BuildPhase) => new Set(tasks.flatMap(({ files }) => files)).size
+
+function pullStatus({ status, pullRequest }: BuildPhase): ArtifactStatus {
+  if (status === 'merged' || pullRequest?.state === 'merged') return 'approved'
+  if (pullRequest?.state === 'closed') return 'closed'
+  return status === 'review' ? 'needs_review' : 'in_progress'
+}
+
+/** Null for a phase without a pull request. */
+export function pullRow<Phase extends BuildPhase>(
+  stageNumber: number,
+  phase: Phase,
+  nextPhase: Phase | null,
+  producer: string,
+): ArtifactRow<Phase> | null {
+  const pull = phase.pullRequest
+  if (!pull) return null
+  const files = phaseFiles(phase)
+  const state = pull.state === 'open' && pull.draft ? 'draft' : pull.state
+  return {
+    kind: 'pull',
+    id: `pr:${phase.id}`,
+    stage: stageNumber,
+    name: `PR #${pull.number} · Phase ${phase.number}`,
+    description: `${phase.name} · ${state}${files ? `, ${counted(files, 'file')}` : ''}`,
+    type: 'Pull request',
+    icon: GitPullRequest,
+    producedBy: producer,
+    status: pullStatus(phase),
+    updatedAt: phase.finishedAt ?? phase.commits.at(-1)?.at ?? phase.startedAt,
+    phase,
+    nextPhase,
+  }
+}
+
+export function buildGroups<Phase extends BuildPhase>(
+  stages: readonly Stage[],
+  artifacts: readonly Artifact[],
+  implementation: ImplementationPhases<Phase> | null,
+  producers: Producers,
+  statuses: ToolStatuses,
+): ArtifactGroup<Phase>[] {
+  const stageOf = (number: number) => stages.find(stage => stage.number === number)
+  const rows: ArtifactRow<Phase>[] = artifacts
+    .toSorted(byFile)
+    .map(artifact => fileRow(artifact, stageOf(artifact.stageNumber), producers, statuses))
+  if (implementation) rows.push(...pullRows(implementation, stageOf(implementation.stageNumber), statuses))
+  const numbers = [...new Set(rows.map(row => row.stage))].sort((a, b) => a - b)
+  return numbers.map(stage => ({
+    stage,
+    name: stageOf(stage)?.name ?? `Stage ${stage}`,
+    rows: rows.filter(row => row.stage === stage),
+  }))
+}
+
+function pullRows<Phase extends BuildPhase>(
+  { stageNumber, phases }: ImplementationPhases<Phase>,
+  stage: Stage | undefined,
+  statuses: ToolStatuses,
+) {
+  const ordered = phases.toSorted((a, b) => a.number - b.number)
+  return ordered.flatMap((phase, index) => {
+    const producer = producerOf(stage, '', phase.agent, statuses)
+    return pullRow(stageNumber, phase, ordered[index + 1] ?? null, producer) ?? []
+  })
+}
+
+export type ArtifactFilter = 'all' | 'approved' | 'needs_review'
+
+export const matchesFilter = ({ status }: Pick<ArtifactRow, 'status'>, filter: ArtifactFilter) =>
+  filter === 'all' || status === filter

@@ -1,0 +1,112 @@
+/** What there is to know of a project's loop: its iteration, its phases, and how far it has come. */
+import type { LoopPhase, Project, ProjectLoop, Stage } from '../../../../main/session/records'
+import { pad2 } from '../../../ui/format/numbers'
+
+/** The phase that closes every loop after its own phases. */
+export const MAINTAIN_NAME = 'Maintain'
+
+type Looping = Pick<Project, 'pipelineKind' | 'loop' | 'iteration'>
+
+export const isLoopProject = <P extends Pick<Project, 'pipelineKind' | 'loop'>>(
+  project: P | null | undefined,
+): project is P & { loop: ProjectLoop } => project?.pipelineKind === 'loop' && project.loop !== null
+
+export const currentIteration = ({ iteration }: Pick<Project, 'iteration'>) => iteration || 1
+export const nextIteration = (project: Pick<Project, 'iteration'>) => currentIteration(project) + 1
+
+export const phaseOfStage = (
+  loop: Pick<ProjectLoop, 'phases'> | null,
+  stageNumber: number,
+): LoopPhase | null => loop?.phases.find(({ stages }) => stages.includes(stageNumber)) ?? null
+
+const NODE_TONES = {
+  done: 'done',
+  running: 'running',
+  needs_review: 'review',
+  failed: 'failed',
+  queued: 'queued',
+} as const
+
+export type NodeTone = (typeof NODE_TONES)[keyof typeof NODE_TONES] | 'idle'
+
+/** How a stage is drawn on the ring. */
+export const nodeTone = (status: string): NodeTone => NODE_TONES[status as keyof typeof NODE_TONES] ?? 'idle'
+
+export const doneStages = (stages: readonly Pick<Stage, 'status'>[]) =>
+  stages.filter(({ status }) => status === 'done').length
+
+export const loopPercent = (stages: readonly Pick<Stage, 'status'>[]) =>
+  stages.length ? Math.round((doneStages(stages) / stages.length) * 100) : 0
+
+type Shipping = Looping & { stages: readonly Pick<Stage, 'number' | 'status'>[] }
+
+/** The last stage has shipped, and nothing is at work any more. */
+export function canStartNextIteration(project: Shipping | null | undefined): boolean {
+  if (!isLoopProject(project) || !project.stages.length) return false
+  const last = project.stages.reduce((latest, stage) => (stage.number > latest.number ? stage : latest))
+  return (
+    last.status === 'done' &&
+    project.stages.every(({ status }) => status !== 'queued' && status !== 'running')
+  )
+}
+
+/** What the banner over a finished iteration says. */
+export function nextIterationNote(
+  project: Looping & { stages: readonly Pick<Stage, 'number' | 'name'>[] },
+  openBacklog: number,
+): { title: string; body: string } {
+  const reentry = project.loop?.reentryStage || 1
+  const stage = project.stages.find(({ number }) => number === reentry)
+  const where = stage ? `${pad2(reentry)} · ${stage.name}` : pad2(reentry)
+  const items = openBacklog > 1 ? `the ${openBacklog} open backlog items` : 'the open backlog item'
+  const backlog = openBacklog ? `, with ${items}` : ''
+  return {
+    title: `Iteration ${currentIteration(project)} is complete.`,
+    body: `Iteration ${nextIteration(project)} starts again at ${where}${backlog}.`,
+  }
+}
+
+const STATE_PHRASE: Record<Project['state'], string> = {
+  in_production: 'in production',
+  waiting_approval: 'waiting approval',
+  failed: 'failed',
+  running: 'running',
+}
+
+export const iterationPhrase = ({ paused, state }: Pick<Project, 'paused' | 'state'>) =>
+  paused ? 'paused' : (STATE_PHRASE[state] ?? 'running')
+
+type PhaseTone = 'danger' | 'warning' | 'accent' | 'success' | 'neutral'
+
+/** The worst that is going on in the phase. */
+export function phaseProgress(
+  phase: Pick<LoopPhase, 'stages'>,
+  stages: readonly Pick<Stage, 'number' | 'status'>[],
+): { done: number; total: number; tone: PhaseTone } {
+  const own = stages.filter(({ number }) => phase.stages.includes(number))
+  const some = (...statuses: Stage['status'][]) => own.some(({ status }) => statuses.includes(status))
+  const [done, total] = [doneStages(own), own.length]
+  const tones: [boolean, PhaseTone][] = [
+    [some('failed'), 'danger'],
+    [some('needs_review'), 'warning'],
+    [some('running', 'queued'), 'accent'],
+    [total > 0 && done === total, 'success'],
+  ]
+  return { done, total, tone: tones.find(([holds]) => holds)?.[1] ?? 'neutral' }
+}
+
+/** "05"; "06 – 09" */
+export function stageSpan(numbers: readonly number[]): string {
+  if (!numbers.length) return '—'
+  const [first, last] = [Math.min(...numbers), Math.max(...numbers)]
+  return first === last ? pad2(first) : `${pad2(first)} – ${pad2(last)}`
+}
+
+const ENDINGS: Partial<Record<Intl.LDMLPluralRule, string>> = { one: 'st', two: 'nd', few: 'rd' }
+const ordinals = new Intl.PluralRules('en', { type: 'ordinal' })
+
+/** "2nd" */
+export function ordinal(number: number): string {
+  const whole = Math.trunc(number)
+  return `${whole}${ENDINGS[ordinals.select(Math.abs(whole))] ?? 'th'}`
+}
