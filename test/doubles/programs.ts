@@ -1,7 +1,7 @@
 // Stand-ins for the programs that the application runs. Each logs how it was called, gives the answers that a test has
 // planned, and otherwise behaves like the real one.
 
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { addProgram } from './launcher.mjs'
 import { type DoubleCall, readCalls } from './log'
@@ -63,6 +63,8 @@ export function programDoubles(folder: string, names: readonly string[] = []): P
   for (const part of ['bin', 'plans', 'turns', 'state', 'home'])
     mkdirSync(join(folder, part), { recursive: true })
   for (const name of names) addProgram(folder, name)
+  // Wherever it is installed, what else lies there must not be found.
+  if (!existsSync(join(folder, 'bin', 'node'))) symlinkSync(process.execPath, join(folder, 'bin', 'node'))
   let planned = 0
   const write = (part: string, plan: object) =>
     writeFileSync(join(folder, part, `${String(planned++).padStart(4, '0')}.json`), JSON.stringify(plan))

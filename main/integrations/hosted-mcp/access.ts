@@ -98,6 +98,6 @@ export async function refresh(server: HostedServer): Promise<OAuthTokens> {
   await changeGrant(server.toolId, grant =>
     // Meanwhile the user may have signed out, or let another account in.
     grant.tokens?.refresh_token === tokens.refresh_token ? withTokens(grant, fresh) : grant,
-  )
+  ).catch(() => {})
   return fresh
 }

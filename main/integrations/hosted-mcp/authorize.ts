@@ -3,7 +3,7 @@
 import { shell } from '../../core/shell'
 import { boundedFetch, explainMcpError } from '../mcp-client'
 import type { Outcome } from '../tool-adapter'
-import { changeGrant } from './grants'
+import { changeGrant, clearGrant } from './grants'
 import { startLoopback } from './loopback'
 import { StoredOAuthProvider } from './provider'
 import { type HostedServer, isTrustedPage } from './servers'
@@ -26,7 +26,7 @@ export async function authorize(
   } catch (error) {
     // The server may have forgotten this application, which only shows on the page that the user saw: the next try
     // introduces it again.
-    await changeGrant(server.toolId, () => ({})).catch(() => {})
+    clearGrant(server.toolId)
     const message = signal.aborted ? 'Authorization canceled.' : explainMcpError(error)
     return { ok: false, message }
   }

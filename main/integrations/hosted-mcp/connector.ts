@@ -6,11 +6,12 @@ import { explainMcpError, serverOf, toolList } from '../mcp-client'
 import type { Outcome } from '../tool-adapter'
 import { GrantError, hasGrant, refresh, withSession } from './access'
 import { authorize } from './authorize'
-import { changeGrant, readGrant } from './grants'
+import { clearGrant, readGrant } from './grants'
 import { revoke } from './revoke'
 import type { HostedServer } from './servers'
 
 const MOST_PAGES = 10
+const PAGE_MS = 20_000
 const DAY_MS = 86_400_000
 
 export const hostedConnector = (server: HostedServer): Connector => ({
@@ -28,7 +29,7 @@ export const hostedConnector = (server: HostedServer): Connector => ({
   rotate: () => rotate(server),
   async forget() {
     await revoke(server)
-    await changeGrant(server.toolId, ({ client }) => ({ client }))
+    clearGrant(server.toolId)
   },
 })
 
@@ -66,7 +67,7 @@ async function allTools(client: Parameters<Parameters<typeof withSession>[1]>[0]
   const all: ConnectorTool[] = []
   let cursor: string | undefined
   for (let page = 0; page < MOST_PAGES; page++) {
-    const { tools, nextCursor } = await client.listTools({ cursor })
+    const { tools, nextCursor } = await client.listTools({ cursor }, { timeout: PAGE_MS })
     all.push(...toolList(tools))
     cursor = nextCursor
     if (!cursor) break

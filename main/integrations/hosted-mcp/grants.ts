@@ -17,30 +17,39 @@ export interface OAuthGrant {
 
 const KIND = 'oauth'
 
+/** What could not be saved, with a locked key store for one: many servers take a refresh token only once. */
+const unsaved = new Map<string, OAuthGrant>()
+
 /** The last change of each tool's grant: the next one waits for it, so that none is lost. */
 const changes = new Map<string, Promise<unknown>>()
 
 export async function readGrant(toolId: string): Promise<OAuthGrant> {
-  const stored = await readSealed(toolId, KIND)
+  const stored = unsaved.get(toolId) ?? (await readSealed(toolId, KIND))
   const grant: OAuthGrant = stored && typeof stored === 'object' ? stored : {}
   for (const token of [grant.tokens?.access_token, grant.tokens?.refresh_token])
     if (typeof token === 'string') remember(`${toolId} token`, token)
   return grant
 }
 
-/** Throws, with a sentence for the user, when it can't be stored. */
+/** Throws, with a sentence for the user, when it holds only until the application ends. */
 export function changeGrant(toolId: string, change: (grant: OAuthGrant) => OAuthGrant): Promise<void> {
-  const changed = (changes.get(toolId) ?? Promise.resolve())
+  const next = (changes.get(toolId) ?? Promise.resolve())
     .catch(() => {})
     .then(async () => {
-      const saved = await writeSealed(toolId, KIND, change(await readGrant(toolId)))
-      if (!saved.ok) throw new Error(saved.error.message)
+      const changed = change(await readGrant(toolId))
+      const saved = await writeSealed(toolId, KIND, changed)
+      if (saved.ok) return void unsaved.delete(toolId)
+      unsaved.set(toolId, changed)
+      throw new Error(saved.error.message)
     })
-  changes.set(toolId, changed)
-  return changed
+  changes.set(toolId, next)
+  return next
 }
 
-export const clearGrant = (toolId: string): void => clearSealed(toolId, KIND)
+export function clearGrant(toolId: string): void {
+  unsaved.delete(toolId)
+  clearSealed(toolId, KIND)
+}
 
 export const withTokens = (grant: OAuthGrant, tokens: OAuthTokens): OAuthGrant => ({
   ...grant,

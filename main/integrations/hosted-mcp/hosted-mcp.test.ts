@@ -100,6 +100,20 @@ test('everybody who finds the access run out shares one renewal', async () => {
   expect(calls('POST /token')).toBe(2)
 })
 
+test('renewed access holds although the key store is locked', async () => {
+  const { connector, authorize, expireTokens, shell } = await vendor()
+  await authorize()
+  const { available } = shell.keyStore
+  Object.assign(shell.keyStore, { available: async () => false })
+  for (let renewals = 0; renewals < 2; renewals++) {
+    expireTokens()
+    expect(await connector.test()).toMatchObject({ ok: true })
+  }
+  Object.assign(shell.keyStore, { available })
+  await connector.forget!()
+  expect((await connector.status()).authorized).toBe(false)
+})
+
 test('a connection that breaks is no reason to ask the user again, a refusal is', async () => {
   const { connector, authorize, expireTokens, revokeTokens, plan } = await vendor({ tools: { one: () => 1 } })
   await authorize()

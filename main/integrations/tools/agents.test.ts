@@ -190,6 +190,21 @@ test.each([
   },
 )
 
+test('events that make no sense are shown as little as others that tell nothing', async () => {
+  const tools = testTools('claude')
+  const status = await claudeCode.detect(tools.env)
+  const { context, lines } = testContext(tools.env)
+  const events = [
+    '{"type":"system","subtype":"init","session_id":7}',
+    '{"type":"assistant","message":{"content":"x"}}',
+    '{"type":"result","result":{},"total_cost_usd":"a lot","usage":[]}',
+    '{"type":',
+  ]
+  tools.plan('claude -p', { stdout: `${events.join('\n')}\n` })
+  expect(await claudeCode.probe(status, context)).toMatchObject({ ok: false, message: 'Unexpected answer: ' })
+  expect(lines()).toEqual(['session — · model ? · Claude Code', 'result: — · — ms', '{"type":'])
+})
+
 const PLATFORM = { ok: false, error: { code: 'network_error', message: 'Ollama didn’t answer.' } } as const
 const OLLAMA = { ok: true, data: { url: 'http://127.0.0.1:11434', model: 'qwen', local: true } } as const
 

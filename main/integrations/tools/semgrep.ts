@@ -5,6 +5,7 @@ import { statSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { z } from 'zod'
 import type { Env } from '../../core/platform'
 import { explainFailure, firstLine, type OutputStream, run, tildify } from '../../core/process'
 import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
@@ -136,10 +137,10 @@ const RULE = `rules:
 `
 const TARGET = 'user = input()\nresult = eval(user)\n'
 
-interface ScanReport {
-  results?: { check_id?: string }[]
-  errors?: { message?: string }[]
-}
+const ScanReport = z.object({
+  results: z.array(z.object({ check_id: z.string().catch('') })).catch([]),
+  errors: z.array(z.object({ message: z.string().catch('') })).catch([]),
+})
 
 const testScan = (
   bin: string,
@@ -157,11 +158,11 @@ const testScan = (
 
     if (result.aborted) return failed('Test scan canceled.')
     if (result.timedOut) return failed('The test scan didn’t finish within 2 minutes.')
-    const report = objectIn(result.stdout) as ScanReport | null
+    const report = ScanReport.safeParse(objectIn(result.stdout)).data
     if (!report) return failed(explainFailure(result.spawnError ?? `${result.stderr}\n${result.stdout}`))
-    const findings = (report.results ?? []).filter(({ check_id: id }) => id?.endsWith(TEST_RULE_ID)).length
+    const findings = report.results.filter(({ check_id: id }) => id.endsWith(TEST_RULE_ID)).length
     if (findings !== 1) {
-      const reason = firstLine(report.errors?.[0]?.message ?? '') || `found ${findings} issues instead of 1`
+      const reason = firstLine(report.errors[0]?.message ?? '') || `found ${findings} issues instead of 1`
       return failed(`The test scan didn’t work: ${reason}`)
     }
     return { ok: true, latencyMs, message: `test scan found the planted issue in ${seconds(latencyMs)}` }

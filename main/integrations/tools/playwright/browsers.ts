@@ -29,17 +29,17 @@ export interface ChromeForTesting {
 
 export interface Browsers {
   use: UsableBrowser | null
-  /** Null when the server can't tell. */
+  /** Null when it isn't needed, and when the server can't tell. */
   cft: ChromeForTesting | null
 }
 
 export async function readBrowsers(bin: string, env: Env): Promise<Browsers> {
   const chrome = playwrightsChrome()
-  const [version, cft] = await Promise.all([chrome && chromeVersion(chrome), readChromeForTesting(bin, env)])
   if (chrome) {
-    const label = `Google Chrome ${version}`.trim()
-    return { use: { channel: 'chrome', label, path: chrome.app }, cft }
+    const label = `Google Chrome ${await chromeVersion(chrome)}`.trim()
+    return { use: { channel: 'chrome', label, path: chrome.app }, cft: null }
   }
+  const cft = await readChromeForTesting(bin, env)
   const use = cft?.installed
     ? { channel: 'chrome-for-testing' as const, label: cft.label, path: cft.dir }
     : null

@@ -1,6 +1,7 @@
 // The VASK command pack: slash commands that the build stages use inside the coding agents. Installing it brings the
 // program; its second step copies the commands into the agents; its test shows that Claude Code loads them.
 
+import { z } from 'zod'
 import { explainFailure, run, which } from '../../../core/process'
 import { binaryPath, detectBinaries, type FindVersion } from '../../programs/binaries'
 import { type InstallSpec, runInstaller } from '../../programs/installers'
@@ -118,13 +119,15 @@ export function agentModes(install: VaskInstall, cliVersion: string | null): Too
 
 // ── Check ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-interface SessionStart {
-  type?: string
-  subtype?: string
-  model?: string
-  session_id?: string
-  slash_commands?: string[]
-}
+const text = z.string().nullable().catch(null)
+
+const SessionStart = z.object({
+  type: z.literal('system'),
+  subtype: z.literal('init'),
+  model: text,
+  session_id: text,
+  slash_commands: z.array(z.string()).catch([]),
+})
 
 /** Claude Code says at its start which commands it knows; it is stopped before it asks the model anything. */
 async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeResult> {
@@ -137,7 +140,7 @@ async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeR
   emit({ type: 'command', command: 'claude -p --output-format stream-json  (stops at session init)' })
   const started = performance.now()
   const stop = new AbortController()
-  let start: SessionStart | null = null
+  let start: z.infer<typeof SessionStart> | undefined
   const result = await inProbeFolder('vask', cwd => {
     const plain = ['--no-session-persistence', '--tools', '', '--strict-mcp-config']
     const args = ['-p', '--output-format', 'stream-json', '--verbose', ...plain, 'ping']
@@ -147,23 +150,21 @@ async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeR
       signal: AbortSignal.any([signal, stop.signal]),
       timeoutMs: CHECK_MS,
       onLine(stream, text) {
-        const event = stream === 'stdout' ? (objectIn(text) as SessionStart | null) : null
-        if (start || event?.type !== 'system' || event.subtype !== 'init') return
-        start = event
-        stop.abort()
+        if (stream === 'stdout') start ??= SessionStart.safeParse(objectIn(text)).data
+        if (start) stop.abort()
       },
     })
   })
   const durationMs = Math.round(performance.now() - started)
 
-  const found = start as SessionStart | null
+  const found = start as z.infer<typeof SessionStart> | undefined
   if (!found) {
     emit({ type: 'exit', code: result.code, ok: false })
     const output = `${result.stderr}\n${result.stdout}`
     const message = signal.aborted ? 'Check canceled.' : explainFailure(result.spawnError ?? output)
     return { ...free, durationMs, message }
   }
-  const all = found.slash_commands ?? []
+  const all = found.slash_commands
   const commands = all
     .filter(name => name.startsWith('vask:'))
     .sort()
@@ -177,6 +178,6 @@ async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeR
   const message = ok
     ? `Claude Code loads ${commands.length} VASK commands (${seconds(durationMs)}, no model call)`
     : 'Claude Code started, but it doesn’t list any /vask:* command. Install them again.'
-  const { model = null, session_id: sessionId = null } = found
+  const { model, session_id: sessionId } = found
   return { ...free, ok, reply, model, sessionId, durationMs, message }
 }

@@ -1,0 +1,94 @@
+// The test prompt for Claude Code: its answer comes as a stream of events, which the user sees in plain words.
+
+import { z } from 'zod'
+import { explainFailure, firstLine, type OutputStream, run } from '../../core/process'
+import { binaryPath } from '../programs/binaries'
+import { objectIn } from '../programs/output'
+import type { ProbeResult, ToolContext, ToolStatus } from '../tool-adapter'
+import { answered, interrupted, PROMPT, PROMPT_MS, TOKEN, unexpected } from './test-prompt'
+
+const text = z.string().optional().catch(undefined)
+const number = z.number().optional().catch(undefined)
+
+const StreamEvent = z.object({
+  type: text,
+  subtype: text,
+  session_id: text,
+  model: text,
+  claude_code_version: text,
+  message: z
+    .object({ model: text, content: z.array(z.object({ type: text, text, name: text })).catch([]) })
+    .optional()
+    .catch(undefined),
+  result: text,
+  is_error: z.boolean().optional().catch(undefined),
+  duration_ms: number,
+  total_cost_usd: number,
+  usage: z.record(z.string(), z.unknown()).catch({}),
+})
+
+type StreamEvent = z.infer<typeof StreamEvent>
+
+export async function testClaude(
+  current: ToolStatus,
+  { env, signal, emit }: ToolContext,
+  cwd: string,
+): Promise<ProbeResult> {
+  let sessionId: string | null = null
+  let model: string | null = null
+  let last: StreamEvent | null = null
+
+  const onLine = (stream: OutputStream, line: string) => {
+    const event = stream === 'stdout' ? StreamEvent.safeParse(objectIn(line)).data : undefined
+    if (event?.type === 'system' && event.subtype === 'init') sessionId = event.session_id ?? null
+    if (event?.type === 'assistant') model = event.message?.model ?? model
+    if (event?.type === 'result') last = event
+    const shown = event ? describe(event) : line
+    if (shown.trim()) emit({ type: 'line', stream, text: shown })
+  }
+
+  emit({ type: 'command', command: `claude -p --output-format stream-json --tools "" "${PROMPT}"` })
+  const started = performance.now()
+  const plain = ['--no-session-persistence', '--tools', '', '--strict-mcp-config']
+  const args = ['-p', '--output-format', 'stream-json', '--verbose', ...plain, PROMPT]
+  const result = await run(binaryPath(current), args, { cwd, env, signal, timeoutMs: PROMPT_MS, onLine })
+  const durationMs = Math.round(performance.now() - started)
+  emit({ type: 'exit', code: result.code, ok: result.code === 0 })
+
+  const final = last as StreamEvent | null
+  const reply = final?.result?.trim() ?? ''
+  const tokensUsed = final && tokensIn(final)
+  const ok = result.code === 0 && final?.is_error === false && reply.includes(TOKEN)
+  const failure = () => {
+    if (final?.is_error) return firstLine(reply) || 'Claude Code reported an error.'
+    if (result.code === 0) return unexpected(reply)
+    return explainFailure(result.spawnError ?? `${result.stderr}\n${result.stdout}`)
+  }
+  const message = interrupted(result) ?? (ok ? answered(durationMs, model, tokensUsed) : failure())
+  const costUsd = final?.total_cost_usd ?? null
+  return { ok, message, reply, model, sessionId, tokensUsed, costUsd, durationMs }
+}
+
+const TOKENS = ['input_tokens', 'cache_creation_input_tokens', 'cache_read_input_tokens', 'output_tokens']
+
+const tokensIn = ({ usage }: StreamEvent): number =>
+  TOKENS.reduce((sum, kind) => sum + (Number(usage[kind]) || 0), 0)
+
+/** Empty for what tells the user nothing. */
+function describe(event: StreamEvent): string {
+  if (event.type === 'system' && event.subtype === 'init') {
+    const id = event.session_id?.slice(0, 8) || '—'
+    return `session ${id} · ${event.model || 'model ?'} · Claude Code ${event.claude_code_version ?? ''}`.trim()
+  }
+  if (event.type === 'assistant') {
+    const parts = (event.message?.content ?? []).map(part =>
+      part.type === 'text' ? part.text : part.type === 'tool_use' ? `[tool ${part.name}]` : '',
+    )
+    const said = parts.filter(Boolean).join(' ')
+    return said && `assistant: ${said}`
+  }
+  if (event.type !== 'result') return ''
+  const cost = event.total_cost_usd
+  const price = cost === undefined ? '' : ` · ≈ $${cost.toFixed(4)} API-equivalent`
+  return `result: ${event.subtype ?? '—'} · ${event.duration_ms ?? '—'} ms${price}`
+}
