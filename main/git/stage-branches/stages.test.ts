@@ -10,6 +10,9 @@ const FIRST = 'plovin/stage-01-premise'
 
 test('a stage’s work goes from its branch to the base branch', async () => {
   const shop = gitProject()
+  // Short names of branches are ambiguous from now on.
+  shop.git('tag', 'main')
+  shop.git('tag', FIRST)
   const premise = shop.stage(1)
   const lines: string[] = []
   const onLine = (line: string) => lines.push(line)

@@ -1,0 +1,113 @@
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { add } from '../commands/add'
+import { commit } from '../commands/commit'
+import { must } from '../commands/git'
+import { why } from '../commands/why'
+import { gitProject } from '../testing'
+import { resolveBase } from './base-branch'
+import { lockedGit, serialized } from './queue'
+import { switchTo } from './switch-to'
+
+const LINES = ['one', 'two', 'three', 'four', 'five', ''].join('\n')
+
+test.each([
+  ['fatal:  not a git repository', 'not a git repository'],
+  [
+    'To github.com:a/b\n ! [rejected]  main -> main (fetch first)\nerror: failed',
+    '! [rejected]  main -> main (fetch first)',
+  ],
+  ['warning: slow\nremote: error: GH006: protected branch', 'remote: error: GH006: protected branch'],
+  ['checking\nPermission denied (publickey).\nfatal', 'fatal'],
+  ['checking\nPermission denied (publickey).', 'Permission denied (publickey).'],
+  [
+    'error: these files would be overwritten:\n\ta\n\tb c\n\td\n\te\nPlease move them.',
+    'these files would be overwritten: a, b c, d…',
+  ],
+  ['husky - failed', 'husky - failed'],
+  [`fatal: ${'x'.repeat(400)}`, 'x'.repeat(300)],
+  ['\n \n', 'git failed.'],
+])('%j is told as “%s”', (stderr, reason) =>
+  expect(why({ code: 1, stdout: '', stderr, timedOut: false, aborted: false })).toBe(reason),
+)
+
+test('jobs on one checkout wait for each other, whatever becomes of them', async () => {
+  const log: string[] = []
+  const job = (name: string, ms: number) => async () => {
+    log.push(`${name} begins`)
+    await wait(ms)
+    log.push(`${name} ends`)
+    if (name === 'a') throw new Error('a failed')
+    return name
+  }
+  const results = [
+    serialized('/x', job('a', 30)),
+    serialized('/x', job('b', 0)),
+    serialized('/y', job('c', 0)),
+  ]
+  expect(await Promise.allSettled(results)).toMatchObject([
+    { reason: { message: 'a failed' } },
+    { value: 'b' },
+    { value: 'c' },
+  ])
+  expect(log.filter(line => !line.startsWith('c'))).toEqual(['a begins', 'a ends', 'b begins', 'b ends'])
+  expect(log.indexOf('c ends')).toBeLessThan(log.indexOf('a ends'))
+})
+
+test('the user’s own settings for git neither mislead nor ask', async () => {
+  const shop = gitProject()
+  shop.git('config', '--unset', 'user.name')
+  shop.git('config', '--unset', 'user.email')
+  shop.git('config', 'commit.gpgSign', 'true')
+  shop.git('config', 'gpg.program', join(shop.folder, 'asks-for-a-passphrase'))
+  shop.git('config', 'commit.cleanup', 'strip')
+  shop.git('config', 'merge.ff', 'only')
+  const other = join(shop.folder, 'other')
+  const env = { ...process.env, LC_ALL: 'C.UTF-8', LANGUAGE: 'de', GIT_DIR: other, GIT_INDEX_FILE: other }
+  await lockedGit(
+    shop.checkout,
+    async handle => {
+      await must(handle, ['switch', '--create', 'work'])
+      shop.write('list.txt', LINES)
+      await add(handle)
+      await commit(handle, 'A list\n\n# heading')
+      await must(handle, ['branch', 'later'])
+      shop.write('list.txt', LINES.replace('five', 'FIVE'))
+      await add(handle)
+      await commit(handle, 'Louder')
+      shop.write('list.txt', LINES.replace('five', 'FIVE').replace('one', 'ONE'))
+      await switchTo(handle, ['later'], 'later')
+    },
+    { env },
+  )
+  expect(existsSync(other)).toBe(false)
+  expect(shop.read('list.txt')).toBe(LINES.replace('one', 'ONE'))
+  expect(shop.git('log', '-1', '--format=%cn <%ce> %B')).toBe(
+    'Plovin Arbenza <hello@plovin.invalid> A list\n\n# heading',
+  )
+})
+
+test('another git at work in the repository is waited for', async () => {
+  const shop = gitProject()
+  const lock = join(shop.path, '.git/index.lock')
+  writeFileSync(lock, '')
+  setTimeout(() => rmSync(lock), 300)
+  shop.write('a.txt', '')
+  await lockedGit(shop.checkout, handle => add(handle))
+  writeFileSync(lock, '')
+  const blocked = lockedGit(shop.checkout, handle => add(handle))
+  await expect(blocked).rejects.toThrow(
+    `another git process is at work here, or one crashed and left ${lock} behind`,
+  )
+})
+
+test('the base branch is the one that the project names, else the remote’s own', async () => {
+  const shop = gitProject()
+  shop.git('branch', 'release/2')
+  await lockedGit(shop.checkout, async handle => {
+    const found = ['release/2', 'gone', '--output=x', '@{-1}', '', '*'].map(name => resolveBase(handle, name))
+    expect(await Promise.all(found)).toEqual(['release/2', 'main', 'main', 'main', 'main', 'main'])
+  })
+})

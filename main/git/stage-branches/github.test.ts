@@ -1,0 +1,83 @@
+import { execFileSync, spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { flushDiagnostics, initDiagnostics } from '../../core/diagnostics'
+import type { Env } from '../../core/platform'
+import { ensureCheckout } from '..'
+import { testGitHub } from '../github/testing'
+import { registerReposHandlers } from '../repositories/handlers'
+import { setCloneRoot } from '../repositories/settings'
+import { commitStage } from './commit'
+import { enterStage } from './enter'
+import { mergeStage } from './merge'
+import { noteOf } from './notes'
+import type { GitStage } from './records'
+import { describe as stateOf } from './state'
+
+/** A git on PATH that writes down how it is called, as the list of processes shows it. */
+function watchedGit(folder: string, env: Env): Env {
+  const bin = join(folder, 'bin')
+  mkdirSync(bin)
+  const real = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
+  writeFileSync(join(bin, 'git'), `#!/bin/sh\necho "$@" >> "$0.calls"\nexec ${real} "$@"\n`, { mode: 0o755 })
+  return { ...env, PATH: bin + delimiter + env.PATH }
+}
+
+test('a stage reaches GitHub with a token that is to be seen nowhere', async () => {
+  const github = await testGitHub()
+  const doNothing = async () => {}
+  registerReposHandlers({ catchUp: doNothing, mirrorConnected: doNothing, mirrorDisconnected: doNothing })
+  const repository = await github.addRepository('acme/shop')
+  await setCloneRoot(join(github.folder, 'clones'))
+  const diagnostics = initDiagnostics(join(github.folder, 'logs'))
+  onTestFinished(diagnostics.stop)
+  const dialog = join(github.folder, 'dialog')
+  writeFileSync(dialog, '#!/bin/sh\ntouch "$0.shown"\n', { mode: 0o755 })
+  const asking = { GIT_ASKPASS: dialog, SSH_ASKPASS: dialog }
+  const env = watchedGit(github.folder, { ...process.env, ...github.env, ...asking })
+
+  const cloned = await ensureCheckout('p1', 'acme/shop', env)
+  if (!cloned.ok) throw new Error(cloned.message)
+  const { checkout } = cloned
+  const stage: GitStage = {
+    number: 1,
+    name: 'Premise & café',
+    kind: 'premise',
+    status: 'running',
+    artifactName: '',
+    gate: { approvedAt: null },
+  }
+  const target = { project: { id: 'p1', facts: { branch: 'main' }, stages: [stage] }, stage, checkout }
+  const branch = 'plovin/stage-01-premise-cafe'
+  expect(await enterStage(target, { env })).toBe(branch)
+  writeFileSync(join(checkout.path, 'spec.md'), 'A spec')
+  await commitStage(target, { subject: 'docs: the spec' }, { env })
+  expect(noteOf('p1', 1).error).toBeNull()
+  expect(await repository.git('show', `${branch}:spec.md`)).toBe('A spec')
+  const state = await stateOf(target.project, stage)
+  expect(state.branchUrl).toBe(`https://github.com/acme/shop/commits/${branch}`)
+  expect(state.commitUrl).toBe(`https://github.com/acme/shop/commit/${await repository.sha(branch)}`)
+
+  stage.status = 'done'
+  await mergeStage(target, { env })
+  expect(await repository.git('show', 'main:spec.md')).toBe('A spec')
+
+  github.revokeTokens()
+  writeFileSync(join(checkout.path, 'spec.md'), 'A better spec')
+  stage.status = 'running'
+  await commitStage(target, { subject: 'docs: the spec' }, { env })
+  expect(noteOf('p1', 1).error).toBe(
+    `Couldn’t push ${branch}: GitHub doesn’t accept the stored token. Connect GitHub again.`,
+  )
+
+  flushDiagnostics()
+  const places = [checkout.path, join(github.folder, 'bin'), join(github.folder, 'logs')]
+  const search = (text: string) => spawnSync('grep', ['-rlF', text, ...places], { encoding: 'utf8' }).stdout
+  expect(search('set-upstream')).toMatch(/bin\/git\.calls\n.*logs/s)
+  const tokens = github.log().flatMap(({ token }) => (token ? [String(token)] : []))
+  expect(tokens.length).toBeGreaterThan(0)
+  for (const token of new Set(tokens))
+    expect(search(token) + search(btoa(`x-access-token:${token}`))).toBe('')
+  expect(existsSync(`${dialog}.shown`)).toBe(false)
+})

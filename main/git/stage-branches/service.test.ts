@@ -1,0 +1,96 @@
+import { renameSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { activeWorkspaceId, createProject, getRunLogsWhere, startRun } from '../../session'
+import { must, testServices } from '../../session/testing'
+import { holdWorkspace } from '../../session/workspace/active'
+import { setRepositories } from '../checkout-types'
+import { gitProject } from '../testing'
+import { commitStage } from './commit'
+import { enterStage } from './enter'
+import { commitLater, commitNow } from './later'
+import { onBaseWork, onState } from './listeners'
+import { mergeStage } from './merge'
+import { running } from './notes'
+import type { StageGitState } from './records'
+import { retry } from './retry'
+import { state } from './state'
+
+const PRODUCT = {
+  name: 'Shop',
+  premise: 'Sell things',
+  source: { mode: 'create', repositoryName: 'acme/shop', repositoryUrl: '' },
+} as const
+
+test('the run’s log, the screens and the work guard follow what git does', async () => {
+  await testServices()
+  const shop = gitProject()
+  const project = must(await createProject(PRODUCT))
+  const run = must(await startRun(project.id, 1, { trigger: 'user' }))
+  const [stage] = project.stages
+  if (!stage) throw new Error('The project has no stages.')
+  const target = { project, stage, checkout: shop.checkout }
+  const told: StageGitState[] = []
+  const busy = new Set<string | undefined>()
+  onState(news => told.push(news))
+  const moved = vi.fn()
+  onBaseWork(moved)
+
+  const branch = await enterStage(target, { runId: run.id })
+  shop.write('spec.md', 'A spec')
+  const watch = setInterval(() => {
+    for (const { activity } of running()) busy.add(activity)
+  }, 1)
+  await commitStage(target, { subject: 'docs: the spec', run })
+  await mergeStage(target, { run })
+  clearInterval(watch)
+
+  const lines = must(await getRunLogsWhere(run.id, { stream: 'system' }))
+  const entries = lines.flatMap(({ text }) =>
+    text.startsWith('plovin:git ') ? [JSON.parse(text.slice(11))] : [],
+  )
+  const sha = expect.stringMatching(/^[0-9a-f]{40}$/)
+  expect(entries).toEqual([
+    { action: 'branch', branch, base: 'main', sha },
+    { action: 'commit', branch, sha, subject: 'docs: the spec', pushed: true, error: null },
+    { action: 'merge', branch, base: 'main', sha },
+    { action: 'push', branch: 'main' },
+  ])
+  expect([...busy]).toEqual(expect.arrayContaining(['Committing…', 'Pushing…', 'Merging into main…']))
+  expect(running()).toEqual([])
+  expect(told.at(-1)).toEqual(must(await state(project.id, 1)))
+  expect(moved.mock.calls).toEqual([[project.id], [project.id]])
+})
+
+test('the user can have git try again', async () => {
+  await testServices()
+  const shop = gitProject()
+  const { id } = must(await createProject(PRODUCT))
+  const away = join(shop.folder, 'away.git')
+  renameSync(shop.remote.path, away)
+  shop.write('spec.md', 'A spec')
+  expect(must(await retry(id, 1)).error).toMatch(/^Couldn’t push plovin\/stage-01-/)
+  renameSync(away, shop.remote.path)
+  expect(must(await retry(id, 1))).toMatchObject({ error: null, busy: null, unpushed: 0, commits: 1 })
+
+  expect(await retry(id, 99)).toMatchObject({
+    error: { code: 'not_found', message: 'This project has no such stage.' },
+  })
+  setRepositories({ ...shop.repositories, findCheckout: async () => null })
+  expect(await retry(id, 1)).toMatchObject({ error: { code: 'invalid_state' } })
+  expect(must(await state(id, 1))).toMatchObject({ checkout: null, exists: false })
+})
+
+test('quick edits make one commit, in the workspace in which they were made', async () => {
+  holdWorkspace('home')
+  const done: (string | null)[] = []
+  const job = (name: string) => async () => void done.push(`${name} in ${activeWorkspaceId()}`)
+  commitLater('p1:3', job('first'), 20)
+  commitLater('p1:3', job('second'), 20)
+  commitLater('p1:4', job('other'), 60_000)
+  holdWorkspace('elsewhere')
+  await vi.waitFor(() => expect(done).toEqual(['second in home']))
+  await commitNow('p1:4')
+  await commitNow('p1:4')
+  expect(done).toEqual(['second in home', 'other in home'])
+})
