@@ -53,7 +53,7 @@ function readKey(service: ComposeService, content: string): boolean {
 }
 
 function addPort(service: ComposeService, line: string): void {
-  const [, value = ''] = /^(?:-\s*)?target:\s*(.+)$/.exec(line) ?? /^-\s*(?!\w+:\s)(.+)$/.exec(line) ?? []
+  const [, value = ''] = /^(?:-\s*)?target:\s*(.+)$/.exec(line) ?? /^-\s*(?!\s|\w+:\s)(.+)$/.exec(line) ?? []
   const port = Number(
     value
       .replace(/^["']/, '')

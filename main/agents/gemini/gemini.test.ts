@@ -1,0 +1,146 @@
+import { mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { runAgentTurn } from '../run-turn'
+import { testAgents } from '../testing'
+import { explainGeminiError } from './errors'
+import { geminiPolicy } from './policy'
+
+const agent = { engine: 'gemini', reason: null } as const
+
+test('the rules of a stage become a policy that allows nothing else', () => {
+  const policy = geminiPolicy(
+    {
+      tools: 'Read,Bash,Task*,WebFetch',
+      allowedTools: [
+        'Bash(npm test:*)',
+        'Bash(ls)',
+        'mcp__pen_dev__execute',
+        'mcp__playwright',
+        'mcp__other__x',
+      ],
+      disallowedTools: ['WebFetch', 'Bash(npm test --watch:*)', 'mcp__pen_dev__browser'],
+    },
+    ['pen_dev', 'playwright'],
+  )
+  expect(policy).toBe(`# Written by Plovin for one headless turn.
+
+[[rule]]
+toolName = "*"
+decision = "deny"
+priority = 500
+denyMessage = "This tool isn’t available in this Plovin stage."
+
+[[rule]]
+toolName = ["read_file","read_many_files","list_directory","write_todos"]
+decision = "allow"
+priority = 600
+
+[[rule]]
+toolName = "run_shell_command"
+commandPrefix = ["npm test","ls"]
+decision = "allow"
+priority = 600
+
+[[rule]]
+mcpName = "pen-dev"
+toolName = "execute"
+decision = "allow"
+priority = 600
+
+[[rule]]
+mcpName = "playwright"
+toolName = "*"
+decision = "allow"
+priority = 600
+
+[[rule]]
+mcpName = "pen-dev"
+toolName = "browser"
+decision = "deny"
+priority = 900
+
+[[rule]]
+toolName = "run_shell_command"
+commandPrefix = ["npm test --watch"]
+decision = "deny"
+priority = 900
+`)
+  expect(geminiPolicy({ tools: '' }, [])).not.toContain('"allow"')
+  expect(geminiPolicy({ tools: 'Bash', allowedTools: ['Bash'] }, [])).toContain('allowRedirection = true')
+})
+
+test('gets its servers for one turn, and tells of their tools as Claude Code would', async () => {
+  const agents = await testAgents(['gemini'])
+  const stale = join(agents.home, '.gemini/extensions/plovin-turn-old')
+  mkdirSync(stale, { recursive: true })
+  utimesSync(stale, 0, 0)
+  const seen = join(agents.folder, 'seen.json')
+  agents.planTurn(/Build/, [
+    { run: `cat ~/.gemini/extensions/*/gemini-extension.json > '${seen}'; ls ~/.gemini/extensions | wc -l` },
+    { tool: { name: 'mcp_pen-dev_execute', input: { dir_path: 'x' }, output: 'drawn' } },
+    { say: 'Done.' },
+  ])
+  const mcpServers = {
+    pen_dev: { type: 'stdio', command: '/opt/pen', args: ['--app'] },
+    notes: { type: 'http', url: 'http://127.0.0.1:1/mcp' },
+  }
+  const options = { agent, mcpConfig: JSON.stringify({ mcpServers }), appendSystemPrompt: ' Be brief. ' }
+  expect(await runAgentTurn(agents.turn('Build', options))).toMatchObject({
+    ok: true,
+    model: 'Gemini · gemini-3-pro',
+  })
+  expect(JSON.parse(readFileSync(seen, 'utf8')).mcpServers).toEqual({
+    'pen-dev': { command: '/opt/pen', args: ['--app'] },
+    notes: { httpUrl: 'http://127.0.0.1:1/mcp' },
+  })
+  const results = agents.events.flatMap(({ tool_use_result }) => tool_use_result ?? [])
+  expect(results).toEqual([{ stdout: '1\n', stderr: '' }])
+  expect(agents.blocks.map(block => block.kind === 'tool' && block.name)).toContain('mcp__pen_dev__execute')
+  expect(agents.turns()[0]?.system).toMatch(
+    /^You run as Gemini CLI[\s\S]*pen_dev → mcp_pen-dev_<tool>\.\n\nBe brief\.$/,
+  )
+  expect(agents.calls()[0]?.call).toMatch(/--allowed-mcp-server-names pen-dev notes$/)
+})
+
+test('runs a command of the pack from its copy for Claude Code', async () => {
+  const agents = await testAgents(['gemini'])
+  const command = (prompt: string) => runAgentTurn(agents.turn(prompt, { agent }))
+  expect((await command('/vask:start a shop')).error).toMatch(
+    /^This stage runs on Gemini CLI, .*\/vask:start isn’t/,
+  )
+  const folder = join(agents.home, '.claude/commands')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'vask:start.md'), '---\nname: x\n---\n\nAsk about $ARGUMENTS.\n')
+  expect(await command(' /vask:start a "$& shop"\n')).toMatchObject({ ok: true })
+  expect(agents.turns().at(-1)?.prompt).toBe(
+    'The person ran the VASK command `/vask:start a "$& shop"`. Follow its instructions:\n\n<vask_command>\nAsk about a "$& shop".\n</vask_command>',
+  )
+})
+
+test('begins anew when its conversation is gone, and stops when it can’t read the rules', async () => {
+  const agents = await testAgents(['gemini'])
+  const first = await runAgentTurn(agents.turn('One', { agent }))
+  const second = await runAgentTurn(agents.turn('Two', { agent, sessionId: first.sessionId }))
+  expect(second.sessionId).toBe(first.sessionId)
+  const third = await runAgentTurn(agents.turn('Three', { agent, sessionId: 'gone' }))
+  expect(third).toMatchObject({ ok: true, text: 'Done.' })
+  expect(third.sessionId).not.toBe('gone')
+
+  const complaint = 'Policy file error in /tmp/x/policy.toml'
+  agents.planTurn(/Four/, [{ complain: `${complaint}\n` }, { hang: true }])
+  const fourth = await runAgentTurn(agents.turn('Four', { agent }))
+  expect(fourth.error).toBe(
+    `Gemini CLI couldn’t load the stage’s tool rules, so Plovin stopped the turn (${complaint}). Update Gemini CLI in Integrations.`,
+  )
+})
+
+test.each([
+  ['[API Error: {"error":{"message":"{\\"error\\":{\\"message\\":\\"Too much\\"}}"}}]', 1, 'Too much'],
+  ['x'.repeat(400), 1, `${'x'.repeat(297)}…`],
+  [' \n ', 1, 'Gemini CLI reported an error.'],
+  ['invalid_grant', 1, expect.stringMatching(/^Gemini CLI isn’t signed in .* \(invalid_grant\)$/)],
+  ['Whatever', 41, expect.stringMatching(/^Gemini CLI isn’t signed in/)],
+])('explains %j with code %d', (message, code, words) =>
+  expect(explainGeminiError(message, code)).toEqual(words),
+)

@@ -1,0 +1,138 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { shell } from '../../core/shell'
+import { handInToAgents } from '../neighbours'
+import { runAgentTurn } from '../run-turn'
+import { testAgents } from '../testing'
+import { continueOnHarness } from './fallback'
+import { isHarnessLimited, rememberHarnessLimit, untilMs } from './memory'
+import { isExternalAgentLimit } from './messages'
+import { defaultLimitUntil, parseResetAt } from './reset-time'
+
+const claude = { engine: 'claude_code', reason: null } as const
+const LIMIT = 'You’ve hit your session limit · resets 3pm (Europe/Berlin)'
+
+test.each([
+  ["You've hit your limit · resets 3pm", true],
+  ['You’ve hit your weekly Opus limit', true],
+  ['You’ve hit your usage limit. Try again at 3:05 PM.', true],
+  ['API Error: Request rejected (429) · try later', true],
+  ['rate_limit_error', true],
+  ['You exceeded your current quota', true],
+  ['You have exhausted your daily quota on this model', true],
+  ['Credit balance is too low', true],
+  ['The model is at capacity: capacity exhausted', false],
+  ['The Plovin Platform’s rate limit was reached', false],
+  ['exited with code 4290', false],
+  [null, false],
+])('%j is a limit of the user’s own subscription: %s', (error, expected) =>
+  expect(isExternalAgentLimit(error)).toBe(expected),
+)
+
+const at = (local: string) => new Date(local).getTime()
+const utc = (time: string) => Date.parse(`${time}Z`)
+
+test.each<[string, number, number | null]>([
+  ['resets 3pm (Europe/Berlin)', utc('2030-07-01T10:00'), utc('2030-07-01T13:00')],
+  ['resets 3pm (Europe/Berlin)', utc('2030-07-01T13:00'), utc('2030-07-02T13:00')],
+  ['resets at 12:30 am', at('2030-07-01T10:00'), at('2030-07-02T00:30')],
+  ['Try again at 3:05 PM.', at('2030-07-01T10:00'), at('2030-07-01T15:05')],
+  ['try again at Jul 3rd, 2030 3:05 PM.', at('2030-07-01T10:00'), at('2030-07-03T15:05')],
+  ['resets Jan 5, 3pm (America/New_York)', utc('2030-12-31T10:00'), utc('2031-01-05T20:00')],
+  ['resets January 5 at 15:00', at('2030-01-01T10:00'), at('2030-01-05T15:00')],
+  ['resets Jan 5', at('2030-01-05T10:00'), at('2030-01-05T00:00')],
+  ['resets Jan 5', at('2030-01-05T13:00'), at('2031-01-05T00:00')],
+  ['resets 3pm (Nowhere/Town)', at('2030-07-01T10:00'), at('2030-07-01T15:00')],
+  ['resets soon', 0, null],
+  ['resets Monday', 0, null],
+])('%j, read at %d, means %d', (error, now, expected) => expect(parseResetAt(error, now)).toBe(expected))
+
+test('guesses the length of a limit that tells no end', () => {
+  const days = (error: string) => defaultLimitUntil(error, 0) / 86_400_000
+  expect(['monthly limit', 'out of extra usage', 'weekly limit'].map(days)).toEqual([30, 1, 7])
+  expect(days('RESOURCE_EXHAUSTED')).toBeCloseTo(1 / 24)
+})
+
+test('remembers a limit until it ends, and never shortens it', async () => {
+  await testAgents([])
+  const file = join(shell().app.path('userData'), 'harness-limits.json')
+  const now = at('2030-07-01T10:00')
+  const first = rememberHarnessLimit('chatgpt', 'usage limit, resets 3pm', now)
+  expect(first).toMatchObject({ fresh: true, untilLabel: 'Jul 1, 3:00 PM' })
+  expect(rememberHarnessLimit('chatgpt', 'usage limit, resets 1pm', now)).toMatchObject({
+    fresh: false,
+    until: first.until,
+  })
+  expect(rememberHarnessLimit('chatgpt', 'usage limit', now).until).toEqual(first.until)
+  rememberHarnessLimit('gemini', 'x'.repeat(900), now)
+  const stored = JSON.parse(readFileSync(file, 'utf8'))
+  expect(stored.chatgpt).toMatchObject({ until: first.until.toISOString(), detail: 'usage limit' })
+  expect(stored.gemini.detail).toHaveLength(500)
+  expect(untilMs('chatgpt', first.until.getTime())).toBe(null)
+  expect(Object.keys(JSON.parse(readFileSync(file, 'utf8')))).toEqual(['gemini'])
+})
+
+test('a file that can’t be used changes nothing', async () => {
+  await testAgents([])
+  const folder = shell().app.path('userData')
+  writeFileSync(folder, 'no folder')
+  rememberHarnessLimit('gemini', 'daily limit')
+  expect(isHarnessLimited('gemini')).toBe(true)
+  expect(existsSync(join(folder, 'harness-limits.json'))).toBe(false)
+})
+
+test('a turn goes on with OpenCode when Claude reaches its limit, and the next one begins there', async () => {
+  const agents = await testAgents(['claude', 'opencode'])
+  const told: unknown[] = []
+  handInToAgents({ recordFallback: notice => told.push(notice) > 0 })
+  const window = agents.shell.windows.create()
+  agents.planTurn(/Build/, [{ say: 'Half of it.' }, { fail: LIMIT }], 'claude')
+  const build = () =>
+    runAgentTurn(agents.turn('Build', { agent: claude, sessionId: null, notes: ['A note.'] }))
+  const reason =
+    'Claude Code hit its usage limit — using OpenCode on Plovin Platform models (Plovin credits).'
+  const result = await build()
+  expect(result).toMatchObject({ ok: true, engine: 'opencode', via: 'opencode', reason, text: 'Done.' })
+  expect(agents.shown()).toEqual(['A note.', 'Half of it.', reason, 'A note.', 'Done.'])
+  expect(told).toEqual([
+    {
+      from: 'claude_code',
+      product: 'Claude Code',
+      via: 'opencode',
+      resetsAt: expect.stringContaining(':00'),
+    },
+  ])
+  expect(window.pushed).toEqual([['notifications:harness-fallback', told[0]]])
+
+  const next = await build()
+  expect(next.reason).toMatch(/^Claude Code is still over its usage limit until .* — using OpenCode/)
+  expect(agents.turns().map(({ double }) => double)).toEqual(['claude', 'opencode', 'opencode'])
+  expect(told).toHaveLength(1)
+})
+
+test('without OpenCode the same agent goes on, on the platform’s models', async () => {
+  const agents = await testAgents(['claude', 'codex'])
+  agents.planTurn(/Build/, [{ fail: LIMIT }])
+  const result = await runAgentTurn(agents.turn('Build', { agent: claude }))
+  const reason =
+    'Claude Code hit its usage limit — continuing on Claude Code with Plovin Platform model “m1” (Plovin credits).'
+  expect(result).toMatchObject({
+    ok: true,
+    plovin: true,
+    via: 'same_agent',
+    reason,
+    model: 'Claude Code · m1',
+  })
+  const codex = await continueOnHarness('chatgpt', agents.turn('Draw'))
+  expect(codex).toMatchObject({ ok: true, engine: 'opencode', plovin: true, model: 'ChatGPT · m1' })
+})
+
+test('a turn that nobody can go on with has failed', async () => {
+  const agents = await testAgents(['claude'], { models: [] })
+  agents.planTurn(/Build/, [{ say: 'Half of it.' }, { fail: LIMIT }])
+  expect(await runAgentTurn(agents.turn('Build', { agent: claude }))).toMatchObject({
+    ok: false,
+    error: 'The Plovin Platform has no chat model that calls tools.',
+  })
+})

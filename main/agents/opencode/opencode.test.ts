@@ -1,0 +1,127 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { loadConfig, setConfig } from '../../core/config'
+import { ok } from '../../core/result'
+import { runAgentTurn } from '../run-turn'
+import { testAgents } from '../testing'
+import type { TurnOptions } from '../turn'
+import { configFor } from './config'
+
+const agent = { engine: 'opencode', reason: null } as const
+const target = { baseURL: 'http://127.0.0.1:11434/v1', model: 'qwen3', key: 'key-of-ollama', local: true }
+
+interface Config {
+  tools: object
+  permission: { bash: object }
+  mcp?: object
+  provider: { plovin: object }
+}
+
+const configOf = (options: Partial<TurnOptions>) => {
+  setConfig(loadConfig({ PLOVIN_B2C_URL: 'http://platform' }))
+  const pricing = { input: 1, output: 2, cacheRead: null, cacheWrite: 3 }
+  const spec = { provider: 'plovin_platform', model: 'm1', pricing } as const
+  return configFor({ cwd: '/c', prompt: '', sessionId: null, env: {}, ...options }, spec, '/t/i.md') as Config
+}
+
+test('the rules of a stage become switches that are off for everything else', () => {
+  const mcpServers = {
+    pen_dev: { command: '/opt/pen', args: ['-a'], env: { A: '1' } },
+    web: { type: 'http', url: 'u' },
+  }
+  const config = configOf({
+    tools: 'Task*,Read,WebSearch,WebFetch,Bash',
+    allowedTools: ['Bash(npm test:*)', 'Bash(ls)', 'mcp__pen_dev__execute', 'mcp__web', 'mcp__other'],
+    disallowedTools: ['Bash(npm test)', 'WebFetch', 'mcp__pen_dev__browser'],
+    mcpConfig: JSON.stringify({ mcpServers }),
+  })
+  expect(config.tools).toEqual({
+    '*': false,
+    todowrite: true,
+    read: true,
+    webfetch: false,
+    bash: true,
+    pen_dev_execute: true,
+    'web_*': true,
+    pen_dev_browser: false,
+  })
+  expect(config.permission.bash).toEqual({ '*': 'deny', 'npm test*': 'deny', 'ls*': 'allow' })
+  expect(config.mcp).toEqual({
+    pen_dev: { type: 'local', command: ['/opt/pen', '-a'], environment: { A: '1' }, enabled: true },
+    web: { type: 'remote', url: 'u', oauth: false, enabled: true },
+  })
+  expect(config.provider.plovin).toMatchObject({
+    options: { baseURL: 'http://platform/v1', apiKey: '{env:PLOVIN_API_TOKEN}' },
+    models: { m1: { cost: { input: 1, output: 2, cache_read: 1, cache_write: 3 } } },
+  })
+  expect(configOf({ tools: 'WebSearch' })).toMatchObject({ tools: { '*': false } })
+  expect(configOf({ allowedTools: ['Bash'] }).permission.bash).toEqual({ '*': 'allow' })
+  expect(configOf({})).not.toHaveProperty('mcp')
+})
+
+test('gets a new key when the old one is refused, and a new conversation when the old one is broken', async () => {
+  const agents = await testAgents(['opencode'])
+  const keys = () => agents.calls().map(({ env }) => (env as Record<string, string>).PLOVIN_API_TOKEN)
+  agents.planTurn(/Build/, [{ fail: 'Unknown key', status: 401 }])
+  expect(await runAgentTurn(agents.turn('Build', { agent }))).toMatchObject({
+    ok: true,
+    model: 'OpenCode · m1',
+  })
+  expect(keys()).toEqual(['gateway-key-1', 'gateway-key-2'])
+
+  agents.planTurn(/Build/, [
+    { complain: 'x level=ERROR  no such column: y\n' },
+    { fail: 'Unexpected server error' },
+  ])
+  const renewed = await runAgentTurn(agents.turn('Build', { agent, sessionId: 'ses_old' }))
+  expect(renewed).toMatchObject({ ok: true, costUsd: 0.00002, costUnknown: false })
+  expect(agents.turns().map(({ sessionId }) => sessionId)).toEqual([
+    undefined,
+    undefined,
+    'ses_old',
+    undefined,
+  ])
+
+  agents.planTurn(/Build/, [{ run: 'echo' }, { fail: 'Unknown key', status: 403 }])
+  const late = await runAgentTurn(agents.turn('Build', { agent }))
+  expect(late.error).toBe('The Plovin Platform rejected the AI gateway key.')
+})
+
+test('the next provider takes over, and both are named when it can’t either', async () => {
+  const agents = await testAgents(['opencode'])
+  agents.handIn({ providerOrder: () => ['plovin_platform', 'ollama'], ollamaTarget: async () => ok(target) })
+  const down = { fail: 'Overloaded', status: 503 }
+  agents.planTurn(/Build/, [down])
+  const taken = await runAgentTurn(agents.turn('Build', { agent }))
+  expect(taken).toMatchObject({ ok: true, model: 'OpenCode · ollama/qwen3' })
+  expect(agents.shown()).toEqual([
+    'Plovin Platform couldn’t run this turn (Overloaded) — continuing on Ollama.',
+    'Done.',
+  ])
+  expect(agents.calls().at(-1)?.env).toMatchObject({ PLOVIN_OLLAMA_API_KEY: target.key })
+
+  agents.planTurn(/Build/, [down])
+  agents.planTurn(/Build/, [{ fail: 'fetch failed' }])
+  expect((await runAgentTurn(agents.turn('Build', { agent }))).error).toBe(
+    'Overloaded — Ollama couldn’t take over: Ollama didn’t answer: fetch failed',
+  )
+  agents.planTurn(/Build/, [{ fail: 'The prompt is too long', status: 400 }])
+  expect((await runAgentTurn(agents.turn('Build', { agent }))).error).toBe('The prompt is too long')
+  expect(agents.turns()).toHaveLength(5)
+})
+
+test('runs a command of the pack as one of its own, with the arguments as they are', async () => {
+  const agents = await testAgents(['opencode'])
+  const command = (prompt: string) => runAgentTurn(agents.turn(prompt, { agent }))
+  expect((await command('/vask:plan:phase x')).error).toMatch(/the VASK CLI isn’t installed/)
+  const commands = join(agents.home, '.config/opencode/commands')
+  mkdirSync(commands, { recursive: true })
+  writeFileSync(join(commands, 'vask-plan-phase.md'), 'Plan it.')
+  expect(await command('/vask:plan:phase  build it')).toMatchObject({ ok: true })
+  expect(await command('/vask:plan:phase')).toMatchObject({ ok: true })
+  expect(agents.turns().map(({ prompt }) => prompt)).toEqual([
+    '/vask-plan-phase build it',
+    '/vask-plan-phase ',
+  ])
+})
