@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { version } from '../package.json'
+import { startAgents } from './agents'
 import { answerUnbuiltChannels } from './core/bridge/unbuilt'
 import { loadConfig, setConfig, testModeProblems } from './core/config'
 import { initDiagnostics, registerDiagnosticsHandlers, stopDiagnostics } from './core/diagnostics'
@@ -12,6 +13,16 @@ import { setShell, shell } from './core/shell'
 import { createWindow, registerAppHandlers, showWindow, type WindowSetup } from './core/window'
 import { initInterruptions, ready, registerWorkGuard, sessionChanged } from './core/work-guard'
 import { embedServices } from './embedded-services'
+import { type GitHubMirror, registerReposHandlers } from './git'
+import { registerIntegrationsHandlers, registerMcpHandlers } from './integrations'
+import {
+  registerCommentsHandlers,
+  registerMetricsHandlers,
+  registerOnboardingHandlers,
+  registerPipelineFileHandlers,
+  registerPipelineHandlers,
+  registerTemplatesHandlers,
+} from './pipeline'
 import {
   activeWorkspaceId,
   forgetActiveWorkspace,
@@ -78,6 +89,13 @@ if (await initDeepLinks(() => showWindow(window))) {
   app.quit()
 }
 
+/** Until GitHub is one of the workspace’s integrations, there is no record to keep in step. */
+const gitHubMirror: GitHubMirror = {
+  catchUp: async () => {},
+  mirrorConnected: async () => {},
+  mirrorDisconnected: async () => {},
+}
+
 function start(): void {
   void initInterruptions(app.path('userData'), { send, inWorkspace, activeWorkspaceId }).catch(() => {})
   gateReads(ready)
@@ -87,7 +105,17 @@ function start(): void {
 
   registerAuthHandlers()
   registerWorkspaceHandlers()
+  registerPipelineHandlers()
+  registerPipelineFileHandlers()
+  registerReposHandlers(gitHubMirror)
+  registerMcpHandlers(gitHubMirror)
+  registerIntegrationsHandlers()
+  startAgents()
   registerConnectivityHandlers()
+  registerTemplatesHandlers()
+  registerOnboardingHandlers()
+  registerMetricsHandlers()
+  registerCommentsHandlers()
   registerVaultHandlers()
   registerDeepLinkHandlers()
   registerDiagnosticsHandlers()
