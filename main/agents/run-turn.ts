@@ -36,17 +36,26 @@ export async function runAgentTurn(options: AgentTurnOptions): Promise<AgentTurn
   }
 }
 
-const logged = (options: AgentTurnOptions, log: TurnLog): AgentTurnOptions => ({
-  ...options,
-  onBlock(block) {
-    log.block(block)
-    options.onBlock?.(block)
-  },
-  onEvent(event) {
-    log.event()
-    options.onEvent?.(event)
-  },
-})
+/** Writing a line costs more than everything else that a block takes, so of a flood only the beginning is logged. */
+const LOGGED_A_SECOND = 50
+
+function logged(options: AgentTurnOptions, log: TurnLog): AgentTurnOptions {
+  let [second, count] = [0, 0]
+  return {
+    ...options,
+    onBlock(block) {
+      const now = Math.floor(performance.now() / 1000)
+      count = now === second ? count + 1 : 1
+      second = now
+      if (count <= LOGGED_A_SECOND) log.block(block)
+      options.onBlock?.(block)
+    },
+    onEvent(event) {
+      log.event()
+      options.onEvent?.(event)
+    },
+  }
+}
 
 async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
   const options = await asTeammate(asked)
