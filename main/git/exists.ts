@@ -1,4 +1,5 @@
 import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
 
 /** Whether something is there, be it a broken link. */
 export const exists = (path: string): Promise<boolean> =>
@@ -6,3 +7,9 @@ export const exists = (path: string): Promise<boolean> =>
     () => true,
     () => false,
   )
+
+/** Those of the paths below a folder that are there. */
+export async function existing(folder: string, paths: readonly string[]): Promise<string[]> {
+  const found = await Promise.all(paths.map(path => exists(join(folder, path))))
+  return paths.filter((_, at) => found[at])
+}

@@ -2,10 +2,10 @@
 // that neither a full disk nor a crash can lose them: what a stopped process left there comes back with the next job.
 
 import { cp, mkdir, readdir, rename, rm } from 'node:fs/promises'
-import { dirname, join, relative } from 'node:path'
-import { changedFiles } from '../commands/changed-files'
+import { dirname, join, relative, sep } from 'node:path'
+import { type ChangedFile, changedFiles } from '../commands/changed-files'
 import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
-import { GitError } from '../commands/git-error'
+import { GitError, messageOf } from '../commands/git-error'
 import { someOf } from '../commands/some-of'
 import { exists } from '../exists'
 import { placeInside } from './place-inside'
@@ -13,26 +13,28 @@ import { placeInside } from './place-inside'
 const waitingRoom = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'aside')
 
 /** Leaves the committed state of these files behind, and gives the step that puts them back as they were. */
-export async function putAside(handle: CheckoutHandle, files: { path: string; untracked: boolean }[]) {
+export async function putAside(handle: CheckoutHandle, files: ChangedFile[]) {
   const room = waitingRoom(handle)
   const gone: string[] = []
   const putBack = async () => {
     await bringBack(handle)
     for (const path of gone) await rm(join(handle.dir, path), { force: true })
   }
+  // A repository within the repository stays where it is.
+  const own = files.filter(file => !file.path.endsWith('/'))
   try {
-    for (const { path } of files) {
+    for (const { path } of own) {
       const from = join(handle.dir, path)
       if (await exists(from)) await move(from, join(room, path))
       else gone.push(path)
     }
     await restoreCommitted(
       handle,
-      files.filter(file => !file.untracked).map(file => file.path),
+      own.filter(file => !file.untracked).map(file => file.path),
     )
   } catch (error) {
     await putBack()
-    throw error
+    throw new GitError(`Couldn’t set the stage’s files aside: ${messageOf(error)}`)
   }
   return putBack
 }
@@ -51,7 +53,8 @@ async function bringBack(handle: CheckoutHandle, changed = new Set<string>()): P
   const room = waitingRoom(handle)
   const stuck: string[] = []
   for (const path of await filesBelow(room)) {
-    const place = changed.has(path) ? `${path}.recovered` : path
+    const taken = changed.has(path) && (await exists(join(handle.dir, path)))
+    const place = taken ? `${path}.recovered` : path
     try {
       await move(join(room, path), await placeInside(handle, place))
     } catch {
@@ -75,7 +78,7 @@ async function filesBelow(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
   return entries
     .filter(entry => !entry.isDirectory())
-    .map(entry => relative(folder, join(entry.parentPath, entry.name)))
+    .map(entry => relative(folder, join(entry.parentPath, entry.name)).replaceAll(sep, '/'))
 }
 
 async function move(from: string, to: string): Promise<void> {

@@ -13,6 +13,7 @@ import { push, remoteMoved } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { validBranch } from '../commands/valid-branch'
 import { why } from '../commands/why'
+import { beforeMerge } from './before-merge'
 import { mustFit } from './must-fit'
 import { goTo } from './switch-to'
 
@@ -21,7 +22,9 @@ export async function resolveBase(handle: CheckoutHandle, wanted: string): Promi
   const valid = await validBranch(handle, wanted)
   const { local, remote } = await tipsOf(handle, wanted)
   if (valid && (local || remote)) return wanted
-  return (await defaultBranch(handle)) ?? (await currentBranch(handle)) ?? (valid ? wanted : 'main')
+  for (const branch of [await defaultBranch(handle), await currentBranch(handle)])
+    if (branch && (await validBranch(handle, branch))) return branch
+  return valid ? wanted : 'main'
 }
 
 /** Gives the local base branch everything that the remote one has. Throws when the two don't go together. */
@@ -36,7 +39,7 @@ export async function syncBase(handle: CheckoutHandle, base: string): Promise<vo
     return
   }
   await goTo(handle, base)
-  await mustFit(handle, remote)
+  await beforeMerge(handle, remote)
   const message = `Merge remote-tracking branch 'origin/${base}'`
   const args = [...(await identity(handle)), 'merge', '--no-ff', '--quiet', '-m', message, remote]
   const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })

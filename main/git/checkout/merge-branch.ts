@@ -6,7 +6,7 @@ import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
-import { mustFit } from './must-fit'
+import { beforeMerge } from './before-merge'
 
 export interface BranchMerge {
   branch: string
@@ -22,7 +22,7 @@ export async function mergeBranch(
   handle: CheckoutHandle,
   { branch, base, paragraphs, again }: BranchMerge,
 ): Promise<string | null> {
-  await mustFit(handle, localRef(branch))
+  await beforeMerge(handle, localRef(branch))
   const text = paragraphs.flatMap(paragraph => ['-m', paragraph])
   const args = [...(await identity(handle)), 'merge', '--no-ff', '--quiet', ...text, localRef(branch)]
   const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })

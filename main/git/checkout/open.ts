@@ -7,7 +7,7 @@ import { type Env, OS } from '../../core/platform'
 import { getShellEnv, run, which } from '../../core/process'
 import { type Checkout, repositories } from '../checkout-types'
 import type { CheckoutHandle } from '../commands/git'
-import { GitError } from '../commands/git-error'
+import { GitError, messageOf } from '../commands/git-error'
 import { originOf } from '../commands/origin-of'
 import { withSettings } from '../token-env'
 
@@ -38,8 +38,11 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
   const bin = await which('git', own)
   if (!bin) throw new GitError(`git isn’t installed on ${OS.thisDevice}.`)
   const env = safeEnv(own, path)
-  const [gitDir, origin] = await Promise.all([findGitDir(bin, path, env), originOf(path, env)])
+  const gitDir = await findGitDir(bin, path, env)
   if (!gitDir) throw new GitError(`There is no repository in ${display} anymore: it was moved or deleted.`)
+  const origin = await originOf(path, env).catch(error => {
+    throw new GitError(`git can’t work in ${display}: ${messageOf(error)}`)
+  })
   return {
     bin,
     dir: path,

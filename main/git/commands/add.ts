@@ -1,7 +1,6 @@
 // Puts the work tree's changes into the next commit.
 
-import { join } from 'node:path'
-import { exists } from '../exists'
+import { existing } from '../exists'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
 import { only } from './pathspec'
@@ -31,11 +30,11 @@ export async function add(handle: CheckoutHandle, paths?: readonly string[]): Pr
 
 /** Git refuses all paths when one is neither there nor tracked. */
 async function known(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {
-  const found = await Promise.all(paths.map(path => exists(join(handle.dir, path))))
-  const missing = paths.filter((_, at) => !found[at])
+  const found = await existing(handle.dir, paths)
+  const missing = paths.filter(path => !found.includes(path))
   if (!missing.length) return [...paths]
   const { stdout } = await git(handle, ['ls-files', '-z', ...only(missing)])
   const tracked = stdout.split('\0')
   const isTracked = (path: string) => tracked.some(file => file === path || file.startsWith(`${path}/`))
-  return paths.filter((path, at) => found[at] || isTracked(path))
+  return [...found, ...missing.filter(isTracked)]
 }

@@ -2,7 +2,7 @@
 
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { exists } from '../exists'
+import { existing } from '../exists'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from './git'
 import { only } from './pathspec'
 
@@ -11,7 +11,7 @@ export async function unstash(handle: CheckoutHandle, entry: string): Promise<bo
   const name = await entryName(handle, entry)
   if (!name) return false
   const created = await stashedNewFiles(handle, entry)
-  const inTheWay = await existing(handle, created)
+  const inTheWay = await existing(handle.dir, created)
   if (inTheWay.length && !(await sameContent(handle, entry, inTheWay))) return false
   await remove(handle, inTheWay)
   // What was staged stays staged where that is possible.
@@ -37,11 +37,6 @@ async function entryName(handle: CheckoutHandle, entry: string): Promise<string 
 async function stashedNewFiles(handle: CheckoutHandle, entry: string): Promise<string[]> {
   const { code, stdout } = await git(handle, ['ls-tree', '-r', '-z', '--name-only', `${entry}^3`])
   return code === 0 ? stdout.split('\0').filter(Boolean) : []
-}
-
-async function existing({ dir }: CheckoutHandle, paths: string[]): Promise<string[]> {
-  const found = await Promise.all(paths.map(path => exists(join(dir, path))))
-  return paths.filter((_, at) => found[at])
 }
 
 const sameContent = async (handle: CheckoutHandle, entry: string, paths: string[]) =>

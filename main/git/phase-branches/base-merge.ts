@@ -5,7 +5,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Env } from '../../core/platform'
 import { catchUp, resolveBase } from '../checkout/base-branch'
-import { mustFit } from '../checkout/must-fit'
+import { beforeMerge } from '../checkout/before-merge'
 import { lockedGit } from '../checkout/queue'
 import { goTo } from '../checkout/switch-to'
 import { currentBranch } from '../commands/current-branch'
@@ -38,7 +38,7 @@ export const startBaseMerge = (
       await catchUp(handle, branch)
       const theirs = await newestRef(handle, base)
       if (await isAncestor(handle, theirs, 'HEAD')) return null
-      await mustFit(handle, theirs)
+      await beforeMerge(handle, theirs)
       const args = ['merge', '--no-ff', '--no-commit', theirs]
       const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
       const conflicts = await unmergedPaths(handle)

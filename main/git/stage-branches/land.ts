@@ -2,8 +2,8 @@
 
 import type { Env } from '../../core/platform'
 import { pushBase, resolveBase, syncBase } from '../checkout/base-branch'
+import { beforeMerge } from '../checkout/before-merge'
 import { mustBeIdle } from '../checkout/must-be-idle'
-import { mustFit } from '../checkout/must-fit'
 import { goTo } from '../checkout/switch-to'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
@@ -67,7 +67,7 @@ async function copyToBase(
   const headOfBase = async () => (await sha(handle, localRef(base))) ?? fix
   if (await isAncestor(handle, fix, localRef(base))) return headOfBase()
   await goTo(handle, base)
-  await mustFit(handle, fix)
+  await beforeMerge(handle, fix)
   const args = [...(await identity(handle)), 'cherry-pick', fix]
   const copied = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
   if (copied.code !== 0) {

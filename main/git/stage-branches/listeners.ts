@@ -13,15 +13,12 @@ export function onBaseWork(listener: Listener<string>): void {
 }
 
 export function afterBaseWork(projectId: string): void {
-  try {
-    baseWork(projectId)
-  } catch {
-    // The work itself is done.
-  }
+  // The work itself is done, whatever the listener makes of it.
+  new Promise(resolve => resolve(baseWork(projectId))).catch(() => {})
 }
 
 export function onState(listener: Listener<StageGitState>): void {
   states = listener
 }
 
-export const pushState = (state: StageGitState): void => void states(state)
+export const pushState = (state: StageGitState): unknown => states(state)

@@ -61,7 +61,7 @@ test('changes that don’t go with the branch wait in the user’s stash, whole,
   expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
 })
 
-test('a file that git ignores is never overwritten', async () => {
+test('a file that git ignores is overwritten neither by a switch nor by a merge', async () => {
   const shop = gitProject()
   shop.commit('.gitignore', '.env\n')
   shop.git('switch', '--quiet', '--create', FIRST)
@@ -73,6 +73,11 @@ test('a file that git ignores is never overwritten', async () => {
 
   await expect(enterStage(shop.stage(1))).rejects.toThrow(
     `Couldn’t switch to ${FIRST}: The following untracked working tree files would be overwritten by checkout: .env`,
+  )
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  expect(noteOf('p1', 1).error).toBe(
+    'The merge would overwrite .env, which git ignores in ~/Plovin/shop. Move it away, then retry.',
   )
   expect([shop.branch(), shop.read('.env')]).toEqual(['main', 'KEY=mine\n'])
 })
@@ -149,6 +154,9 @@ test('a repository that was moved or deleted is told, and the one around it is l
   shop.git('-C', shop.folder, 'init', '--quiet')
   const message = 'There is no repository in ~/Plovin/shop anymore: it was moved or deleted.'
   await expect(enterStage(shop.stage(1))).rejects.toThrow(message)
+  mkdirSync(join(shop.path, '.git'))
+  await commitStage(shop.stage(1), wording)
+  expect(noteOf('p1', 1).error).toMatch(/^git can’t work in ~\/Plovin\/shop: not a git repository/)
   rmSync(shop.path, { recursive: true })
   await commitStage(shop.stage(1), wording)
   expect(noteOf('p1', 1).error).toBe(message)

@@ -31,12 +31,10 @@ export async function mergeStage(
     await mustBeIdle(handle)
     if (!tips.local) await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
     if (!offline) await catchUp(handle, branch)
-    if (tips.current && (await dirty(handle))) {
-      const subject = `${stageSubject(stage)} as approved`
-      await commitTree(handle, message(subject, trailers(project, stage, run?.number)))
-    }
+    const left = tips.current && (await dirty(handle)) ? await commitLeftover(handle, target, run) : null
     note(target, { busy: 'Pushing…' })
-    const unpushed = await pushStage(handle, target, branch)
+    const level = !offline && !left && tips.local === tips.remote
+    const unpushed = level ? null : await pushStage(handle, target, branch)
     const base = await resolveBase(handle, project.facts.branch)
     note(target, { busy: `Merging into ${base}…` })
     await mergeInto(handle, target, branch, base, { runId: run?.id })
@@ -45,3 +43,6 @@ export async function mergeStage(
   await stageJob(target, work, { env }).catch(() => {})
   afterBaseWork(project.id)
 }
+
+const commitLeftover = (handle: CheckoutHandle, { project, stage }: StageTarget, run?: RunRef | null) =>
+  commitTree(handle, message(`${stageSubject(stage)} as approved`, trailers(project, stage, run?.number)))

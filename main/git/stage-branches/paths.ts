@@ -1,10 +1,9 @@
 // Which files of the repository belong to which stage.
 
-import { join } from 'node:path'
 import type { Stage, StageKind } from '../../session/records'
 import { kindOf } from '../../session/stage-kinds'
 import type { CheckoutHandle } from '../commands/git'
-import { exists } from '../exists'
+import { existing } from '../exists'
 
 const SPECS = '.vask/specs'
 const DEFAULT_FEATURES_DOC = 'PRODUCT.md'
@@ -26,9 +25,7 @@ export async function pathsOf(
   const kind = kindOf(stage)
   const paths = [...((kind && STAGE_PATHS[kind]) ?? [])]
   if (kind !== 'features') return paths
-  const documents = featuresDocPaths(stage)
-  const found = await Promise.all(documents.map(path => exists(join(dir, path))))
-  return [...paths, ...documents.filter((_, at) => found[at])]
+  return [...paths, ...(await existing(dir, featuresDocPaths(stage)))]
 }
 
 /** The file name of the features document, which the pipeline's template may choose. */

@@ -86,7 +86,10 @@ export const announce = (
 ): Promise<void> =>
   read(handle, project, stage)
     .then(pushState)
-    .catch(() => {})
+    .then(
+      () => {},
+      () => {},
+    )
 
 export async function stageFor(
   projectId: string,
