@@ -1,0 +1,139 @@
+/** The loop’s rounds so far, what waits for the next one, and the banner that begins it. */
+import { CircleCheck, Clock, LoaderCircle, Play } from 'lucide-react'
+import type { Iteration, Project } from '../../../../main/session/records'
+import { NEEDS_CONNECTION, useAction } from '../../../ui/data'
+import { formatDate, pad2 } from '../../../ui/format'
+import { Button, cx, Icon, InlineAlert, ProgressBar } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import styles from './iterations.module.css'
+import { canStartNextIteration, currentIteration, nextIteration, nextIterationNote } from './loop'
+
+export interface IterationCardsProps {
+  project: Project
+  iterations: readonly Iteration[]
+  loading: boolean
+  openBacklog: number
+  onOpenBacklog: () => void
+}
+
+export function IterationCards({
+  project,
+  iterations,
+  loading,
+  openBacklog,
+  onOpenBacklog,
+}: IterationCardsProps) {
+  if (loading && !iterations.length) return <p className={styles.quiet}>Loading iterations…</p>
+  const next = nextIteration(project)
+  return (
+    <div className={styles.cards}>
+      {iterations
+        .toSorted((a, b) => a.number - b.number)
+        .map(iteration => (
+          <IterationCard key={iteration.id} iteration={iteration} project={project} />
+        ))}
+      <button
+        type="button"
+        aria-label={`Iteration ${next}`}
+        title="Open the backlog"
+        className={cx(styles.card, styles.next)}
+        onClick={onOpenBacklog}
+      >
+        <span className={styles.head}>
+          Iteration {next}
+          <Icon icon={Clock} />
+        </span>
+        <span className={styles.title}>Queued</span>
+        <span className={styles.facts}>{openBacklog} features waiting in backlog</span>
+        <ProgressBar value={0} label={`Iteration ${next}, queued`} />
+      </button>
+    </div>
+  )
+}
+
+function IterationCard({ iteration, project }: { iteration: Iteration; project: Project }) {
+  const { number, status, stagesDone, stagesTotal, featureCount } = iteration
+  const running = status === 'running'
+  const complete = running && number === currentIteration(project) && canStartNextIteration(project)
+  const working = running && !complete
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: facts about one iteration are no set of fields
+    <div
+      role="group"
+      aria-label={`Iteration ${number}`}
+      data-status={status}
+      className={cx(styles.card, running && styles.running)}
+    >
+      <span className={styles.head}>
+        Iteration {number}
+        <Icon icon={working ? LoaderCircle : CircleCheck} className={working ? styles.spin : styles.done} />
+      </span>
+      <span className={styles.title}>{titleOf(iteration, project, complete)}</span>
+      <span className={styles.facts}>
+        {stagesDone} / {stagesTotal} stages · {featureCount} features
+      </span>
+      <ProgressBar
+        value={stagesTotal ? stagesDone / stagesTotal : 0}
+        tone={working ? 'accent' : 'success'}
+        label={`Iteration ${number}, ${stagesDone} of ${stagesTotal} stages`}
+      />
+    </div>
+  )
+}
+
+function titleOf({ status, currentStage, shippedAt }: Iteration, project: Project, complete: boolean) {
+  if (complete) return 'Complete'
+  if (status === 'running') return `Running · stage ${pad2(currentStage || project.currentStage)}`
+  return status === 'closed' ? 'Closed without a release' : `Shipped ${formatDate(shippedAt)}`
+}
+
+/** A newer state of the project has overtaken the one on the screen. */
+const STALE: ReadonlySet<string> = new Set(['iteration_not_shipped', 'conflict'])
+
+export interface NextIterationBannerProps {
+  project: Project
+  openBacklog: number
+  online: boolean
+  /** The project and its lists are out of date. */
+  onStarted: () => void
+}
+
+export function NextIterationBanner({ project, openBacklog, online, onStarted }: NextIterationBannerProps) {
+  const { busy, error, run } = useAction<'start'>()
+  const { title, body } = nextIterationNote(project, openBacklog)
+  const next = nextIteration(project)
+  const start = async () => {
+    const result = await run(
+      'start',
+      () => window.plovin!.pipeline.startIteration(project.id),
+      `Couldn’t start iteration ${next}.`,
+    )
+    if (result.ok || STALE.has(result.error.code)) onStarted()
+  }
+  return (
+    <>
+      <InlineAlert
+        variant="banner"
+        tone="success"
+        title={title}
+        actions={
+          <StageActionsGuard>
+            <Button
+              variant="primary"
+              icon={Play}
+              loading={busy !== null}
+              disabled={!online}
+              title={online ? undefined : NEEDS_CONNECTION}
+              onClick={start}
+            >
+              Start iteration {next}
+            </Button>
+          </StageActionsGuard>
+        }
+      >
+        {body}
+      </InlineAlert>
+      {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+    </>
+  )
+}

@@ -1,0 +1,173 @@
+/** One iteration of a loop as a picture: its stages on a ring, how far it has come, and where it goes on. */
+import { Calendar, Check, LoaderCircle, Undo2 } from 'lucide-react'
+import type { Project, ProjectLoop, Stage } from '../../../../main/session/records'
+import { formatDate, pad2 } from '../../../ui/format'
+import { cx, Icon, Pill, STAGE_STATUS_LABEL, StatusDot } from '../../../ui/kit'
+import {
+  currentIteration,
+  doneStages,
+  loopPercent,
+  type NodeTone,
+  nextIteration,
+  nodeTone,
+  phaseOfStage,
+} from './loop'
+import styles from './loop-canvas.module.css'
+import nodeStyles from './node.module.css'
+import {
+  arcPath,
+  CORE_R,
+  CX,
+  CY,
+  GLOW_R,
+  labelStyle,
+  pctX,
+  pctY,
+  RADIUS,
+  ringPositions,
+  sideOf,
+  VIEW_H,
+  VIEW_W,
+} from './ring'
+
+export interface LoopCanvasProps {
+  project: Project & { loop: ProjectLoop }
+  /** By number. */
+  stages: readonly Stage[]
+  selected: number | null
+  onSelect: (stageNumber: number) => void
+  /** When the iteration is to be released. */
+  targetDate: string | null
+}
+
+export function LoopCanvas({ project, stages, selected, onSelect, targetDate }: LoopCanvasProps) {
+  const places = ringPositions(stages.length, RADIUS)
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a picture with buttons in it is no set of fields
+    <div role="group" aria-label="Loop canvas" className={styles.canvas}>
+      <div className={styles.view}>
+        <svg aria-hidden viewBox={`0 0 ${VIEW_W} ${VIEW_H}`} className={styles.drawing}>
+          <circle cx={CX} cy={CY} r={RADIUS} className={styles.ring} />
+          <ProgressArcs
+            tones={stages.map(({ status }) => nodeTone(status))}
+            angles={places.map(({ angle }) => angle)}
+          />
+          <circle cx={CX} cy={CY} r={GLOW_R} className={styles.glow} />
+          <circle cx={CX} cy={CY} r={CORE_R} className={styles.core} />
+        </svg>
+        <div className={styles.centre}>
+          <span className={styles.iteration}>Iteration {currentIteration(project)}</span>
+          <span className={styles.percent}>{loopPercent(stages)}%</span>
+          <span className={styles.count}>
+            {doneStages(stages)} of {stages.length} stages
+          </span>
+          <Pill size="sm" icon={Calendar}>
+            Release · {formatDate(targetDate)}
+          </Pill>
+        </div>
+        {stages.map((stage, index) => (
+          <StageNode
+            key={stage.number}
+            stage={stage}
+            phase={phaseOfStage(project.loop, stage.number)?.name ?? ''}
+            x={CX + places[index]!.x}
+            y={CY + places[index]!.y}
+            selected={stage.number === selected}
+            onSelect={() => onSelect(stage.number)}
+          />
+        ))}
+      </div>
+      <div className={styles.foot}>
+        <ul aria-label="Legend" className={styles.legend}>
+          <li>
+            <StatusDot tone="accent">Done</StatusDot>
+          </li>
+          <li>
+            <StatusDot tone="accent" pulse>
+              Running
+            </StatusDot>
+          </li>
+          <li>
+            <StatusDot tone="neutral" className={styles.queued}>
+              Queued
+            </StatusDot>
+          </li>
+        </ul>
+        <span className={styles.again}>
+          <Icon icon={Undo2} />
+          Stage {Math.max(0, ...stages.map(({ number }) => number))} ships, iteration {nextIteration(project)}{' '}
+          starts again at {pad2(project.loop.reentryStage || 1)}
+        </span>
+      </div>
+    </div>
+  )
+}
+
+const REACHED: readonly NodeTone[] = ['done', 'running', 'review']
+
+/** From every stage that is done to the next, as far as that has been reached; the last stage leads to the first. */
+function ProgressArcs({ tones, angles }: { tones: readonly NodeTone[]; angles: readonly number[] }) {
+  if (tones.length < 2) return null
+  return tones.map((tone, index) => {
+    const next = (index + 1) % tones.length
+    if (tone !== 'done' || !REACHED.includes(tones[next]!)) return null
+    return (
+      <path
+        key={angles[index]}
+        d={arcPath(CX, CY, RADIUS, angles[index]!, angles[next]!)}
+        className={cx(styles.arc, tones[next] !== 'done' && styles.dashed)}
+      />
+    )
+  })
+}
+
+interface StageNodeProps {
+  stage: Stage
+  phase: string
+  x: number
+  y: number
+  selected: boolean
+  onSelect: () => void
+}
+
+function StageNode({ stage, phase, x, y, selected, onSelect }: StageNodeProps) {
+  const side = sideOf(x, y)
+  const tone = nodeTone(stage.status)
+  const label = `${pad2(stage.number)} · ${stage.name}`
+  const at = { left: pctX(x), top: pctY(y) }
+  const place = labelStyle(side, x, y)
+  const inset = side === 'right' ? place.left : place.right
+  return (
+    <>
+      {tone === 'running' && <span style={at} className={styles.halo} />}
+      <button
+        type="button"
+        aria-label={`${label} · ${STAGE_STATUS_LABEL[stage.status]}`}
+        aria-pressed={selected}
+        data-status={stage.status}
+        style={at}
+        className={cx(styles.node, nodeStyles.node, nodeStyles[tone])}
+        onClick={onSelect}
+      >
+        {tone === 'done' ? (
+          <Icon icon={Check} size={16} />
+        ) : tone === 'running' ? (
+          <Icon icon={LoaderCircle} size={16} className={styles.spin} />
+        ) : (
+          pad2(stage.number)
+        )}
+      </button>
+      {/* Only a larger place to press: the button beside it is what can be reached. */}
+      <span
+        aria-hidden
+        // In a small window the names break before they leave the picture.
+        style={{ ...place, maxWidth: inset && `calc(100% - ${inset})` }}
+        className={cx(styles.label, styles[side], selected && styles.chosen)}
+        onClick={onSelect}
+      >
+        <span className={styles.phase}>{phase}</span>
+        <span className={styles.name}>{label}</span>
+      </span>
+    </>
+  )
+}

@@ -1,0 +1,118 @@
+/** A loop project’s current iteration as a picture, with what is known of its stages, phases and rounds beside it. */
+import { type ReactNode, useState } from 'react'
+import type { Project, ProjectLoop } from '../../../../main/session/records'
+import { InlineAlert } from '../../../ui/kit'
+import { type PipelineFile, PipelineFileCard } from '../../pipeline-file'
+import { NextUpCard, nextUpOf } from '../rail/next-up'
+import type { ToolStatuses } from '../stages/rules'
+import { defaultSelectedStage } from '../waiting-stage'
+import { BacklogDrawer, backlogCounts } from './backlog-drawer'
+import { IterationCards, NextIterationBanner } from './iterations'
+import { canStartNextIteration, currentIteration } from './loop'
+import { LoopCanvas } from './loop-canvas'
+import type { LoopData } from './loop-data'
+import { LoopPhasesCard } from './loop-phases-card'
+import styles from './loop-view.module.css'
+import { StageDetailCard } from './stage-detail-card'
+
+export interface LoopViewProps {
+  project: Project & { loop: ProjectLoop }
+  data: LoopData
+  statuses: ToolStatuses
+  online: boolean
+  /** The stage that the user has chosen. */
+  selected: number | null
+  onSelect: (stageNumber: number) => void
+  /** The project is out of date. */
+  onChanged: () => void
+  onChangePipeline: () => void
+  pipelineFile?: PipelineFile
+  /** The head of the page. */
+  children: ReactNode
+}
+
+export function LoopView({
+  project,
+  data,
+  statuses,
+  online,
+  selected,
+  onSelect,
+  onChanged,
+  onChangePipeline,
+  pipelineFile,
+  children,
+}: LoopViewProps) {
+  const [backlogOpen, setBacklogOpen] = useState(false)
+  const stages = project.stages.toSorted((a, b) => a.number - b.number)
+  const wanted = selected ?? defaultSelectedStage(project)
+  const shown = stages.find(({ number }) => number === wanted) ?? stages[0]
+  const iterations = data.iterations.data?.items ?? []
+  const backlog = data.backlog.data?.items ?? []
+  const openBacklog = backlogCounts(backlog).open
+  const underWay =
+    iterations.find(({ status }) => status === 'running') ??
+    iterations.find(({ number }) => number === currentIteration(project))
+  const nextUp = nextUpOf(project, statuses)
+
+  return (
+    <div className={styles.view}>
+      <div className={styles.main}>
+        {children}
+        {canStartNextIteration(project) && (
+          <NextIterationBanner
+            project={project}
+            openBacklog={openBacklog}
+            online={online}
+            onStarted={() => {
+              onChanged()
+              data.reload()
+            }}
+          />
+        )}
+        <LoopCanvas
+          project={project}
+          stages={stages}
+          selected={shown?.number ?? null}
+          onSelect={onSelect}
+          targetDate={underWay?.targetDate ?? null}
+        />
+        {data.iterations.error && !data.iterations.data && (
+          <InlineAlert tone="danger">{data.iterations.error}</InlineAlert>
+        )}
+        <IterationCards
+          project={project}
+          iterations={iterations}
+          loading={data.iterations.loading}
+          openBacklog={openBacklog}
+          onOpenBacklog={() => setBacklogOpen(true)}
+        />
+      </div>
+      {backlogOpen ? (
+        <BacklogDrawer
+          projectId={project.id}
+          items={backlog}
+          loading={data.backlog.loading}
+          error={data.backlog.error}
+          online={online}
+          onClose={() => setBacklogOpen(false)}
+          onChanged={data.reload}
+        />
+      ) : (
+        <aside aria-label="Stage rail" className={styles.rail}>
+          {shown && <StageDetailCard project={project} stage={shown} statuses={statuses} />}
+          {pipelineFile && (
+            <PipelineFileCard
+              project={project}
+              state={pipelineFile.state}
+              onChanged={onChanged}
+              refresh={pipelineFile.refresh}
+            />
+          )}
+          <LoopPhasesCard project={project} stages={stages} onChangePipeline={onChangePipeline} />
+          {nextUp && <NextUpCard {...nextUp} />}
+        </aside>
+      )}
+    </div>
+  )
+}

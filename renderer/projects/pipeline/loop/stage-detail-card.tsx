@@ -1,0 +1,147 @@
+/** Everything about the stage that is chosen on the loop, and the ways to it. */
+import { ArrowRight, Repeat } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { Project, RunCheck, Stage } from '../../../../main/session/records'
+import { useApi } from '../../../ui/data'
+import { chipStatus, hasStageScreen, kindOf, pad2, stagePath, stageWhen, toolName } from '../../../ui/format'
+import { Badge, Button, Card, cx, Icon, InlineAlert, KVList, ToolChip } from '../../../ui/kit'
+import { resolved } from '../requests'
+import { CHECK_PHRASE, CheckIcon } from '../stages/checks'
+import { gateText, opensByItself, stageAgent, stageTools, type ToolStatuses } from '../stages/rules'
+import { isLoopProject, nextIteration, nodeTone, ordinal, phaseOfStage } from './loop'
+import styles from './loop-cards.module.css'
+import nodeStyles from './node.module.css'
+
+export interface StageDetailCardProps {
+  project: Project
+  stage: Stage
+  statuses: ToolStatuses
+}
+
+export function StageDetailCard({ project, stage, statuses }: StageDetailCardProps) {
+  const refreshKey = `${project.lastActivity}|${stage.status}|${stage.currentRunId}`
+  const runId = stage.currentRunId
+  const run = useApi(
+    'pipeline.getRun',
+    () => (runId ? window.plovin!.pipeline.getRun(runId) : resolved(null)),
+    [runId],
+    refreshKey,
+  )
+  const navigate = useNavigate()
+  const tools = stageTools(stage, statuses)
+  const attempt = run.data && run.data.attempt > 1 ? ` · ${ordinal(run.data.attempt)} attempt` : ''
+  const description = stage.gate.reasons.find(Boolean) ?? `${stage.name}: ${gateText(stage)}.`
+  const logs = `/runs?project=${encodeURIComponent(project.id)}&stage=${stage.number}`
+  return (
+    <Card role="group" aria-label="Stage detail">
+      <header className={styles.head}>
+        <span className={cx(nodeStyles.node, nodeStyles[nodeTone(stage.status)], styles.badge)}>
+          {pad2(stage.number)}
+        </span>
+        <div className={styles.headWords}>
+          <p className={styles.overline}>
+            {phaseOfStage(project.loop, stage.number)?.name ?? 'Stage'} · {stage.number} of{' '}
+            {project.stages.length}
+          </p>
+          <h2 title={stage.name} className={styles.name}>
+            {stage.name}
+          </h2>
+        </div>
+        <Badge status={stage.status} />
+      </header>
+      <p className={styles.text}>{description}</p>
+      <KVList
+        items={[
+          { key: 'Agent', value: agentOf(stage, tools, statuses) },
+          { key: 'Started', value: stageWhen(stage) + attempt },
+          { key: 'Gate', value: gateLabel(stage) },
+          { key: 'Feeds', value: feeds(project, stage) },
+        ]}
+      />
+      {stage.carried && (
+        <p className={styles.carried}>
+          <Icon icon={Repeat} />
+          Carried over from iteration {stage.carried.fromIteration}
+        </p>
+      )}
+      {stage.loopReturn && <Returned {...stage.loopReturn} />}
+      {kindOf(stage) === 'testing' && runId && <Checks runId={runId} refreshKey={refreshKey} />}
+      {tools.length > 0 && (
+        <div className={styles.tools}>
+          {tools.map(tool => (
+            <ToolChip key={tool} label={toolName(tool)} status={chipStatus(statuses?.get(tool))} />
+          ))}
+        </div>
+      )}
+      <div className={styles.actions}>
+        {hasStageScreen(stage) && (
+          <Button variant="primary" iconRight={ArrowRight} onClick={() => navigate(stagePath(stage))}>
+            Open stage {pad2(stage.number)}
+          </Button>
+        )}
+        <Button onClick={() => navigate(logs)}>Logs</Button>
+      </div>
+    </Card>
+  )
+}
+
+function agentOf(stage: Stage, tools: readonly string[], statuses: ToolStatuses) {
+  const byAgent = tools.includes('claude_code') || tools.includes('opencode')
+  const tool = byAgent ? stageAgent(stage.tools, statuses) : stage.tools[0]
+  return tool ? toolName(tool) : '—'
+}
+
+export function gateLabel(stage: Pick<Stage, 'number' | 'kind' | 'gateMode' | 'artifactName'>): string {
+  if (!opensByItself(stage)) return `Approve ${stage.artifactName || 'the output'}`
+  return stage.gateMode === 'auto' ? 'Auto-continue' : 'Pause on failure'
+}
+
+/** Where the stage's result goes. */
+function feeds(project: Project, { number }: Stage) {
+  const later = project.stages.filter(stage => stage.number > number)
+  const next = later.toSorted((a, b) => a.number - b.number)[0]
+  if (next) return `${pad2(next.number)} · ${next.name}`
+  return isLoopProject(project) ? `Iteration ${nextIteration(project)}` : '—'
+}
+
+function Returned({ from, attempts, maxAttempts }: NonNullable<Stage['loopReturn']>) {
+  const sender = from.stageNumber ? pad2(from.stageNumber) : '—'
+  return (
+    <InlineAlert tone="warning" title={`Returned from ${sender} · attempt ${attempts} of ${maxAttempts}`}>
+      {from.reasons[0]}
+    </InlineAlert>
+  )
+}
+
+function Checks({ runId, refreshKey }: { runId: string; refreshKey: string }) {
+  const { data, loading, error } = useApi(
+    'pipeline.getChecks',
+    () => window.plovin!.pipeline.getChecks(runId),
+    [runId],
+    refreshKey,
+  )
+  return (
+    <section aria-label="Checks">
+      <h3 className={styles.overline}>Checks</h3>
+      {data?.length ? (
+        <ul>
+          {data.map(check => (
+            <CheckRow key={check.id} {...check} />
+          ))}
+        </ul>
+      ) : (
+        <p className={styles.quiet}>{loading ? 'Loading checks…' : (error ?? 'No checks yet.')}</p>
+      )}
+    </section>
+  )
+}
+
+const CheckRow = ({ name, status, summary }: RunCheck) => (
+  <li className={styles.check}>
+    <CheckIcon status={status} />
+    <span title={name} className={styles.cut}>
+      {name}
+    </span>
+    <span className={styles.said}>{summary || CHECK_PHRASE[status].toLowerCase()}</span>
+  </li>
+)

@@ -1,0 +1,44 @@
+/** Where the pipeline’s work goes, and what can be done with all of it, at the top of its screen. */
+import { Eye, GitBranch, Pause, Play } from 'lucide-react'
+import type { Project } from '../../../main/session/records'
+import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
+import { Button, EnvChip, StatusDot } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { currentIteration, isLoopProject, iterationPhrase } from './loop/loop'
+import { defaultSelectedStage } from './waiting-stage'
+
+export interface OverviewActionsProps {
+  project: Project
+  toggling: boolean
+  onTogglePause: () => void
+  onReview: (stageNumber: number) => void
+}
+
+export function OverviewActions({ project, toggling, onTogglePause, onReview }: OverviewActionsProps) {
+  const { online } = useConnectivity()
+  const offline = { disabled: !online, title: online ? undefined : NEEDS_CONNECTION }
+  const { branch, commit } = project.facts
+  const phrase = iterationPhrase(project)
+  const waiting = defaultSelectedStage(project)
+  return (
+    <>
+      {isLoopProject(project) && (
+        <EnvChip>
+          <StatusDot tone="accent" pulse={phrase === 'running'} /> Iteration {currentIteration(project)} ·{' '}
+          {phrase}
+        </EnvChip>
+      )}
+      <EnvChip icon={GitBranch}>{commit ? `${branch} · ${commit.slice(0, 7)}` : branch}</EnvChip>
+      <StageActionsGuard>
+        <Button icon={project.paused ? Play : Pause} loading={toggling} {...offline} onClick={onTogglePause}>
+          {project.paused ? 'Resume pipeline' : 'Pause pipeline'}
+        </Button>
+      </StageActionsGuard>
+      {waiting > 0 && (
+        <Button variant="primary" icon={Eye} {...offline} onClick={() => onReview(waiting)}>
+          Review stage {waiting}
+        </Button>
+      )}
+    </>
+  )
+}

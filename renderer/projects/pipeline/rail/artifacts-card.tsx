@@ -1,0 +1,59 @@
+/** What the project’s stages have produced so far, in a few lines. */
+import type { Artifact, Project } from '../../../../main/session/records'
+import { type Loaded, useConnectivity } from '../../../ui/data'
+import { pad2 } from '../../../ui/format'
+import { Button, Card, CardTitle } from '../../../ui/kit'
+import { NotLoaded } from '../not-loaded'
+import styles from './rail.module.css'
+import { type RailArtifactRow, railArtifacts } from './rail-artifacts'
+
+const STATUS_TONE: Record<RailArtifactRow['status'], string> = {
+  Approved: 'success',
+  'Needs review': 'warning',
+  Generating: 'accent',
+}
+
+export interface ArtifactsCardProps {
+  project: Project
+  artifacts: Loaded<Artifact[]>
+  onViewAll: () => void
+}
+
+export function ArtifactsCard({ project, artifacts, onViewAll }: ArtifactsCardProps) {
+  const { online } = useConnectivity()
+  const rows = artifacts.data && railArtifacts(project.stages, artifacts.data)
+  return (
+    <Card role="group" aria-label="Artifacts">
+      <CardTitle
+        aside={
+          <Button variant="link" onClick={onViewAll}>
+            View all
+          </Button>
+        }
+      >
+        Artifacts
+      </CardTitle>
+      {!rows ? (
+        <NotLoaded {...artifacts} online={online}>
+          Loading…
+        </NotLoaded>
+      ) : rows.length ? (
+        <ul>
+          {rows.map(({ stage, files, status }) => (
+            <li key={stage} className={styles.artifact}>
+              <span className={styles.number}>{pad2(stage)}</span>
+              <span title={files} className={styles.files}>
+                {files}
+              </span>
+              <span data-tone={STATUS_TONE[status]} className={styles.status}>
+                {status}
+              </span>
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <p className={styles.none}>No artifacts yet. Each stage adds its output here for you to approve.</p>
+      )}
+    </Card>
+  )
+}

@@ -1,0 +1,66 @@
+/** Beside the pipeline: which project this is, what needs a decision, what there is so far, and what comes next. */
+import type { Artifact, Project } from '../../../../main/session/records'
+import { type Loaded, useApi } from '../../../ui/data'
+import { hasTemplateUpdate, TemplateUpdateCard } from '../../changes'
+import { type PipelineFile, PipelineFileCard } from '../../pipeline-file'
+import { resolved } from '../requests'
+import type { ToolStatuses } from '../stages/rules'
+import { ArtifactsCard } from './artifacts-card'
+import { NextUpCard, nextUpOf } from './next-up'
+import { ProjectCard } from './project-card'
+import styles from './rail.module.css'
+
+export interface ContextRailProps {
+  project: Project
+  artifacts: Loaded<Artifact[]>
+  onViewArtifacts: () => void
+  /** The project is out of date. */
+  onChanged: () => void
+  onChangePipeline?: () => void
+  statuses: ToolStatuses
+  pipelineFile?: PipelineFile
+}
+
+export function ContextRail({
+  project,
+  artifacts,
+  onViewArtifacts,
+  onChanged,
+  onChangePipeline,
+  statuses,
+  pipelineFile,
+}: ContextRailProps) {
+  const sync = useApi(
+    'pipeline.getTemplateSync',
+    () => (project.templateId ? window.plovin!.pipeline.getTemplateSync(project.id) : resolved(null)),
+    [project.id, project.templateId, project.templateVersion],
+    project.lastActivity,
+  )
+  const update = hasTemplateUpdate(sync.data) ? sync.data : null
+  const nextUp = nextUpOf(project, statuses)
+  const changed = () => {
+    sync.reload()
+    onChanged()
+  }
+  return (
+    <aside aria-label="Project context" className={styles.rail}>
+      <ProjectCard
+        project={project}
+        update={update}
+        onChangePipeline={onChangePipeline}
+        pipelineFile={pipelineFile ?? null}
+      />
+      {pipelineFile && (
+        <PipelineFileCard
+          project={project}
+          state={pipelineFile.state}
+          onChanged={changed}
+          refresh={pipelineFile.refresh}
+        />
+      )}
+      {update && <TemplateUpdateCard project={project} sync={update} onChanged={changed} />}
+      <ArtifactsCard project={project} artifacts={artifacts} onViewAll={onViewArtifacts} />
+      {nextUp && <NextUpCard {...nextUp} />}
+    </aside>
+  )
+}

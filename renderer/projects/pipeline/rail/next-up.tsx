@@ -1,0 +1,42 @@
+/** The stage that comes next, and what it waits for. */
+import type { Project } from '../../../../main/session/records'
+import { heldTool } from '../../../integrations/catalog'
+import { heldReason, pad2 } from '../../../ui/format'
+import { Card, CardTitle } from '../../../ui/kit'
+import type { ToolStatuses } from '../stages/rules'
+import styles from './rail.module.css'
+
+export type NextUp = NonNullable<Project['nextUp']>
+
+/** Once only a tool is in the way, that is what there is to say of the next stage. */
+export function nextUpOf(
+  { nextUp, stages }: Pick<Project, 'nextUp' | 'stages'>,
+  statuses: ToolStatuses,
+): NextUp | null {
+  const next = stages.find(({ number }) => number === nextUp?.stageNumber)
+  const ready =
+    next?.status === 'not_started' &&
+    stages.every(({ number, status }) => number >= next.number || status === 'done')
+  const held = ready && heldTool(next, statuses)
+  return nextUp && held ? { ...nextUp, description: heldReason(held) } : nextUp
+}
+
+export function NextUpCard({ stageNumber, title, description, blockedBy }: NextUp) {
+  const reasons = blockedBy.filter(Boolean)
+  return (
+    <Card role="group" aria-label="Next up" className={styles.nextUp}>
+      <CardTitle>Next up</CardTitle>
+      <p className={styles.nextTitle}>
+        {pad2(stageNumber)} · {title}
+      </p>
+      {description && <p className={styles.text}>{description}</p>}
+      {reasons.length > 0 && (
+        <ul className={styles.reasons}>
+          {reasons.map(reason => (
+            <li key={reason}>{reason}</li>
+          ))}
+        </ul>
+      )}
+    </Card>
+  )
+}

@@ -1,0 +1,105 @@
+/** Which project this is, and where its pipeline comes from. */
+import { ArrowLeftRight } from 'lucide-react'
+import type { Project, TemplatePlan } from '../../../../main/session/records'
+import { NEEDS_CONNECTION, useConnectivity } from '../../../ui/data'
+import { formatDate, shortRepo } from '../../../ui/format'
+import { Button, Card, CardTitle, type KVItem, KVList } from '../../../ui/kit'
+import { versionStep } from '../../changes'
+import {
+  FileLink,
+  FileLinkSkeleton,
+  fromFile,
+  isVersioned,
+  PIPELINE_FILE_PATH,
+  type PipelineFile,
+  versionedTitle,
+} from '../../pipeline-file'
+import { currentIteration, isLoopProject } from '../loop/loop'
+import styles from './rail.module.css'
+
+export interface ProjectCardProps {
+  project: Project
+  /** A newer version of its template. */
+  update: TemplatePlan | null
+  onChangePipeline?: () => void
+  pipelineFile: PipelineFile | null
+}
+
+export function ProjectCard({ project, update, onChangePipeline, pipelineFile }: ProjectCardProps) {
+  return (
+    <Card role="group" aria-label="Project">
+      <CardTitle aside={onChangePipeline && <ChangePipeline onClick={onChangePipeline} />}>Project</CardTitle>
+      <p title={project.name} className={styles.projectName}>
+        {project.name}
+      </p>
+      <KVList items={projectFacts(project, update, pipelineFile)} />
+    </Card>
+  )
+}
+
+export function ChangePipeline({ onClick }: { onClick: () => void }) {
+  const { online } = useConnectivity()
+  return (
+    <Button
+      variant="link"
+      icon={ArrowLeftRight}
+      disabled={!online}
+      title={online ? undefined : NEEDS_CONNECTION}
+      onClick={onClick}
+    >
+      Change pipeline
+    </Button>
+  )
+}
+
+function projectFacts(
+  project: Project,
+  update: TemplatePlan | null,
+  pipelineFile: PipelineFile | null,
+): KVItem[] {
+  const { facts } = project
+  const repository = facts.repository ?? '—'
+  return [
+    { key: 'Repository', value: <span title={repository}>{shortRepo(repository)}</span>, mono: true },
+    { key: 'Branch', value: facts.branch, mono: true },
+    { key: 'Started', value: formatDate(facts.startDate, true) },
+    ...pipelineSource(project, update, pipelineFile),
+    ...(isLoopProject(project)
+      ? [{ key: 'Iteration', value: `Iteration ${currentIteration(project)}` }]
+      : []),
+    { key: 'Build plan', value: facts.buildPlanPhase || '—' },
+    { key: 'Owner', value: facts.owner ?? '—' },
+  ]
+}
+
+function pipelineSource(
+  project: Project,
+  update: TemplatePlan | null,
+  pipelineFile: PipelineFile | null,
+): KVItem[] {
+  const file = pipelineFile?.state ?? null
+  const title = versionedTitle(file)
+  if (fromFile(project)) {
+    const link = <FileLink state={file} label={`From ${PIPELINE_FILE_PATH}`} title={title} />
+    return [{ key: 'Template', value: link }]
+  }
+  const items: KVItem[] = []
+  if (project.templateName) items.push({ key: 'Template', value: templateOf(project, update) })
+  if (isVersioned(project, file)) {
+    const link =
+      pipelineFile?.loading && !file ? <FileLinkSkeleton /> : <FileLink state={file} title={title} />
+    items.push({ key: 'Pipeline file', value: link, mono: true })
+  }
+  return items
+}
+
+function templateOf({ templateName, templateVersion }: Project, update: TemplatePlan | null) {
+  const name = `${templateName}${templateVersion ? ` v${templateVersion}` : ''}`
+  if (!update) return name
+  return (
+    <span title={`${update.templateName}: ${versionStep(update)} available`}>
+      {name}
+      <span role="img" aria-label="Update available" className={styles.update} />
+    </span>
+  )
+}

@@ -1,0 +1,27 @@
+/** Who let the stage pass, or what its gate waits for. */
+import type { Stage } from '../../../../main/session/records'
+import { formatDate } from '../../../ui/format'
+import { useMemberName } from './members'
+import { gateText } from './rules'
+import styles from './stage-panel.module.css'
+
+export function GateLine({ stage }: { stage: Stage }) {
+  const { approvedAt, approvedBy, reasons } = stage.gate
+  const name = useMemberName(approvedBy)
+  if (stage.status === 'done' && approvedAt) {
+    const date = formatDate(approvedAt, true)
+    if (!approvedBy) return <p className={styles.gate}>Continued automatically on {date} (automatic gate)</p>
+    return (
+      <p className={styles.gate}>
+        Approved {name && `by ${name} `}on {date}
+      </p>
+    )
+  }
+  const told = reasons.filter(Boolean).join(' ')
+  return (
+    <p className={styles.gate}>
+      Gate: {gateText(stage)}
+      {told && <span className={styles.reasons}> · {told}</span>}
+    </p>
+  )
+}

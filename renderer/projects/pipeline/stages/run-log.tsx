@@ -1,0 +1,68 @@
+/** What a run has written, as it writes it. */
+import { RefreshCw } from 'lucide-react'
+import type { RunLogLine } from '../../../../main/session/records'
+import { useApi, usePolling } from '../../../ui/data'
+import { counted } from '../../../ui/format'
+import { Button, Terminal, TerminalLine, type TermTone, useStickToEnd } from '../../../ui/kit'
+import { WAITING } from '../not-loaded'
+import styles from './run-log.module.css'
+
+const LOG_POLL_MS = 5000
+
+const STREAM_TONE: Record<RunLogLine['stream'], TermTone> = {
+  stdout: 'text',
+  stderr: 'warn',
+  system: 'muted',
+}
+
+export interface RunLogProps {
+  runId: string
+  /** Lines are still coming. */
+  live: boolean
+  online: boolean
+}
+
+export function RunLog({ runId, live, online }: RunLogProps) {
+  const { data, loading, refreshing, error, reload } = useApi(
+    'pipeline.getRunLogs',
+    () => window.plovin!.pipeline.getRunLogs(runId),
+    [runId],
+  )
+  usePolling(reload, live, LOG_POLL_MS)
+  const lines = data?.lines ?? []
+  const following = useStickToEnd(lines.at(-1)?.seq ?? 0)
+  return (
+    <Terminal
+      title="Run log"
+      live={live}
+      meta={
+        data && (data.truncated ? `last ${counted(lines.length, 'line')}` : counted(lines.length, 'line'))
+      }
+      actions={
+        <Button
+          variant="ghost"
+          size="sm"
+          icon={RefreshCw}
+          aria-label="Refresh the log"
+          loading={loading || refreshing}
+          onClick={reload}
+        />
+      }
+      bodyClassName={styles.body}
+      {...following}
+    >
+      {lines.map(({ seq, stream, text }) => (
+        <TerminalLine key={seq} tone={STREAM_TONE[stream]}>
+          {text || ' '}
+        </TerminalLine>
+      ))}
+      {data ? (
+        !lines.length && <TerminalLine tone="muted">Nothing logged yet.</TerminalLine>
+      ) : (
+        <TerminalLine tone={online && error ? 'warn' : 'muted'}>
+          {!online ? WAITING : (error ?? 'Loading the log…')}
+        </TerminalLine>
+      )}
+    </Terminal>
+  )
+}

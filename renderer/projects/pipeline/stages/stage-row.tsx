@@ -1,0 +1,106 @@
+/** A stage as one line of a list: what it is, what it works with, what it hands over, and where it stands. */
+import { ChevronDown, ChevronRight, FileText, GitBranch, Globe } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { Stage } from '../../../../main/session/records'
+import { type chipStatus, pad2, stageWhen } from '../../../ui/format'
+import { Badge, cx, Icon, type KitIcon, Pill, ToolChip } from '../../../ui/kit'
+import type { StageOutput } from './rules'
+import styles from './stage-row.module.css'
+
+export interface Chip {
+  label: string
+  status: ReturnType<typeof chipStatus>
+  title: string
+}
+
+const MAX_CHIPS = 3
+const CHIP_CHARS = 26
+
+/** How many of the chips have room in the row: the first always, others while their names are short. */
+export function visibleChips(chips: readonly Pick<Chip, 'label'>[]): number {
+  let length = 0
+  const tooMany = chips.slice(0, MAX_CHIPS).findIndex(({ label }, index) => {
+    length += label.length
+    return index > 0 && length > CHIP_CHARS
+  })
+  return tooMany < 0 ? Math.min(chips.length, MAX_CHIPS) : tooMany
+}
+
+const OUTPUT_ICON: Record<StageOutput['kind'], KitIcon> = { file: FileText, repo: GitBranch, url: Globe }
+
+export interface StageRowProps {
+  stage: Pick<Stage, 'number' | 'name' | 'status' | 'stale' | 'lastRunAt'>
+  output: StageOutput
+  chips: readonly Chip[]
+  expanded: boolean
+  onToggle: () => void
+  /** Without it the whole row folds. */
+  onOpen?: () => void
+  /** Shown under the line while it is expanded. */
+  children?: ReactNode
+}
+
+export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, children }: StageRowProps) {
+  const number = pad2(stage.number)
+  const shown = visibleChips(chips)
+  const more = chips.slice(shown)
+  return (
+    <fieldset
+      id={`stage-${stage.number}`}
+      aria-label={`${number} · ${stage.name}`}
+      data-status={stage.status}
+      className={styles.stage}
+    >
+      <div className={styles.row}>
+        <button
+          type="button"
+          title={onOpen && `Open stage ${number}`}
+          className={cx(styles.main, onOpen && styles.opens)}
+          onClick={onOpen ?? onToggle}
+        >
+          <span className={styles.number}>{number}</span>
+          <span className={styles.named}>
+            <span title={stage.name} className={styles.name}>
+              {stage.name}
+            </span>
+            {stage.stale && (
+              <Pill
+                size="sm"
+                tone="warning"
+                title="An earlier approved artifact was edited — this stage needs to run again."
+              >
+                Stale
+              </Pill>
+            )}
+          </span>
+          <span className={styles.chips}>
+            {chips.slice(0, shown).map(chip => (
+              <ToolChip key={chip.label} {...chip} />
+            ))}
+            {more.length > 0 && (
+              <span title={more.map(({ title }) => title).join('\n')} className={styles.more}>
+                +{more.length}
+              </span>
+            )}
+          </span>
+        </button>
+        <span title={output.label} className={styles.output}>
+          <Icon icon={OUTPUT_ICON[output.kind]} className={styles.quiet} />
+          <span className={styles.outputName}>{output.label}</span>
+        </span>
+        <Badge status={stage.status} />
+        <span className={styles.when}>{stage.status !== 'not_started' && stageWhen(stage)}</span>
+        <button
+          type="button"
+          aria-label={`${expanded ? 'Collapse' : 'Expand'} ${stage.name}`}
+          aria-expanded={expanded}
+          className={styles.fold}
+          onClick={onToggle}
+        >
+          <Icon icon={expanded ? ChevronDown : ChevronRight} />
+        </button>
+      </div>
+      {expanded && children && <div className={styles.content}>{children}</div>}
+    </fieldset>
+  )
+}
