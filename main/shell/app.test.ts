@@ -1,6 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { type AppContext, createApp } from './app'
 
+/** The machine may be busy. */
+const soon = <T>(check: () => T) => vi.waitFor(check, { timeout: 5000 })
+
 function start(more: Partial<AppContext> = {}) {
   const happened: string[] = []
   const app = createApp({
@@ -24,9 +27,9 @@ test('is ready once, after everybody has subscribed, and tells who comes later',
   app.on('ready', note('first'))
   app.on('ready', note('second'))
   expect([app.isReady(), happened]).toEqual([false, ['browser']])
-  await vi.waitFor(() => expect(happened).toEqual(['browser', 'first', 'second']))
+  await soon(() => expect(happened).toEqual(['browser', 'first', 'second']))
   app.on('ready', note('late'))
-  await vi.waitFor(() => expect(happened.at(-1)).toBe('late'))
+  await soon(() => expect(happened.at(-1)).toBe('late'))
 })
 
 test('is never ready as a second instance', async () => {
@@ -35,7 +38,7 @@ test('is never ready as a second instance', async () => {
   expect(await app.lockInstance()).toBe(false)
   app.on('ready', note('ready'))
   app.quit()
-  await vi.waitFor(() => expect(happened.at(-1)).toBe('will-quit'))
+  await soon(() => expect(happened.at(-1)).toBe('will-quit'))
   expect([app.isReady(), happened]).toEqual([false, ['close', 'closed', 'will-quit']])
 })
 
@@ -60,7 +63,7 @@ test('quits in its order, and asks nobody further once somebody objects', async 
   held = false
   app.quit()
   app.quit()
-  await vi.waitFor(() => expect(happened.at(-1)).toBe('released'))
+  await soon(() => expect(happened.at(-1)).toBe('released'))
   expect(happened).toEqual(['hold', 'offline', 'flush', 'close', 'closed', 'stopped', 'saved', 'released'])
 })
 

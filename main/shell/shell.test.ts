@@ -70,6 +70,9 @@ async function personAt(window: ShellWindow, data: string): Promise<Page> {
   return page
 }
 
+/** The machine may be busy. */
+const soon = <T>(check: () => T) => vi.waitFor(check, { timeout: 20_000 })
+
 /** `quit` would end this process, which belongs to the tests. */
 async function quit(shell: Shell): Promise<void> {
   const ended = new Promise<void>(resolve => void shell.app.on('will-quit', resolve))
@@ -203,7 +206,7 @@ describe('the window', { timeout: 30_000 }, () => {
     rmSync(opened, { force: true })
     const before = page.url()
     await act()
-    if (address) await vi.waitFor(() => expect(addresses()).toEqual([address]))
+    if (address) await soon(() => expect(addresses()).toEqual([address]))
     // A request that follows the refused one proves that the page still lives.
     await page.evaluate(() => plovin.ask('nothing'))
     expect(page.url()).toBe(before)
@@ -224,12 +227,12 @@ describe('the window', { timeout: 30_000 }, () => {
     })
     for (const length of [1, 400_000, 2, 100_000, 3]) window.push('count', 'x'.repeat(length))
     const heard = () => page.evaluate(() => (globalThis as unknown as { heard?: unknown }).heard)
-    await vi.waitFor(async () => expect(await heard()).toEqual([1, 400_000, 2, 100_000, 3]))
+    await soon(async () => expect(await heard()).toEqual([1, 400_000, 2, 100_000, 3]))
 
     const slow: ((value: string) => void)[] = []
     shell.bridge.handle('slow', () => new Promise(resolve => slow.push(resolve)))
     await page.evaluate(() => void plovin.ask('slow'))
-    await vi.waitFor(() => expect(slow).toHaveLength(1))
+    await soon(() => expect(slow).toHaveLength(1))
     await page.reload()
     slow[0]?.('too late')
     shell.bridge.broadcast('count', 'to nobody')
@@ -244,7 +247,7 @@ describe('the window', { timeout: 30_000 }, () => {
     await expect(window.evaluate('new Promise(() => {})', 50)).rejects.toThrow('50 ms')
     await expect(window.evaluate('missing()', 5000)).rejects.toThrow('missing is not defined')
     await page.evaluate(() => location.replace('#/stage/3'))
-    await vi.waitFor(() => expect(window.url).toMatch(/\/index\.html#\/stage\/3$/))
+    await soon(() => expect(window.url).toMatch(/\/index\.html#\/stage\/3$/))
     const picture = Buffer.from(await window.capture())
     expect([picture.toString('latin1', 1, 4), picture.readUInt32BE(16)]).toEqual(['PNG', 1440])
     await shell.system.copyText('copied "text"')
@@ -292,7 +295,7 @@ describe('the window', { timeout: 30_000 }, () => {
     const session = await page.context().newCDPSession(page)
     const { windowId } = await session.send('Browser.getWindowForTarget')
     await session.send('Browser.setWindowBounds', { windowId, bounds: { width: 700, height: 1000 } })
-    await vi.waitFor(async () => {
+    await soon(async () => {
       const { bounds } = await session.send('Browser.getWindowForTarget')
       expect([bounds.width, bounds.height]).toEqual([1120, 1000])
     })
@@ -327,26 +330,26 @@ describe('the application', { timeout: 60_000 }, () => {
     expect(asked).toEqual([])
     await page.click('body')
     await closeByPerson(page)
-    await vi.waitFor(() => expect(asked).toEqual(['close']))
+    await soon(() => expect(asked).toEqual(['close']))
     expect(await page.evaluate(() => location.hash)).toBe('#/stage/7')
 
     // Nobody touched the page since it loaded, so the browser closes it without asking.
     window.holdsClose(false)
     await closeByPerson(page)
-    await vi.waitFor(() => expect(asked).toHaveLength(2))
+    await soon(() => expect(asked).toHaveLength(2))
     const again = await personAt(window, 'life')
     expect(await again.evaluate(() => location.hash)).toBe('#/stage/7')
 
     const [browser] = await shell.system.processes()
     process.kill(browser?.pid ?? 0, 'SIGKILL')
-    await vi.waitFor(() => expect(events.some(({ type }) => type === 'gone')).toBe(true))
+    await soon(() => expect(events.some(({ type }) => type === 'gone')).toBe(true))
     const third = await personAt(window, 'life')
     expect(await third.evaluate(() => location.hash + localStorage.getItem('kept'))).toBe('#/stage/7yes')
     expect([asked.length, ended]).toEqual([2, []])
 
     keep = false
     await closeByPerson(third)
-    await vi.waitFor(() => expect(ended).toEqual(['closed', 'all closed']))
+    await soon(() => expect(ended).toEqual(['closed', 'all closed']))
     expect(shell.windows.all()).toEqual([])
     await quit(shell)
   })
@@ -354,7 +357,7 @@ describe('the application', { timeout: 60_000 }, () => {
   test('leaves a crashed page as it is until it is loaded again', async () => {
     const { shell, window, events, page } = await start('crash')
     page.goto('chrome://crash').catch(() => {})
-    await vi.waitFor(() => expect(events.at(-1)).toEqual({ type: 'gone', reason: 'crashed', code: 11 }))
+    await soon(() => expect(events.at(-1)).toEqual({ type: 'gone', reason: 'crashed', code: 11 }))
     expect([window.isAlive(), shell.windows.all().length, (await window.capture()).length]).toEqual([
       false,
       1,

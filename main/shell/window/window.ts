@@ -1,19 +1,16 @@
 // One window of the application: opens its page, keeps it open for as long as the application wants, and tells what
 // happens to it.
 
-import { randomUUID } from 'node:crypto'
 import type { Protocol } from 'devtools-protocol'
-import { type BridgeDesk, parseFromPage } from '../bridge'
+import type { BridgeDesk } from '../bridge'
 import { type Answer, type Crash, ORIGIN, type Page } from '../browser/browser'
 import { createEmitter } from '../emitter'
 import type { Cancel, PageEvent, ShellWindow, WindowOptions } from '../types'
 import { developmentPage, serveFile } from './files'
-import { connectPage, type PageNames, type PageReport, type ToPage, watchPage } from './page'
+import type { PageReport } from './page'
 import { consoleEvent, exceptionEvent, loadFailure, logEvent } from './page-events'
+import { createTalk, type Talk } from './talk'
 
-const WORLD = 'plovin-shell'
-/** A longer text reaches the page sooner when the page fetches it than when it is sent. */
-const LETTER_LENGTH = 50_000
 const PING_MS = 5000
 /** Half a minute of unanswered pings. */
 const UNRESPONSIVE = 6
@@ -23,59 +20,55 @@ export interface WindowContext {
   bridgeScript: string
   /** Opens an empty window; null: there is to be none any more. */
   openPage(): Promise<Page | null>
-  report(window: AppWindow, facts: PageReport): void
+  report(facts: PageReport): void
   outside(url: string): void
   /** The window is gone for good. */
   ended(window: AppWindow): void
 }
 
-export interface AppWindow extends ShellWindow {
+export interface AppWindow extends ShellWindow, Pick<Talk, 'chosenPaths'> {
+  bounds(): Promise<Protocol.Browser.Bounds | undefined>
   /** Asks the listeners of `close`; false when one of them keeps the window. */
   mayClose(): boolean
   /** Closes without asking. */
   destroy(): void
-  bounds(): Promise<Protocol.Browser.Bounds | undefined>
-  /** Where the files are that the script gives, which the page itself never learns. */
-  chosenPaths(script: string): Promise<string[]>
-}
-
-/** One load of the page. What belongs to an earlier one is dropped. */
-interface Load {
-  /** The page's script world, and the shell's own beside it. */
-  page?: number
-  shell?: number
 }
 
 export function createWindow(id: number, options: WindowOptions, context: WindowContext): AppWindow {
-  const events = createEmitter<{ close: [Cancel]; closed: []; page: [PageEvent]; loaded: [] }>()
+  const events = createEmitter<{ close: [Cancel]; closed: []; page: [PageEvent] }>()
   const start = options.devServer ?? `${ORIGIN}/index.html`
-  const names: PageNames = { post: randomUUID(), inbox: randomUUID(), letters: `${ORIGIN}/${randomUUID()}/` }
-  const letters = new Map<string, string>()
-  const state = {
-    url: start,
-    navigating: false,
-    closing: false,
-    ended: false,
-    crashed: false,
-    held: false,
-    unanswered: 0,
-  }
-  const view = { focused: false, minimized: false }
+  const view = { url: start, focused: false, minimized: false }
+  /** `leaving`: the page is on its way to another or loads again. `closing`: nobody is asked any more. */
+  const state = { crashed: false, held: false, leaving: false, closing: false, ended: false }
   let page: Page | null = null
-  let load: Load = {}
   let prepared: Promise<unknown> = Promise.resolve()
+  let unanswered = 0
+
+  const bridgeFailed = (error: unknown) =>
+    events.emit('page', { type: 'bridge-error', file: 'page.js', error })
+  const talk = createTalk({
+    desk: context.desk,
+    bridgeScript: context.bridgeScript,
+    window: () => window,
+    loaded() {
+      state.crashed = false
+      unanswered = 0
+      if (state.held) window.holdsClose(true)
+    },
+    report: learn,
+    failed: bridgeFailed,
+  })
 
   const window: AppWindow = {
     id,
     get url() {
-      return state.url
+      return view.url
     },
     isAlive: () => !state.ended && !state.crashed,
     isVisible: () => page !== null && !view.minimized,
     isMinimized: () => view.minimized,
     isFocused: () => view.focused,
     async bringForward() {
-      await loaded()
       if (view.minimized) await page?.setBounds({ windowState: 'normal' })
       await page?.session.send('Page.bringToFront')
     },
@@ -90,16 +83,12 @@ export function createWindow(id: number, options: WindowOptions, context: Window
     },
     holdsClose(held) {
       state.held = held
-      if (load.shell) void run(`holdClose(${held})`).catch(() => {})
+      talk.evaluate(`holdClose(${held})`, PING_MS).catch(() => {}) // the next load gets it anyway
     },
-    push: (channel, value) => deliver({ channel, value }, load),
-    evaluate: (script, timeoutMs) =>
-      within(
-        timeoutMs,
-        loaded()
-          .then(() => run(script))
-          .then(({ value }) => value),
-      ),
+    push: (channel, value) => {
+      if (window.isAlive()) talk.push(channel, value)
+    },
+    evaluate: talk.evaluate,
     async capture() {
       if (!page || state.crashed) return new Uint8Array()
       // The picture comes as bytes; the published types know the JSON form only.
@@ -107,7 +96,7 @@ export function createWindow(id: number, options: WindowOptions, context: Window
       return data as unknown as Uint8Array
     },
     bounds: async () => page?.bounds(),
-    chosenPaths,
+    chosenPaths: talk.chosenPaths,
     on: events.on as ShellWindow['on'],
   }
 
@@ -115,67 +104,43 @@ export function createWindow(id: number, options: WindowOptions, context: Window
     const opened = await context.openPage()
     if (!opened || state.ended) {
       opened?.close()
-      if (!state.ended) finish()
-      return
+      return finish()
     }
-    page = opened
-    page.answer = answer
-    page.closed = closed
-    page.crashed = crash => {
-      state.crashed = true
-      events.emit('page', { type: 'gone', ...crash })
-    }
+    page = Object.assign(opened, { answer, crashed, closed })
     if (state.closing) return page.close()
     try {
       prepared = prepare(page)
-      const { errorText } = await page.session.send('Page.navigate', { url: state.url })
+      prepared.catch(() => {}) // met below, unless the page is gone before
+      const { errorText } = await page.session.send('Page.navigate', { url: view.url })
       await prepared
-      if (errorText) events.emit('page', loadFailure(errorText, state.url))
+      if (errorText) events.emit('page', loadFailure(errorText, view.url))
       // Nobody should get back to the empty page that the window began with.
-      page.session.tell('Page.resetNavigationHistory')
+      page?.session.tell('Page.resetNavigationHistory')
     } catch (error) {
       // When the page is gone, `closed` deals with it.
-      if (opened.isOpen) events.emit('page', { type: 'bridge-error', file: 'page.js', error })
+      if (opened.isOpen) bridgeFailed(error)
     }
   }
 
   function prepare({ session, target }: Page): Promise<unknown> {
-    session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
-      if (auxData?.frameId !== target) return
-      if (auxData.isDefault) load.page = id
-      else if (name === WORLD) {
-        load.shell = id
-        state.crashed = false
-        if (state.held) window.holdsClose(true)
-        events.emit('loaded')
-      }
-    })
-    session.on('Runtime.executionContextsCleared', () => {
-      load = {}
-      letters.clear()
-    })
-    session.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
-      if (executionContextId === load.page) void hear(payload)
-      else if (executionContextId === load.shell) learn(JSON.parse(payload))
-    })
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id === target && frame.url.startsWith(start))
-        state.url = frame.url + (frame.urlFragment ?? '')
+      if (frame.id === target && frame.url.startsWith(start)) view.url = frame.url + (frame.urlFragment ?? '')
     })
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      if (frameId === target) state.url = url
+      if (frameId === target) view.url = url
     })
     session.on('Page.frameStartedNavigating', () => {
-      state.navigating = true
+      state.leaving = true
     })
     session.on('Page.frameStoppedLoading', () => {
-      state.navigating = false
+      state.leaving = false
     })
-    // The browser asks whether to leave the page, for a reload too, which no work is lost by.
+    // While work is in flight the browser asks before it closes the page. It also asks before it loads the page again,
+    // which costs no work.
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
-      if (!state.navigating) state.closing ||= window.mayClose()
-      session.tell('Page.handleJavaScriptDialog', { accept: state.navigating || state.closing })
+      if (!state.leaving) state.closing ||= window.mayClose()
+      session.tell('Page.handleJavaScriptDialog', { accept: state.leaving || state.closing })
     })
     session.on('Page.windowOpen', ({ url }) => context.outside(url))
     session.on('Runtime.consoleAPICalled', event => events.emit('page', consoleEvent(event)))
@@ -184,30 +149,17 @@ export function createWindow(id: number, options: WindowOptions, context: Window
       // The page's policy keeps scripts and its own origin on purpose; the browser remarks on it at every load.
       if (!event.entry.text.includes('escape its sandboxing')) events.emit('page', logEvent(event))
     })
-
-    const platform = JSON.stringify(process.platform)
-    const own = JSON.stringify(names)
-    const bridge = `() => {${context.bridgeScript}\n;return bridgeScript}`
     return Promise.all([
       session.send('Page.enable'),
-      session.send('Runtime.enable'),
       session.send('Log.enable'),
-      session.send('Runtime.addBinding', { name: names.post }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(${connectPage})(${own}, ${platform}, ${bridge})`,
-      }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(${watchPage})(${own})`,
-        worldName: WORLD,
-      }),
       session.send('Emulation.setDefaultBackgroundColorOverride', { color: rgb(options.background) }),
+      talk.begin({ session, target }),
     ])
   }
 
   /** Answers what the page asks the network for. Its document waits until the bridge is in. */
   async function answer(url: string, isDocument: boolean): Promise<Answer> {
-    if (url.startsWith(names.letters)) return letter(url.slice(names.letters.length))
-    if (!isDocument) return serveFile(options.files, new URL(url).pathname)
+    if (!isDocument) return talk.letter(url) ?? serveFile(options.files, new URL(url).pathname)
     await prepared
     if (options.devServer && url.startsWith(options.devServer)) return developmentPage(url)
     if (url.split(/[?#]/)[0] === `${ORIGIN}/index.html`) return serveFile(options.files, 'index.html')
@@ -215,55 +167,11 @@ export function createWindow(id: number, options: WindowOptions, context: Window
     return 'refuse'
   }
 
-  function letter(key: string): Answer {
-    const text = letters.get(key)
-    letters.delete(key)
-    return {
-      status: text === undefined ? 404 : 200,
-      // A page of the development server has another origin.
-      headers: { 'content-type': 'application/json', 'access-control-allow-origin': '*' },
-      body: Buffer.from(text ?? ''),
-    }
-  }
-
-  async function hear(payload: string): Promise<void> {
-    const asked = load
-    const message = parseFromPage(payload)
-    if (!message) return
-    if ('broken' in message) {
-      events.emit('page', { type: 'bridge-error', file: 'page.js', error: message.broken })
-      return
-    }
-    const reply = await context.desk.answer(window, message)
-    if (!reply) return
-    try {
-      deliver(reply, asked)
-    } catch (error) {
-      deliver({ id: message.id!, failure: `The answer can't cross the bridge: ${error}` }, asked)
-    }
-  }
-
-  function deliver(message: ToPage, to: Load): void {
-    if (!page?.isOpen || !to.shell || to !== load || state.crashed) return
-    let detail = JSON.stringify(message)
-    if (detail.length > LETTER_LENGTH) {
-      const key = randomUUID()
-      letters.set(key, detail)
-      detail = JSON.stringify({ letter: key })
-    }
-    page.session.tell('Runtime.callFunctionOn', {
-      executionContextId: to.shell,
-      functionDeclaration: 'function (type, detail) { dispatchEvent(new CustomEvent(type, { detail })) }',
-      arguments: [{ value: names.inbox }, { value: detail }],
-      silent: true,
-    })
-  }
-
   function learn(facts: PageReport): void {
     if (facts.focused !== undefined) view.focused = facts.focused
     if (facts.visible !== undefined || facts.resized) void checkBounds()
     if (facts.outside) context.outside(facts.outside)
-    context.report(window, facts)
+    context.report(facts)
   }
 
   /** The browser knows no smallest size for a window, so a window that became too small grows back. */
@@ -277,11 +185,16 @@ export function createWindow(id: number, options: WindowOptions, context: Window
       await page?.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) })
   }
 
+  function crashed(crash: Crash): void {
+    state.crashed = true
+    events.emit('page', { type: 'gone', ...crash })
+  }
+
   function closed(crash: Crash | null): void {
     page = null
-    load = {}
+    talk.end()
     Object.assign(view, { focused: false, minimized: false })
-    if (crash && !state.closing) events.emit('page', { type: 'gone', ...crash })
+    if (crash && !state.closing) crashed(crash)
     // A person closed it, or the browser failed: the application may want to keep it, and a failure is no wish.
     if (!state.closing && (crash || !window.mayClose())) void open()
     else finish()
@@ -295,49 +208,13 @@ export function createWindow(id: number, options: WindowOptions, context: Window
     events.emit('closed')
   }
 
-  /** Resolves when the page has loaded far enough to be asked something. */
-  function loaded(): Promise<void> {
-    if (load.shell) return Promise.resolve()
-    return new Promise(resolve => {
-      const off = events.on('loaded', () => {
-        off()
-        resolve()
-      })
-    })
-  }
-
-  async function run(script: string, returnByValue = true): Promise<Protocol.Runtime.RemoteObject> {
-    if (!page) throw new Error('The window has no page.')
-    const { result, exceptionDetails } = await page.session.send('Runtime.evaluate', {
-      expression: script,
-      contextId: load.shell,
-      awaitPromise: true,
-      returnByValue,
-      // Some of what scripts do is only allowed after a click, such as writing to the clipboard.
-      userGesture: true,
-    })
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result
-  }
-
-  async function chosenPaths(script: string): Promise<string[]> {
-    await loaded()
-    const { objectId } = await run(script, false)
-    if (!page || !objectId) return []
-    const { session } = page
-    const { result } = await session.send('Runtime.getProperties', { objectId, ownProperties: true })
-    const files = result.flatMap(({ value }) => (value?.className === 'File' ? [value.objectId!] : []))
-    const found = files.map(file => session.send('DOM.getFileInfo', { objectId: file }))
-    return (await Promise.all(found)).map(({ path }) => path)
-  }
-
   const pinging = setInterval(() => {
     if (!page || state.crashed) return
-    if (++state.unanswered === UNRESPONSIVE) events.emit('page', { type: 'unresponsive' })
+    if (++unanswered === UNRESPONSIVE) events.emit('page', { type: 'unresponsive' })
     page.session.send('Runtime.evaluate', { expression: '0' }).then(
       () => {
-        if (state.unanswered >= UNRESPONSIVE) events.emit('page', { type: 'responsive' })
-        state.unanswered = 0
+        if (unanswered >= UNRESPONSIVE) events.emit('page', { type: 'responsive' })
+        unanswered = 0
       },
       () => {},
     )
@@ -346,18 +223,6 @@ export function createWindow(id: number, options: WindowOptions, context: Window
 
   void open()
   return window
-}
-
-async function within<T>(ms: number, work: Promise<T>): Promise<T> {
-  let timer: NodeJS.Timeout | undefined
-  const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(`The page did not answer within ${ms} ms.`)), ms)
-  })
-  try {
-    return await Promise.race([work, late])
-  } finally {
-    clearTimeout(timer)
-  }
 }
 
 /** "#0B1220" as the browser wants it. */

@@ -71,7 +71,7 @@ export function createWindows(options: WindowsOptions): WindowDesk {
         bridgeScript,
         outside,
         openPage: () => openPage({ title, width, height, background }),
-        report: (_, facts) => events.emit('report', facts),
+        report: facts => events.emit('report', facts),
         ended(gone) {
           open.splice(open.indexOf(gone), 1)
           if (open.length === 0 && !ending) queueMicrotask(() => events.emit('all-closed'))

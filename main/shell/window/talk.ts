@@ -1,0 +1,179 @@
+// How the main process and a window's page talk: the bridge's messages both ways, the shell's own scripts, and what the
+// page reports of itself.
+
+import { randomUUID } from 'node:crypto'
+import type { Protocol } from 'devtools-protocol'
+import { type BridgeDesk, parseFromPage } from '../bridge'
+import { type Answer, ORIGIN, type Page } from '../browser/browser'
+import type { ShellWindow } from '../types'
+import { connectPage, type PageNames, type PageReport, type ToPage, watchPage } from './page'
+
+const WORLD = 'plovin-shell'
+/** A longer text reaches the page sooner when the page fetches it than when it is sent. */
+const LETTER_LENGTH = 50_000
+
+export interface TalkContext {
+  desk: BridgeDesk
+  bridgeScript: string
+  window(): ShellWindow
+  /** The page is far enough to be talked to, and none of its own scripts has run. */
+  loaded(): void
+  report(facts: PageReport): void
+  /** The bridge could not be built. */
+  failed(error: unknown): void
+}
+
+type TalkingPage = Pick<Page, 'session' | 'target'>
+
+export interface Talk {
+  /** Puts the bridge and the shell's own script into every document that the page loads from now on. */
+  begin(page: TalkingPage): Promise<void>
+  end(): void
+  push(channel: string, value: unknown): void
+  evaluate(script: string, timeoutMs: number): Promise<unknown>
+  /** Where the files are that the script gives, which the page itself never learns. */
+  chosenPaths(script: string): Promise<string[]>
+  /** The text that the page fetches from this address; null: the address isn't one of those. */
+  letter(url: string): Answer | null
+}
+
+/** One load of the page, with the ids of its own script world and of the shell's. What belongs to an earlier one is lost. */
+interface Load {
+  page?: number
+  shell?: number
+}
+
+export function createTalk(context: TalkContext): Talk {
+  const names: PageNames = { post: randomUUID(), inbox: randomUUID(), letters: `${ORIGIN}/${randomUUID()}/` }
+  const letters = new Map<string, string>()
+  const waiting = new Set<() => void>()
+  let page: TalkingPage | null = null
+  let load: Load = {}
+
+  async function begin(opened: TalkingPage): Promise<void> {
+    const { session, target } = opened
+    page = opened
+    session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
+      if (auxData?.frameId !== target) return
+      if (auxData.isDefault) load.page = id
+      if (name !== WORLD) return
+      load.shell = id
+      for (const go of waiting) go()
+      waiting.clear()
+      context.loaded()
+    })
+    session.on('Runtime.executionContextsCleared', forget)
+    session.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
+      if (executionContextId === load.page) void hear(payload)
+      else if (executionContextId === load.shell) context.report(JSON.parse(payload))
+    })
+
+    const own = JSON.stringify(names)
+    const platform = JSON.stringify(process.platform)
+    const bridge = `() => {${context.bridgeScript}\n;return bridgeScript}`
+    await Promise.all([
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: names.post }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `(${connectPage})(${own}, ${platform}, ${bridge})`,
+      }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `(${watchPage})(${own})`,
+        worldName: WORLD,
+      }),
+    ])
+  }
+
+  function forget(): void {
+    load = {}
+    letters.clear()
+  }
+
+  async function hear(payload: string): Promise<void> {
+    const asked = load
+    const message = parseFromPage(payload)
+    if (!message) return
+    if ('broken' in message) return context.failed(message.broken)
+    const reply = await context.desk.answer(context.window(), message)
+    if (!reply || !('id' in reply)) return
+    try {
+      deliver(reply, asked)
+    } catch (error) {
+      deliver({ id: reply.id, failure: `The answer can't cross the bridge: ${error}` }, asked)
+    }
+  }
+
+  function deliver(message: ToPage, to: Load): void {
+    if (!page || to !== load || !to.shell) return
+    let detail = JSON.stringify(message)
+    if (detail.length > LETTER_LENGTH) {
+      const key = randomUUID()
+      letters.set(key, detail)
+      detail = JSON.stringify({ letter: key })
+    }
+    page.session.tell('Runtime.callFunctionOn', {
+      executionContextId: to.shell,
+      functionDeclaration: 'function (type, detail) { dispatchEvent(new CustomEvent(type, { detail })) }',
+      arguments: [{ value: names.inbox }, { value: detail }],
+      silent: true,
+    })
+  }
+
+  async function run(script: string, returnByValue: boolean): Promise<Protocol.Runtime.RemoteObject> {
+    if (!load.shell) await new Promise<void>(resolve => waiting.add(resolve))
+    if (!page) throw new Error('The window has no page.')
+    const { result, exceptionDetails } = await page.session.send('Runtime.evaluate', {
+      expression: script,
+      contextId: load.shell,
+      awaitPromise: true,
+      returnByValue,
+      // Some of what scripts do is only allowed after a click, such as writing to the clipboard.
+      userGesture: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result
+  }
+
+  return {
+    begin,
+    end() {
+      page = null
+      forget()
+    },
+    push: (channel, value) => deliver({ channel, value }, load),
+    evaluate: async (script, timeoutMs) => (await within(timeoutMs, run(script, true))).value,
+    async chosenPaths(script) {
+      const { objectId } = await run(script, false)
+      if (!page || !objectId) return []
+      const { session } = page
+      const { result } = await session.send('Runtime.getProperties', { objectId, ownProperties: true })
+      const files = result.flatMap(({ value }) => (value?.className === 'File' ? [value.objectId!] : []))
+      const found = files.map(file => session.send('DOM.getFileInfo', { objectId: file }))
+      return (await Promise.all(found)).map(({ path }) => path)
+    },
+    letter(url) {
+      if (!url.startsWith(names.letters)) return null
+      const key = url.slice(names.letters.length)
+      const text = letters.get(key)
+      letters.delete(key)
+      return {
+        status: text === undefined ? 404 : 200,
+        // A page of the development server has another origin.
+        headers: { 'content-type': 'application/json', 'access-control-allow-origin': '*' },
+        body: Buffer.from(text ?? ''),
+      }
+    },
+  }
+}
+
+async function within<T>(ms: number, work: Promise<T>): Promise<T> {
+  let timer: NodeJS.Timeout | undefined
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(`The page did not answer within ${ms} ms.`)), ms)
+  })
+  try {
+    return await Promise.race([work, late])
+  } finally {
+    clearTimeout(timer)
+  }
+}
