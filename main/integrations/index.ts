@@ -45,7 +45,7 @@ export { clearSealed, readSealed, writeSealed } from './sealed'
 export { isExpiring, testConnection } from './service/connection-test'
 export { registerIntegrationsHandlers } from './service/handlers'
 export { assertToolsReady } from './service/readiness'
-export { list as listIntegrations, recordUse, type Use } from './service/records'
+export { list as listIntegrations, recordUse, type Use } from './service/workspace-records'
 export type {
   Outcome,
   ProbeResult,

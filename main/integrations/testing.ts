@@ -30,6 +30,8 @@ export function testTools(...names: string[]) {
 /** `steps` shows what the terminal panel gets; `type` is what the user types there. */
 export function testContext(env: Record<string, string>) {
   const stop = new AbortController()
+  // A test that fails must not leave a program behind.
+  onTestFinished(() => stop.abort())
   const steps: TerminalStep[] = []
   let write: ((text: string) => void) | null = null
   const context: ToolContext = {

@@ -2,30 +2,31 @@
 // Only the download of a browser is played: the file that marks one as complete is written.
 
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 
-/** State: `version`. */
+/** State: `version`, `downloads` (false: a download goes on until it is true). */
 export default function playwrightMcp({ args, state }) {
   const { version = '0.0.86' } = state.get()
   if (args[0] === '--version') return void console.log(`Version ${version}`)
-  if (args[0] === 'install-browser') return installBrowser(args.includes('--dry-run'))
+  if (args[0] === 'install-browser') return installBrowser(args.includes('--dry-run'), state)
   const cli = join(createRequire(import.meta.url).resolve('playwright/package.json'), '..', 'cli.js')
   const server = spawn(process.execPath, [cli, 'mcp', ...args], { stdio: 'inherit' })
   for (const signal of ['SIGTERM', 'SIGINT']) process.on(signal, () => server.kill(signal))
   return new Promise(resolve => server.once('exit', code => resolve(code ?? 1)))
 }
 
-function installBrowser(dryRun) {
+async function installBrowser(dryRun, state) {
   const cache = process.env.PLAYWRIGHT_BROWSERS_PATH || join(homedir(), '.cache', 'ms-playwright')
   const folder = join(cache, 'chromium-1260')
   if (dryRun) {
     console.log('Chrome for Testing 161.0.8219.4 (playwright chromium v1260)')
     return void console.log(`  Install location:    ${folder}`)
   }
-  if (existsSync(folder)) return
+  while (state.get().downloads === false) await wait(50)
   for (const done of [3, 10, 26, 27, 80, 100]) console.log(`|■■■■■■■■    | ${done}% of 170 MiB`)
   mkdirSync(folder, { recursive: true })
   writeFileSync(join(folder, 'INSTALLATION_COMPLETE'), '')

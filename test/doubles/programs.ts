@@ -1,7 +1,7 @@
 // Stand-ins for the programs that the application runs. Each logs how it was called, gives the answers that a test has
 // planned, and otherwise behaves like the real one.
 
-import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { addProgram } from './launcher.mjs'
 import { type DoubleCall, readCalls } from './log'
@@ -77,7 +77,12 @@ export function programDoubles(folder: string, names: readonly string[] = []): P
     },
     add: (name, place) => addProgram(folder, name, place),
     remove: name => rmSync(join(folder, 'bin', name), { force: true }),
-    set: (name, state) => writeFileSync(join(folder, 'state', `${name}.json`), JSON.stringify(state)),
+    set(name, state) {
+      // In one step: the program may be reading it.
+      const file = join(folder, 'state', `${name}.json`)
+      writeFileSync(`${file}.new`, JSON.stringify(state))
+      renameSync(`${file}.new`, file)
+    },
     plan(call, ...answers) {
       const match = typeof call === 'string' ? { begins: call } : { pattern: call.source, flags: call.flags }
       for (const answer of answers) write('plans', { ...match, answer })

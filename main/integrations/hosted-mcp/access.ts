@@ -7,6 +7,8 @@ import { boundedFetch, withMcp } from '../mcp-client'
 import { changeGrant, readGrant, withTokens } from './grants'
 import type { HostedServer } from './servers'
 
+const ANSWER_MS = 20_000
+
 /** There is no authorization, or the server doesn't take it any more. Anything else may pass by itself. */
 export class GrantError extends Error {}
 
@@ -47,8 +49,6 @@ export async function withSession<T>(
   })
   return withMcp(transport, use, { signal, timeoutMs: ANSWER_MS })
 }
-
-const ANSWER_MS = 20_000
 
 /** One renewal for everybody who needs it: many servers take a refresh token only once. */
 const renewals = new Map<string, Promise<OAuthTokens | null>>()

@@ -50,7 +50,7 @@ async function askUser(
   const { auth } = await import('@modelcontextprotocol/sdk/client/auth.js')
   const options = { serverUrl: server.url, scope: server.scope, fetchFn: boundedFetch(signal) }
   if ((await auth(provider, options)) === 'AUTHORIZED') return
-  const code = await loopback.waitForCode(() => provider.lastState, PATIENCE_MS, signal)
+  const code = await loopback.waitForCode(provider.lastState, PATIENCE_MS, signal)
   const result = await auth(provider, { ...options, authorizationCode: code })
   if (result !== 'AUTHORIZED') throw new Error('The server did not issue a token.')
 }

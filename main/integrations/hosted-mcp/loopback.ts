@@ -5,8 +5,8 @@ import type { AddressInfo } from 'node:net'
 
 export interface Loopback {
   redirectUrl: string
-  /** Only an answer with the expected state is ours; it is known when the browser is sent away. */
-  waitForCode(expectedState: () => string | null, timeoutMs: number, signal: AbortSignal): Promise<string>
+  /** Only an answer with this state is ours. */
+  waitForCode(expectedState: string | null, timeoutMs: number, signal: AbortSignal): Promise<string>
   close(): void
 }
 
@@ -32,9 +32,10 @@ export async function startLoopback(): Promise<Loopback> {
     const waiting = waiter
     waiter = null
     const verdict = waiting?.judge(new URLSearchParams(query)) ?? NOT_WAITING
-    response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' })
     // The page is on its way before anything else happens: the listener may close right after.
-    response.end(page(verdict), () => waiting?.settle(verdict))
+    response.once('close', () => waiting?.settle(verdict))
+    response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' })
+    response.end(page(verdict))
   })
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
@@ -57,7 +58,7 @@ export async function startLoopback(): Promise<Loopback> {
         const timer = setTimeout(() => fail('Authorization timed out. Start it again.'), timeoutMs)
         signal.addEventListener('abort', cancel)
         waiter = {
-          judge: query => judge(query, expectedState()),
+          judge: query => judge(query, expectedState),
           settle: ({ code, refusal }) => (code ? end(() => resolve(code)) : fail(`${refusal}.`)),
         }
         if (signal.aborted) cancel()

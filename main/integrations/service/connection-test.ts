@@ -9,8 +9,8 @@ import type { ConnectionType, IntegrationRecord } from '../records'
 import type { Outcome, ToolAdapter, ToolStatus } from '../tool-adapter'
 import { adapterFor } from '../tools'
 import { describe } from './describe'
-import { check, get, patch, recordPath } from './records'
 import { unsupported } from './unsupported'
+import { check, get, patch, recordPath } from './workspace-records'
 
 const EXPIRING_DAYS = 7
 const DAY_MS = 86_400_000

@@ -14,7 +14,6 @@ import { testConnection } from './connection-test'
 import { cancel, cancelAll, sendInput } from './lock'
 import { plovinModels, plovinSetModel } from './models'
 import { type Emit, install, localStatus, runProbe, signIn } from './programs'
-import { get, list, listChecks } from './records'
 import {
   disconnect,
   mcpAuthorize,
@@ -26,6 +25,7 @@ import {
   slackChannels,
   slackSendTest,
 } from './services'
+import { get, list, listChecks } from './workspace-records'
 
 export function registerIntegrationsHandlers(): void {
   for (const server of HOSTED_SERVERS) registerConnector(server.toolId, hostedConnector(server))

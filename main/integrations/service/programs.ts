@@ -18,8 +18,8 @@ import { adapterFor } from '../tools'
 import { isTrustedAuthUrl } from '../trusted-hosts'
 import { describe } from './describe'
 import { exclusive } from './lock'
-import { recordProbe } from './records'
 import { unsupported } from './unsupported'
+import { recordProbe } from './workspace-records'
 
 export type Emit = (event: TerminalEvent) => void
 

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { call } from '../../session'
 import { must, testServices } from '../../session/testing'
 import { type Connector, type ConnectorStatus, registerConnector } from '../connector'
@@ -7,14 +7,16 @@ import { testTools } from '../testing'
 import type { TerminalEvent } from '../tool-adapter'
 import { isExpiring } from './connection-test'
 import { registerIntegrationsHandlers } from './handlers'
+import { cancelAll } from './lock'
 import { assertToolsReady, attentionMessage } from './readiness'
-import { recordUse } from './records'
+import { recordUse } from './workspace-records'
 
 /** The screens, tools on this machine, and a workspace that Ines works in. */
 async function testScreens(...programs: string[]) {
   const tools = testTools(...programs)
   const services = await testServices()
   registerIntegrationsHandlers()
+  onTestFinished(cancelAll)
   const ask = (channel: string, ...args: unknown[]) =>
     services.shell.ask(`integrations:${channel}`, ...args) as Promise<{
       ok: boolean

@@ -10,8 +10,8 @@ import type { TerminalStep } from '../tool-adapter'
 import { testConnection } from './connection-test'
 import { exclusive } from './lock'
 import type { Emit } from './programs'
-import { recordPath, recordUse } from './records'
 import { unsupported } from './unsupported'
+import { recordPath, recordUse } from './workspace-records'
 
 export async function mcpStatus(toolId: string): Promise<Result<ConnectorStatus>> {
   const connector = connectorFor(toolId)

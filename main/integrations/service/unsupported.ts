@@ -1,3 +1,5 @@
+// The answer for a tool that an operation doesn't know, whoever named it.
+
 import { OS } from '../../core/platform'
 import { fail } from '../../core/result'
 

@@ -67,12 +67,14 @@ test('says what the server itself says when it refuses to start', async () => {
 })
 
 test('two who need a browser at once share the download; one who gives up leaves it to the other', async () => {
-  const { env, bin, calls, plan } = testBrowser()
+  const { env, bin, calls, plan, set } = testBrowser()
+  set('playwright-mcp', { downloads: false })
   const stop = new AbortController()
   const lines: string[] = []
   const needed = ensureBrowser(bin, env, { onLine: line => lines.push(line) })
   const given = ensureBrowser(bin, env, { signal: stop.signal, onLine: () => stop.abort() })
   expect(await given).toEqual({ ok: false, message: 'Canceled.' })
+  set('playwright-mcp', { downloads: true })
   expect(await needed).toMatchObject({ ok: true, channel: 'chrome-for-testing', downloaded: true })
   expect(calls().filter(({ call }) => call.endsWith('--no-remove'))).toHaveLength(1)
   expect(lines.map(line => /\d+%/.exec(line)?.[0]).filter(Boolean)).toEqual(['3%', '26%', '80%', '100%'])
