@@ -32,18 +32,26 @@ export function landCommitOnBase(
 ): Promise<string> {
   const work = async (handle: CheckoutHandle) => {
     await mustBeIdle(handle)
-    const fix = await sha(handle, commit)
+    const fix = /^[0-9a-f]+$/.test(commit) ? await sha(handle, commit) : null
     if (!fix) throw new GitError(`The fix isn’t in ${handle.display} anymore.`)
     const home = (await currentBranch(handle)) ?? (await branchOf(handle, target.stage))
     const base = await resolveBase(handle, target.project.facts.branch)
     note(target, { busy: `Landing the fix on ${base}…` })
     await fetch(handle)
-    const changes = home === base ? null : await stash(handle, `before landing a fix on ${base}`)
+    const headOfBase = async () => (await sha(handle, localRef(base))) ?? fix
+    let changes: string | null = null
     let kept = false
-    let head: string
     try {
       await syncBase(handle, base)
-      head = await copyToBase(handle, fix, base, run?.id)
+      let copied = false
+      if (!(await isAncestor(handle, fix, localRef(base)))) {
+        if (home !== base) changes = await stash(handle, `before landing a fix on ${base}`)
+        await goTo(handle, base)
+        copied = await copyToBase(handle, fix, base)
+      }
+      // Also what an earlier attempt has copied and couldn't push.
+      if (await pushBase(handle, base)) await record(run?.id, { action: 'push', branch: base })
+      if (copied) await record(run?.id, { action: 'land', branch: base, sha: await headOfBase(), from: fix })
     } finally {
       const back = await goTo(handle, home).then(
         () => true,
@@ -53,33 +61,20 @@ export function landCommitOnBase(
     }
     const error = kept ? `The local changes of ${home} are kept in git stash (${handle.display}).` : null
     note(target, { busy: null, error })
-    return head
+    return headOfBase()
   }
   return stageJob(target, work, { env })
 }
 
-async function copyToBase(
-  handle: CheckoutHandle,
-  fix: string,
-  base: string,
-  runId: string | undefined,
-): Promise<string> {
-  const headOfBase = async () => (await sha(handle, localRef(base))) ?? fix
-  if (await isAncestor(handle, fix, localRef(base))) return headOfBase()
-  await goTo(handle, base)
+/** Onto the base branch, which is checked out, and stays as it is when this throws. False: it has the change already. */
+async function copyToBase(handle: CheckoutHandle, fix: string, base: string): Promise<boolean> {
   await beforeMerge(handle, fix)
   const args = [...(await identity(handle)), 'cherry-pick', fix]
   const copied = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
-  if (copied.code !== 0) {
-    const conflicts = await unmergedPaths(handle)
-    await git(handle, ['cherry-pick', '--abort'])
-    if (conflicts.length) throw new GitError(`The fix conflicts with ${base} in ${someOf(conflicts)}.`)
-    // The base branch has the same change already.
-    if (/now empty|nothing to commit/i.test(copied.stderr + copied.stdout)) return headOfBase()
-    throw new GitError(`Couldn’t land the fix on ${base}: ${why(copied)}`)
-  }
-  if (await pushBase(handle, base)) await record(runId, { action: 'push', branch: base })
-  const head = await headOfBase()
-  await record(runId, { action: 'land', branch: base, sha: head, from: fix })
-  return head
+  if (copied.code === 0) return true
+  const conflicts = await unmergedPaths(handle)
+  await git(handle, ['cherry-pick', '--abort'])
+  if (conflicts.length) throw new GitError(`The fix conflicts with ${base} in ${someOf(conflicts)}.`)
+  if (/now empty|nothing to commit/i.test(copied.stderr + copied.stdout)) return false
+  throw new GitError(`Couldn’t land the fix on ${base}: ${why(copied)}`)
 }

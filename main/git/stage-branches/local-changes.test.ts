@@ -171,6 +171,11 @@ test('landing a fix brings the checkout back with its local changes', async () =
   shop.write('README.md', 'Mine\n')
   shop.write('new.txt', 'mine\n')
 
+  const away = join(shop.folder, 'away.git')
+  renameSync(shop.remote.path, away)
+  await expect(landCommitOnBase(testing, fix)).rejects.toThrow('Couldn’t push main: ')
+  expect([shop.branch(), shop.read('new.txt')]).toEqual(['plovin/stage-07-testing', 'mine\n'])
+  renameSync(away, shop.remote.path)
   const landedAs = await landCommitOnBase(testing, fix)
   expect(shop.remote.git('rev-parse', 'main')).toBe(landedAs)
   expect(shop.remote.at('main', 'empty-cart.ts')).toBe('fixed')

@@ -1,6 +1,7 @@
 import { resolveBase } from '../checkout/base-branch'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git } from '../commands/git'
+import { isAncestor } from '../commands/is-ancestor'
 import { keptBranch } from '../commands/keep-commits'
 import { PUSH_TIMEOUT_MS, push, remoteMoved } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
@@ -21,10 +22,9 @@ export async function pushStage(
   if (!reason || !remoteMoved(reason) || (await fetch(handle))) return reason
   const old = await sha(handle, remoteRef(branch))
   const base = await resolveBase(handle, target.project.facts.branch)
-  const landing = old && (await landed(handle, target, remoteRef(branch), base))
-  if (!landing) return reason
-  if (landing === 'replaced') {
-    // These very commits are on no other branch: they stay on the remote under a name of their own.
+  if (!old || !(await landed(handle, target, old, base))) return reason
+  if (!(await isAncestor(handle, old, remoteRef(base)))) {
+    // The remote has these very commits on no other branch: they stay there under a name of their own.
     const args = ['push', '--quiet', 'origin', `${old}:${localRef(keptBranch(old))}`]
     if ((await git(handle, args, { timeoutMs: PUSH_TIMEOUT_MS })).code !== 0) return reason
   }
