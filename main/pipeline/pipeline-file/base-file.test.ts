@@ -33,26 +33,27 @@ function repositoryWithFile(content?: string) {
   }
 }
 
-test('a new version goes on top of what others have pushed meanwhile, but never over their version', async () => {
-  const other = repositoryWithFile()
-  other.meanwhile('shop.ts', 'theirs')
-  expect(await other.writeFile()).toMatchObject({ status: 'written' })
-  expect(other.remote.subjects('main').slice(0, 2)).toEqual([
+test('a new version goes on top of what others have pushed meanwhile', async () => {
+  const repository = repositoryWithFile()
+  repository.meanwhile('shop.ts', 'theirs')
+  expect(await repository.writeFile()).toMatchObject({ status: 'written' })
+  expect(repository.remote.subjects('main').slice(0, 2)).toEqual([
     `chore(pipeline): add ${FILE}`,
     'Change shop.ts',
   ])
-  expect(other.git('rev-parse', 'main')).toBe(other.remote.git('rev-parse', 'main'))
+  expect(repository.git('rev-parse', 'main')).toBe(repository.remote.git('rev-parse', 'main'))
+})
 
-  const equal = repositoryWithFile()
-  equal.meanwhile(FILE, 'new: true\n')
-  expect(await equal.writeFile()).toEqual({ status: 'same' })
-
-  const different = repositoryWithFile('old: true\n')
-  const { blob } = must(await different.readFile())
-  different.meanwhile(FILE, 'theirs: true\n')
-  expect(await different.writeFile({ expected: blob })).toEqual({ status: 'changed' })
-  expect(different.remote.at('main', FILE)).toBe('theirs: true')
-  expect(different.subjects('main')).not.toContain(`chore(pipeline): update ${FILE}`)
+test.each([
+  ['same', 'new: true\n'],
+  ['changed', 'theirs: true\n'],
+])('a version that others have pushed meanwhile stays, and counts as %s', async (status, theirs) => {
+  const repository = repositoryWithFile('old: true\n')
+  const { blob } = must(await repository.readFile())
+  repository.meanwhile(FILE, theirs)
+  expect(await repository.writeFile({ expected: blob })).toEqual({ status })
+  expect(repository.remote.at('main', FILE)).toBe(theirs.trim())
+  expect(repository.subjects('main')).not.toContain(`chore(pipeline): update ${FILE}`)
 })
 
 test('a base branch that never stands still is given up for now', async () => {
@@ -106,11 +107,12 @@ test('the file is found wherever the base branch is, and its absence is told fro
   const repository = repositoryWithFile('old: true\n')
   repository.git('switch', '--quiet', '--detach')
   repository.git('branch', '--quiet', '-D', 'main')
+  repository.repositories.githubRepo = () => 'acme/shop'
   expect(must(await repository.readFile())).toMatchObject({
     base: 'main',
     content: 'old: true\n',
     commit: repository.git('rev-parse', 'HEAD'),
-    fileUrl: null,
+    fileUrl: `https://github.com/acme/shop/blob/main/${FILE}`,
   })
 
   repository.git('remote', 'set-url', 'origin', '../gone.git')

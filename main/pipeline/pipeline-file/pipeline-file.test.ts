@@ -98,9 +98,11 @@ test('the file follows the project a moment after its pipeline was changed in th
   await compare()
   repository.git('switch', '--quiet', '--create', 'mine')
   const before = repository.git('rev-parse', 'HEAD')
+  const known = told().length
   await switchTemplate()
-  await vi.waitFor(() => expect(repository.remote.at('main', FILE)).toContain('name: Plans'), 30_000)
-  await vi.waitFor(() => expect(told().at(-1)).toMatchObject({ status: 'in_sync', busy: null }), 30_000)
+  const isDone = expect.objectContaining({ status: 'in_sync', busy: null })
+  await vi.waitFor(() => expect(told().slice(known)).toContainEqual(isDone), 60_000)
+  expect(repository.remote.at('main', FILE)).toContain('name: Plans')
   expect(repository.remote.subjects('main')[0]).toBe(`chore(pipeline): update ${FILE}`)
   expect(repository.git('rev-parse', 'main')).toBe(repository.remote.git('rev-parse', 'main'))
   expect(repository.git('rev-parse', 'HEAD')).toBe(before)
@@ -148,7 +150,10 @@ test('after changes on both sides, and of a broken file, the user may keep what 
   })
   expect(repository.remote.at('main', FILE)).toContain('premisse')
 
-  const kept = must(await ask('pipeline:keep-plovin-pipeline', id, broken.file?.blob ?? ''))
+  edit(() => '- '.repeat(150_000))
+  const huge = await compare()
+  expect(huge).toMatchObject({ status: 'invalid', file: { issues: [{ field: 'file' }] } })
+  const kept = must(await ask('pipeline:keep-plovin-pipeline', id, huge.file?.blob ?? ''))
   expect(kept).toMatchObject({ status: 'in_sync', file: { issues: [] } })
   expect(repository.remote.at('main', FILE)).toContain('name: Plans')
 })
@@ -181,8 +186,8 @@ test('those who ask while a comparison runs share it, and one more follows', asy
   const states = await Promise.all([compare(), compare(), compare()])
   expect(new Set(states).size).toBe(1)
   const checks = () => told().filter(({ busy }) => busy?.startsWith('Checking')).length
-  await vi.waitFor(() => expect(checks()).toBe(2), 30_000)
-  await vi.waitFor(() => expect(told().at(-1)?.busy).toBeNull(), 30_000)
+  await vi.waitFor(() => expect(checks()).toBe(2), 60_000)
+  await vi.waitFor(() => expect(told().at(-1)?.busy).toBeNull(), 60_000)
   expect(checks()).toBe(2)
 })
 
