@@ -62,6 +62,7 @@ test.each([
     'spec.loop.reentryStageId',
     4,
   ],
+  ['a field that is there twice', `${head}  kind: linear\n  kind: loop\n  stages: []`, 'kind', 4],
   ['broken YAML', 'a: [1', 'file', 1],
   ['a list', '- 1', 'file', 1],
   ['a text that unfolds without end', bomb(), 'file', 1],

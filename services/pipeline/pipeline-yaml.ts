@@ -1,7 +1,7 @@
 // A pipeline as a text that people keep in their repository and edit there. Parts that aren't known are left out with a
 // warning; a part that can't be meant as written is an issue, named with its line.
 
-import { LineCounter, parseDocument, stringify } from 'yaml'
+import { isScalar, LineCounter, parseDocument, stringify, visit } from 'yaml'
 import type { FileIssue, TemplateInput } from '../../main/session/records'
 import { Refusal } from '../http/refusal'
 import { type Pipeline, templateLoopOf } from './rules/pipeline-form'
@@ -13,6 +13,8 @@ const VERSION = 'plovin/v1'
 const FILE_LENGTH = 256 * 1024
 /** A short text can repeat itself into an endless one. */
 const ALIASES = 50
+/** Nobody reads more of them, and each costs a search through the file. */
+const MOST_ISSUES = 100
 
 export interface ReadPipeline {
   template: TemplateInput
@@ -43,7 +45,13 @@ const LOOP_FIELDS = ['reentryStageId', 'trigger', 'carryOver', 'firstIterationSt
 export function readPipelineFile(text: string): ReadPipeline {
   if (text.length > FILE_LENGTH) throw unreadable([{ field: 'file', issue: 'is too long', line: null }])
   const lines = new LineCounter()
-  const document = parseDocument(text, { lineCounter: lines, schema: 'core', prettyErrors: false })
+  const document = parseDocument(text, {
+    lineCounter: lines,
+    schema: 'core',
+    prettyErrors: false,
+    // The library compares each key with all others, which takes many seconds for a hostile file.
+    uniqueKeys: false,
+  })
   const lineOf = (path: Path): number | null => {
     for (let depth = path.length; depth >= 0; depth--) {
       const node = document.getIn(path.slice(0, depth), true) as { range?: [number] } | undefined
@@ -58,13 +66,29 @@ export function readPipelineFile(text: string): ReadPipeline {
   })
   if (document.errors.length) {
     throw unreadable(
-      document.errors.map(error => ({
+      document.errors.slice(0, MOST_ISSUES).map(error => ({
         field: 'file',
         issue: error.message,
         line: lines.linePos(error.pos[0]).line,
       })),
     )
   }
+
+  const repeated: FileIssue[] = []
+  visit(document, {
+    Map(_, { items }) {
+      const met = new Set<unknown>()
+      for (const { key } of items) {
+        if (!isScalar(key)) continue
+        if (met.has(key.value) && repeated.length < MOST_ISSUES) {
+          const line = key.range ? lines.linePos(key.range[0]).line : null
+          repeated.push({ field: String(key.value), issue: 'is there twice', line })
+        }
+        met.add(key.value)
+      }
+    },
+  })
+  if (repeated.length) throw unreadable(repeated)
 
   let file: unknown
   try {
@@ -88,6 +112,7 @@ export function readPipelineFile(text: string): ReadPipeline {
   const known = (path: Path, value: unknown, names: readonly string[]): Fields => {
     if (!isRecord(value)) return {}
     for (const name of Object.keys(value)) {
+      if (warnings.length >= MOST_ISSUES) break
       if (!names.includes(name)) warnings.push(at([...path, name], 'is not known and was left out'))
     }
     return Object.fromEntries(names.filter(name => name in value).map(name => [name, value[name]]))
@@ -118,7 +143,7 @@ export function readPipelineFile(text: string): ReadPipeline {
   })
   if (read.success) return { template: read.data, warnings }
   throw unreadable(
-    read.error.issues.map(({ path, message }) => {
+    read.error.issues.slice(0, MOST_ISSUES).map(({ path, message }) => {
       const [first] = path
       const place = first === 'name' || first === 'description' ? 'metadata' : 'spec'
       return at([place, ...(path as Path)], message)
