@@ -10,7 +10,6 @@ import {
   ChartColumn,
   Cpu,
   FileStack,
-  Folder,
   GitBranch,
   History,
   KeyRound,
@@ -48,9 +47,17 @@ const SETTINGS: RouteObject[] = [
 
 const SCREENS: RouteObject[] = [
   { index: true, element: to('/projects') },
-  coming('projects', 'Projects', Folder, 'Every product you are building, and where each one stands.'),
+  {
+    path: 'projects',
+    lazy: async () => ({ Component: (await import('../../projects/list/projects-screen')).ProjectsScreen }),
+  },
   coming('templates', 'Templates', LayoutTemplate, 'The stages that new projects go through.'),
-  coming('pipeline', 'Pipeline', Layers, 'The project’s ten stages, from premise to production.'),
+  {
+    path: 'pipeline',
+    lazy: async () => ({
+      Component: (await import('../../projects/pipeline/pipeline-screen')).PipelineScreen,
+    }),
+  },
   coming('pipeline/stage/:stageNumber', 'Stage', Layers, 'A stage’s work, its result and your approval.'),
   coming('artifacts', 'Artifacts', FileStack, 'What the project’s stages have produced.'),
   coming('integrations', 'Integrations', Plug, 'The tools that stages call.'),

@@ -1,0 +1,62 @@
+/** Makes the project, and sets its branch where the service takes it for another. */
+import type { GitHubRepository } from '../../../main/git/github/repositories'
+import type { NewProjectInput, PipelineTemplate, Project } from '../../../main/session/records'
+import { ask } from '../../ui/data'
+
+export type StartFrom = 'analyze' | 'stage01'
+
+export interface ImportChoices {
+  name: string
+  /** As a provider lists it; by its address alone it has neither an id nor a description. */
+  repository: Pick<GitHubRepository, 'name' | 'url'> & Partial<Pick<GitHubRepository, 'id' | 'description'>>
+  branch: string
+  startFrom: StartFrom
+  template: PipelineTemplate | null
+  /** The repository's own pipeline, when the project takes it over. */
+  pipelineFile: string | null
+}
+
+/** The project may be there although something went wrong. */
+export interface ImportOutcome {
+  project: Project | null
+  error: string | null
+}
+
+export async function importProject(choices: ImportChoices): Promise<ImportOutcome> {
+  const created = await ask(
+    () => window.plovin!.pipeline.createProject(inputOf(choices)),
+    'Couldn’t import the repository.',
+  )
+  if (!created.ok) return { project: null, error: created.error.message }
+
+  const { id, name, facts } = created.data
+  const { branch } = choices
+  if (!branch || branch === facts.branch) return { project: created.data, error: null }
+  const updated = await ask(
+    () => window.plovin!.pipeline.updateProject(id, { branch }),
+    'Plovin got no answer.',
+  )
+  return updated.ok
+    ? { project: updated.data, error: null }
+    : {
+        project: created.data,
+        error: `${name} was imported, but its branch couldn’t be set to ${branch}: ${updated.error.message}`,
+      }
+}
+
+function inputOf({ name, repository, startFrom, template, pipelineFile }: ImportChoices): NewProjectInput {
+  const description = repository.description?.trim()
+  return {
+    name,
+    premise: description || name,
+    ...(description && { description }),
+    ...(template ? { templateId: template.id } : { template: 'standard' }),
+    ...(pipelineFile !== null && { pipelineFile: { content: pipelineFile } }),
+    source: {
+      mode: startFrom === 'analyze' ? 'import' : 'existing',
+      ...(repository.id && { repositoryId: repository.id }),
+      repositoryName: repository.name,
+      repositoryUrl: repository.url,
+    },
+  }
+}

@@ -1,0 +1,150 @@
+/** The repositories that a connected provider shows us, to search and choose one from. */
+import { Lock } from 'lucide-react'
+import { type KeyboardEvent, useDeferredValue, useMemo, useState } from 'react'
+import type { GitHubRepository } from '../../../main/git/github/repositories'
+import { useApi } from '../../ui/data'
+import { counted, relativeTime } from '../../ui/format'
+import { Badge, Button, Field, Icon, InlineAlert, Loading, SearchInput } from '../../ui/kit'
+import styles from './import.module.css'
+import { matchesQuery } from './repository-names'
+import type { Provider } from './sources'
+
+/** The most rows that a list shows at once; searching finds the rest. */
+export const MAX_ROWS = 100
+
+export interface RepositoryPickerProps {
+  provider: Provider
+  selected: GitHubRepository | null
+  onSelect: (repository: GitHubRepository) => void
+  /** Repositories that the workspace's projects use. */
+  used: readonly string[]
+  disabled: boolean
+}
+
+export function RepositoryPicker({ provider, selected, onSelect, used, disabled }: RepositoryPickerProps) {
+  const { data, loading, error, reload } = useApi(
+    'mcp.listRepositories',
+    () => window.plovin!.mcp.listRepositories(provider),
+    [provider],
+  )
+  const [query, setQuery] = useState('')
+  const searched = useDeferredValue(query.trim())
+  const matches = useMemo(
+    () => (data ?? []).filter(repository => matchesQuery(repository, searched)),
+    [data, searched],
+  )
+  const shown = matches.slice(0, MAX_ROWS)
+  /** Of all rows, Tab reaches one; the arrows reach the others. */
+  const tabStop = shown.find(({ id }) => id === selected?.id) ?? shown[0]
+  return (
+    <Field
+      label="Repository"
+      hint={loading ? 'Loading…' : data && counted(data.length, 'repository', 'repositories')}
+    >
+      <SearchInput
+        aria-label="Search repositories"
+        placeholder="Search repositories"
+        value={query}
+        disabled={disabled}
+        count={searched && !loading ? counted(matches.length, 'match', 'matches') : undefined}
+        onChange={event => setQuery(event.target.value)}
+      />
+      {loading ? (
+        <Loading className={styles.quiet}>Loading repositories…</Loading>
+      ) : error && !data ? (
+        <InlineAlert
+          tone="danger"
+          actions={
+            <Button variant="link" onClick={reload}>
+              Retry
+            </Button>
+          }
+        >
+          {error}
+        </InlineAlert>
+      ) : shown.length ? (
+        <ul aria-label="Repositories" className={styles.repositories} onKeyDown={walkRows}>
+          {shown.map(repository => (
+            <li key={repository.id}>
+              <RepoRow
+                repository={repository}
+                selected={repository.id === selected?.id}
+                used={used.includes(repository.name)}
+                tabStop={repository === tabStop}
+                disabled={disabled}
+                onSelect={() => onSelect(repository)}
+              />
+            </li>
+          ))}
+          {matches.length > shown.length && (
+            <li className={styles.rest}>
+              Showing {shown.length} of {matches.length} — refine the search to find the rest.
+            </li>
+          )}
+        </ul>
+      ) : (
+        <p className={styles.quiet}>
+          {searched ? `No repositories match “${searched}”.` : 'No repositories found.'}
+        </p>
+      )}
+    </Field>
+  )
+}
+
+const STEP: Partial<Record<string, 'nextElementSibling' | 'previousElementSibling'>> = {
+  ArrowDown: 'nextElementSibling',
+  ArrowUp: 'previousElementSibling',
+}
+
+function walkRows(event: KeyboardEvent<HTMLElement>) {
+  const step = STEP[event.key]
+  if (!step) return
+  event.preventDefault()
+  document.activeElement?.closest('li')?.[step]?.querySelector('button')?.focus()
+}
+
+interface RepoRowProps {
+  repository: GitHubRepository
+  selected: boolean
+  used: boolean
+  tabStop: boolean
+  disabled: boolean
+  onSelect: () => void
+}
+
+function RepoRow({ repository, selected, used, tabStop, disabled, onSelect }: RepoRowProps) {
+  const { name, description, language, lastPushedAt } = repository
+  return (
+    <button
+      type="button"
+      aria-pressed={selected}
+      tabIndex={tabStop ? 0 : -1}
+      disabled={disabled}
+      className={styles.repository}
+      onClick={onSelect}
+    >
+      <span className={styles.radio} />
+      <span className={styles.repositoryText}>
+        <span className={styles.repositoryLine}>
+          <span title={name} className={styles.repositoryName}>
+            {name}
+          </span>
+          {repository.private && (
+            <span role="img" aria-label="Private" title="Private" className={styles.private}>
+              <Icon icon={Lock} size={12} />
+            </span>
+          )}
+          {used && <Badge variant="imported" />}
+        </span>
+        {description && (
+          <span title={description} className={styles.repositoryDescription}>
+            {description}
+          </span>
+        )}
+      </span>
+      <span className={styles.repositoryFacts}>
+        {[language, lastPushedAt && relativeTime(lastPushedAt)].filter(Boolean).join(' · ')}
+      </span>
+    </button>
+  )
+}

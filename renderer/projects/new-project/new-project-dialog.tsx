@@ -1,0 +1,138 @@
+/** Starts a product from nothing: first its repository on GitHub, then the project that is bound to it. */
+import { useState } from 'react'
+import type { Project } from '../../../main/session/records'
+import { ask, useApi } from '../../ui/data'
+import { counted } from '../../ui/format'
+import { Button, Dialog, Field, InlineAlert, Input, Textarea } from '../../ui/kit'
+import styles from './new-project.module.css'
+import { useNewRepository } from './new-repository'
+import { RepositoryField } from './repository-field'
+import { TemplateChoice, useTemplateChoice } from './template-choice'
+
+const PREMISE_REQUIRED =
+  'Write the premise: one or two sentences about the product. The pipeline starts from it.'
+
+export interface NewProjectDialogProps {
+  /** Those that the workspace's projects use. */
+  existingRepos?: readonly string[]
+  onClose: () => void
+  onCreated: (project: Project) => void
+}
+
+export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: NewProjectDialogProps) {
+  const [projectName, setProjectName] = useState('')
+  const [premise, setPremise] = useState('')
+  const [touched, setTouched] = useState(false)
+  const [submitting, setSubmitting] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const repository = useNewRepository(projectName, existingRepos)
+  const choice = useTemplateChoice()
+
+  const name = projectName.trim()
+  const text = premise.trim()
+  const fromPremise = (choice.selected?.stages[0]?.kind ?? 'premise') === 'premise'
+  const canCreate = Boolean(name && text) && repository.available
+
+  async function submit() {
+    if (!canCreate || submitting) return
+    setSubmitting(true)
+    setError(null)
+    repository.setRefusal(null)
+    const [description = ''] = text.split('\n')
+    const created = await ask(
+      () =>
+        window.plovin!.repos.createRepository({
+          owner: repository.owner,
+          name: repository.name,
+          private: repository.isPrivate,
+          description,
+        }),
+      'Couldn’t create the repository.',
+    )
+    if (!created.ok) {
+      setSubmitting(false)
+      repository.setRefusal(created.error.message)
+      return
+    }
+    const { fullName, htmlUrl } = created.data
+    const project = await ask(
+      () =>
+        window.plovin!.pipeline.createProject({
+          name,
+          premise: text,
+          description: null,
+          ...(choice.selected ? { templateId: choice.selected.id } : { template: 'standard' }),
+          source: { mode: 'create', repositoryName: fullName, repositoryUrl: htmlUrl },
+        }),
+      'Plovin got no answer.',
+    )
+    // After a success nothing can be pressed until the dialog's owner takes it away.
+    if (project.ok) return onCreated(project.data)
+    setSubmitting(false)
+    setError(
+      `${fullName} was created on GitHub, but the project wasn’t: ${project.error.message} Import the repository instead.`,
+    )
+  }
+
+  return (
+    <Dialog
+      title="New project"
+      subtitle={`Stage 01 ${fromPremise ? 'starts' : 'opens'} as soon as the project is created.`}
+      busy={submitting}
+      onClose={onClose}
+      onSubmit={submit}
+      footerNote={<ToolsNote />}
+      footer={
+        <>
+          <Button disabled={submitting} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="submit" variant="primary" disabled={!canCreate} loading={submitting}>
+            {submitting ? 'Creating…' : 'Create project'}
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.form}>
+        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+        <Field label="Project name">
+          <Input
+            autoFocus
+            placeholder="Field Ops App"
+            value={projectName}
+            disabled={submitting}
+            onChange={event => setProjectName(event.target.value)}
+          />
+        </Field>
+        <RepositoryField repository={repository} disabled={submitting} onLeave={onClose} />
+        <Field
+          label="Premise"
+          hint={
+            fromPremise
+              ? 'One or two sentences. Stage 01 expands this into SPEC.md.'
+              : 'One or two sentences. The stages read it to know the product.'
+          }
+          error={touched && !text && PREMISE_REQUIRED}
+        >
+          <Textarea
+            rows={3}
+            placeholder="Field technicians lose 40 minutes a day re-entering job data from paper forms. Build a mobile-first tracker that works offline."
+            value={premise}
+            disabled={submitting}
+            className={styles.premise}
+            onBlur={() => setTouched(true)}
+            onChange={event => setPremise(event.target.value)}
+          />
+        </Field>
+        <TemplateChoice {...choice} disabled={submitting} onLeave={onClose} />
+      </div>
+    </Dialog>
+  )
+}
+
+function ToolsNote() {
+  const { data } = useApi('pipeline.integrationsSummary', () => window.plovin!.pipeline.integrationsSummary())
+  return data
+    ? `Uses the ${counted(data.connected, 'tool')} connected to this workspace`
+    : 'Uses the tools connected to this workspace'
+}

@@ -1,0 +1,101 @@
+/** Where a new project's repository will be, or why there can't be one yet. */
+import { Check } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import { toolIconComponent } from '../../integrations/catalog'
+import { Button, cx, Field, Icon, InlineAlert, Input, Loading, Select, Switch } from '../../ui/kit'
+import styles from './new-project.module.css'
+import type { NewRepository } from './new-repository'
+
+const GitHubMark = toolIconComponent('github')
+
+export interface RepositoryFieldProps {
+  repository: NewRepository
+  disabled: boolean
+  /** The dialog makes way for another screen. */
+  onLeave: () => void
+}
+
+export function RepositoryField({ repository, disabled, onLeave }: RepositoryFieldProps) {
+  const { status, loading, owners, owner, name, fullName, isPrivate, available, error } = repository
+  if (loading) return <Loading>Checking your repository providers…</Loading>
+  if (!status?.github.valid) return <ConnectFirst again={status?.github.connected} onLeave={onLeave} />
+  return (
+    <Field
+      label="Repository"
+      error={error}
+      hint={
+        <span className={styles.private}>
+          Private
+          <Switch
+            label="Private repository"
+            checked={isPrivate}
+            disabled={disabled}
+            onChange={repository.setPrivate}
+          />
+        </span>
+      }
+    >
+      <div className={cx(styles.repository, error && styles.invalid)}>
+        <Icon icon={GitHubMark} className={styles.mark} />
+        <Select
+          id="new-repository-owner"
+          aria-label="Owner"
+          value={owner}
+          disabled={disabled}
+          className={styles.owner}
+          onChange={event => repository.setOwner(event.target.value)}
+        >
+          {owners.map(each => (
+            <option key={each}>{each}</option>
+          ))}
+        </Select>
+        <span aria-hidden className={styles.slash}>
+          /
+        </span>
+        <Input
+          mono
+          spellCheck={false}
+          placeholder="field-ops"
+          value={name}
+          disabled={disabled}
+          className={styles.repositoryName}
+          trailing={
+            available && (
+              <span role="img" aria-label="Available" className={styles.available}>
+                <Icon icon={Check} />
+              </span>
+            )
+          }
+          onChange={event => repository.setName(event.target.value)}
+        />
+      </div>
+      {fullName && !error && (
+        <p className={styles.hint}>
+          Plovin creates {fullName} on GitHub ({isPrivate ? 'private' : 'public'}) with an initial commit.
+        </p>
+      )}
+    </Field>
+  )
+}
+
+function ConnectFirst({ again, onLeave }: { again?: boolean; onLeave: () => void }) {
+  const navigate = useNavigate()
+  return (
+    <InlineAlert
+      tone="warning"
+      actions={
+        <Button
+          variant="link"
+          onClick={() => {
+            onLeave()
+            void navigate('/settings/repositories')
+          }}
+        >
+          Open Repository providers
+        </Button>
+      }
+    >
+      {again ? 'GitHub needs to be connected again' : 'Connect GitHub'} so Plovin can create the repository.
+    </InlineAlert>
+  )
+}

@@ -1,0 +1,84 @@
+/** Which of the workspace's templates a new project goes through. */
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { PipelineTemplate } from '../../../main/session/records'
+import { useCachedRequest } from '../../ui/data'
+import { counted } from '../../ui/format'
+import { Button, Loading, RadioCard } from '../../ui/kit'
+import styles from './new-project.module.css'
+
+/** Those that a project can be made from, the default first. Without any, projects get the built-in pipeline. */
+export function usePublishedTemplates() {
+  const { data, loading } = useCachedRequest('templates.list', () => window.plovin!.templates.list())
+  const published = (data ?? []).filter(template => template.status === 'published')
+  return { templates: published.toSorted((a, b) => Number(b.isDefault) - Number(a.isDefault)), loading }
+}
+
+export function useTemplateChoice() {
+  const { templates, loading } = usePublishedTemplates()
+  const [picked, setPicked] = useState<string | null>(null)
+  const selected = templates.find(({ id }) => id === picked) ?? templates[0] ?? null
+  return { templates, loading, selected, pick: ({ id }: PipelineTemplate) => setPicked(id) }
+}
+
+export const BUILT_IN_CHOICE = 'Standard MVP · 10 stages'
+
+export interface TemplateChoiceProps extends ReturnType<typeof useTemplateChoice> {
+  disabled: boolean
+  onLeave: () => void
+}
+
+export function TemplateChoice({
+  templates,
+  loading,
+  selected,
+  pick,
+  disabled,
+  onLeave,
+}: TemplateChoiceProps) {
+  const navigate = useNavigate()
+  return (
+    <div className={styles.section}>
+      <div className={styles.sectionHead}>
+        <span className={styles.label}>Pipeline template</span>
+        <Button
+          variant="link"
+          disabled={disabled}
+          onClick={() => {
+            onLeave()
+            void navigate('/templates')
+          }}
+        >
+          Manage templates
+        </Button>
+      </div>
+      {loading ? (
+        <Loading>Loading templates…</Loading>
+      ) : (
+        <div role="radiogroup" aria-label="Pipeline template" className={styles.templates}>
+          {templates.map(template => (
+            <RadioCard
+              key={template.id}
+              name="pipeline-template"
+              title={`${template.name} · ${counted(template.stages.length, 'stage')}`}
+              description={
+                <span className={styles.twoLines}>{template.description || 'No description'}</span>
+              }
+              checked={template === selected}
+              disabled={disabled}
+              onChange={() => pick(template)}
+            />
+          ))}
+          {templates.length === 0 && (
+            <RadioCard
+              readOnly
+              checked
+              title={BUILT_IN_CHOICE}
+              description="Premise to production with approval gates"
+            />
+          )}
+        </div>
+      )}
+    </div>
+  )
+}
