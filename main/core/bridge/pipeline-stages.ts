@@ -1,5 +1,7 @@
 // The stages from the premise to the implementation, 01 to 06.
 
+import type { FeatureDecision, Stage02Inputs, Stage02View } from '../../stages/definition/features/records'
+import type { AnswerItem, EditorDocument, Stage01View } from '../../stages/definition/premise/records'
 import type { Result } from '../result'
 
 export const StageChannels = {
@@ -65,8 +67,6 @@ export const StageChannels = {
   stage06Event: 'pipeline:stage06-event',
 } as const
 
-type Stage01View = unknown
-type Stage02View = unknown
 type Stage03View = unknown
 type Stage04View = unknown
 type Stage05View = unknown
@@ -77,7 +77,7 @@ export interface StageRequests {
   'pipeline:stage01-state': (projectId: string, refresh?: boolean) => Result<Stage01View>
   'pipeline:stage01-start': (projectId: string) => Result<Stage01View>
   'pipeline:stage01-reply': (projectId: string, text: string) => Result<Stage01View>
-  'pipeline:stage01-answer': (projectId: string, answers: unknown) => Result<Stage01View>
+  'pipeline:stage01-answer': (projectId: string, answers: AnswerItem[]) => Result<Stage01View>
   'pipeline:stage01-approve-brainstorm': (projectId: string) => Result<Stage01View>
   'pipeline:stage01-request-changes': (projectId: string, feedback: string) => Result<Stage01View>
   'pipeline:stage01-retry': (projectId: string) => Result<Stage01View>
@@ -89,15 +89,15 @@ export interface StageRequests {
     content: string,
     etag: string | null,
   ) => Result<Stage01View>
-  'pipeline:stage01-open-editor': (projectId: string, file: string) => Result<unknown>
+  'pipeline:stage01-open-editor': (projectId: string, file: string) => Result<EditorDocument>
 
   'pipeline:stage02-state': (projectId: string, refresh?: boolean) => Result<Stage02View>
   'pipeline:stage02-generate': (
     projectId: string,
-    inputs: unknown,
+    inputs: Stage02Inputs,
     feedback?: string | null,
   ) => Result<Stage02View>
-  'pipeline:stage02-decide': (projectId: string, decision: unknown) => Result<Stage02View>
+  'pipeline:stage02-decide': (projectId: string, decision: FeatureDecision) => Result<Stage02View>
   'pipeline:stage02-retry': (projectId: string) => Result<Stage02View>
   'pipeline:stage02-approve': (projectId: string) => Result<Stage02View>
   'pipeline:stage02-cancel': (projectId: string) => void
