@@ -14,7 +14,7 @@ import { createWindow, registerAppHandlers, showWindow, type WindowSetup } from 
 import { initInterruptions, ready, registerWorkGuard, sessionChanged } from './core/work-guard'
 import { embedServices } from './embedded-services'
 import { type GitHubMirror, registerReposHandlers } from './git'
-import { registerIntegrationsHandlers, registerMcpHandlers } from './integrations'
+import { registerIntegrationsHandlers, registerMcpHandlers, setVaskSource } from './integrations'
 import {
   registerCommentsHandlers,
   registerMetricsHandlers,
@@ -109,6 +109,7 @@ function start(): void {
   registerPipelineFileHandlers()
   registerReposHandlers(gitHubMirror)
   registerMcpHandlers(gitHubMirror)
+  setVaskSource(join(build, 'vask'))
   registerIntegrationsHandlers()
   startAgents()
   registerConnectivityHandlers()

@@ -4,6 +4,7 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -18,7 +19,15 @@ import { findBrowser } from './browser.mjs'
 
 export const root = join(import.meta.dirname, '..')
 
-const BUILT_FROM = ['main', 'renderer', 'services', 'vite.config.ts', 'tsconfig.json', 'package-lock.json']
+const BUILT_FROM = [
+  'main',
+  'renderer',
+  'services',
+  'vask',
+  'vite.config.ts',
+  'tsconfig.json',
+  'package-lock.json',
+]
 /** An application that still runs loads files from its own build, so the newest few stay. */
 const BUILDS_KEPT = 3
 
@@ -101,6 +110,8 @@ export function ensureBuild() {
     rmSync(unfinished, { recursive: true, force: true })
     stop('The build failed.')
   }
+  // The command pack is installed into the agents from here.
+  cpSync(join(root, 'vask'), join(unfinished, 'vask'), { recursive: true })
   try {
     renameSync(unfinished, folder)
   } catch (error) {

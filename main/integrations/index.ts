@@ -76,3 +76,4 @@ export {
 } from './tools/playwright/server'
 export { readVaskManifest, type VaskManifest, vaskFolder } from './tools/vask/installed'
 export { ensureOpenCodeCommands, opencodeFolder } from './tools/vask/opencode-commands'
+export { setVaskSource } from './tools/vask/package'

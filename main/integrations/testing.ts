@@ -10,6 +10,7 @@ import { loadConfig, setConfig } from '../core/config'
 import { setShell } from '../core/shell'
 import { fakeShell } from '../core/testing/fake-shell'
 import type { TerminalStep, ToolContext } from './tool-adapter'
+import { setVaskSource } from './tools/vask/package'
 
 /** The named programs are installed, and npm, which is often asked for releases. All is gone when the test ends. */
 export function testTools(...names: string[]) {
@@ -22,6 +23,7 @@ export function testTools(...names: string[]) {
   const shell = fakeShell(join(folder, 'user'))
   setShell(shell)
   setConfig(loadConfig({ PLOVIN_ENV: 'test', PLOVIN_SHELL_ENV: 'inherit' }))
+  setVaskSource(join(import.meta.dirname, '..', '..', 'vask'))
   // The application takes the user's home folder from its own environment.
   for (const [name, value] of Object.entries(programs.env)) vi.stubEnv(name, value)
   return { ...programs, folder, home: programs.env.HOME!, shell }

@@ -14,7 +14,6 @@ const PACKAGES = {
   'opencode-ai': ['opencode', '1.19.5'],
   '@playwright/mcp': ['playwright-mcp', '0.0.86'],
   semgrep: ['semgrep', '1.140.0'],
-  '@plovin/vask': ['vask', '1.0.0'],
 }
 
 const CASKS = { 'claude-code': 'claude', codex: 'codex' }
@@ -37,9 +36,9 @@ function npm({ args, folder }) {
     console.error(`npm error 404 Not Found: ${wanted}`)
     return 1
   }
+  if (args.includes('--install-links')) return linkVask(folder)
   const pkg = command === 'install' && wanted === '-g' && args[2].replace(/@latest$/, '')
   if (!pkg) return realOne('npm', args, folder)
-  if (pkg === '@plovin/vask') return linkVask(folder)
   if (!PACKAGES[pkg]) return 1
   const [program] = PACKAGES[pkg]
   addProgram(folder, program, `lib/node_modules/${pkg}/bin/${program}`)

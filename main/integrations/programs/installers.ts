@@ -12,7 +12,8 @@ export interface InstallSpec {
   script?: { address: string; shell: 'bash' | 'sh'; windows?: string }
   uv?: { pkg: string }
   pipx?: { pkg: string }
-  npm?: { pkg: string }
+  /** `folder`: the application brings the package itself, and no registry is asked. */
+  npm?: { pkg: string; folder?: string }
   brew?: { formula: string } | { cask: string }
   /** For the installer, whichever it is. */
   env?: Env
@@ -50,7 +51,9 @@ export function installerArgs(
   const { uv, pipx, npm, brew } = spec
   if (method === 'uv') return ['tool', 'install', '--upgrade', uv?.pkg ?? '']
   if (method === 'pipx') return ['install', '--force', pipx?.pkg ?? '']
-  if (method === 'npm') return ['install', '-g', `${npm?.pkg}@latest`]
+  if (method === 'npm') {
+    return ['install', '-g', ...(npm?.folder ? ['--install-links', npm.folder] : [`${npm?.pkg}@latest`])]
+  }
   if (brew && 'formula' in brew) return ['install', brew.formula]
   // "install" leaves a cask that is there as it is.
   const there = [current?.binary, ...(current?.others ?? [])].some(copy => copy?.source === 'brew')

@@ -8,19 +8,22 @@ import { type InstallSpec, runInstaller } from '../../programs/installers'
 import { objectIn } from '../../programs/output'
 import { inProbeFolder } from '../../programs/probe-folder'
 import { programRows, toolStatus, UNKNOWN_AUTH } from '../../programs/status'
-import { latestOnNpm, newer } from '../../programs/versions'
+import { newer } from '../../programs/versions'
 import type { ProbeResult, ToolAdapter, ToolContext, ToolStatus } from '../../tool-adapter'
 import { cleanEnv } from '../claude-env'
 import { NO_ANSWER, seconds } from '../test-prompt'
 import { readInstall, type VaskInstall } from './installed'
-import { cliVersionOf, VASK_PACKAGE } from './package'
+import { cliVersionOf, newestVersion, VASK_PACKAGE, vaskSource } from './package'
 
 const HELP_MS = 15_000
 const COPY_MS = 2 * 60_000
 const CHECK_MS = 60_000
 
 /** The package would copy its commands by itself: here that is the second step. */
-const INSTALL: InstallSpec = { npm: { pkg: VASK_PACKAGE }, env: { VASK_SKIP_POSTINSTALL: '1' } }
+const installSpec = (): InstallSpec => {
+  const folder = vaskSource()
+  return folder ? { npm: { pkg: VASK_PACKAGE, folder }, env: { VASK_SKIP_POSTINSTALL: '1' } } : {}
+}
 
 export const vask: ToolAdapter = {
   toolId: 'vask',
@@ -32,10 +35,10 @@ export const vask: ToolAdapter = {
     const found = await detectBinaries('vask', env, { npm: VASK_PACKAGE }, findVersion)
     const version = knownVersion(found.binary?.version)
     const [latest, install] = await Promise.all([
-      latestOnNpm(VASK_PACKAGE, env),
+      newestVersion(),
       found.state === 'ready' ? readInstall(version) : null,
     ])
-    return toolStatus(vask, INSTALL, env, {
+    return toolStatus(vask, installSpec(), env, {
       found,
       latest,
       auth: install ? authOf(install) : UNKNOWN_AUTH,
@@ -45,7 +48,7 @@ export const vask: ToolAdapter = {
     })
   },
 
-  install: (method, current, context) => runInstaller(INSTALL, method, current, context),
+  install: (method, current, context) => runInstaller(installSpec(), method, current, context),
 
   async signIn(mode, current, { env, signal, emit }) {
     // OpenCode always: stages go on there when another agent can't.

@@ -1,4 +1,4 @@
-// The package that the vask program comes in.
+// The package that the vask program comes in. It is in no registry: the application brings it.
 
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -6,9 +6,23 @@ import { objectIn } from '../../programs/output'
 
 export const VASK_PACKAGE = '@plovin/vask'
 
+let brought: string | null = null
+
+/** The folder of the package within the application. */
+export function setVaskSource(folder: string): void {
+  brought = folder
+}
+
+export const vaskSource = (): string | null => brought
+
+/** Of the package that the application brings. */
+export const newestVersion = async (): Promise<string | null> => (brought ? versionIn(brought) : null)
+
 /** Null when the program, given by its real path, doesn't lie in this package. */
-export async function cliVersionOf(real: string): Promise<string | null> {
-  const file = join(dirname(dirname(real)), 'package.json')
+export const cliVersionOf = (real: string): Promise<string | null> => versionIn(dirname(dirname(real)))
+
+async function versionIn(folder: string): Promise<string | null> {
+  const file = join(folder, 'package.json')
   const { name, version } = (objectIn(await readFile(file, 'utf8').catch(() => '')) ?? {}) as {
     name?: unknown
     version?: unknown
