@@ -1,9 +1,10 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { add } from '../commands/add'
 import { commit } from '../commands/commit'
+import { fetch } from '../commands/fetch'
 import { must } from '../commands/git'
 import { why } from '../commands/why'
 import { gitProject } from '../testing'
@@ -87,6 +88,18 @@ test('the user’s own settings for git neither mislead nor ask', async () => {
   expect(shop.git('log', '-1', '--format=%cn <%ce> %B')).toBe(
     'Plovin Arbenza <hello@plovin.invalid> A list\n\n# heading',
   )
+})
+
+test('a remote over ssh is reached with the user’s own command, which may not ask', async () => {
+  const shop = gitProject()
+  const ssh = join(shop.folder, 'ssh')
+  writeFileSync(ssh, '#!/bin/sh\necho "$@" > "$0.called"; echo "Permission denied" >&2; exit 255\n', {
+    mode: 0o755,
+  })
+  shop.git('remote', 'set-url', 'origin', 'git@example.invalid:acme/shop.git')
+  shop.git('config', 'core.sshCommand', `'${ssh}' -i work`)
+  expect(await lockedGit(shop.checkout, fetch)).toBe('Permission denied')
+  expect(readFileSync(`${ssh}.called`, 'utf8')).toMatch(/^-i work -o BatchMode=yes .*git@example\.invalid/)
 })
 
 test('another git at work in the repository is waited for', async () => {

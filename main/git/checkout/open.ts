@@ -15,6 +15,8 @@ import { withSettings } from '../token-env'
 const OTHER_REPOSITORY =
   /^GIT_(?:DIR|WORK_TREE|INDEX_FILE|COMMON_DIR|PREFIX|NAMESPACE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES)$/
 
+const OVER_SSH = /^(?:ssh:\/\/|[^/:]+:(?!\/\/))/i
+
 const QUIET: Env = {
   GIT_TERMINAL_PROMPT: '0',
   GIT_ASKPASS: '',
@@ -43,12 +45,13 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
   const origin = await originOf(path, env).catch(error => {
     throw new GitError(`git can’t work in ${display}: ${messageOf(error)}`)
   })
+  const reaching = origin && OVER_SSH.test(origin) ? await withOwnSsh(bin, path, env) : env
   return {
     bin,
     dir: path,
     display,
     gitDir,
-    env: await repositories().remoteEnv(origin ?? '', env),
+    env: await repositories().remoteEnv(origin ?? '', reaching),
     github: origin && repositories().githubRepo(origin),
   }
 }
@@ -62,6 +65,14 @@ export function safeEnv(env: Env, path: string): Env {
   // A folder above may be a repository too: the user's home, for one.
   const fenced = { ...Object.fromEntries(kept), ...QUIET, GIT_CEILING_DIRECTORIES: dirname(path) }
   return withSettings(fenced, SETTINGS)
+}
+
+/** The user may have a key of their own for this repository. */
+async function withOwnSsh(bin: string, path: string, env: Env): Promise<Env> {
+  if (env.GIT_SSH_COMMAND) return env
+  const { stdout } = await run(bin, ['-C', path, 'config', 'core.sshCommand'], { env, windowsHide: true })
+  const command = stdout.trim()
+  return command ? { ...env, GIT_SSH_COMMAND: `${command} -o BatchMode=yes` } : env
 }
 
 async function findGitDir(bin: string, path: string, env: Env): Promise<string | null> {

@@ -1,7 +1,7 @@
 // Which files of the repository belong to which stage.
 
+import { kindOf } from '../../session'
 import type { Stage, StageKind } from '../../session/records'
-import { kindOf } from '../../session/stage-kinds'
 import type { CheckoutHandle } from '../commands/git'
 import { existing } from '../exists'
 
