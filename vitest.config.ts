@@ -18,7 +18,7 @@ export default defineConfig({
         test: {
           name: 'units',
           include: ['**/*.test.ts'],
-          exclude: [...exclude, 'test/journeys/**'],
+          exclude: [...exclude, 'test/journeys/**', 'test/agents/**'],
           provide: { postgres: null },
           testTimeout: 60_000,
         },
@@ -54,6 +54,20 @@ export default defineConfig({
           },
         },
       },
+      // The real coding agents: `npm run test:agents`.
+      ...(process.env.PLOVIN_REAL_AGENTS
+        ? [
+            {
+              root,
+              test: {
+                name: 'agents',
+                include: ['test/agents/**/*.test.ts'],
+                exclude,
+                testTimeout: 180_000,
+              },
+            },
+          ]
+        : []),
       // The built application, one journey at a time.
       {
         root,

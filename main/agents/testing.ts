@@ -5,7 +5,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import { readCalls } from '../../test/doubles/log'
-import { startWebDoubles } from '../../test/doubles/web'
+import { type Serve, startWebDoubles } from '../../test/doubles/web'
 import { loadConfig, setConfig } from '../core/config'
 import type { Env } from '../core/platform'
 import { testTools } from '../integrations/testing'
@@ -19,12 +19,14 @@ interface Platform {
   models?: readonly string[]
   /** Settings besides the addresses. */
   settings?: Env
+  /** Answers what agents ask the gateway's models. */
+  gateway?: Serve
 }
 
 /** The named agents are installed. The platform gives a new gateway key each time that it is asked: "gateway-key-1" … */
 export async function testAgents(
   agents: readonly string[],
-  { connected = null, models = ['m1'], settings }: Platform = {},
+  { connected = null, models = ['m1'], settings, gateway }: Platform = {},
 ) {
   const tools = testTools(...agents)
   const cwd = join(tools.folder, 'checkout')
@@ -40,7 +42,7 @@ export async function testAgents(
       if (path === '/integrations' && connected)
         answer(response, { data: connected.map(toolId => ({ toolId, status: 'connected' })) })
     },
-    platform(_, response, path) {
+    platform(request, response, path) {
       if (path === '/api/auth/litellm-token')
         answer(response, { data: { token: `gateway-key-${String(++keys)}` } })
       const row = {
@@ -54,6 +56,7 @@ export async function testAgents(
           response,
           models.map(id => ({ id, ...row })),
         )
+      return gateway?.(request, response, path)
     },
   })
   setConfig(
@@ -77,6 +80,8 @@ export async function testAgents(
   return {
     ...tools,
     cwd,
+    /** Where the gateway answers. */
+    platform: web.address('platform'),
     blocks,
     events,
     /** What the screen shows of the blocks. */

@@ -12,7 +12,13 @@ const LONGEST_PROMPT = OS.family === 'windows' ? 4000 : 100_000
 const SPOKEN = ['--output-format', 'stream-json', '--verbose', '--permission-mode', 'acceptEdits']
 const LIVE = ['--input-format', 'stream-json', '--replay-user-messages']
 
-export async function claudeArgs(options: TurnOptions, folder: string): Promise<string[]> {
+/** Without this, a conversation that goes on keeps the instructions that it began with. Older programs always listen. */
+const NEW_INSTRUCTIONS = '--system-prompt-snapshot'
+
+export const knowsNoSnapshot = (said: string): boolean =>
+  said.includes(`unknown option '${NEW_INSTRUCTIONS}'`)
+
+export async function claudeArgs(options: TurnOptions, folder: string, isOld: boolean): Promise<string[]> {
   const { model, tools = DEFAULT_TOOLS, mcpConfig, appendSystemPrompt: prompt, sessionId, onSay } = options
   const write = async (name: string, text: string) => {
     const file = join(folder, name)
@@ -33,6 +39,7 @@ export async function claudeArgs(options: TurnOptions, folder: string): Promise<
     ...rules('--disallowedTools', options.disallowedTools),
     ...(isLong ? ['--append-system-prompt-file', await write('system-prompt.md', prompt)] : []),
     ...(prompt && !isLong ? ['--append-system-prompt', prompt] : []),
+    ...(prompt && sessionId && !isOld ? [NEW_INSTRUCTIONS, 'off'] : []),
     ...(sessionId ? ['--resume', sessionId] : []),
     ...(onSay ? LIVE : []),
   ]

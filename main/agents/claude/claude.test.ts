@@ -32,7 +32,10 @@ test('hears what the user says while it works, and stops listening when all is a
 test('goes on with a conversation, and says when it is gone', async () => {
   const agents = await testAgents(['claude'])
   const first = await runAgentTurn(agents.turn('One', { agent: claude }))
-  const second = await runAgentTurn(agents.turn('Two', { agent: claude, sessionId: first.sessionId }))
+  const next = { agent: claude, sessionId: first.sessionId, appendSystemPrompt: 'New rules' }
+  const isOld = "error: unknown option '--system-prompt-snapshot'\n"
+  agents.plan(/--system-prompt-snapshot/, { stderr: isOld, code: 1 })
+  const second = await runAgentTurn(agents.turn('Two', next))
   expect(second).toMatchObject({ ok: true, sessionId: first.sessionId })
   const lost = await runAgentTurn(agents.turn('Three', { agent: claude, sessionId: 'gone' }))
   expect(lost).toMatchObject({ ok: false, error: 'No conversation found with session ID: gone' })

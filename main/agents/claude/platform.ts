@@ -5,7 +5,8 @@ import { remember } from '../../core/process'
 import { cleanEnv } from '../../integrations'
 import { anthropicOrigin, effectiveModel, forgetGatewayKey, gatewayKey } from '../../session'
 import { plovinClaudeModel } from '../products'
-import { failedTurn, type TurnOptions, type TurnResult } from '../turn'
+import { KEY_REFUSED } from '../program/endings'
+import { failedTurn, type TurnEvent, type TurnOptions, type TurnResult } from '../turn'
 import { runClaudeTurn } from './run'
 
 /** They would lead past the gateway. */
@@ -27,6 +28,10 @@ const MODEL_VARIABLES = [
 
 const REFUSED = /401|403|unauthorized|rejected the AI gateway/i
 
+/** Claude Code would try the refused key again for minutes. */
+const isKeyRefused = ({ type, subtype, error_status }: TurnEvent): boolean =>
+  type === 'system' && subtype === 'api_retry' && error_status === 401
+
 export const claudePlovinEnv = (env: Env, token: string, model: string): Env => ({
   ...Object.fromEntries(Object.entries(cleanEnv(env)).filter(([name]) => !OTHER_PROVIDERS.includes(name))),
   ANTHROPIC_BASE_URL: anthropicOrigin(),
@@ -46,10 +51,21 @@ export async function runClaudePlovinTurn(options: TurnOptions): Promise<TurnRes
     const key = await gatewayKey({ refresh })
     if (!key.ok) return failedTurn(key.error.message, { sessionId })
     remember('PLOVIN_API_TOKEN', key.data)
-    const env = claudePlovinEnv(options.env, key.data, model)
-    const result = await runClaudeTurn({ ...options, env, model })
-    if (refresh || result.ok || !REFUSED.test(result.error ?? ''))
-      return { ...result, model: plovinClaudeModel(model) }
+    const stop = new AbortController()
+    const turn = await runClaudeTurn({
+      ...options,
+      env: claudePlovinEnv(options.env, key.data, model),
+      model,
+      signal: options.signal ? AbortSignal.any([options.signal, stop.signal]) : stop.signal,
+      onEvent(event) {
+        if (isKeyRefused(event)) stop.abort()
+        options.onEvent?.(event)
+      },
+    })
+    const wasRefused = stop.signal.aborted && !options.signal?.aborted
+    const error = wasRefused ? KEY_REFUSED : turn.error
+    const result = { ...turn, error, model: plovinClaudeModel(model) }
+    if (refresh || result.ok || !REFUSED.test(error ?? '')) return result
     forgetGatewayKey()
     return attempt(true)
   }

@@ -16,7 +16,7 @@ import {
   type TurnOptions,
   type TurnResult,
 } from '../turn'
-import { claudeArgs } from './arguments'
+import { claudeArgs, knowsNoSnapshot } from './arguments'
 import { liveInput } from './live-input'
 
 const PRODUCT = 'Claude Code'
@@ -28,26 +28,32 @@ export async function runClaudeTurn(options: TurnOptions): Promise<TurnResult> {
     return failedTurn(`${PRODUCT} isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`, options)
   }
   return inTemporaryFolder('claude', async folder => {
-    const args = await claudeArgs(options, folder)
-    const { prompt, cwd, signal, onSay } = options
-    const timeoutMs = timeLimit(options.timeoutMs)
-    const live = onSay ? liveInput(prompt, onSay) : null
-    const turn = claudeStream(options, live)
-    const started = performance.now()
-    try {
-      const ended = await runAgent(bin, args, {
-        cwd,
-        env,
-        signal,
-        timeoutMs,
-        ...(live ? { onStdin: live.open } : { input: prompt }),
-        onEvent: turn.take,
-      })
-      return turn.result(ended, timeoutMs, Math.round(performance.now() - started))
-    } finally {
-      live?.close()
-    }
+    const { ended, result } = await attempt(bin, { ...options, env }, folder, false)
+    if (!knowsNoSnapshot(ended.said)) return result
+    return (await attempt(bin, { ...options, env }, folder, true)).result
   })
+}
+
+async function attempt(bin: string, options: TurnOptions, folder: string, isOld: boolean) {
+  const { prompt, cwd, env, signal, onSay } = options
+  const args = await claudeArgs(options, folder, isOld)
+  const timeoutMs = timeLimit(options.timeoutMs)
+  const live = onSay ? liveInput(prompt, onSay) : null
+  const turn = claudeStream(options, live)
+  const started = performance.now()
+  try {
+    const ended = await runAgent(bin, args, {
+      cwd,
+      env,
+      signal,
+      timeoutMs,
+      ...(live ? { onStdin: live.open } : { input: prompt }),
+      onEvent: turn.take,
+    })
+    return { ended, result: turn.result(ended, timeoutMs, Math.round(performance.now() - started)) }
+  } finally {
+    live?.close()
+  }
 }
 
 function claudeStream(
@@ -108,7 +114,7 @@ function failureOf(ended: EndedAgent, timeoutMs: number, final: Fields | null): 
   if (ended.aborted) return STOPPED
   if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
   if (final) {
-    if (final.is_error !== true) return null
+    if (final.is_error !== true && !textOf(final.subtype)?.startsWith('error')) return null
     return firstLineOf(final.result, firstLineOf(listOf(final.errors)[0], `${PRODUCT} reported an error.`))
   }
   if (ended.exitSignal) return killedFailure(PRODUCT, ended.exitSignal)

@@ -1,6 +1,7 @@
 // What OpenCode's errors mean: whose they are, and whether another provider or another session would help.
 
 import type { ModelProvider } from '../../integrations'
+import { KEY_REFUSED } from '../program/endings'
 import { type Fields, fieldsOf, textOf } from '../program/json'
 
 const UNREACHABLE =
@@ -42,7 +43,7 @@ function wordsOf(
   if (refused) {
     return {
       ollama: 'Ollama rejected the API key.',
-      plovin_platform: 'The Plovin Platform rejected the AI gateway key.',
+      plovin_platform: KEY_REFUSED,
     }
   }
   if (status === 429) {

@@ -22,3 +22,5 @@ export const killedFailure = (agent: string, signal: string): string =>
 
 export const exitFailure = (agent: string, code: number | null, detail: string): string =>
   code ? `${agent} exited with code ${code}: ${detail}` : detail
+
+export const KEY_REFUSED = 'The Plovin Platform rejected the AI gateway key.'

@@ -1,11 +1,11 @@
 // A language model on loopback. It says what a test has planned, in the four interfaces that coding agents speak, so
 // that the real programs run whole turns without a network.
 
-import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { ServerResponse } from 'node:http'
 import { text as readText } from 'node:stream/consumers'
 import { recordCall } from '../log'
 import { makePlans, type Plans } from '../plans'
-import { startWebDoubles } from '../web'
+import type { Serve } from '../web'
 import { type Interface, interfaceOf } from './interfaces'
 
 /** What the model says to one request. With a tool call the agent comes back with the tool's result. */
@@ -21,17 +21,16 @@ export interface Reply {
 }
 
 export interface ModelDouble {
-  /** Without a version: each agent adds the path of its interface. */
-  url: string
+  /** For the web doubles. Each agent adds the path of its interface to the address that it is given. */
+  serve: Serve
   /** A call reads "POST /v1/messages ", and then what the agent said last. */
   plan: Plans<Reply>['plan']
-  close(): Promise<void>
 }
 
 /** Requests without tools, with which agents name their sessions and the like, use up no planned reply. */
-export async function startModel(log: string): Promise<ModelDouble> {
+export function makeModel(log: string): ModelDouble {
   const plans = makePlans<Reply>()
-  const serve = async (request: IncomingMessage, response: ServerResponse, path: string) => {
+  const serve: Serve = async (request, response, path) => {
     const face = interfaceOf(path)
     if (!face) return
     const body = JSON.parse((await readText(request)) || '{}')
@@ -42,8 +41,7 @@ export async function startModel(log: string): Promise<ModelDouble> {
     recordCall(log, { double: 'model', call, key, body })
     await answer(face, response, planned ?? { text: 'Done.' }, body)
   }
-  const web = await startWebDoubles(log, { model: serve })
-  return { url: web.address('model'), plan: plans.plan, close: web.close }
+  return { serve, plan: plans.plan }
 }
 
 async function answer(face: Interface, response: ServerResponse, reply: Reply, body: { model?: string }) {

@@ -1,0 +1,207 @@
+// Whole turns of the real programs, and the same turns of their stand-ins: both have to come to the same.
+
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, dirname, join } from 'node:path'
+import { describe, expect, onTestFinished, test } from 'vitest'
+import { runCodexTurn } from '../../main/agents/codex/run'
+import { runAgentTurn } from '../../main/agents/run-turn'
+import { testAgents } from '../../main/agents/testing'
+import type { AgentTurnOptions } from '../../main/agents/turn'
+import { readCalls } from '../doubles/log'
+import { makeModel, type Reply } from '../doubles/model'
+import type { TurnStep } from '../doubles/programs'
+
+const AGENTS = ['claude', 'codex', 'gemini', 'opencode'] as const
+type Agent = (typeof AGENTS)[number]
+
+const ENGINE = { claude: 'claude_code', gemini: 'gemini', opencode: 'opencode' } as const
+
+/** How the model asks each agent to do something. */
+const CALLS: Record<Agent, Record<'write' | 'run', (what: string, content?: string) => Reply['call']>> = {
+  claude: {
+    write: (file_path, content) => ({ tool: 'Write', input: { file_path, content } }),
+    run: command => ({ tool: 'Bash', input: { command, description: 'A step' } }),
+  },
+  codex: {
+    write: (path, content) => ({
+      tool: 'exec_command',
+      input: {
+        cmd: `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${path}\n+${content}\n*** End Patch\nEOF`,
+      },
+    }),
+    run: cmd => ({ tool: 'exec_command', input: { cmd } }),
+  },
+  gemini: {
+    write: (file_path, content) => ({ tool: 'write_file', input: { file_path, content } }),
+    run: command => ({ tool: 'run_shell_command', input: { command, description: 'A step' } }),
+  },
+  opencode: {
+    write: (filePath, content) => ({ tool: 'write', input: { filePath, content } }),
+    run: command => ({ tool: 'bash', input: { command, description: 'A step' } }),
+  },
+}
+
+const isReal = (kind: string) => kind === 'real'
+
+async function world(kind: string, agent: Agent) {
+  const folder = mkdtempSync(join(tmpdir(), 'model-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const log = join(folder, 'calls.jsonl')
+  const model = makeModel(log)
+  const agents = await testAgents(isReal(kind) ? [] : [agent], { gateway: model.serve })
+  const env = isReal(kind) ? realEnv(agents) : agents.env
+  const run = (prompt: string, options: Partial<AgentTurnOptions> = {}) => {
+    const turn = agents.turn(prompt, { env, ...options })
+    return agent === 'codex'
+      ? runCodexTurn({ ...turn, plovin: { model: 'm1', token: 'gateway-key' } })
+      : runAgentTurn({ agent: { engine: ENGINE[agent], reason: null }, ...turn })
+  }
+  /** What the model says to the real agent is what its stand-in does. */
+  const plan = (steps: TurnStep[]) => {
+    if (!isReal(kind)) return agents.planTurn(/./, steps)
+    for (const step of steps) {
+      const calls = CALLS[agent]
+      if ('say' in step) model.plan(/./, { text: step.say })
+      if ('write' in step) model.plan(/./, { call: calls.write(join(agents.cwd, step.write), step.content) })
+      if ('run' in step) model.plan(/./, { call: calls.run(step.run) })
+    }
+  }
+  return { ...agents, env, model, run, plan, asked: () => readCalls(log) }
+}
+
+/** The programs themselves, signed in to the model on this machine. */
+function realEnv({ env, home, platform }: Awaited<ReturnType<typeof testAgents>>) {
+  const settings = join(home, '.gemini/settings.json')
+  mkdirSync(dirname(settings), { recursive: true })
+  writeFileSync(settings, JSON.stringify({ security: { auth: { selectedType: 'gemini-api-key' } } }))
+  return {
+    ...env,
+    PATH: [process.env.PLOVIN_REAL_AGENTS, dirname(process.execPath), '/usr/bin', '/bin'].join(delimiter),
+    TERM: 'dumb',
+    ANTHROPIC_BASE_URL: platform,
+    ANTHROPIC_AUTH_TOKEN: 'key-of-claude',
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+    GOOGLE_GEMINI_BASE_URL: platform,
+    GEMINI_API_KEY: 'key-of-gemini',
+  }
+}
+
+describe.each(['real', 'scripted'])('%s', kind => {
+  test.each(AGENTS)('%s works in the checkout', async agent => {
+    const { run, plan, cwd, blocks, events } = await world(kind, agent)
+    plan([{ write: 'notes.txt', content: 'written' }, { run: 'echo 3 passed' }, { say: 'All done.' }])
+    const result = await run('Build the shop', { tools: 'Read,Write,Bash', allowedTools: ['Bash'] })
+    expect(result).toMatchObject({ ok: true, error: null, text: 'All done.' })
+    expect(readFileSync(join(cwd, 'notes.txt'), 'utf8').trim()).toBe('written')
+    expect(result.usage?.outputTokens).toBeGreaterThan(0)
+    expect(result.sessionId).toBeTruthy()
+    expect(blocks.at(-1)).toEqual({ kind: 'text', text: 'All done.' })
+    if (agent === 'codex') return
+    expect(blocks.flatMap(block => (block.kind === 'tool' ? block.name : []))).toEqual(['Write', 'Bash'])
+    const results = events.map(({ tool_use_result }) =>
+      (tool_use_result as { stdout?: string })?.stdout?.trim(),
+    )
+    expect(results.filter(Boolean)).toEqual(['3 passed'])
+  })
+
+  test.each(['claude', 'gemini', 'opencode'] as const)('%s goes on with its conversation', async agent => {
+    const { run, plan, asked, turns } = await world(kind, agent)
+    plan([{ say: 'One.' }])
+    const first = await run('Remember the word xylophone')
+    plan([{ say: 'Two.' }])
+    const second = await run('What was it?', {
+      sessionId: first.sessionId,
+      appendSystemPrompt: 'Talk like a sailor.',
+    })
+    expect(second).toMatchObject({ ok: true, text: 'Two.', sessionId: first.sessionId })
+    if (isReal(kind)) expect(JSON.stringify(asked().at(-1))).toMatch(/xylophone[\s\S]*What was it/)
+    expect(JSON.stringify([asked().at(-1), turns().at(-1)])).toContain('Talk like a sailor.')
+  })
+
+  test.each(AGENTS)('%s says what went wrong', async agent => {
+    const { run, plan, model } = await world(kind, agent)
+    // Claude Code asks several models in turn.
+    const error = { status: 400, message: 'The answer would be too long' }
+    for (let asked = 0; asked < 12; asked++) model.plan(/./, { error })
+    if (!isReal(kind)) plan([{ fail: 'The answer would be too long', status: 400 }])
+    const result = await run('Build the shop')
+    expect(result).toMatchObject({
+      ok: false,
+      error: expect.stringContaining('The answer would be too long'),
+    })
+  })
+})
+
+describe('real', () => {
+  const names = {
+    claude: (tool: string) => `mcp__my_notes__${tool}`,
+    gemini: (tool: string) => `mcp_my-notes_${tool}`,
+    opencode: (tool: string) => `my_notes_${tool}`,
+  }
+
+  test.each(['claude', 'gemini', 'opencode'] as const)(
+    '%s does what the stage allows, and nothing else',
+    async agent => {
+      const { run, model, cwd, folder, blocks, events } = await world('real', agent)
+      const mark = join(folder, 'deleted')
+      const server = {
+        type: 'stdio',
+        command: process.execPath,
+        args: [join(import.meta.dirname, 'notes-server.mjs'), mark],
+        env: { NOTE: 'forty-two' },
+      }
+      const { run: command } = CALLS[agent]
+      for (const call of [
+        { tool: names[agent]('read_note'), input: {} },
+        { tool: names[agent]('delete_note'), input: {} },
+        command('git init -q forbidden'),
+        command('echo allowed > /dev/null; git init -q forbidden'),
+        command('echo allowed'),
+      ])
+        model.plan(/./, { call })
+      const result = await run('Build the shop', {
+        tools: 'Read,Bash',
+        allowedTools: ['Bash(echo:*)', 'mcp__my_notes__read_note'],
+        disallowedTools: ['mcp__my_notes__delete_note'],
+        mcpConfig: JSON.stringify({ mcpServers: { my_notes: server } }),
+      })
+      expect(result).toMatchObject({ ok: true, text: 'Done.' })
+      expect(blocks[0]).toMatchObject({ name: 'mcp__my_notes__read_note' })
+      expect(JSON.stringify(events)).toContain('The note says forty-two.')
+      expect([existsSync(mark), existsSync(join(cwd, 'forbidden'))]).toEqual([false, false])
+      const outputs = events.map(({ tool_use_result }) =>
+        (tool_use_result as { stdout?: string })?.stdout?.trim(),
+      )
+      expect(outputs).toContain('allowed')
+    },
+  )
+
+  test('claude hears what the user says while it works', async () => {
+    const { run, model, asked } = await world('real', 'claude')
+    model.plan(/./, { call: CALLS.claude.run('sleep 1') }, { text: 'Built.' }, { text: 'Blue.' })
+    const heard: unknown[] = []
+    const result = await run('Build the shop', {
+      tools: 'Bash',
+      allowedTools: ['Bash'],
+      onSay(say) {
+        if (say) setTimeout(() => heard.push(say('Make it blue')), 500)
+        else heard.push('closed')
+      },
+    })
+    expect(result).toMatchObject({ ok: true })
+    expect(heard).toEqual([true, 'closed'])
+    expect(JSON.stringify(asked())).toContain('Make it blue')
+  })
+
+  test('claude gets a new key as soon as the old one is refused', async () => {
+    const { run, model, asked } = await world('real', 'claude')
+    model.plan(/./, { error: { status: 401, message: 'Unknown key' } })
+    const result = await run('Build the shop', {
+      agent: { engine: 'claude_code', plovin: true, reason: null },
+    })
+    expect(result).toMatchObject({ ok: true, text: 'Done.' })
+    expect(new Set(asked().map(({ key }) => key))).toEqual(new Set(['gateway-key-1', 'gateway-key-2']))
+    expect(result.durationMs).toBeLessThan(20_000)
+  })
+})
