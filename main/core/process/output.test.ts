@@ -57,6 +57,16 @@ test('keeps the later part of an output without end, and still no secret', () =>
   expect(text).not.toContain('12345678')
 })
 
+test('lets go of a line that never ends', () => {
+  const piece = '.'.repeat(2 ** 26)
+  const lines: number[] = []
+  const { take, end } = readOutput({ keep: false, line: text => lines.push(text.length) })
+  for (let i = 0; i < 9; i++) take(piece)
+  take('\nnext')
+  end()
+  expect(lines).toEqual([expect.any(Number), 4])
+})
+
 test('redacts the longest value, under the name that it was given last', () => {
   remember('SHORT', 'seven-7')
   remember('OLD', 'renamed-value')

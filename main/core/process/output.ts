@@ -70,7 +70,8 @@ function lineReader({ line, partial }: OutputListener) {
   let pending = ''
   const cut = (text: string) => {
     const [first = '', ...others] = text.split('\n')
-    pending += first
+    // What goes on for longer is no line, and would grow until no text can hold it.
+    pending = pending.length > KEPT_LIMIT ? first : pending + first
     for (const next of others) {
       line?.(pending)
       pending = next
