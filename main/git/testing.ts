@@ -42,8 +42,6 @@ export function workTree(path: string) {
 let template = ''
 
 beforeAll(() => {
-  // Each step starts processes, and others may be busy on the same machine.
-  vi.setConfig({ testTimeout: 90_000 })
   vi.stubEnv('GIT_CONFIG_GLOBAL', '/dev/null')
   vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1')
   setConfig(loadConfig({ PLOVIN_SHELL_ENV: 'inherit' }))

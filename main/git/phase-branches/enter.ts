@@ -33,7 +33,8 @@ export const enterPhase = (
       const [branch, current] = await Promise.all([phaseBranchOf(handle, target), currentBranch(handle)])
       if (branch === current) return { branch, base: await resolveBase(handle, wanted), warning: null }
       await mustBeIdle(handle)
-      if (!current) await keepCommits(handle, 'HEAD')
+      const kept = current ? null : await keepCommits(handle, 'HEAD')
+      if (kept) onLine(`git branch ${kept}`)
       onLine('git fetch origin')
       const offline = await fetch(handle)
       const [tips, baseTips] = await branchTips(handle, [branch, wanted])

@@ -62,7 +62,8 @@ export async function enterLocked(
   const [branch, current] = await Promise.all([branchOf(handle, stage), currentBranch(handle)])
   if (branch === current && !approved(stage)) return branch
   await mustBeIdle(handle)
-  if (!current) await keepCommits(handle, 'HEAD')
+  const kept = current ? null : await keepCommits(handle, 'HEAD')
+  if (kept) onLine(`git branch ${kept}`)
   onLine('git fetch origin')
   const [offline, unfinished] = await Promise.all([fetch(handle), unfinishedFiles(handle, stage)])
   const [tips, baseTips] = await branchTips(handle, [branch, project.facts.branch])
@@ -120,7 +121,8 @@ async function switchToStage(
     return
   }
   const anew = remote !== 'open'
-  if (local === 'replaced') await keepCommits(handle, localRef(branch), branch)
+  const kept = local === 'replaced' ? await keepCommits(handle, localRef(branch), branch) : null
+  if (kept) onLine(`git branch ${kept}`)
   onLine(`git switch -C ${branch} ${anew ? base : `origin/${branch}`}`)
   const start = anew ? ['--no-track', localRef(base)] : ['--track', remoteRef(branch)]
   await switchTo(handle, ['--force-create', branch, ...start], branch)

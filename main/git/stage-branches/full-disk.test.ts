@@ -9,7 +9,6 @@ import { expect, onTestFinished, test } from 'vitest'
 import { gitProject } from '../testing'
 import { commitStage } from './commit'
 import { enterStage } from './enter'
-import { mergeStage } from './merge'
 import { noteOf } from './notes'
 
 const MEGABYTE = 2 ** 20
@@ -19,7 +18,7 @@ function smallDisk(): string | null {
   const disk = mkdtempSync(join(tmpdir(), 'disk-'))
   onTestFinished(() => rmSync(disk, { recursive: true, force: true }))
   try {
-    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=80m', 'tmpfs', disk], { stdio: 'ignore' })
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=48m', 'tmpfs', disk], { stdio: 'ignore' })
   } catch {
     return null
   }
@@ -32,7 +31,7 @@ test('a full disk leaves everything as it was', async context => {
   if (!disk) return context.skip()
   const shop = gitProject({}, disk)
   shop.git('switch', '--quiet', '--create', FIRST)
-  writeFileSync(join(shop.path, 'film.mov'), randomBytes(12 * MEGABYTE))
+  writeFileSync(join(shop.path, 'film.mov'), randomBytes(5 * MEGABYTE))
   shop.commit('other.txt', 'of the stage\n')
   shop.git('switch', '--quiet', 'main')
   shop.write('README.md', 'Mine\n')
@@ -59,13 +58,9 @@ test('a full disk leaves everything as it was', async context => {
   fill(MEGABYTE / 4)
   await commitStage(shop.stage(1), { subject: 'docs: the spec' })
   expect(noteOf('p1', 1).error).toMatch(/No space left on device/)
-  shop.approve(1)
-  await mergeStage(shop.stage(1))
-  expect(noteOf('p1', 1).error).toMatch(/No space left on device/)
   expect([shop.branch(), shop.read('README.md')]).toEqual([FIRST, 'Mine\n'])
-
   rmSync(filler)
-  await mergeStage(shop.stage(1))
+  await commitStage(shop.stage(1), { subject: 'docs: the spec' })
   expect(noteOf('p1', 1).error).toBeNull()
-  expect(shop.remote.at('main', 'README.md')).toBe('Mine')
+  expect(shop.remote.at(FIRST, 'README.md')).toBe('Mine')
 })

@@ -114,9 +114,11 @@ test('commits on a detached head get a branch before it is left', async () => {
   shop.git('switch', '--quiet', '--detach')
   shop.commit('trial.txt', 'mine\n')
   const commit = shop.git('rev-parse', 'HEAD')
-  await enterStage(shop.stage(1))
-  expect(shop.branch()).toBe(FIRST)
-  expect(shop.git('branch', '--contains', commit).trim()).toBe(`plovin-kept-${commit.slice(0, 10)}`)
+  const lines: string[] = []
+  await enterStage(shop.stage(1), { onLine: line => lines.push(line) })
+  const kept = `plovin-kept-${commit.slice(0, 10)}`
+  expect([shop.branch(), lines[0]]).toEqual([FIRST, `git branch ${kept}`])
+  expect(shop.git('branch', '--contains', commit).trim()).toBe(kept)
 })
 
 test.each([

@@ -155,6 +155,26 @@ test('a stage goes on with what another machine has pushed, and settles what was
   expect(shop.remote.at('main', SPEC)).toBe('from the other machine')
 })
 
+test('work that never left this machine keeps a name when another one’s was approved instead', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(1))
+  shop.commit(SPEC, 'from this machine\n')
+  const ours = shop.git('rev-parse', 'HEAD')
+  const other = shop.colleague()
+  other.git('switch', '--quiet', '--create', FIRST)
+  other.commit(SPEC, 'from the other machine\n')
+  other.git('switch', '--quiet', 'main')
+  const marks = 'Plovin-Project: p1\nPlovin-Stage: 01 · an earlier name'
+  other.git('merge', '--quiet', '--no-ff', '--message', 'Merge', '--message', marks, FIRST)
+  other.git('push', '--quiet')
+
+  shop.approve(1)
+  await enterStage(shop.stage(2))
+  await enterStage(shop.stage(1))
+  expect([shop.branch(), shop.read(SPEC)]).toEqual([FIRST, 'from the other machine\n'])
+  expect(shop.git('rev-parse', `plovin-kept-${ours.slice(0, 10)}`)).toBe(ours)
+})
+
 test('work goes on without the remote, and is pushed when it is back', async () => {
   const shop = gitProject()
   const away = join(shop.folder, 'away.git')
