@@ -43,7 +43,7 @@ export function TemplateUpdateCard({ project, sync, onChanged }: TemplateUpdateC
       icon={RefreshCw}
       title="Template updated"
       aside={
-        <Pill size="sm" tone="warning" mono>
+        <Pill size="sm" tone="warning">
           {versionStep(sync)}
         </Pill>
       }

@@ -29,7 +29,8 @@ export function cardView(
   const { activity, stageStatuses } = card
   const total = card.stageCount || stageStatuses.length
   const number = activity?.stageNumber ?? card.action?.stageNumber ?? card.currentStage
-  const name = activity?.stageName ?? card.currentStageName ?? `Stage ${number}`
+  const currentName = number === card.currentStage ? card.currentStageName : null
+  const name = activity?.stageName ?? currentName ?? `Stage ${number}`
   const when = relativeTime(activity?.at ?? card.lastActivity, now)
   const stageLabel = `${pad2(number)} · ${name}`
   const kind = activity?.stageNumber === number ? activity.stageKind : null

@@ -28,6 +28,7 @@ export function PipelineFileDialog({ project, state, plan, actions, onClose }: P
   }
   return (
     <Dialog
+      size="lg"
       icon={FileWarning}
       iconTone="warning"
       title={`Changes in ${PIPELINE_FILE_PATH}`}
