@@ -19,7 +19,7 @@ export interface PlannedRun {
 /** What an agent does in a turn, one thing after the other. Its tools really work in the working folder. */
 export type TurnStep =
   | { say: string }
-  | { write: string; content?: string }
+  | { write: string; content?: string; base64?: string }
   | { read: string }
   | { run: string }
   /** Any other tool, by Claude Code's name. */

@@ -33,10 +33,10 @@ export async function runTurn({ name, folder, prompt, system = '', sessionId }, 
 
 const STEPS = {
   say: (text, face) => face.text(text),
-  write(path, face, { content = '' }) {
+  write(path, face, { content = '', base64 }) {
     const file = resolve(path)
     mkdirSync(dirname(file), { recursive: true })
-    writeFileSync(file, content)
+    writeFileSync(file, base64 ? Buffer.from(base64, 'base64') : content)
     face.tool({ name: 'Write', input: { file_path: file, content }, output: 'Written.' })
   },
   read(path, face) {

@@ -1,0 +1,37 @@
+// A logo mark as an image model draws it: flat shapes in the given colours on white.
+
+import { crc32, deflateSync } from 'node:zlib'
+
+const SIZE = 256
+
+export function picture(colors) {
+  const [outer, inner = outer] = colors.map(hex => Buffer.from(hex.slice(1), 'hex'))
+  const white = Buffer.from('ffffff', 'hex')
+  const rows = []
+  for (let y = 0; y < SIZE; y++) {
+    // Each row begins with its filter: none.
+    rows.push(Buffer.of(0))
+    for (let x = 0; x < SIZE; x++) {
+      const distance = Math.hypot(x - SIZE / 2, y - SIZE / 2)
+      rows.push(distance < 40 ? inner : distance < 80 ? outer : white)
+    }
+  }
+  const header = Buffer.alloc(13)
+  header.writeUInt32BE(SIZE, 0)
+  header.writeUInt32BE(SIZE, 4)
+  header.set([8, 2, 0, 0, 0], 8)
+  return Buffer.concat([
+    Buffer.from('89504e470d0a1a0a', 'hex'),
+    part('IHDR', header),
+    part('IDAT', deflateSync(Buffer.concat(rows))),
+    part('IEND', Buffer.alloc(0)),
+  ])
+}
+
+function part(type, data) {
+  const body = Buffer.concat([Buffer.from(type), data])
+  const ends = Buffer.alloc(8)
+  ends.writeUInt32BE(data.length, 0)
+  ends.writeUInt32BE(crc32(body), 4)
+  return Buffer.concat([ends.subarray(0, 4), body, ends.subarray(4)])
+}

@@ -1,0 +1,45 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { programDoubles } from '../programs'
+
+test('an agent that is left to itself takes a product from its premise to a server that answers', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'usual-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const { env } = programDoubles(folder, ['claude'])
+  const cwd = join(folder, 'checkout')
+  mkdirSync(cwd)
+  const tell = (input: string, system = '') => {
+    const args = ['-p', '--output-format', 'stream-json', '--append-system-prompt', system]
+    const lines = execFileSync(join(folder, 'bin/claude'), args, { cwd, env, input, encoding: 'utf8' })
+      .trim()
+      .split('\n')
+    return JSON.parse(lines.at(-1)!).result as string
+  }
+  const read = (file: string) => readFileSync(join(cwd, file), 'utf8')
+
+  expect(tell('/vask:start A guest book')).toContain('```plovin-questions\n')
+  tell('My answers:\n\n1. Who?\n   Hosts')
+  tell('/vask:spec Go on')
+  expect(tell('Change request for .vask/specs/SPEC.md: Add a photo')).toBe('The SPEC says so now.')
+  expect(read('.vask/specs/SPEC.md')).toContain('- Add a photo')
+  tell('Write the list', 'You are in stage 02 — Features')
+  const ids = JSON.parse(read('.vask/specs/features.json')).features.map(({ id }: { id: string }) => id)
+  expect(readdirSync(join(cwd, '.vask/specs'))).toHaveLength(3)
+
+  const features = ids.map((id: string) => `- ${id} — A name — S — What it is`).join('\n')
+  tell(
+    `Prepare phase 1 · Book of the MVP\n\n<features>\n${features}\n</features>\n\n<task>\n---\nid: 007\n</task>`,
+  )
+  expect(read(`.vask/tasks/feature-${ids[1]}/008-build-it.md`)).toMatch(/^---\nid: 008\ntitle: A name\n/)
+  expect(tell('Implement VASK task VASK-7 — A name (x.md)')).toMatch(/\nCOMMIT: feat\(book\): a name$/)
+
+  const server = spawn(process.execPath, ['server.js'], { cwd, env: { PORT: '0' } })
+  onTestFinished(() => void server.kill())
+  const [line] = await once(server.stdout, 'data')
+  const port = /port (\d+)/.exec(String(line))?.[1]
+  expect(await (await fetch(`http://127.0.0.1:${port}/`)).text()).toContain('<a href="/sign-in">Sign in</a>')
+})
