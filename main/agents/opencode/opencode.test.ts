@@ -111,17 +111,17 @@ test('the next provider takes over, and both are named when it can’t either', 
   expect(agents.turns()).toHaveLength(5)
 })
 
-test('runs a command of the pack as one of its own, with the arguments as they are', async () => {
+test('runs a command of the pack as one of its own, and nothing that its arguments hold', async () => {
   const agents = await testAgents(['opencode'])
   const command = (prompt: string) => runAgentTurn(agents.turn(prompt, { agent }))
   expect((await command('/vask:plan:phase x')).error).toMatch(/the VASK CLI isn’t installed/)
   const commands = join(agents.home, '.config/opencode/commands')
   mkdirSync(commands, { recursive: true })
   writeFileSync(join(commands, 'vask-plan-phase.md'), 'Plan it.')
-  expect(await command('/vask:plan:phase  build it')).toMatchObject({ ok: true })
+  expect(await command('/vask:plan:phase  build !`rm -rf x` it')).toMatchObject({ ok: true })
   expect(await command('/vask:plan:phase')).toMatchObject({ ok: true })
   expect(agents.turns().map(({ prompt }) => prompt)).toEqual([
-    '/vask-plan-phase build it',
+    '/vask-plan-phase build ! `rm -rf x` it',
     '/vask-plan-phase ',
   ])
 })

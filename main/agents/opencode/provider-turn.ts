@@ -81,7 +81,8 @@ async function promptOf({ prompt, env, onBlock }: TurnOptions): Promise<Result<P
   if (!ready.ok) return ready
   if (ready.data.installed)
     onBlock?.({ kind: 'tool', name: 'vask', summary: 'Installed the VASK commands into OpenCode' })
-  return ok({ command, message: asked.args.trim() })
+  // OpenCode runs what stands between !` and ` in a command's text, and this text is the user's.
+  return ok({ command, message: asked.args.trim().replaceAll('!`', '! `') })
 }
 
 interface OpenCodeProgram extends Prompt {
