@@ -177,6 +177,16 @@ describe('real', () => {
     },
   )
 
+  // Codex shuts its commands in, and they end with it.
+  test.each(['claude', 'gemini', 'opencode'] as const)('%s leaves nothing running', async agent => {
+    const { run, model, cwd } = await world('real', agent)
+    const server = 'nohup setsid sleep 600 > /dev/null 2>&1 & echo $! > server.pid'
+    model.plan(/./, { call: CALLS[agent].run(server) })
+    expect(await run('Build the shop', { tools: 'Bash', allowedTools: ['Bash'] })).toMatchObject({ ok: true })
+    const status = `/proc/${readFileSync(join(cwd, 'server.pid'), 'utf8').trim()}/status`
+    expect(existsSync(status) ? readFileSync(status, 'utf8') : 'gone').toMatch(/^gone|^State:\s+Z/m)
+  })
+
   test('claude hears what the user says while it works', async () => {
     const { run, model, asked } = await world('real', 'claude')
     model.plan(/./, { call: CALLS.claude.run('sleep 1') }, { text: 'Built.' }, { text: 'Blue.' })
