@@ -250,8 +250,9 @@ export interface ShippedFeature {
 export interface RunCost {
   amount: number
   currency: 'USD'
-  inputTokens: number
-  outputTokens: number
+  /** Null: nobody has counted them. */
+  inputTokens: number | null
+  outputTokens: number | null
 }
 export interface ToolInvocation {
   id: string

@@ -32,8 +32,8 @@ const Change = z.object({
     .object({
       amount: z.number(),
       currency: z.literal('USD').default('USD'),
-      inputTokens: z.number(),
-      outputTokens: z.number(),
+      inputTokens: z.number().nullable(),
+      outputTokens: z.number().nullable(),
     })
     .nullish(),
   outputs: z.array(z.object({ artifactId: z.string(), version: z.int() })).optional(),

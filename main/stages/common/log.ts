@@ -1,0 +1,95 @@
+// The log of a run is where a stage keeps what happened in it. Lines that were just written and lines that are read
+// again take the same road into the record, so that a restart changes nothing.
+
+import { redact } from '../../core/process'
+import { ok, type Result } from '../../core/result'
+import { appendRunLogs, getAllRunLogs } from '../../session'
+import type { Run, RunLogChunk } from '../../session/records'
+import type { StageRecord } from './record'
+
+const PREFIX = 'plovin:'
+
+export interface LogLine {
+  id: string
+  run: number
+  at: string
+  /** "user", "assistant", "tool" or "event"; others are not for the drivers. */
+  kind: string
+  body: string
+}
+
+/** What a line means for the record: no input or output. */
+export type Fold<R> = (r: R, line: LogLine) => void
+
+/** What stands in a line of the kind "event". It comes from a log that an older version may have written. */
+export interface LogEvent {
+  type: string
+  [field: string]: unknown
+}
+
+const chunk = (stream: RunLogChunk['stream'], kind: string, body: string): RunLogChunk => ({
+  stream,
+  text: redact(`${PREFIX}${kind} ${body}`),
+  ts: new Date().toISOString(),
+})
+
+export const line = {
+  user: (text: string) => chunk('system', 'user', text),
+  assistant: (text: string) => chunk('stdout', 'assistant', text),
+  tool: (text: string) => chunk('stdout', 'tool', text),
+  event: (event: LogEvent) => chunk('system', 'event', JSON.stringify(event)),
+}
+
+export function parseLine(text: string): Pick<LogLine, 'kind' | 'body'> | null {
+  if (!text.startsWith(PREFIX)) return null
+  const end = text.indexOf(' ', PREFIX.length)
+  return end < 0
+    ? { kind: text.slice(PREFIX.length), body: '' }
+    : { kind: text.slice(PREFIX.length, end), body: text.slice(end + 1) }
+}
+
+export function eventOf({ kind, body }: Pick<LogLine, 'kind' | 'body'>): LogEvent | null {
+  if (kind !== 'event') return null
+  try {
+    const event = JSON.parse(body)
+    return typeof event?.type === 'string' ? event : null
+  } catch {
+    return null
+  }
+}
+
+let written = 0
+
+/** Everything in one request and with one time. Throws when the service doesn't take it. */
+export async function log<R extends StageRecord>(
+  r: R,
+  run: Run,
+  chunks: readonly RunLogChunk[],
+  fold: Fold<R>,
+): Promise<void> {
+  if (!chunks.length) return
+  const at = new Date().toISOString()
+  const saved = await appendRunLogs(
+    run.id,
+    chunks.map(chunk => ({ ...chunk, ts: at })),
+  )
+  if (!saved.ok) throw new Error(saved.error.message)
+  for (const { text } of chunks) {
+    const parsed = parseLine(text)
+    if (parsed) fold(r, { id: `local-${++written}`, run: run.number, at, ...parsed })
+  }
+}
+
+/** Reads the logs of all runs into the record. */
+export async function replay<R extends StageRecord>(r: R, fold: Fold<R>): Promise<Result<null>> {
+  const logs = await Promise.all(r.runs.map(run => getAllRunLogs(run.id)))
+  for (const [index, read] of logs.entries()) {
+    if (!read.ok) return read
+    const run = r.runs[index]!.number
+    for (const { seq, ts, text } of read.data) {
+      const parsed = parseLine(text)
+      if (parsed) fold(r, { id: `${run}-${seq}`, run, at: ts, ...parsed })
+    }
+  }
+  return ok(null)
+}

@@ -1,0 +1,47 @@
+// Copies of a stage's documents for the user's Obsidian vault, when the stage has that tool.
+
+import { shell } from '../../core/shell'
+import type { Run } from '../../session/records'
+import { type Fold, line, log } from './log'
+import type { StageRecord } from './record'
+import type { StageStore } from './store'
+import { messageOf } from './work'
+
+interface VaultDocument {
+  file: string
+  content: string
+}
+
+/** Null: the user has switched it off. `written` are paths in the vault. */
+export type ExportDocuments = (
+  project: string,
+  documents: VaultDocument[],
+  version: string,
+) => Promise<{ written: string[]; error: string | null } | null>
+
+let exportDocuments: ExportDocuments = async () => null
+
+/** The part that talks to Obsidian hands itself in at the start. */
+export function exportDocumentsWith(write: ExportDocuments): void {
+  exportDocuments = write
+}
+
+/** Nobody waits for it, and nothing fails by it: a line of the log tells how it went. */
+export async function exportToVault<R extends StageRecord, V>(
+  store: StageStore<R, V>,
+  r: R,
+  run: Run,
+  documents: VaultDocument[],
+  fold: Fold<R>,
+): Promise<void> {
+  if (!r.stage.tools.includes('obsidian') || !documents.length) return
+  const exported = await exportDocuments(r.project.name, documents, shell().app.version).catch(error => ({
+    written: [],
+    error: messageOf(error),
+  }))
+  if (!exported) return
+  const { written, error } = exported
+  const told = error ? `Obsidian export failed: ${error}` : `Saved to Obsidian: ${written.join(', ')}`
+  await log(r, run, [line.tool(told)], fold).catch(() => {})
+  store.emit(r)
+}

@@ -1,0 +1,163 @@
+// Makes clean features of what an agent has written, and clean edits of what a screen has sent.
+
+import type { Effort, Feature, FeatureDecision, FeatureFields, Priority } from './records'
+
+export const PRIORITIES = ['must', 'should', 'could', 'wont'] as const satisfies Priority[]
+
+const MAX_FEATURES = 40
+const MAX_ITEMS = 12
+const MAX_PHASE = 20
+const LONGEST = { id: 64, name: 80, description: 300, text: 600, summary: 2000, slug: 48, featureId: 80 }
+
+type Raw = Record<string, unknown>
+
+const isObject = (value: unknown): value is Raw =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** One line of at most so many characters. */
+export const oneLine = (value: unknown, longest: number): string =>
+  typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, longest) : ''
+
+function listOf(value: unknown): string[] {
+  const items = Array.isArray(value) ? value : typeof value === 'string' ? value.split(/[,;\n]/) : []
+  return items
+    .map(item => oneLine(item, LONGEST.text))
+    .filter(Boolean)
+    .slice(0, MAX_ITEMS)
+}
+
+const PRIORITY_WORDS: [RegExp, Priority][] = [
+  [/^must/, 'must'],
+  [/^should/, 'should'],
+  [/^could/, 'could'],
+  [/^(won|willnot)/, 'wont'],
+]
+
+/** "Must have", "MUST", "Won’t" */
+function priorityOf(value: unknown): Priority | null {
+  const letters = typeof value === 'string' ? value.toLowerCase().replace(/[^a-z]/g, '') : ''
+  return PRIORITY_WORDS.find(([words]) => words.test(letters))?.[1] ?? null
+}
+
+const EFFORTS: Record<string, Effort> = {
+  XS: 'S',
+  S: 'S',
+  SMALL: 'S',
+  M: 'M',
+  MEDIUM: 'M',
+  L: 'L',
+  LARGE: 'L',
+  XL: 'XL',
+  XXL: 'XL',
+  EXTRALARGE: 'XL',
+}
+
+function effortOf(value: unknown): Effort | null {
+  const letters = typeof value === 'string' ? value.toUpperCase().replace(/[^A-Z]/g, '') : ''
+  return Object.hasOwn(EFFORTS, letters) ? EFFORTS[letters]! : null
+}
+
+/** "Phase 2" */
+function phaseOf(value: unknown): number | null {
+  const phase = typeof value === 'string' ? Number(/\d+/.exec(value)?.[0]) : value
+  return Number.isInteger(phase) && Number(phase) >= 1 && Number(phase) <= MAX_PHASE ? Number(phase) : null
+}
+
+const FIELDS: { [Field in keyof FeatureFields]: (value: unknown) => FeatureFields[Field] | undefined } = {
+  name: value => oneLine(value, LONGEST.name) || undefined,
+  description: value => oneLine(value, LONGEST.description),
+  priority: value => (value === undefined ? 'should' : (priorityOf(value) ?? undefined)),
+  phase: phaseOf,
+  effort: effortOf,
+  dependsOn: listOf,
+  rationale: value => oneLine(value, LONGEST.text) || null,
+  acceptance: listOf,
+}
+
+/** Null when a name is missing or a priority can't be read. `partial` takes only the fields that are there. */
+export function cleanFields(raw: unknown, partial: true): Partial<FeatureFields> | null
+export function cleanFields(raw: unknown, partial?: false): FeatureFields | null
+export function cleanFields(raw: unknown, partial = false): Partial<FeatureFields> | null {
+  if (!isObject(raw)) return null
+  const clean = Object.entries(FIELDS)
+    .filter(([field]) => !partial || Object.hasOwn(raw, field))
+    .map(([field, read]) => [field, read(raw[field])] as const)
+  return clean.some(([, value]) => value === undefined) ? null : Object.fromEntries(clean)
+}
+
+/** An edit as it was asked for. An added feature has no id yet. */
+export function cleanDecision(raw: unknown): FeatureDecision | null {
+  if (!isObject(raw)) return null
+  const featureId = oneLine(raw.featureId, LONGEST.featureId)
+  switch (raw.kind) {
+    case 'add': {
+      const fields = cleanFields(raw.fields)
+      return fields && { kind: 'add', fields }
+    }
+    case 'edit': {
+      const fields = cleanFields(raw.fields, true)
+      return featureId && fields && Object.keys(fields).length ? { kind: 'edit', featureId, fields } : null
+    }
+    case 'include': {
+      const { included } = raw
+      return featureId && typeof included === 'boolean' ? { kind: 'include', featureId, included } : null
+    }
+    case 'remove':
+      return featureId ? { kind: 'remove', featureId } : null
+    default:
+      return null
+  }
+}
+
+// ── Ids ──────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const slug = (text: string): string =>
+  text
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, LONGEST.slug) || 'feature'
+
+export function uniqueId(base: string, taken: ReadonlySet<string>): string {
+  let id = base
+  for (let count = 2; taken.has(id); count++) id = `${base}-${count}`
+  return id
+}
+
+// ── The agent’s file ─────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Null: this is no feature list. `reserved` are ids that its features can't have. */
+export function parseFeatures(
+  text: string,
+  reserved: ReadonlySet<string>,
+): { summary: string | null; features: Feature[] } | null {
+  const parsed = parseJson(text)
+  const file = Array.isArray(parsed) ? { features: parsed } : parsed
+  if (!isObject(file) || !Array.isArray(file.features)) return null
+  const taken = new Set(reserved)
+  const features = file.features.slice(0, MAX_FEATURES).flatMap((raw): Feature[] => {
+    if (!isObject(raw)) return []
+    const dependsOn = raw.dependsOn ?? raw.depends_on
+    const fields = cleanFields({ ...raw, dependsOn, priority: priorityOf(raw.priority) ?? 'should' })
+    if (!fields) return []
+    const id = uniqueId(slug(oneLine(raw.id, LONGEST.id) || fields.name), taken)
+    taken.add(id)
+    return [{ id, ...fields }]
+  })
+  return features.length ? { summary: oneLine(file.summary, LONGEST.summary) || null, features } : null
+}
+
+/** Agents like to put JSON into a code block. */
+function parseJson(text: string): unknown {
+  const json = text
+    .trim()
+    .replace(/^```\w*\n?/, '')
+    .replace(/\n?```$/, '')
+  try {
+    return JSON.parse(json)
+  } catch {
+    return null
+  }
+}

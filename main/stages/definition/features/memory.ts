@@ -1,0 +1,224 @@
+// What stage 02 knows of a project: the agent's feature list, the user's edits of it, and the documents around both.
+
+import { AGENT_PRODUCT, engineOfModel } from '../../../agents'
+import { featuresDocName } from '../../../git'
+import { failureKind, isStageDone } from '../../../pipeline'
+import { stageOfKind } from '../../../session'
+import type { Artifact, BacklogItem, Run, Stage } from '../../../session/records'
+import type { Curated } from '../../common/decisions'
+import { current, digestOf } from '../../common/documents'
+import { eventOf, type LogEvent, type LogLine, parseLine } from '../../common/log'
+import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/record'
+import { interruptionOf, isInterruption } from '../../common/runs'
+import { oneLine } from './fields'
+import { type AcceptedDecision, applyDecisions, reservedIds } from './list'
+import { featuresDocTitle, featuresDocument, renderProduct } from './product-document'
+import type {
+  DecidedFeature,
+  Feature,
+  ShippedFeature,
+  Stage02Inputs,
+  Stage02Phase,
+  Stage02View,
+  Stage02Working,
+} from './records'
+
+export interface Stage02Memory extends Authored, Curated<AcceptedDecision> {
+  working: Stage02Working | null
+  specStage: Stage | null
+  spec: Artifact | null
+  product: Artifact | null
+  /** The agent's list, without the user's edits. */
+  base: Feature[]
+  summary: string | null
+  decisions: AcceptedDecision[]
+  /** Of the newest generation that was asked for, and whether its list is still to come. */
+  asked: { inputs: Stage02Inputs; feedback: string | null; specVersion: number | null } | null
+  isDue: boolean
+  generations: number
+  activity: { run: number; text: string }[]
+  model: string | null
+  costs: Record<number, number>
+  /** Of the document as it was last uploaded. */
+  saved: string | null
+  shipped: ShippedFeature[]
+}
+
+export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
+  step: null,
+  live: [],
+  pending: [],
+  specStage: null,
+  spec: null,
+  product: null,
+  base: [],
+  summary: null,
+  decisions: [],
+  asked: null,
+  isDue: false,
+  generations: 0,
+  activity: [],
+  model: null,
+  costs: {},
+  saved: null,
+  shipped: [],
+})
+
+export function place(r: Stage02Memory, artifacts: Artifact[]): void {
+  r.specStage = stageOfKind(r.project.stages, 'premise')
+  const specs = current(artifacts, r.specStage?.number).filter(({ fileName }) => fileName === 'SPEC.md')
+  r.spec = specs[0] ?? r.spec
+  r.product = featuresDocument(artifacts, r.stage) ?? r.product
+}
+
+// ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export function fold(r: Stage02Memory, line: LogLine): void {
+  const event = eventOf(line)
+  const text = activityOf(line, event)
+  if (text !== null) r.activity.push({ run: line.run, text })
+  if (event) EVENTS[event.type]?.(r, event, line.run)
+}
+
+const EVENTS: Record<string, (r: Stage02Memory, event: LogEvent, run: number) => void> = {
+  inputs(r, { inputs, feedback, specVersion }) {
+    r.asked = { inputs, feedback, specVersion } as Stage02Memory['asked']
+    r.isDue = true
+  },
+  session(r, { model }) {
+    r.model = typeof model === 'string' ? model : null
+  },
+  turn(r, { costUsd }, run) {
+    r.costs[run] = (r.costs[run] ?? 0) + (Number(costUsd) || 0)
+  },
+  generated(r, { summary }) {
+    Object.assign(r, { base: [], summary: summary ?? null, isDue: false, generations: r.generations + 1 })
+  },
+  feature(r, { item }) {
+    r.base.push(item as Feature)
+  },
+  decision(r, { decision }) {
+    r.decisions.push(decision as AcceptedDecision)
+  },
+  artifact(r, { sha256 }) {
+    r.saved = String(sha256)
+  },
+}
+
+const activityOf = (
+  { kind, body }: Pick<LogLine, 'kind' | 'body'>,
+  event: LogEvent | null,
+): string | null => {
+  if (kind === 'assistant' || kind === 'tool') return body
+  return event?.type === 'turn' && event.error ? String(event.error) : null
+}
+
+// ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
+
+export function phaseOf(r: Stage02Memory): Stage02Phase {
+  if (isStageDone(r.stage)) return 'approved'
+  if (!isStageDone(r.specStage) || !r.spec) return 'locked'
+  return r.base.length ? 'review' : 'not_started'
+}
+
+/** Of a loop, from its second on. A stage that was carried over shows the one that it comes from. */
+export const iterationOf = ({ project, stage }: StageRecord): number | null =>
+  !stage.carried && Number.isInteger(project.iteration) && project.iteration > 1 ? project.iteration : null
+
+export const backlogOf = (run: Run | null): BacklogItem[] => run?.inputs?.backlog ?? []
+
+export const reservedOf = (r: Stage02Memory): ReadonlySet<string> =>
+  reservedIds(r.shipped, backlogOf(newestRun(r)))
+
+export function rowsOf(r: Stage02Memory): DecidedFeature[] {
+  const reserved = reservedOf(r)
+  return applyDecisions(r.base, [...r.decisions, ...r.pending]).filter(({ id }) => !reserved.has(id))
+}
+
+export const inputsOf = (r: Stage02Memory): Stage02Inputs =>
+  r.asked?.inputs ?? { prioritization: 'MoSCoW', targetRelease: `v${iterationOf(r) ?? 1}`, instructions: '' }
+
+export const docName = (r: Stage02Memory): string => featuresDocTitle(r.product, r.stage)
+
+/** A name from elsewhere must not lead out of the folder. */
+export const docFile = (r: Stage02Memory): string =>
+  /[\\/]|\.\./.test(docName(r)) ? featuresDocName(r.stage) : docName(r)
+
+/** Of features that an earlier iteration has brought to production. */
+export const shippedIn = (features: unknown, iteration?: number): ShippedFeature[] =>
+  (Array.isArray(features) ? features : []).flatMap(feature => {
+    const [id, name] = [oneLine(feature?.id, Infinity), oneLine(feature?.name, Infinity)]
+    const shippedWith = iteration ?? (Number.isInteger(feature?.iteration) ? feature.iteration : 1)
+    const description = oneLine(feature?.description, Infinity) || null
+    return id && name ? { id, name, description, iteration: shippedWith } : []
+  })
+
+/** The document as the list stands now. */
+export function productOf(r: Stage02Memory, rows = rowsOf(r)): string | null {
+  if (!rows.length) return null
+  const { spec, asked } = r
+  const specVersion = spec?.approval === 'approved' ? spec.currentVersion : asked?.specVersion
+  return renderProduct({
+    projectName: r.project.name,
+    fileName: docName(r),
+    specVersion: specVersion ?? spec?.currentVersion ?? null,
+    inputs: inputsOf(r),
+    summary: r.summary,
+    rows,
+    generatedBy: AGENT_PRODUCT[engineOfModel(r.model)],
+    shipped: r.shipped,
+    iteration: iterationOf(r),
+  })
+}
+
+export function view(r: Stage02Memory): Stage02View {
+  const run = newestRun(r)
+  const features = rowsOf(r)
+  const preview = productOf(r, features)
+  const gate = r.specStage?.gate
+  return {
+    projectId: r.project.id,
+    projectName: r.project.name,
+    stage: r.stage,
+    run,
+    runs: r.runs.toReversed(),
+    phase: phaseOf(r),
+    working: r.working,
+    activity: activityShown(r),
+    spec: r.spec,
+    specApproval: gate ? { by: gate.approvedBy, at: gate.approvedAt } : null,
+    inputs: inputsOf(r),
+    summary: r.summary,
+    features,
+    product: r.product,
+    productName: docName(r),
+    preview,
+    unsaved: preview !== null && r.saved !== digestOf(preview),
+    model: r.model,
+    costUsd: r.costs[run?.number ?? 0] ?? 0,
+    checkout: r.checkout?.display ?? null,
+    repository: r.project.facts.repository,
+    ...failureOf(r),
+    missingRepository: r.missingRepository,
+    backlog: backlogOf(run),
+    iteration: iterationOf(r),
+    shipped: r.shipped,
+  }
+}
+
+/** Of the run at work, else of the newest. */
+function activityShown(r: Stage02Memory): string[] {
+  const run = r.working ? r.step?.run : newestRun(r)?.number
+  const unwritten = [...(r.step?.lines ?? []), ...r.live].flatMap(({ text }) => {
+    const line = parseLine(text)
+    return (line && activityOf(line, eventOf(line))) ?? []
+  })
+  return [...r.activity.filter(line => line.run === run).map(({ text }) => text), ...unwritten]
+}
+
+function failureOf(r: Stage02Memory): Pick<Stage02View, 'error' | 'failure'> {
+  const isOver = isBusy(r) || phaseOf(r) === 'approved'
+  const error = r.error ?? (isOver ? null : interruptionOf(r.runs))
+  const failure = error && (isInterruption(error) ? 'interrupted' : failureKind(error))
+  return { error, failure: failure || null }
+}

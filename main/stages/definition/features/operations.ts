@@ -1,0 +1,183 @@
+// What the user, or somebody for them, can ask of stage 02.
+
+import { fail, type Result } from '../../../core/result'
+import { commitStage } from '../../../git'
+import { assertToolsReady } from '../../../integrations'
+import { ownVersions, type StageDriver } from '../../../pipeline'
+import { getArtifactContent } from '../../../session'
+import type { Run } from '../../../session/records'
+import { submit } from '../../common/approval'
+import { type Curation, curate, settle } from '../../common/decisions'
+import { line } from '../../common/log'
+import { isBusy, newestRun, pad2, targetOf, workNow } from '../../common/record'
+import { interruptionOf } from '../../common/runs'
+import { newStep, takeStep } from '../../common/steps'
+import { exclusive } from '../../common/work'
+import { driver, saveProduct, store, writeProduct } from './driver'
+import { cleanDecision, slug, uniqueId } from './fields'
+import { type AcceptedDecision, describeDecisions } from './list'
+import { docName, fold, inputsOf, phaseOf, rowsOf, type Stage02Memory } from './memory'
+import type { FeatureDecision, Stage02Inputs, Stage02View } from './records'
+
+const LONGEST = { input: 4000, release: 80, subject: 120, name: 120, description: 2000 }
+
+type Answer = Promise<Result<Stage02View>>
+
+const BUSY = fail('busy', 'The feature list is still being built.')
+const NO_RUN = fail('invalid_state', 'This stage has no run yet.')
+
+const textOf = (value: unknown, longest = LONGEST.input) =>
+  typeof value === 'string' ? value.trim().slice(0, longest) : ''
+
+export function cleanInputs(raw: unknown): Stage02Inputs {
+  const { targetRelease, instructions } = (raw ?? {}) as Record<string, unknown>
+  return {
+    prioritization: 'MoSCoW',
+    targetRelease: textOf(targetRelease, LONGEST.release) || 'v1',
+    instructions: textOf(instructions),
+  }
+}
+
+// ── Generating ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+async function generate(projectId: string, inputs: unknown, feedback?: unknown): Answer {
+  const found = await store.recordOf(projectId)
+  if (!found.ok) return found
+  const refused = refuse(found.data) ?? (await assertToolsReady(found.data.stage))
+  if (refused) return refused
+  return store.use(projectId, r => refuse(r) ?? begin(r, cleanInputs(inputs), textOf(feedback) || null))
+}
+
+function refuse(r: Stage02Memory): Result<never> | null {
+  if (isBusy(r)) return BUSY
+  const phase = phaseOf(r)
+  if (phase === 'locked') return fail('invalid_state', 'Approve SPEC.md in stage 01 first.')
+  const mayRunAgain = r.stage.stale || r.stage.carried
+  if (phase === 'approved' && !mayRunAgain) return fail('invalid_state', 'This stage is already approved.')
+  return null
+}
+
+function begin(r: Stage02Memory, inputs: Stage02Inputs, feedback: string | null): Result<Stage02View> {
+  const request = feedback ?? `${r.base.length ? 'Regenerate' : 'Generate'} the feature list.`
+  const specVersion = r.spec?.currentVersion ?? null
+  const lines = [line.user(request), line.event({ type: 'inputs', inputs, feedback, specVersion })]
+  const params = {
+    prioritizationMethod: inputs.prioritization,
+    targetRelease: inputs.targetRelease,
+    instructions: inputs.instructions || null,
+    feedback,
+    selections: rowsOf(r).map(({ id, included }) => ({ featureId: id, included })),
+  }
+  return takeStep(driver, r, newStep(r, lines, params), workOf(r, feedback))
+}
+
+function workOf(r: Stage02Memory, feedback: string | null) {
+  const regenerating = r.base.length > 0
+  return { ...workNow('Starting…'), regenerating, feedback: regenerating ? feedback : null }
+}
+
+const retry = (projectId: string): Answer =>
+  store.use(projectId, r => {
+    if (isBusy(r)) return BUSY
+    const feedback = r.asked?.feedback ?? null
+    if (r.step) return takeStep(driver, r, r.step, workOf(r, feedback))
+    // Another computer was working on it.
+    if (interruptionOf(r.runs) && phaseOf(r) !== 'approved') return begin(r, inputsOf(r), feedback)
+    return fail('invalid_state', 'There is nothing to retry.')
+  })
+
+// ── Curating ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const curation: Curation<Stage02Memory, AcceptedDecision> = {
+  fold,
+  write: writeProduct,
+  message(r, decisions) {
+    const described = describeDecisions(decisions, rowsOf(r))
+    const subject = `docs(stage-${pad2(r.stage.number)}): ${described.join(', ')}`.slice(0, LONGEST.subject)
+    const list = described.map(description => `- ${description}`)
+    return { subject, body: described.length > 1 ? ['Feature list changes:', ...list].join('\n') : null }
+  },
+}
+
+async function decide(projectId: string, raw: unknown): Answer {
+  const decision = cleanDecision(raw)
+  if (!decision) return fail('validation_failed', 'That change couldn’t be read.')
+  return store.use(projectId, r => {
+    if (isBusy(r)) return BUSY
+    if (phaseOf(r) !== 'review')
+      return fail('invalid_state', 'The feature list can’t be changed at this point.')
+    if (!newestRun(r)) return NO_RUN
+    const accepted = accept(r, decision)
+    return accepted.ok ? curate(store, r, accepted.data, curation) : accepted
+  })
+}
+
+function accept(r: Stage02Memory, decision: FeatureDecision): Result<AcceptedDecision> {
+  const rows = rowsOf(r)
+  if (decision.kind === 'add') {
+    const taken = new Set([...rows, ...r.shipped].map(({ id }) => id))
+    return { ok: true, data: { ...decision, featureId: uniqueId(slug(decision.fields.name), taken) } }
+  }
+  const row = rows.find(({ id }) => id === decision.featureId)
+  if (!row) return fail('not_found', 'That feature isn’t in the list anymore.')
+  if (decision.kind === 'remove' && !row.added)
+    return fail('invalid_state', 'Move generated features to the backlog instead.')
+  return { ok: true, data: decision }
+}
+
+// ── Approving ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const approve = (projectId: string): Answer =>
+  store.use(projectId, r => {
+    if (isBusy(r)) return BUSY
+    if (phaseOf(r) !== 'review') return fail('invalid_state', 'The feature list isn’t ready for approval.')
+    if (!rowsOf(r).some(({ included }) => included))
+      return fail('validation_failed', 'Include at least one feature.')
+    const run = newestRun(r)
+    return run ? exclusive(store, r, () => approveList(r, run)) : NO_RUN
+  })
+
+async function approveList(r: Stage02Memory, run: Run): Promise<Result<unknown>> {
+  await settle(r)
+  await saveProduct(r, run, 'Your include/exclude choices')
+  const rows = rowsOf(r)
+  if (r.checkout) {
+    await takeUploaded(r)
+    const included = rows.filter(row => row.included).length
+    const what = `${docName(r)} v${r.product?.currentVersion ?? 1}`
+    const subject = `docs(stage-${pad2(r.stage.number)}): ${what} for approval (${included} of ${rows.length} features)`
+    await commitStage(targetOf(r), { subject, run })
+  }
+  return submit(store, r, {
+    artifactVersions: ownVersions(r.stage.number, [r.product]),
+    featureSelection: rows.map(({ id, included, name, description }) => ({
+      featureId: id,
+      included,
+      movedToBacklog: !included,
+      name: name.trim().slice(0, LONGEST.name),
+      description: description.trim().slice(0, LONGEST.description),
+    })),
+  })
+}
+
+/** A version that somebody has uploaded is the one that is approved, so it must be the one that is merged. */
+async function takeUploaded(r: Stage02Memory): Promise<void> {
+  if (!r.product || r.product.checksum === r.saved) return
+  const uploaded = await getArtifactContent(r.product.id)
+  if (!uploaded.ok) throw new Error(uploaded.error.message)
+  await writeProduct(r, uploaded.data)
+}
+
+export const stage02 = {
+  state: (projectId: string, refresh?: boolean) => store.use(projectId, store.reply, refresh),
+  generate,
+  decide,
+  retry,
+  approve,
+  cancel: store.cancel,
+  onState: store.onState,
+  running: store.running,
+  cancelAll: store.cancelAll,
+  peek: store.peek,
+  forget: store.forget,
+} satisfies StageDriver<'stage02'> & Record<string, unknown>

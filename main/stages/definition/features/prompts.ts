@@ -1,0 +1,163 @@
+// What stage 02 tells its agent: to write the feature list of a first release, or what an iteration adds to a live product.
+
+import type { BacklogItem } from '../../../session/records'
+import { deltaOf } from './list'
+import type { DecidedFeature, Feature, ShippedFeature, Stage02Inputs } from './records'
+
+export const FEATURES_FILE = '.vask/specs/features.json'
+
+const PROTOCOL = [
+  'You are running inside Plovin Arbenza, stage 02 — Features: you turn the approved SPEC.md into the release’s feature list, which the user then curates (include/exclude, edit) before approving it.',
+  '- Never ask the user questions in this stage. Decide from the SPEC and the instructions, and note assumptions in a feature’s rationale.',
+  `- Write the result to ${FEATURES_FILE} with the Write tool, as plain JSON (no comments, no code fences). Do not create or change any other file.`,
+  '- Then reply with one or two sentences summarizing the list (features per priority, anything notable).',
+]
+
+/** `delta` is the iteration that the list adds to a live product. */
+export const featuresProtocol = (delta: number | null): string =>
+  [
+    ...PROTOCOL,
+    ...(delta === null
+      ? []
+      : [
+          `- This is iteration ${delta} of a loop pipeline: the product is already live with the features of the earlier iterations. The list holds only what iteration ${delta} adds; never list a shipped feature again.`,
+        ]),
+  ].join('\n')
+
+const EXAMPLE: { summary: string; features: Feature[] } = {
+  summary: '2–4 sentences: what this release delivers and for whom.',
+  features: [
+    {
+      id: 'event-check-in',
+      name: 'Event check-in',
+      description: 'Staff check guests in at the door by scanning their ticket.',
+      priority: 'must',
+      phase: 1,
+      effort: 'M',
+      dependsOn: ['ticket-sales', 'Stripe'],
+      rationale: 'Why this priority, in one sentence.',
+      acceptance: ['A valid ticket is accepted once and refused the second time.'],
+    },
+  ],
+}
+
+export interface Generation {
+  spec: string
+  specVersion: number
+  inputs: Stage02Inputs
+  /** The list as the user has curated it; null before there is one. */
+  current: readonly DecidedFeature[] | null
+  feedback: string | null
+  backlog: readonly BacklogItem[]
+  shipped: readonly ShippedFeature[]
+  iteration: number | null
+}
+
+const json = (value: unknown) => JSON.stringify(value, null, 2)
+const tagged = (tag: string, text: string) => `<${tag}>\n${text}\n</${tag}>`
+
+export function generatePrompt(generation: Generation): string {
+  const { spec, specVersion, inputs, current, feedback, backlog, shipped, iteration } = generation
+  const delta = deltaOf(iteration, shipped)
+  const blocks = [
+    `The approved SPEC.md (version ${specVersion}) — the input of this stage:\n${tagged('spec', spec.trim())}`,
+    delta !== null && shippedBlock(delta, generation),
+    `Write ${FEATURES_FILE} with this shape:\n${json(EXAMPLE)}`,
+    `Rules:\n${rulesFor(delta, generation).join('\n')}`,
+    inputs.instructions && `Instructions from the user for this run:\n${inputs.instructions.trim()}`,
+    backlog.length > 0 && backlogBlock(backlog, delta),
+    current && currentBlock(current),
+    (current || delta !== null) && feedback && `Feedback from the user for this run:\n${feedback}`,
+  ]
+  return blocks.filter(Boolean).join('\n\n')
+}
+
+function rulesFor(delta: number | null, { inputs, shipped }: Generation): string[] {
+  const ids = '- id: short kebab-case, unique'
+  const idRest = 'name: 2–4 words. description: one line, under 70 characters (details go in acceptance).'
+  const listed = shipped.length > 0
+  const [count, id, phase] =
+    delta === null
+      ? [
+          '- 8 to 20 features: user-facing capabilities taken from the SPEC (screens, flows, integrations, compliance), not technical tasks.',
+          `${ids}. ${idRest}`,
+          '- phase: the SPEC’s delivery phase (its “Fases de Entrega” / delivery phases section), 1-based; 1 when the SPEC has none.',
+        ]
+      : [
+          `- 1 to 12 features: only what iteration ${delta} adds to the live product — new user-facing capabilities (screens, flows, integrations, compliance) or changes to shipped ones, not technical tasks.`,
+          `${ids}, and never an id of a shipped feature${listed ? ' (<shipped>)' : ''}. ${idRest}`,
+          `- phase: the build order within iteration ${delta}, 1 to 3: 1 for what can be built first, 2 or 3 only for a feature that needs another new one to land first; 1 for all when they don’t depend on each other.`,
+        ]
+  return [
+    `- Prioritization: ${inputs.prioritization}. "must": the release can’t ship without it · "should": important, in the release if time allows · "could": nice to have · "wont": explicitly out of this release.`,
+    `- Target release: ${inputs.targetRelease || 'v1'}. Size the must and should features to fit it.`,
+    count,
+    id,
+    phase,
+    '- effort: "S" (a few days), "M" (about a week), "L" (two to three weeks), "XL" (more).',
+    `- dependsOn: ids of other features in the list${listed ? ' or in <shipped>' : ''}, or names of external services or APIs the feature needs; [] when none.`,
+    '- acceptance: 2 to 4 observable criteria.',
+    ...(delta === null ? [] : [`- summary: what iteration ${delta} adds to the live product, and for whom.`]),
+    '- Order by phase, then priority.',
+    '- Write names, descriptions, rationales and criteria in the language the SPEC is written in.',
+  ]
+}
+
+function shippedBlock(delta: number, { shipped, backlog, inputs, current, feedback }: Generation): string {
+  const sources = [
+    backlog.length > 0 && 'the backlog',
+    inputs.instructions && 'the user’s instructions',
+    current?.length && 'the current list',
+    feedback && 'the feedback',
+  ].filter(Boolean)
+  const named = [sources.slice(0, -1).join(', '), sources.at(-1)].filter(Boolean).join(' and ')
+  const live = `This is iteration ${delta} of a loop pipeline. The product is already live with`
+  const list = shipped.map(({ id, name, description, iteration }) => ({
+    id,
+    name,
+    description: description || null,
+    iteration,
+  }))
+  return [
+    shipped.length
+      ? `${live} these features, built in earlier iterations — their code is in this checkout. Don’t list them again:\n${tagged('shipped', json(list))}`
+      : `${live} the features of earlier iterations — their code is in this checkout, and the earlier features document is in .vask/specs/. Look there before proposing, and don’t list them again.`,
+    named
+      ? `- List only the features iteration ${delta} adds, taken from ${named} below. Take other features from the SPEC only when asked to there.`
+      : `- There is no backlog or instruction for iteration ${delta}: propose the next most valuable features of the SPEC that haven’t shipped yet.`,
+  ].join('\n')
+}
+
+function backlogBlock(backlog: readonly BacklogItem[], delta: number | null): string {
+  const list = backlog.map(({ kind, title, description, source }) => ({
+    kind,
+    title,
+    description: description || null,
+    ...(source.type === 'feature_selection' && source.id && { featureId: source.id }),
+    source: source.type,
+  }))
+  const answer = 'Feedback and incidents become the feature that answers them'
+  return [
+    'Backlog collected for this iteration (from the previous release):',
+    tagged('backlog', json(list)),
+    delta === null
+      ? `- For each item write a feature, unless the product already covers it. ${answer}.`
+      : `- For each item write a feature, unless a shipped feature already does what it asks. ${answer}; a change to a shipped feature is a new feature with its own id, named for what changes.`,
+    '- An item with a "featureId" was a feature of an earlier release that was moved to the backlog: keep that id as the feature’s id.',
+  ].join('\n')
+}
+
+function currentBlock(current: readonly DecidedFeature[]): string {
+  const list = current.map(({ edited, added, ...row }) => ({
+    ...row,
+    ...(added && { userAdded: true }),
+    ...(edited && { userEdited: true }),
+  }))
+  return [
+    'This is a regeneration. The current list, as the user curated it:',
+    tagged('current', json(list)),
+    '- Keep the ids of features that still exist; give new features new ids.',
+    '- "userAdded" features were added by the user and "userEdited" ones were edited by the user: keep their values unless the feedback asks otherwise.',
+    '- "included": false means the user moved the feature to the backlog. Keep it in the list; the app keeps the user’s include/exclude choices.',
+  ].join('\n')
+}

@@ -1,0 +1,95 @@
+// Keeps the two documents of stage 01 the same in the checkout and in the pipeline service.
+
+import { join } from 'node:path'
+import type { Env } from '../../../core/platform'
+import { commitStage, commitStageFile } from '../../../git'
+import { getArtifactContent } from '../../../session'
+import type { Run } from '../../../session/records'
+import { digestOf, readText, upload, withArtifact } from '../../common/documents'
+import { line, log } from '../../common/log'
+import { newestRun, pad2, targetOf } from '../../common/record'
+import { DOCUMENTS, fold, latestArtifact, pathOf, type Stage01Memory } from './memory'
+import type { DocumentName } from './records'
+
+const textIn = (r: Stage01Memory, file: DocumentName) =>
+  readText(join(targetOf(r).checkout.path, pathOf(file)))
+
+/** For the eye: what Markdown writes around the words doesn't count. */
+export const measure = (text: string): { words: number; sections: number } => ({
+  words: text
+    .replace(/[#*_`>|-]/g, ' ')
+    .split(/\s+/)
+    .filter(Boolean).length,
+  sections: text.match(/^##\s/gm)?.length ?? 0,
+})
+
+export const artifactEvent = (
+  { id, currentVersion }: { id: string; currentVersion: number },
+  file: DocumentName,
+  content: string,
+) => ({
+  type: 'artifact',
+  file,
+  artifactId: id,
+  version: currentVersion,
+  sha256: digestOf(content),
+  ...measure(content),
+})
+
+/** Gives those that have a new version. */
+export async function uploadDocuments(
+  r: Stage01Memory,
+  run: Run,
+): Promise<{ file: DocumentName; content: string }[]> {
+  const changed = []
+  for (const file of DOCUMENTS) {
+    const content = await textIn(r, file)
+    const artifact = latestArtifact(r, file)
+    if (!content?.trim() || isKnown(r, file, digestOf(content))) continue
+    const saved = await upload(r, artifact, { file, content, note: `Run #${run.number}`, run })
+    r.artifacts = withArtifact(r.artifacts, saved)
+    await log(r, run, [line.event(artifactEvent(saved, file, content))], fold)
+    changed.push({ file, content })
+  }
+  return changed
+}
+
+const isKnown = (r: Stage01Memory, file: DocumentName, digest: string) =>
+  digest === r.uploads[file].at(-1) || digest === latestArtifact(r, file)?.checksum
+
+/**
+ * Brings versions into the checkout that were made elsewhere: by hand, by an upload, on another computer. A text that was
+ * never uploaded stays as it is, for the agent to go on with. For an approval it doesn't: what is merged then must be what
+ * the user has read, and the other text is kept in the branch's history.
+ */
+export async function bringIn(r: Stage01Memory, env: Env | undefined, forApproval = false): Promise<void> {
+  if (!r.checkout) return
+  const run = newestRun(r)
+  const stage = `docs(stage-${pad2(r.stage.number)})`
+  for (const file of DOCUMENTS) {
+    const artifact = latestArtifact(r, file)
+    if (!artifact) continue
+    const text = await textIn(r, file)
+    const digest = text === null ? null : digestOf(text)
+    const isOld = digest === null || r.uploads[file].includes(digest)
+    if (digest !== artifact.checksum && (isOld || forApproval || r.edited.includes(file))) {
+      if (!isOld)
+        await commitStage(
+          targetOf(r),
+          { subject: `${stage}: ${file} as it was in the checkout`, run },
+          { env },
+        )
+      const content = await getArtifactContent(artifact.id)
+      if (!content.ok) throw new Error(content.error.message)
+      const how = artifact.producedByRunId ? '' : ' (edited by hand)'
+      const subject = `${stage}: ${file} v${artifact.currentVersion}${how}`
+      await commitStageFile(
+        targetOf(r),
+        { subject, run },
+        { path: pathOf(file), content: content.data },
+        { env },
+      )
+    }
+    r.edited = r.edited.filter(other => other !== file)
+  }
+}

@@ -1,0 +1,130 @@
+// The user's own edits of the documents of stage 01: a version is stored first, and then brought into the checkout.
+
+import { OS } from '../../../core/platform'
+import { fail, ok, type Result } from '../../../core/result'
+import { createArtifactVersion, getArtifactContent, getArtifactContentTagged } from '../../../session'
+import type { Artifact } from '../../../session/records'
+import { withArtifact } from '../../common/documents'
+import { reread } from '../../common/enter'
+import { type LogLine, line, log } from '../../common/log'
+import { isBusy, newestRun, workNow } from '../../common/record'
+import { exclusive, messageOf, start } from '../../common/work'
+import { artifactEvent, bringIn } from './documents'
+import { store } from './driver'
+import { DOCUMENTS, fold, latestArtifact, phaseOf, type Stage01Memory } from './memory'
+import type { DocumentName, EditorDocument, Stage01Phase, Stage01View } from './records'
+
+export const BUSY = fail('busy', 'The coding agent is still working on this stage.')
+
+const EDITABLE: Record<DocumentName, Stage01Phase[]> = {
+  'brainstorm.md': ['brainstorm_review'],
+  'SPEC.md': ['spec_review', 'approved'],
+}
+
+const isDocument = (file: unknown): file is DocumentName => DOCUMENTS.some(name => name === file)
+
+const NO_DOCUMENT = fail('validation_failed', 'Only brainstorm.md and SPEC.md can be edited here.')
+
+function editable(r: Stage01Memory, file: DocumentName): Result<Artifact> {
+  const artifact = latestArtifact(r, file)
+  if (!artifact) return fail('invalid_state', `There is no ${file} to edit yet.`)
+  if (EDITABLE[file].includes(phaseOf(r))) return ok(artifact)
+  return fail('invalid_state', `${file} can’t be edited at this point of the stage.`)
+}
+
+export async function openEditor(projectId: string, file: unknown): Promise<Result<EditorDocument>> {
+  if (!isDocument(file)) return NO_DOCUMENT
+  const found = await store.recordOf(projectId)
+  if (!found.ok) return found
+  const r = found.data
+  const artifact = editable(r, file)
+  if (!artifact.ok) return artifact
+  const read = await getArtifactContentTagged(artifact.data.id)
+  if (!read.ok) return read
+  await store.refresh(r)
+  store.emit(r)
+  return ok({ file, version: latestArtifact(r, file)?.currentVersion ?? 1, ...read.data })
+}
+
+export async function edit(
+  projectId: string,
+  file: unknown,
+  text: unknown,
+  etag: unknown,
+): Promise<Result<Stage01View>> {
+  if (!isDocument(file)) return NO_DOCUMENT
+  const content = typeof text === 'string' ? text.replaceAll('\r\n', '\n') : ''
+  if (!content.trim()) return fail('validation_failed', `${file} can’t be empty.`)
+  return store.use(projectId, r => {
+    if (isBusy(r)) return BUSY
+    const artifact = editable(r, file)
+    if (!artifact.ok) return artifact
+    r.error = null
+    const save = async () => {
+      const saved = await newVersion(r, artifact.data, file, content, typeof etag === 'string' ? etag : null)
+      if (saved.ok) await intoCheckout(r)
+      return saved
+    }
+    return exclusive(store, r, save, workNow(`Saving ${file}…`))
+  })
+}
+
+async function newVersion(
+  r: Stage01Memory,
+  artifact: Artifact,
+  file: DocumentName,
+  content: string,
+  etag: string | null,
+): Promise<Result<unknown>> {
+  const stored = await getArtifactContent(artifact.id)
+  if (!stored.ok) return stored
+  if (stored.data === content)
+    return fail('unchanged', `That is ${file} v${artifact.currentVersion} as it is.`)
+  const version = { producedByRunId: null, content, note: 'Edited in Plovin' }
+  const saved = await createArtifactVersion(artifact.id, version, { ifMatch: etag || null })
+  if (!saved.ok) {
+    if (!['precondition_failed', 'conflict'].includes(saved.error.code)) return saved
+    await store.refresh(r)
+    const now = `v${latestArtifact(r, file)?.currentVersion}`
+    const message = `${file} changed while you were editing it: ${now} is the current version. Your text wasn’t saved — load ${now} and make your change again.`
+    return fail('conflict', message)
+  }
+  r.artifacts = withArtifact(r.artifacts, saved.data)
+  r.edited = [...r.edited, file]
+  const run = newestRun(r)
+  const event = { ...artifactEvent(saved.data, file, content), by: 'user' }
+  if (run) await log(r, run, [line.event(event)], fold).catch(() => fold(r, unsaved(run.number, event)))
+  return saved
+}
+
+/** The edit is stored, so the conversation shows it even when its log can't be written. */
+const unsaved = (run: number, event: object): LogLine => ({
+  id: `unsaved-${Date.now()}`,
+  run,
+  at: new Date().toISOString(),
+  kind: 'event',
+  body: JSON.stringify(event),
+})
+
+async function intoCheckout(r: Stage01Memory): Promise<void> {
+  const [file] = r.edited
+  try {
+    // The edit may have opened an approved stage again, which git must know.
+    await reread(store, r)
+    await bringIn(r, undefined)
+  } catch (error) {
+    const version = file && `${file} v${latestArtifact(r, file)?.currentVersion}`
+    r.error = `${version} is saved, but ${OS.thisDevice}’s checkout wasn’t updated: ${messageOf(error)}`
+  }
+}
+
+/** After the commit of an edit has failed. */
+export function retryEdits(r: Stage01Memory): Result<Stage01View> {
+  const [file] = r.edited
+  return start(store, r, workNow(`Saving ${file}…`), {
+    run: () => intoCheckout(r),
+    failed: async ({ message }) => {
+      r.error = message
+    },
+  })
+}

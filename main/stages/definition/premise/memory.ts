@@ -1,0 +1,179 @@
+// What stage 01 knows of a project, as its log tells it: the conversation, and how far the two documents are.
+
+import { type FailureKind, failureKind, isStageDone } from '../../../pipeline'
+import type { Artifact, Run } from '../../../session/records'
+import { current } from '../../common/documents'
+import { eventOf, type LogEvent, type LogLine, parseLine } from '../../common/log'
+import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/record'
+import { type RetryNotice, retryNote } from '../../common/retries'
+import type { AnswerItem, ConversationEntry, DocumentName, Stage01Phase, Stage01View } from './records'
+
+/** In the order in which they are written. */
+export const DOCUMENTS = ['brainstorm.md', 'SPEC.md'] as const satisfies DocumentName[]
+
+export const pathOf = (file: DocumentName): string => `.vask/specs/${file}`
+
+export interface Stage01Memory extends Authored {
+  /** Of this stage. */
+  artifacts: Artifact[]
+  entries: ConversationEntry[]
+  /** So many of them are known to the agent's session. */
+  heard: number
+  session: { id: string; model: string | null } | null
+  lastTurnOk: boolean | undefined
+  brainstormApproved: boolean
+  /** What each document was when it was uploaded, as digests. */
+  uploads: Record<DocumentName, string[]>
+  /** By the number of the run. */
+  costs: Record<number, number>
+  /** Documents whose version by hand isn't in the checkout yet. */
+  edited: DocumentName[]
+}
+
+export const blank = (): Omit<Stage01Memory, keyof StageRecord> => ({
+  step: null,
+  live: [],
+  artifacts: [],
+  entries: [],
+  heard: 0,
+  session: null,
+  lastTurnOk: undefined,
+  brainstormApproved: false,
+  uploads: { 'brainstorm.md': [], 'SPEC.md': [] },
+  costs: {},
+  edited: [],
+})
+
+// ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export function fold(r: Stage01Memory, line: LogLine): void {
+  const event = eventOf(line)
+  const entry = entryOf(line, event)
+  if (entry) r.entries.push(entry)
+  if (event) EVENTS[event.type]?.(r, event, line.run)
+}
+
+const EVENTS: Record<string, (r: Stage01Memory, event: LogEvent, run: number) => void> = {
+  session(r, { sessionId, model }) {
+    r.session = { id: String(sessionId), model: typeof model === 'string' ? model : null }
+  },
+  turn(r, { ok, costUsd }, run) {
+    r.lastTurnOk = ok === true
+    if (r.lastTurnOk) r.heard = r.entries.length
+    r.costs[run] = (r.costs[run] ?? 0) + (Number(costUsd) || 0)
+  },
+  artifact(r, { file, sha256 }) {
+    r.uploads[file as DocumentName]?.push(String(sha256))
+  },
+  brainstorm_approved(r) {
+    r.brainstormApproved = true
+  },
+}
+
+function entryOf(line: LogLine, event: LogEvent | null): ConversationEntry | null {
+  const base = { id: line.id, at: line.at, runNumber: line.run }
+  const { kind, body } = line
+  if (kind === 'user' || kind === 'assistant' || kind === 'tool') return { ...base, kind, text: body }
+  const note = (text: string, tone: 'info' | 'error' = 'info') =>
+    ({ ...base, kind: 'note', tone, text }) as const
+  switch (event?.type) {
+    case 'artifact':
+      return {
+        ...base,
+        kind: 'artifact',
+        fileName: String(event.file),
+        version: Number(event.version),
+        words: Number(event.words) || 0,
+        sections: Number(event.sections) || 0,
+        ...(event.by === 'user' && { by: 'user' }),
+      }
+    case 'answers':
+      return {
+        ...base,
+        kind: 'answers',
+        items: Array.isArray(event.items) ? (event.items as AnswerItem[]) : [],
+      }
+    case 'checkout':
+      return note(checkoutNote(event))
+    case 'retry':
+      return note(retryNote(event as unknown as RetryNotice))
+    case 'turn':
+      return event.error ? note(String(event.error), 'error') : null
+    default:
+      return null
+  }
+}
+
+function checkoutNote({ how = 'cloned', path }: LogEvent): string {
+  if (how === 'existing') return `Using the checkout in ${path}`
+  if (how === 'initialized') return `Started a local repository in ${path} (the remote one was missing)`
+  return `Cloned the repository into ${path}`
+}
+
+// ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
+
+/** Of a change request: the run says what it was started for. */
+export const feedbackOf = (run: Run | null | undefined): string | null => {
+  const feedback = run?.inputs?.params?.feedback
+  return typeof feedback === 'string' ? feedback : null
+}
+
+export const latestArtifact = (r: Pick<Stage01Memory, 'artifacts'>, file: DocumentName): Artifact | null =>
+  r.artifacts.find(({ fileName }) => fileName === file) ?? null
+
+export function phaseOf(r: Stage01Memory): Stage01Phase {
+  if (isStageDone(r.stage)) return 'approved'
+  // Changes are asked for only of a SPEC that is there, though an earlier iteration may have written it.
+  if (r.uploads['SPEC.md'].length || r.runs.some(run => feedbackOf(run) !== null)) return 'spec_review'
+  if (r.brainstormApproved) return 'spec_questions'
+  if (r.uploads['brainstorm.md'].length) return 'brainstorm_review'
+  return r.session ? 'answering' : 'not_started'
+}
+
+const KINDS: readonly string[] = ['exit', 'crash', 'timeout', 'missing', 'canceled', 'quota', 'error']
+
+/** How the newest run failed, also when another computer was working on it. */
+export function runFailure(r: Stage01Memory): { message: string; kind: FailureKind } | null {
+  const run = newestRun(r)
+  if (run?.status !== 'failed' || isBusy(r) || isStageDone(r.stage)) return null
+  const message = run.error?.message.trim() || 'The last run failed.'
+  const code = run.error?.code ?? ''
+  return { message, kind: KINDS.includes(code) ? (code as FailureKind) : failureKind(message) }
+}
+
+export function view(r: Stage01Memory): Stage01View {
+  const run = newestRun(r)
+  const failure = r.error === null ? runFailure(r) : { message: r.error, kind: failureKind(r.error) }
+  return {
+    projectId: r.project.id,
+    stage: r.stage,
+    run,
+    runCount: r.runs.length,
+    runs: r.runs,
+    phase: phaseOf(r),
+    working: r.working,
+    conversation: [...r.entries, ...unwritten(r)],
+    checkout: r.checkout?.display ?? null,
+    repository: r.project.facts.repository,
+    brainstorm: latestArtifact(r, 'brainstorm.md'),
+    spec: latestArtifact(r, 'SPEC.md'),
+    model: r.session?.model ?? null,
+    costUsd: r.costs[run?.number ?? 0] ?? 0,
+    error: failure?.message ?? null,
+    failure: failure?.kind ?? null,
+    missingRepository: r.missingRepository,
+  }
+}
+
+/** What was said and isn't in the log yet. */
+const unwritten = (r: Stage01Memory): ConversationEntry[] =>
+  [...(r.step?.lines ?? []), ...r.live].flatMap(({ text, ts }, index) => {
+    const parsed = parseLine(text)
+    if (!parsed) return []
+    const line = { id: `live-${index + 1}`, run: newestRun(r)?.number ?? 1, at: ts, ...parsed }
+    return entryOf(line, eventOf(line)) ?? []
+  })
+
+export const place = (r: Stage01Memory, artifacts: Artifact[]): void => {
+  r.artifacts = current(artifacts, r.stage.number)
+}

@@ -1,0 +1,169 @@
+// What the user, or somebody for them, can ask of stage 01.
+
+import { resolveAgent, vaskCommandFile } from '../../../agents'
+import { OS } from '../../../core/platform'
+import { getShellEnv } from '../../../core/process'
+import { fail, ok, type Result } from '../../../core/result'
+import { assertToolsReady, ensureOpenCodeCommands } from '../../../integrations'
+import { isStageDone, type StageDriver } from '../../../pipeline'
+import type { RunLogChunk, Stage } from '../../../session/records'
+import { submit } from '../../common/approval'
+import { line } from '../../common/log'
+import { isBusy, newestRun, workNow } from '../../common/record'
+import { isOpen } from '../../common/runs'
+import { newStep, takeStep } from '../../common/steps'
+import { exclusive, isIdle, messageOf } from '../../common/work'
+import { bringIn } from './documents'
+import { driver, store, toReview, versionsOf } from './driver'
+import { BUSY, edit, openEditor, retryEdits } from './edits'
+import { latestArtifact, phaseOf, runFailure, type Stage01Memory } from './memory'
+import { BRAINSTORM_APPROVED, premiseOf } from './prompts'
+import type { AnswerItem, Stage01Phase, Stage01View } from './records'
+
+const MAX_ANSWERS = 20
+const MAX_TEXT = 4000
+const MAX_ID = 64
+const STOP_MS = 15_000
+
+type Answer = Promise<Result<Stage01View>>
+
+const NOT_NOW = fail('invalid_state', 'This action isn’t available at this point of the stage.')
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+/** One step with the agent, where the stage stands so that it can be taken. */
+const ask = (
+  projectId: string,
+  phases: Stage01Phase[],
+  lines: (r: Stage01Memory) => RunLogChunk[],
+  params?: Record<string, unknown>,
+): Answer =>
+  store.use(projectId, r => {
+    if (isBusy(r)) return BUSY
+    // An approved SPEC of an earlier iteration may be brought up to date.
+    const phase = phaseOf(r) === 'approved' && (r.stage.carried || r.stage.stale) ? 'spec_review' : phaseOf(r)
+    return phases.includes(phase) ? takeStep(driver, r, newStep(r, lines(r), params)) : NOT_NOW
+  })
+
+async function start(projectId: string): Answer {
+  const found = await store.recordOf(projectId)
+  if (!found.ok) return found
+  const { stage } = found.data
+  const blocked = (await assertToolsReady(stage)) ?? (await withoutCommands(stage))
+  if (blocked) return blocked
+  // The premise may have been said in a run that has failed.
+  const isSaid = (r: Stage01Memory) => r.step !== null || r.entries.some(({ kind }) => kind === 'user')
+  return ask(projectId, ['not_started'], r => (isSaid(r) ? [] : [line.user(premiseOf(r.project))]))
+}
+
+/** The agent's first words are a command of the VASK pack. */
+async function withoutCommands({ tools }: Stage): Promise<Result<never> | null> {
+  const env = await getShellEnv()
+  if ((await resolveAgent(env, tools)).engine === 'opencode') {
+    const added = await ensureOpenCodeCommands(env, ['vask-start', 'vask-spec'])
+    return added.ok ? null : fail('vask_missing', added.error.message)
+  }
+  const files = await Promise.all(['start', 'spec'].map(vaskCommandFile))
+  if (files.every(Boolean)) return null
+  return fail(
+    'vask_missing',
+    'The VASK commands aren’t installed in Claude Code. Set up VASK in Integrations.',
+  )
+}
+
+async function reply(projectId: string, message: unknown): Answer {
+  const text = textOf(message)
+  if (!text) return fail('validation_failed', 'Write a message first.')
+  return ask(projectId, ['answering', 'brainstorm_review', 'spec_questions'], () => [line.user(text)])
+}
+
+async function answer(projectId: string, answers: unknown): Answer {
+  const items = cleanAnswers(answers)
+  if (!items) return fail('validation_failed', 'Those answers couldn’t be read.')
+  const phases: Stage01Phase[] = ['answering', 'brainstorm_review', 'spec_questions', 'spec_review']
+  return ask(projectId, phases, () => [line.event({ type: 'answers', items })])
+}
+
+export function cleanAnswers(answers: unknown): AnswerItem[] | null {
+  if (!Array.isArray(answers) || !answers.length || answers.length > MAX_ANSWERS) return null
+  const items = answers.map(item => {
+    const { id, question, answer } = item ?? {}
+    if (typeof id !== 'string' || typeof question !== 'string') return null
+    if (answer !== null && typeof answer !== 'string') return null
+    return {
+      id: id.slice(0, MAX_ID),
+      question: question.trim().slice(0, MAX_TEXT),
+      answer: answer?.trim().slice(0, MAX_TEXT) || null,
+    }
+  })
+  return items.every(item => item !== null) ? items : null
+}
+
+const approveBrainstorm = (projectId: string): Answer =>
+  ask(projectId, ['brainstorm_review'], () => [
+    line.user(BRAINSTORM_APPROVED),
+    line.event({ type: 'brainstorm_approved' }),
+  ])
+
+async function requestChanges(projectId: string, change: unknown): Answer {
+  const feedback = textOf(change)
+  if (!feedback) return fail('validation_failed', 'Describe the change first.')
+  return ask(projectId, ['spec_review'], () => [line.user(feedback)], { feedback })
+}
+
+const retry = (projectId: string): Answer =>
+  store.use(projectId, r => {
+    if (isBusy(r)) return BUSY
+    if (r.step) return takeStep(driver, r, r.step)
+    if (r.edited.length && r.error) return retryEdits(r)
+    if (!runFailure(r)) return fail('invalid_state', 'There is nothing to retry.')
+    // Another computer was working on it. Its run’s log tells what is left to do.
+    if (phaseOf(r) === 'not_started') return start(projectId)
+    return takeStep(driver, r, newStep(r, [], newestRun(r)?.inputs.params))
+  })
+
+async function approve(projectId: string): Answer {
+  const found = await store.recordOf(projectId)
+  if (!found.ok) return found
+  if (found.data.working) {
+    store.cancel(projectId)
+    if (!(await isIdle(found.data, STOP_MS))) return BUSY
+  }
+  return store.use(projectId, r => {
+    if (isBusy(r)) return BUSY
+    if (phaseOf(r) !== 'spec_review') return fail('invalid_state', 'SPEC.md isn’t ready for approval yet.')
+    return exclusive(store, r, () => approveDocuments(r), workNow('Approving…'))
+  })
+}
+
+async function approveDocuments(r: Stage01Memory): Promise<Result<unknown>> {
+  const run = newestRun(r)
+  if (run && isOpen(run)) await toReview(r, run)
+  if (isStageDone(r.stage)) return ok(null)
+  try {
+    await bringIn(r, undefined, true)
+  } catch (error) {
+    const spec = `SPEC.md v${latestArtifact(r, 'SPEC.md')?.currentVersion}`
+    return fail('edit_pending', `${spec} isn’t in ${OS.thisDevice}’s checkout yet: ${messageOf(error)}`)
+  }
+  return submit(store, r, { artifactVersions: versionsOf(r) })
+}
+
+export const stage01 = {
+  state: (projectId: string, refresh?: boolean) => store.use(projectId, store.reply, refresh),
+  start,
+  reply,
+  answer,
+  approveBrainstorm,
+  requestChanges,
+  retry,
+  approve,
+  cancel: store.cancel,
+  edit,
+  openEditor,
+  onState: store.onState,
+  running: store.running,
+  cancelAll: store.cancelAll,
+  peek: store.peek,
+  forget: store.forget,
+} satisfies StageDriver<'stage01'> & Record<string, unknown>

@@ -1,0 +1,96 @@
+// What stage 01 tells its agent.
+
+import type { Project, Stage } from '../../../session/records'
+import { feedbackOf, type Stage01Memory } from './memory'
+import type { AnswerItem, ConversationEntry } from './records'
+
+/** How the user's approval of the brainstorm stands in the conversation. */
+export const BRAINSTORM_APPROVED = 'Brainstorm approved — write the SPEC.'
+
+const WRITE_SPEC =
+  '/vask:spec The user reviewed and approved .vask/specs/brainstorm.md in Plovin Arbenza. Proceed with the SPEC.'
+
+const EXAMPLE = {
+  questions: [
+    {
+      id: 'q1',
+      title: 'Primary audience',
+      question: 'Who uses this first?',
+      kind: 'single',
+      options: ['Small clinics', 'Hospitals'],
+      other: true,
+      optional: false,
+    },
+  ],
+}
+
+const QUESTION_PROTOCOL = [
+  'You are running inside Plovin Arbenza, a desktop app that shows your questions to the user as interactive cards.',
+  'Whenever you need answers from the user, do this instead of listing the questions in prose:',
+  '- Write at most one or two short sentences of context.',
+  '- End the message with exactly one fenced code block whose language tag is `plovin-questions`, containing JSON:',
+  `  ${JSON.stringify(EXAMPLE)}`,
+  '- `kind` is "single" (pick one option), "multiple" (pick any options), "rank" (order every option by priority) or "text" (free answer, no options).',
+  '- Set `other` to true to let the user type an answer that is not among the options, and never list "Other" as an option. Set `optional` to true for questions that the user may skip.',
+  '- Keep each option short (under ~80 characters). Use at most 8 questions.',
+  "The user's answers come back as a numbered list in the next message; skipped questions are marked as skipped.",
+].join('\n')
+
+const LANDING_FOCUS = [
+  'This project is a landing page: one page that wins customers or signs people up for a waitlist, not a multi-screen product. Steer the brainstorm and the SPEC to what that page needs:',
+  '- The offer: what is offered, its value proposition, why now, and the price or what people get for joining the waitlist.',
+  '- The audience: who they are, their problem in their own words, and where the visitors come from.',
+  '- The call to action: the one thing that visitors are asked to do, what it collects from them, and what happens right after.',
+  '- What makes visitors act: the proof, the objections that a FAQ answers, and the metric that says that the page works.',
+  '- The SPEC: the page as an ordered list of sections, the hero with its call to action first; a data model of the collected leads alone; integrations only where the call to action needs them; no accounts, dashboards or admin areas unless the user asks for them.',
+  'Ask about these points first, and skip questions that only matter to a multi-screen product.',
+].join('\n')
+
+export const systemPrompt = ({ mode }: Pick<Stage, 'mode'>): string =>
+  mode === 'landing' ? `${QUESTION_PROTOCOL}\n\n${LANDING_FOCUS}` : QUESTION_PROTOCOL
+
+export const premiseOf = ({ premise, description, name }: Project): string =>
+  premise.trim() || description?.trim() || name
+
+export const formatAnswers = (items: readonly AnswerItem[]): string =>
+  [
+    'My answers:',
+    '',
+    ...items.flatMap(({ question, answer }, index) => [
+      `${index + 1}. ${question}`,
+      `   ${answer ?? '(skipped)'}`,
+    ]),
+  ].join('\n')
+
+const changeRequest = (text: string): string =>
+  `Change request for .vask/specs/SPEC.md: ${text}\n\nApply it to the SPEC (edit the file in place) and summarize what changed.`
+
+/**
+ * What the user has said since the agent last listened, or null. A session that can't be resumed has taken everything with
+ * it: a new one is told again from the last point at which an agent can begin without knowing more.
+ */
+export function promptOf(r: Stage01Memory, resumed: boolean): string | null {
+  const said = r.entries.flatMap((entry, index) => {
+    const text = textOf(entry)
+    return text === null ? [] : { index, text, command: commandFor(r, entry) }
+  })
+  if (said.every(({ index }) => index < r.heard)) return null
+  const from = resumed ? r.heard : (said.findLast(({ command }) => command)?.index ?? 0)
+  return said
+    .filter(({ index }) => index >= from)
+    .map(({ command, text }) => command ?? text)
+    .join('\n\n')
+}
+
+const textOf = (entry: ConversationEntry): string | null =>
+  entry.kind === 'user' ? entry.text : entry.kind === 'answers' ? formatAnswers(entry.items) : null
+
+/** Of what an agent can begin with. */
+function commandFor(r: Stage01Memory, entry: ConversationEntry): string | null {
+  if (entry.kind !== 'user') return null
+  const run = r.runs.find(({ number }) => number === entry.runNumber)
+  if (feedbackOf(run) === entry.text) return changeRequest(entry.text)
+  if (entry.text === BRAINSTORM_APPROVED) return WRITE_SPEC
+  const isFirst = entry === r.entries.find(({ kind }) => kind === 'user')
+  return isFirst ? `/vask:start ${premiseOf(r.project)}` : null
+}

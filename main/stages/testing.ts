@@ -1,0 +1,75 @@
+// For the tests of the stages: a project in the real services, its repository, a checkout that is cloned for real, and
+// agents that do what a test has planned.
+
+import { execFileSync } from 'node:child_process'
+import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { onTestFinished, vi } from 'vitest'
+import { programDoubles } from '../../test/doubles/programs'
+import { registerReposHandlers } from '../git'
+import { workTree } from '../git/testing'
+import { call, createProject, getProject } from '../session'
+import type { NewProjectInput } from '../session/records'
+import { must, testServices } from '../session/testing'
+
+/** A folder with the programs and the home that a user has, which this process takes for its own. */
+export function testMachine(...agents: string[]) {
+  const folder = mkdtempSync(join(tmpdir(), 'stages été '))
+  const programs = programDoubles(folder, agents)
+  const home = programs.env.HOME!
+  const commands = join(home, '.claude', 'commands')
+  mkdirSync(commands, { recursive: true })
+  for (const name of ['start', 'spec'])
+    cpSync(join(import.meta.dirname, `../../vask/commands/${name}.md`), join(commands, `vask:${name}.md`))
+
+  const remote = join(folder, 'shop.git')
+  const env = { ...programs.env, GIT_CONFIG_GLOBAL: '/dev/null', GIT_CONFIG_NOSYSTEM: '1' }
+  const git = (...args: string[]) => execFileSync('git', args, { env: { ...process.env, ...env }, stdio: 'pipe' })
+  git('init', '--quiet', '--bare', '--initial-branch=main', remote)
+  const seed = join(folder, 'seed')
+  git('clone', '--quiet', remote, seed)
+  const first = workTree(seed)
+  first.git('config', 'user.name', 'Ines')
+  first.git('config', 'user.email', 'ines@example.com')
+  first.commit('README.md', 'A shop\n')
+  first.git('push', '--quiet', 'origin', 'HEAD:main')
+  return { ...programs, env, folder, home, remote: workTree(remote) }
+}
+
+const NOBODY = { catchUp: async () => {}, mirrorConnected: async () => {}, mirrorDisconnected: async () => {} }
+
+/** Everything is gone when the test ends. */
+export async function testStages(input: Partial<NewProjectInput> = {}) {
+  const services = await testServices()
+  const machine = testMachine('claude')
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(machine.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
+  })
+  for (const [name, value] of Object.entries(machine.env)) vi.stubEnv(name, value)
+  registerReposHandlers(NOBODY)
+  must(await call('PUT', '/integrations/claude_code', { connectionType: 'cli', status: 'connected', config: {} }))
+  const project = must(
+    await createProject({
+      name: 'Shop',
+      premise: 'Sell tickets at the door',
+      source: {
+        mode: 'create',
+        repositoryName: 'acme/shop',
+        repositoryUrl: pathToFileURL(machine.remote.path).href,
+      },
+      ...input,
+    }),
+  )
+  return {
+    ...services,
+    ...machine,
+    id: project.id,
+    project: async () => must(await getProject(project.id)),
+    checkout: workTree(join(machine.home, 'Plovin', 'shop')),
+  }
+}
+
+export type TestStages = Awaited<ReturnType<typeof testStages>>
