@@ -5,6 +5,7 @@ import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
 import { Button, EnvChip, StatusDot } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { currentIteration, isLoopProject, iterationPhrase } from './loop/loop'
+import styles from './overview.module.css'
 import { defaultSelectedStage } from './waiting-stage'
 
 export interface OverviewActionsProps {
@@ -23,7 +24,7 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview }: 
   return (
     <>
       {isLoopProject(project) && (
-        <EnvChip>
+        <EnvChip className={styles.iteration}>
           <StatusDot tone="accent" pulse={phrase === 'running'} /> Iteration {currentIteration(project)} ·{' '}
           {phrase}
         </EnvChip>

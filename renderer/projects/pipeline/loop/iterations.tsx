@@ -1,5 +1,6 @@
 /** The loop’s rounds so far, what waits for the next one, and the banner that begins it. */
 import { CircleCheck, Clock, LoaderCircle, Play } from 'lucide-react'
+import type { Ref } from 'react'
 import type { Iteration, Project } from '../../../../main/session/records'
 import { NEEDS_CONNECTION, useAction } from '../../../ui/data'
 import { formatDate, pad2 } from '../../../ui/format'
@@ -14,6 +15,8 @@ export interface IterationCardsProps {
   loading: boolean
   openBacklog: number
   onOpenBacklog: () => void
+  /** The card of the next iteration. */
+  nextRef: Ref<HTMLButtonElement>
 }
 
 export function IterationCards({
@@ -22,6 +25,7 @@ export function IterationCards({
   loading,
   openBacklog,
   onOpenBacklog,
+  nextRef,
 }: IterationCardsProps) {
   if (loading && !iterations.length) return <p className={styles.quiet}>Loading iterations…</p>
   const next = nextIteration(project)
@@ -33,6 +37,7 @@ export function IterationCards({
           <IterationCard key={iteration.id} iteration={iteration} project={project} />
         ))}
       <button
+        ref={nextRef}
         type="button"
         aria-label={`Iteration ${next}`}
         title="Open the backlog"

@@ -1,5 +1,5 @@
 /** A loop project’s current iteration as a picture, with what is known of its stages, phases and rounds beside it. */
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import type { Project, ProjectLoop } from '../../../../main/session/records'
 import { InlineAlert } from '../../../ui/kit'
 import { type PipelineFile, PipelineFileCard } from '../../pipeline-file'
@@ -44,6 +44,7 @@ export function LoopView({
   children,
 }: LoopViewProps) {
   const [backlogOpen, setBacklogOpen] = useState(false)
+  const nextIteration = useRef<HTMLButtonElement>(null)
   const stages = project.stages.toSorted((a, b) => a.number - b.number)
   const wanted = selected ?? defaultSelectedStage(project)
   const shown = stages.find(({ number }) => number === wanted) ?? stages[0]
@@ -86,6 +87,7 @@ export function LoopView({
           loading={data.iterations.loading}
           openBacklog={openBacklog}
           onOpenBacklog={() => setBacklogOpen(true)}
+          nextRef={nextIteration}
         />
       </div>
       {backlogOpen ? (
@@ -95,7 +97,10 @@ export function LoopView({
           loading={data.backlog.loading}
           error={data.backlog.error}
           online={online}
-          onClose={() => setBacklogOpen(false)}
+          onClose={() => {
+            setBacklogOpen(false)
+            nextIteration.current?.focus()
+          }}
           onChanged={data.reload}
         />
       ) : (

@@ -34,21 +34,21 @@ export function StageDetailCard({ project, stage, statuses }: StageDetailCardPro
   const logs = `/runs?project=${encodeURIComponent(project.id)}&stage=${stage.number}`
   return (
     <Card role="group" aria-label="Stage detail">
-      <header className={styles.head}>
+      <header className={styles.place}>
+        <p className={styles.overline}>
+          {phaseOfStage(project.loop, stage.number)?.name ?? 'Stage'} · {stage.number} of{' '}
+          {project.stages.length}
+        </p>
+        <Badge status={stage.status} />
+      </header>
+      <div className={styles.head}>
         <span className={cx(nodeStyles.node, nodeStyles[nodeTone(stage.status)], styles.badge)}>
           {pad2(stage.number)}
         </span>
-        <div className={styles.headWords}>
-          <p className={styles.overline}>
-            {phaseOfStage(project.loop, stage.number)?.name ?? 'Stage'} · {stage.number} of{' '}
-            {project.stages.length}
-          </p>
-          <h2 title={stage.name} className={styles.name}>
-            {stage.name}
-          </h2>
-        </div>
-        <Badge status={stage.status} />
-      </header>
+        <h2 title={stage.name} className={styles.name}>
+          {stage.name}
+        </h2>
+      </div>
       <p className={styles.text}>{description}</p>
       <KVList
         items={[
@@ -121,7 +121,7 @@ function Checks({ runId, refreshKey }: { runId: string; refreshKey: string }) {
     refreshKey,
   )
   return (
-    <section aria-label="Checks">
+    <section aria-label="Checks" className={styles.checks}>
       <h3 className={styles.overline}>Checks</h3>
       {data?.length ? (
         <ul>

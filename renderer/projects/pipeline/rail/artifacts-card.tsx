@@ -23,7 +23,7 @@ export function ArtifactsCard({ project, artifacts, onViewAll }: ArtifactsCardPr
   const { online } = useConnectivity()
   const rows = artifacts.data && railArtifacts(project.stages, artifacts.data)
   return (
-    <Card role="group" aria-label="Artifacts">
+    <Card role="group" aria-label="Artifacts" className={styles.card}>
       <CardTitle
         aside={
           <Button variant="link" onClick={onViewAll}>

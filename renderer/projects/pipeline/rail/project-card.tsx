@@ -27,7 +27,7 @@ export interface ProjectCardProps {
 
 export function ProjectCard({ project, update, onChangePipeline, pipelineFile }: ProjectCardProps) {
   return (
-    <Card role="group" aria-label="Project">
+    <Card role="group" aria-label="Project" className={styles.card}>
       <CardTitle aside={onChangePipeline && <ChangePipeline onClick={onChangePipeline} />}>Project</CardTitle>
       <p title={project.name} className={styles.projectName}>
         {project.name}
