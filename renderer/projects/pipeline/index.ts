@@ -1,0 +1,12 @@
+/** What other screens use of a project’s pipeline: what is said of stages, loops, members and artifacts. */
+export * from './artifacts/files'
+export * from './artifacts/rows'
+export { isLoopProject, MAINTAIN_NAME, nextIteration } from './loop/loop'
+export { ringPositions } from './loop/ring'
+export { NoProjectSelected, type NoProjectSelectedProps } from './no-project/no-project-selected'
+export { NotLoaded, WAITING } from './not-loaded'
+export { resolved } from './requests'
+export { useMemberName } from './stages/members'
+export * from './stages/rules'
+export { StageRow, type StageRowProps } from './stages/stage-row'
+export { chipsFor, useToolStatuses } from './stages/tool-statuses'
