@@ -11,13 +11,13 @@ test('a new user signs in, names a workspace and arrives on the projects, also a
 
   await page.getByLabel('Workspace name').fill('Halden Works')
   await page.keyboard.press('Enter')
-  await page.getByRole('heading', { name: 'Projects' }).waitFor()
+  await page.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
   await page.getByRole('button', { name: 'Account: ines' }).waitFor()
   expect(page.url()).toMatch(/#\/projects$/)
   expect(await first.quit()).toBe(0)
 
   const second = await startApplication({ world })
-  await second.page.getByRole('heading', { name: 'Projects' }).waitFor()
+  await second.page.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
   await second.page.getByRole('button', { name: /^Account/ }).click()
   await second.page.getByRole('menuitem', { name: 'Sign out' }).click()
   await second.page.getByRole('heading', { name: 'Sign in' }).waitFor()

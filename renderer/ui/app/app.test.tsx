@@ -27,7 +27,9 @@ afterEach(async () => {
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const heading = (name: string) => page.getByRole('heading', { name, exact: true })
-const path = () => router.state.location.pathname
+/** The screen there may have to be loaded first. */
+const arrival = (path: string) =>
+  expect.poll(() => router.state.location.pathname, { timeout: 10_000 }).toBe(path)
 
 async function seriousFaults() {
   const { violations } = await axe.run(document.body, { resultTypes: ['violations'] })
@@ -52,7 +54,7 @@ describe('the gates', () => {
     await page.getByLabelText('Workspace name').fill('Halden Works')
     await userEvent.keyboard('{Enter}')
     await expect.element(heading('Projects')).toBeVisible()
-    expect(path()).toBe('/projects')
+    await arrival('/projects')
     expect(callsOf('auth:sign-in-password')).toEqual([
       [{ email: INES.email, password: 'correct horse', remember: true }],
     ])
@@ -93,11 +95,11 @@ describe('the gates', () => {
     await render(<App />)
     await button(/^Project/).click()
     await button(/^Clinic Intake/).click()
-    await expect.poll(path).toBe('/pipeline')
+    await arrival('/pipeline')
     await button(/^Account/).click()
     await page.getByRole('menuitem', { name: 'Sign out' }).click()
     await expect.element(heading('Sign in')).toBeVisible()
-    expect(path()).toBe('/')
+    await arrival('/')
     expect(Object.keys(localStorage).filter(key => key.startsWith('plovin:selected-project'))).toEqual([])
   })
 
@@ -109,7 +111,7 @@ describe('the gates', () => {
     await button(/^Workspace/).click()
     await button(/^Northern Harbour/).click()
     await expect.element(button('Workspace Northern Harbour')).toBeVisible()
-    expect(path()).toBe('/projects')
+    await arrival('/projects')
   })
 
   test('a packaged build keeps the design catalog closed', async () => {
@@ -117,7 +119,7 @@ describe('the gates', () => {
     window.location.hash = '#/__catalog/chips'
     await render(<App />)
     await expect.element(heading('Projects')).toBeVisible()
-    expect(path()).toBe('/projects')
+    await arrival('/projects')
   })
 })
 
@@ -140,7 +142,7 @@ describe('a run that a link asks for', () => {
     })
     await render(<App />)
     await expect.element(page.getByText('Abriu a execução do estágio 02 · Tidewatch.')).toBeVisible()
-    expect(path()).toBe('/pipeline/stage/2')
+    await arrival('/pipeline/stage/2')
     await expect.element(button('Project Tidewatch')).toBeVisible()
   })
 

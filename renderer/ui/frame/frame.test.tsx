@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../kit/tokens.css'
@@ -15,7 +15,9 @@ import { presenceFor } from './workers/presence'
 import { publicStatus } from './workers/public-status'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
-const path = () => router.state.location.pathname
+/** The screen there may have to be loaded first. */
+const arrival = (path: string) =>
+  expect.poll(() => router.state.location.pathname, { timeout: 10_000 }).toBe(path)
 
 describe('the frame', () => {
   beforeEach(async () => {
@@ -38,7 +40,7 @@ describe('the frame', () => {
     await userEvent.keyboard('{Tab}{Tab}')
     await expect.element(button(/^Clinic Intake/)).toHaveFocus()
     await userEvent.keyboard('{Enter}')
-    await expect.poll(path).toBe('/pipeline')
+    await arrival('/pipeline')
     await expect.element(runs).toHaveAttribute('href', '#/runs?project=prj_clinic-intake')
     await expect.element(button('Project Clinic Intake')).toHaveFocus()
   })
@@ -105,10 +107,8 @@ describe('the frame', () => {
   test('a press on a notice opens its stage, with the project', async () => {
     await render(<App />)
     await expect.element(page.getByRole('heading', { name: 'Projects' })).toBeVisible()
-    await vi.waitFor(() => {
-      push('notifications:open-stage', { projectId: 'prj_tidewatch', stageNumber: 3 })
-      expect(path()).toBe('/pipeline/stage/3')
-    })
+    push('notifications:open-stage', { projectId: 'prj_tidewatch', stageNumber: 3 })
+    await arrival('/pipeline/stage/3')
     await expect.element(button('Project Tidewatch')).toBeVisible()
     await expect
       .poll(() => callsOf('team:presence').at(-1))

@@ -2,6 +2,7 @@
 import { type ReactNode, useRef, useState } from 'react'
 import type { AuthError } from '../../../main/session/session-types'
 import { useAuth } from '../session'
+import { useFocusKept } from './focus'
 
 export type BrowserMethod = 'passkey' | 'google' | 'microsoft' | 'sso'
 
@@ -34,6 +35,7 @@ export function useAttempt() {
   const [notice, setNotice] = useState(signedOutReason ? problem(signedOutReason) : null)
   const [waiting, setWaiting] = useState<BrowserMethod | 'password' | 'company' | null>(null)
   const latest = useRef(0)
+  useFocusKept(waiting !== null)
 
   /** Null when it failed, which is said, or was given up. Whoever is signed in leaves this screen. */
   async function attempt<T extends Outcome>(

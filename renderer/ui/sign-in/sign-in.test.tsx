@@ -28,11 +28,18 @@ describe('signing in', () => {
     await button('Forgot password?').click()
     await expect.element(alert).toHaveTextContent('Enter your email to reset the password.')
 
-    answer({ 'auth:sign-in-password': () => refuse('Invalid email or password.') })
+    const password = page.getByLabelText('Password', { exact: true })
+    answer({
+      'auth:sign-in-password': async () => {
+        await expect.poll(() => document.activeElement).toBe(document.body)
+        return refuse('Invalid email or password.')
+      },
+    })
     await email.fill(INES.email)
-    await page.getByLabelText('Password', { exact: true }).fill('wrong')
+    await password.fill('wrong')
     await userEvent.keyboard('{Enter}')
     await expect.element(alert).toHaveTextContent('Invalid email or password.')
+    await expect.element(password).toHaveFocus()
 
     answer({ 'auth:sign-in-password': () => Promise.reject(new Error('gone')) })
     await userEvent.keyboard('{Enter}')

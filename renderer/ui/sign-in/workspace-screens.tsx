@@ -5,7 +5,7 @@ import { useNow } from '../data'
 import { relativeTime } from '../format'
 import { Button, Field, Icon, InlineAlert, Input, Pill } from '../kit'
 import { useAuth, useWorkspace } from '../session'
-import { focusFirst } from './focus'
+import { focusFirst, useFocusKept } from './focus'
 import form from './form.module.css'
 import { Heading } from './heading'
 import { useLinks } from './links'
@@ -23,6 +23,7 @@ export function WorkspaceSetupScreen() {
   const [name, setName] = useState(me?.access.organization?.name ?? '')
   const [creating, setCreating] = useState(false)
   const [error, setError] = useState<string | null>(null)
+  useFocusKept(creating)
 
   async function create(event: FormEvent) {
     event.preventDefault()

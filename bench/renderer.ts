@@ -1,0 +1,120 @@
+// How much the page loads before it shows anything, how soon its first screen is drawn, and how smoothly a long list
+// scrolls, in the built screens with answers from here. `node bench/run.mjs renderer`
+
+import { readFileSync } from 'node:fs'
+import { extname, join } from 'node:path'
+import { gzipSync } from 'node:zlib'
+import { chromium, type Page } from 'playwright-core'
+import type { Requests } from '../main/core/bridge/channels'
+import { ok } from '../main/core/result'
+import { card, me, SIGNED_IN } from '../renderer/testing/people'
+import { findBrowser } from '../scripts/browser.mjs'
+import { ensureBuild } from '../scripts/prepare.mjs'
+
+const GOALS = { script: 250, draw: 300, frame: 20 }
+const LOADS = 12
+const LONG = 500
+const FRAMES = 200
+
+const build: string = ensureBuild()
+const file = (...path: string[]) => readFileSync(join(build, ...path))
+
+/** The first script and what it can't start without. */
+function firstScripts(): number {
+  const html = file('renderer', 'index.html').toString()
+  const names = [...html.matchAll(/(?:src|href)="\.\/(assets\/[^"]+\.js)"/g)].map(([, name]) => name!)
+  return names.reduce((sum, name) => sum + gzipSync(file('renderer', name)).length, 0) / 1000
+}
+
+const SIGNED_OUT = { status: 'unauthenticated', user: null } as const
+type Answers = { [C in keyof Requests]?: Awaited<ReturnType<Requests[C]>> }
+const withProjects = (count: number): Answers => ({
+  'auth:bootstrap': SIGNED_IN,
+  'workspace:resolve': ok({ status: 'ready', me: me() }),
+  'pipeline:list-projects': ok(Array.from({ length: count }, (_, at) => card(`Project ${at + 1}`))),
+})
+
+const browser = await chromium.launch({
+  executablePath: findBrowser() ?? undefined,
+  args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+})
+
+async function open(answers: Answers): Promise<Page> {
+  const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
+  const types: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
+  await page.route('**/*', route => {
+    const { pathname } = new URL(route.request().url())
+    if (!extname(pathname) || pathname === '/favicon.ico') return route.fulfill({ status: 404 })
+    return route.fulfill({ body: file('renderer', pathname), contentType: types[extname(pathname)] })
+  })
+  await page.addInitScript(`${file('page', 'page.js')}
+    const answers = ${JSON.stringify(answers)}
+    window.plovin = bridgeScript({
+      invoke: async channel => answers[channel] ?? Promise.reject(new Error(channel)),
+      send() {},
+      on: () => () => {},
+    }, 'linux')`)
+  await page.goto('http://page.invalid/index.html')
+  return page
+}
+
+/** From the page's first request to its first text or picture. */
+async function drawn(page: Page): Promise<number[]> {
+  const times: number[] = []
+  for (let left = LOADS; left; left--) {
+    await page.reload()
+    times.push(
+      await page.evaluate(
+        () =>
+          new Promise<number>(resolve => {
+            new PerformanceObserver(list => {
+              const paint = list.getEntriesByName('first-contentful-paint')[0]
+              const [load] = performance.getEntriesByType('navigation')
+              if (paint) resolve(paint.startTime - (load as PerformanceNavigationTiming).fetchStart)
+            }).observe({ type: 'paint', buffered: true })
+          }),
+      ),
+    )
+  }
+  return times
+}
+
+/** The time between frames while the list moves by a row each. */
+async function scrolled(page: Page): Promise<number[]> {
+  const last = page.getByRole('main').getByText(`Project ${LONG}`, { exact: true }).first()
+  return last.evaluate(async (name, frames) => {
+    let list = name.parentElement!
+    while (list.scrollHeight <= list.clientHeight || getComputedStyle(list).overflowY === 'visible') {
+      list = list.parentElement!
+    }
+    const frame = () => new Promise<number>(requestAnimationFrame)
+    const times: number[] = []
+    for (let before = await frame(); times.length < frames; ) {
+      list.scrollTop += 80
+      const now = await frame()
+      times.push(now - before)
+      before = now
+    }
+    if (list.scrollTop < 80 * frames) throw new Error('The list is shorter than it should be.')
+    return times
+  }, FRAMES)
+}
+
+const at = (times: number[], share: number) =>
+  times.toSorted((a, b) => a - b)[Math.floor(times.length * share)] ?? Number.NaN
+
+const script = firstScripts()
+const signIn = at(await drawn(await open({ 'auth:bootstrap': SIGNED_OUT })), 0.5)
+const projects = at(await drawn(await open(withProjects(12))), 0.5)
+const between = at(await scrolled(await open(withProjects(LONG))), 0.95)
+await browser.close()
+
+const table = [
+  ['first script, compressed', `${script.toFixed(0)} kB`, script, GOALS.script],
+  ['sign-in drawn', `${signIn.toFixed(0)} ms`, signIn, GOALS.draw],
+  ['projects drawn', `${projects.toFixed(0)} ms`, projects, GOALS.draw],
+  [`list of ${LONG} scrolling, 95% of frames`, `${between.toFixed(1)} ms`, between, GOALS.frame],
+] as const
+for (const [what, taken, value, goal] of table)
+  console.log(`${value <= goal ? 'ok  ' : 'SLOW'} ${what}: ${taken} (goal ${goal})`)
+if (table.some(([, , value, goal]) => value > goal)) process.exitCode = 1
