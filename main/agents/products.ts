@@ -1,6 +1,6 @@
 // How the coding agents and the models behind them are called.
 
-import type { ModelProvider } from '../integrations'
+import { type ModelProvider, PROVIDER_NAME } from '../integrations'
 import type { AgentChoice, AgentEngine } from './turn'
 
 export const AGENT_NAME: Readonly<Record<AgentEngine, string>> = {
@@ -24,11 +24,6 @@ export const EXTERNAL_PRODUCT = {
 } as const
 
 export type LimitedProduct = keyof typeof EXTERNAL_PRODUCT
-
-export const PROVIDER_NAME: Readonly<Record<ModelProvider, string>> = {
-  plovin_platform: 'Plovin Platform',
-  ollama: 'Ollama',
-}
 
 const PLOVIN_CLAUDE_MODEL = 'Claude Code · '
 const GEMINI_MODEL = 'Gemini · '

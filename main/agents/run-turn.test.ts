@@ -107,25 +107,23 @@ test('ends with everything that the agent has started, also against its will', a
   expect(isAlive(server())).toBe(false)
 })
 
-test('hands no secret to the command line, and leaves no file behind', async () => {
+test('hands no secret to the command line or to other users, and leaves no file behind', async () => {
   const agents = await testAgents(['claude', 'gemini', 'opencode'])
   const secret = 'relay-token-of-this-turn'
-  const server = {
-    type: 'http',
-    url: 'http://127.0.0.1:1/mcp',
-    headers: { Authorization: `Bearer ${secret}` },
-  }
-  const mcpConfig = JSON.stringify({ mcpServers: { notes: server } })
+  const headers = { Authorization: `Bearer ${secret}` }
+  const mcpServers = { notes: { type: 'http', url: 'http://127.0.0.1:1/mcp', headers } }
   const extensions = join(agents.home, '.gemini/extensions')
-  const before = readdirSync(tmpdir())
+  const found = (mode: string) => ({ run: `find ~/.gemini "$TMPDIR" -type f ${mode} | wc -l` })
   for (const agent of ['claude', 'gemini', 'opencode'] as const) {
-    agents.planTurn(/Build/, [{ run: `find ${extensions} "$TMPDIR" -type f -perm /077 2>&1` }, { say: 'ok' }])
-    expect(await run(agents, agent, { mcpConfig })).toMatchObject({ ok: true })
+    agents.planTurn(/Build/, [found(''), found('-perm /077')])
+    expect(await run(agents, agent, { mcpConfig: JSON.stringify({ mcpServers }) })).toMatchObject({
+      ok: true,
+    })
   }
+  const counts = agents.events.flatMap(({ tool_use_result }) => tool_use_result ?? [])
+  expect(counts.map(result => Number((result as { stdout: string }).stdout))).toEqual([1, 0, 2, 0, 1, 0])
   for (const { call } of agents.calls()) expect(call).not.toContain(secret)
-  expect(readdirSync(extensions)).toEqual([])
-  const left = readdirSync(tmpdir()).filter(name => !before.includes(name))
-  expect(left.filter(name => /^plovin-(claude|gemini|opencode)-/.test(name))).toEqual([])
+  expect([...readdirSync(extensions), ...readdirSync(tmpdir())]).toEqual([])
 })
 
 test('stands a flood, and still hears what follows it', async () => {

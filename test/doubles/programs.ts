@@ -60,7 +60,7 @@ export interface ProgramDoubles {
 /** The folder takes the programs, their state, the plans and the log. */
 export function programDoubles(folder: string, names: readonly string[] = []): ProgramDoubles {
   const home = join(folder, 'home')
-  for (const part of ['bin', 'plans', 'turns', 'state', 'home'])
+  for (const part of ['bin', 'plans', 'turns', 'state', 'home', 'tmp'])
     mkdirSync(join(folder, part), { recursive: true })
   for (const name of names) addProgram(folder, name)
   // Wherever it is installed, what else lies there must not be found.
@@ -74,6 +74,8 @@ export function programDoubles(folder: string, names: readonly string[] = []): P
     env: {
       PATH: [join(folder, 'bin'), '/usr/bin', '/bin'].join(delimiter),
       HOME: home,
+      // What one test leaves there is not another's.
+      TMPDIR: join(folder, 'tmp'),
     },
     add: (name, place) => addProgram(folder, name, place),
     remove: name => rmSync(join(folder, 'bin', name), { force: true }),

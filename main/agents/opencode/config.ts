@@ -1,11 +1,10 @@
 // The configuration of one OpenCode turn: the stage's rules for Claude Code, and the models that it runs on. Keys to those
 // are named here and stand in the environment.
 
-import type { ModelProvider } from '../../integrations'
+import { type ModelProvider, PROVIDER_NAME } from '../../integrations'
 import type { ModelPricing } from '../../session'
 import { gatewayUrl } from '../../session'
 import type { OllamaTarget } from '../neighbours'
-import { PROVIDER_NAME } from '../products'
 import { type McpServer, mcpServers } from '../program/mcp-servers'
 import { listedTools, parseRules } from '../program/rules'
 import { DEFAULT_TOOLS, type TurnOptions } from '../turn'

@@ -4,10 +4,9 @@
 import type { Env } from '../../core/platform'
 import { OS } from '../../core/platform'
 import { which } from '../../core/process'
-import type { ModelProvider } from '../../integrations'
+import { type ModelProvider, PROVIDER_NAME } from '../../integrations'
 import { neighbours } from '../neighbours'
 import { showNotes } from '../notes'
-import { PROVIDER_NAME } from '../products'
 import { failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
 import { type ProviderResult, runOnProvider } from './provider-turn'
 

@@ -2,10 +2,10 @@
 
 import type { Env } from '../../core/platform'
 import { firstNonEmpty, run } from '../../core/process'
+import { inTemporaryFolder } from '../../core/temporary-folder'
 import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
 import { objectIn } from '../programs/output'
-import { inProbeFolder } from '../programs/probe-folder'
 import { runSignIn, signInOutcome } from '../programs/sign-in'
 import { accountRow, programRows, toolStatus } from '../programs/status'
 import type { ToolAdapter, ToolAuth, ToolContext } from '../tool-adapter'
@@ -60,7 +60,7 @@ export const claudeCode: ToolAdapter = {
   },
 
   probe: (current, context) =>
-    inProbeFolder('claude', folder => testClaude(current, cleaned(context), folder)),
+    inTemporaryFolder('claude', folder => testClaude(current, cleaned(context), folder)),
 
   configFor: status => ({ ...programRows(status), ...accountRow(status) }),
 }

@@ -4,9 +4,9 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Env } from '../../core/platform'
 import { explainFailure, firstNonEmpty, run } from '../../core/process'
+import { inTemporaryFolder } from '../../core/temporary-folder'
 import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
-import { inProbeFolder } from '../programs/probe-folder'
 import { runSignIn, signInOutcome } from '../programs/sign-in'
 import { accountRow, programRows, toolStatus } from '../programs/status'
 import type { ProbeResult, ToolAdapter, ToolAuth, ToolContext, ToolStatus } from '../tool-adapter'
@@ -60,7 +60,7 @@ export const codex: ToolAdapter = {
     return signInOutcome(result, output => !device && portIsBusy(output) && PORT_BUSY)
   },
 
-  probe: (current, context) => inProbeFolder('codex', folder => testPrompt(current, context, folder)),
+  probe: (current, context) => inTemporaryFolder('codex', folder => testPrompt(current, context, folder)),
 
   configFor: status => ({ ...programRows(status), ...accountRow(status) }),
 }

@@ -1,9 +1,9 @@
 // Gemini CLI: its first run signs in to a Google account, so that is what signing in does.
 
 import { explainFailure, run } from '../../core/process'
+import { inTemporaryFolder } from '../../core/temporary-folder'
 import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
-import { inProbeFolder } from '../programs/probe-folder'
 import { accountRow, programRows, toolStatus } from '../programs/status'
 import { latestOnNpm, newer } from '../programs/versions'
 import type { Outcome, ToolAdapter, ToolContext } from '../tool-adapter'
@@ -43,7 +43,7 @@ export const gemini: ToolAdapter = {
   install: (method, current, context) => runInstaller(INSTALL, method, current, context),
 
   signIn: (_, current, context) =>
-    inProbeFolder('gemini-signin', folder => signIn(binaryPath(current), context, folder)),
+    inTemporaryFolder('gemini-signin', folder => signIn(binaryPath(current), context, folder)),
 
   async verify({ binary, auth }) {
     const version = binary?.version ?? null
@@ -56,7 +56,7 @@ export const gemini: ToolAdapter = {
   },
 
   probe: (current, context) =>
-    inProbeFolder('gemini-probe', folder => {
+    inTemporaryFolder('gemini-probe', folder => {
       const command =
         'gemini --prompt "" --output-format stream-json  (the prompt goes through standard input)'
       return testTurn('gemini', command, current, context, folder)

@@ -1,11 +1,11 @@
 // OpenCode: has no account of its own. It runs on the models of the Plovin Platform or of an Ollama server, so its
 // second step shows which, and whether they answer.
 
+import { inTemporaryFolder } from '../../core/temporary-folder'
 import { effectiveModel, gatewayKey } from '../../session'
 import { laterAreas, type ModelProvider } from '../later-areas'
 import { askVersion, detectBinaries } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
-import { inProbeFolder } from '../programs/probe-folder'
 import { programRows, toolStatus } from '../programs/status'
 import { latestOnNpm } from '../programs/versions'
 import type { ToolAdapter, ToolAuth } from '../tool-adapter'
@@ -21,7 +21,7 @@ const INSTALL: InstallSpec = {
 
 const MARKERS = { npm: PACKAGE, standalone: ['/.opencode/bin/'] }
 
-const PROVIDER_NAME: Record<ModelProvider, string> = {
+export const PROVIDER_NAME: Readonly<Record<ModelProvider, string>> = {
   plovin_platform: 'Plovin Platform',
   ollama: 'Ollama',
 }
@@ -55,7 +55,7 @@ export const opencode: ToolAdapter = {
   }),
 
   probe: (current, context) =>
-    inProbeFolder('opencode-probe', folder => {
+    inTemporaryFolder('opencode-probe', folder => {
       const command = `opencode run --format json "${TURN_PROMPT}"`
       return testTurn('opencode', command, current, context, folder)
     }),

@@ -8,10 +8,10 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import type { Env } from '../../core/platform'
 import { explainFailure, firstLine, type OutputStream, run, tildify } from '../../core/process'
+import { inTemporaryFolder } from '../../core/temporary-folder'
 import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
 import { objectIn } from '../programs/output'
-import { inProbeFolder } from '../programs/probe-folder'
 import { runSignIn, signInOutcome } from '../programs/sign-in'
 import { programRows, toolStatus } from '../programs/status'
 import { latestOnPypi } from '../programs/versions'
@@ -147,7 +147,7 @@ const testScan = (
   env: Env,
   watch: { signal?: AbortSignal; onLine?: (stream: OutputStream, text: string) => void } = {},
 ): Promise<Verification> =>
-  inProbeFolder('semgrep', async cwd => {
+  inTemporaryFolder('semgrep', async cwd => {
     await Promise.all([writeFile(join(cwd, 'rule.yaml'), RULE), writeFile(join(cwd, 'target.py'), TARGET)])
     const quiet = ['--json', '--metrics=off', '--disable-version-check', '--quiet']
     const args = ['scan', '--config', 'rule.yaml', ...quiet, 'target.py']

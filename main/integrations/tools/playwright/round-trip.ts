@@ -4,9 +4,9 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { Env } from '../../../core/platform'
 import { firstLine } from '../../../core/process'
+import { inTemporaryFolder } from '../../../core/temporary-folder'
 import type { ConnectorTool } from '../../connector'
 import { answerText, ServerError, serverOf, toolList, withMcpProgram } from '../../mcp-client'
-import { inProbeFolder } from '../../programs/probe-folder'
 import { seconds } from '../test-prompt'
 import { type BrowserChannel, clickArgs, explainBrowserError, refFor, refusalIn, serverArgs } from './server'
 
@@ -39,7 +39,7 @@ export async function roundTrip(
   const trip: Trip = { ok: false, message: '', latencyMs: 0, title: null, pageMs: 0, server: null, tools: [] }
   const started = performance.now()
   try {
-    await inProbeFolder('playwright', folder => {
+    await inTemporaryFolder('playwright', folder => {
       const program = { command: bin, args: serverArgs(channel, folder), cwd: folder, env }
       return withMcpProgram(program, client => visit(client, trip, step, signal), {
         signal,

@@ -3,10 +3,10 @@
 
 import { z } from 'zod'
 import { explainFailure, run, which } from '../../../core/process'
+import { inTemporaryFolder } from '../../../core/temporary-folder'
 import { binaryPath, detectBinaries, type FindVersion } from '../../programs/binaries'
 import { type InstallSpec, runInstaller } from '../../programs/installers'
 import { objectIn } from '../../programs/output'
-import { inProbeFolder } from '../../programs/probe-folder'
 import { programRows, toolStatus, UNKNOWN_AUTH } from '../../programs/status'
 import { newer } from '../../programs/versions'
 import type { ProbeResult, ToolAdapter, ToolContext, ToolStatus } from '../../tool-adapter'
@@ -144,7 +144,7 @@ async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeR
   const started = performance.now()
   const stop = new AbortController()
   let start: z.infer<typeof SessionStart> | undefined
-  const result = await inProbeFolder('vask', cwd => {
+  const result = await inTemporaryFolder('vask', cwd => {
     const plain = ['--no-session-persistence', '--tools', '', '--strict-mcp-config']
     const args = ['-p', '--output-format', 'stream-json', '--verbose', ...plain, 'ping']
     return run(claude, args, {
