@@ -1,0 +1,131 @@
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { startGitHub } from '../doubles/github'
+import { openWorld, startApplication } from './application'
+
+const PIPELINE_FILE = `apiVersion: plovin/v1
+kind: Pipeline
+metadata: { name: The acme way }
+spec:
+  kind: linear
+  stages:
+    - { id: idea, kind: premise, name: Idea }
+    - { id: build, kind: implementation, name: Build }
+`
+
+async function signIn(page: Page) {
+  await page.getByLabel('Email').fill('ines@halden.example')
+  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
+  await page.keyboard.press('Enter')
+  await page.getByLabel('Workspace name').fill('Halden Works')
+  await page.keyboard.press('Enter')
+}
+
+test('projects come from nothing and from repositories, change their pipelines, and go', async () => {
+  const world = await openWorld()
+  const github = await startGitHub({
+    folder: join(world.folder, 'github'),
+    log: join(world.folder, 'github.log'),
+  })
+  onTestFinished(() => github.close())
+  await github.addRepository('acme/web_shop', { 'README.md': '# Shop', '.vask/pipeline.yaml': PIPELINE_FILE })
+  const application = await startApplication({ world, env: github.env })
+  const { page } = application
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const heading = (name: string) => page.getByRole('heading', { name, exact: true })
+  const goTo = (name: string) =>
+    page.getByRole('navigation', { name: 'Main' }).getByRole('link', { name }).click()
+  await signIn(page)
+
+  // The first import connects GitHub.
+  await heading('No projects yet').waitFor()
+  await button('Import repository').first().click()
+  await button('Authorize GitHub').click()
+  await page.getByRole('button', { name: /^acme\/web_shop/ }).click()
+  await page.getByRole('radio', { name: /^From the repository/ }).waitFor()
+  await page.getByText('The acme way · Linear · 2 stages').waitFor()
+  await page.getByRole('dialog').getByRole('button', { name: 'Import repository' }).click()
+  await page.getByRole('group', { name: '02 · Build' }).waitFor()
+  expect(page.url()).toMatch(/#\/pipeline$/)
+
+  // A project from nothing begins its first stage.
+  await goTo('Projects')
+  await button('New project').click()
+  await page.getByLabel('Project name').fill('Field Ops')
+  await page.getByLabel('Owner').selectOption('acme')
+  await page.getByLabel('Premise').fill('Crews fill in their forms offline.')
+  await button('Create project').click()
+  await page.waitForURL(/#\/pipeline\/stage\/1$/)
+  expect(github.repository('acme/field-ops')).toMatchObject({
+    private: true,
+    description: 'Crews fill in their forms offline.',
+  })
+
+  // Another program gives it another name, and makes a template with fewer stages.
+  const templateId = await page.evaluate(async () => {
+    const { pipeline, templates } = window.plovin!
+    const projects = await pipeline.listProjects()
+    const project = projects.ok && projects.data.find(({ name }) => name === 'Field Ops')
+    if (project) await pipeline.updateProject(project.id, { name: 'Crew Forms' })
+    const listed = await templates.list()
+    if (!listed.ok) return
+    const { stages } = listed.data[0]!
+    const created = await templates.create({
+      name: 'Short way',
+      description: '',
+      isDefault: false,
+      kind: 'linear',
+      loop: null,
+      stages: stages.slice(0, 6),
+    })
+    if (created.ok) await templates.publish(created.data.id)
+    return created.ok ? created.data.id : undefined
+  })
+  await goTo('Pipeline')
+  await button('Project Crew Forms').waitFor()
+
+  await button('Pause pipeline').click()
+  await page.getByText('The pipeline is paused.', { exact: true }).waitFor()
+  await button('Resume').click()
+  await button('Pause pipeline').waitFor()
+
+  await button('Change pipeline').click()
+  await page.getByRole('radio', { name: /^Short way/ }).check()
+  await page.getByText('10 → 6 stages').waitFor()
+  await button('Switch to Short way').click()
+  await page.getByRole('group', { name: '07 · Testing' }).waitFor({ state: 'detached' })
+
+  // The template changes under the project, which follows when it is told to.
+  await page.evaluate(async id => {
+    const { templates } = window.plovin!
+    const listed = await templates.list()
+    const template = listed.ok && listed.data.find(each => each.id === id)
+    if (!template) return
+    const stages = template.stages.map(stage => ({
+      ...stage,
+      name: stage.kind === 'features' ? 'Scope' : stage.name,
+    }))
+    await templates.update(template.id, template.version, { ...template, stages })
+  }, templateId)
+  await goTo('Projects')
+  await goTo('Pipeline')
+  await page.getByRole('group', { name: 'Template update' }).getByText('renamed from Features').waitFor()
+  await button('Resync pipeline').click()
+  await page.getByRole('group', { name: '02 · Scope' }).waitFor()
+
+  await goTo('Projects')
+  await heading('Crew Forms').hover()
+  await button('More actions for Crew Forms').click()
+  await page.getByRole('menuitem', { name: 'Delete project…' }).click()
+  await button('Delete project').click()
+  await heading('Crew Forms').waitFor({ state: 'detached' })
+  await heading('Web Shop').waitFor()
+  await page.getByText('Select a project…').waitFor()
+
+  expect(await application.quit()).toBe(0)
+  // To be told that a name is free, one asks for a repository that isn't there.
+  const expected = /\/repos\/\w+\/field-ops$/
+  const errors = application.log().filter(event => event.level === 'error')
+  expect(errors.filter(({ url }) => !expected.test(String(url)))).toEqual([])
+}, 180_000)
