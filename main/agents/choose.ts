@@ -4,10 +4,8 @@
 import { isOpenCodeSession } from '../core/bridge/agent-labels'
 import { type Env, OS } from '../core/platform'
 import { which } from '../core/process'
-import type { Result } from '../core/result'
 import { cleanEnv, PROVIDER_NAME } from '../integrations'
-import type { IntegrationRecord } from '../integrations/records'
-import { call } from '../session'
+import { connectedTools } from './connected-tools'
 import { geminiAvailable } from './gemini/run'
 import { formatHarnessLimitUntil, isHarnessLimited } from './limits/memory'
 import { harnessSkipReason, skipLimitedClaude, stillLimited } from './limits/words'
@@ -38,18 +36,10 @@ export async function resolveAgent(env: Env, tools: readonly string[] = []): Pro
     if (tools.includes('gemini')) return resolveGemini(env, tools)
     if (tools.includes('opencode')) return { engine: 'opencode', reason: null }
   }
-  return resolveDefault(env, await integrations())
+  return resolveDefault(env, await connectedTools())
 }
 
-const integrations = () => call('GET', '/integrations') as Promise<Result<IntegrationRecord[]>>
-
-const isConfigured = (records: Result<IntegrationRecord[]>, toolId: string): boolean =>
-  records.ok &&
-  records.data.some(
-    ({ toolId: id, status }) => id === toolId && (status === 'connected' || status === 'token_expiring'),
-  )
-
-export async function resolveGemini(env: Env, tools: readonly string[]): Promise<AgentChoice> {
+async function resolveGemini(env: Env, tools: readonly string[]): Promise<AgentChoice> {
   const instead = async (why: string): Promise<AgentChoice> => {
     const choice = await resolveAgent(
       env,
@@ -63,26 +53,25 @@ export async function resolveGemini(env: Env, tools: readonly string[]): Promise
     const reason = harnessSkipReason('Gemini', 'opencode', until, undefined, primaryProvider())
     return { engine: 'opencode', via: 'opencode', reason }
   }
-  const [records, bin] = await Promise.all([integrations(), geminiAvailable(env)])
+  const [connected, bin] = await Promise.all([connectedTools(), geminiAvailable(env)])
   if (!bin) return instead(`Gemini CLI isn’t installed on ${OS.thisDevice}`)
-  // A service that doesn't answer holds up no turn.
-  if (records.ok && !isConfigured(records, 'gemini')) return instead('Gemini isn’t connected in Integrations')
+  if (connected && !connected.has('gemini')) return instead('Gemini isn’t connected in Integrations')
   return { engine: 'gemini', reason: null }
 }
 
-export async function resolveDefault(env: Env, records: Result<IntegrationRecord[]>): Promise<AgentChoice> {
+async function resolveDefault(env: Env, connected: ReadonlySet<string> | null): Promise<AgentChoice> {
   const [openCode, claude] = await Promise.all([openCodeAvailable(env), which('claude', cleanEnv(env))])
   const primary = primaryProvider()
   const onOpenCode = (why: string): AgentChoice => ({
     engine: 'opencode',
     reason: `${why} — using OpenCode on ${PROVIDER_NAME[primary]} models.`,
   })
-  if (records.ok ? isConfigured(records, 'claude_code') : claude) {
+  if (connected ? connected.has('claude_code') : claude) {
     return isHarnessLimited('claude_code')
       ? skipLimitedClaude(openCode !== null, primary)
       : { engine: 'claude_code', reason: null }
   }
-  if (!records.ok) return onOpenCode('Claude Code isn’t installed')
+  if (!connected) return onOpenCode('Claude Code isn’t installed')
   const why = 'Claude Code isn’t connected in Integrations'
   if (openCode || !claude) return onOpenCode(why)
   const reason = `${why} — using Claude Code on Plovin Platform models.`

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { TurnStep } from '../../test/doubles/programs'
 import { runCodexTurn } from './codex/run'
 import { runAgentTurn } from './run-turn'
@@ -131,6 +131,18 @@ test('stands a flood, and still hears what follows it', async () => {
   agents.planTurn(/Build/, [{ say: 'I begin.' }, { flood: 100_000_000 }, { say: 'All done.' }])
   const result = await run(agents, 'claude')
   expect(result).toMatchObject({ ok: true, text: 'I begin.\n\nAll done.' })
+})
+
+test('an agent that has answered but doesn’t end is ended, and its answer counts', async () => {
+  const agents = await testAgents(['claude'])
+  const answer = { type: 'result', is_error: false, result: 'Done.', session_id: 's1' }
+  agents.planTurn(/Build/, [{ say: 'Done.' }, { print: `${JSON.stringify(answer)}\n` }, { hang: true }])
+  const running = run(agents, 'claude')
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  while (!agents.events.some(({ type }) => type === 'result')) await new Promise(setImmediate)
+  await vi.advanceTimersByTimeAsync(31_000)
+  expect(await running).toMatchObject({ ok: true, text: 'Done.', sessionId: 's1' })
 })
 
 test('a listener that throws ends the turn, and its caller hears of it', async () => {

@@ -8,8 +8,8 @@ export interface LiveInput {
   read(): void
   /** Something happens: it is still busy. */
   stir(): void
-  /** It has answered. Whether nothing is left to do. */
-  answered(failed: boolean): boolean
+  /** It has answered. `finished` is called when nothing is left for it to do. */
+  answered(failed: boolean, finished: () => void): void
   close(): void
 }
 
@@ -43,10 +43,13 @@ export function liveInput(
     },
     read: () => void wasRead++,
     stir: () => clearTimeout(quiet),
-    answered(failed) {
-      if (failed || !wasRead || wasRead >= said) close()
-      else quiet = setTimeout(close, QUIET_MS).unref()
-      return !input
+    answered(failed, finished) {
+      const end = () => {
+        close()
+        finished()
+      }
+      if (failed || !wasRead || wasRead >= said) end()
+      else quiet = setTimeout(end, QUIET_MS).unref()
     },
     close,
   }

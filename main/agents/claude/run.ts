@@ -1,7 +1,7 @@
 // One turn of Claude Code, with whatever account or gateway its environment leads to.
 
 import { OS } from '../../core/platform'
-import { explainFailure, which } from '../../core/process'
+import { which } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { cleanEnv } from '../../integrations'
 import { exitFailure, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
@@ -77,7 +77,8 @@ function claudeStream(
       for (const item of contentOf(event)) show(item, !!event.parent_tool_use_id)
     if (event.type !== 'result') return
     final = event
-    if (live?.answered(event.is_error === true) ?? true) finished()
+    if (live) live.answered(event.is_error === true, finished)
+    else finished()
   }
 
   /** What a helper says is for the agent that has sent it, not for the user. */
@@ -118,7 +119,7 @@ function failureOf(ended: EndedAgent, timeoutMs: number, final: Fields | null): 
     return firstLineOf(final.result, firstLineOf(listOf(final.errors)[0], `${PRODUCT} reported an error.`))
   }
   if (ended.exitSignal) return killedFailure(PRODUCT, ended.exitSignal)
-  return exitFailure(PRODUCT, ended.code, explainFailure(ended.spawnError ?? ended.said))
+  return exitFailure(PRODUCT, ended)
 }
 
 function toolBlock(name: string, input: Fields, cwd: string): TurnBlock {

@@ -3,10 +3,9 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { OS } from '../../core/platform'
-import { explainFailure } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { gatewayUrl } from '../../session'
-import { killedFailure, timedOutFailure } from '../program/endings'
+import { explainEnd, killedFailure, timedOutFailure } from '../program/endings'
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { firstLineOf, joinTexts, withinCheckout } from '../program/turn-text'
@@ -134,7 +133,7 @@ function failureOf(ended: EndedAgent, timeoutMs: number, completed: boolean, err
   if (completed) return null
   if (error) return error
   if (ended.exitSignal) return killedFailure(PRODUCT, ended.exitSignal)
-  return explainFailure(ended.spawnError ?? ended.said)
+  return explainEnd(ended)
 }
 
 function codexUsage(usage: Fields): TurnUsage {

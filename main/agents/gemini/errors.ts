@@ -13,9 +13,12 @@ const LONGEST_ERROR = 300
 
 export const GEMINI_FAILED = 'Gemini CLI reported an error.'
 
+export const isSignedOut = (message: string, code: number | null): boolean =>
+  code === SIGNED_OUT_CODE || SIGNED_OUT.test(message)
+
 export function explainGeminiError(message: string, code: number | null): string {
   const line = firstLineOf(innermost(message), '')
-  if (code === SIGNED_OUT_CODE || SIGNED_OUT.test(message)) {
+  if (isSignedOut(message, code)) {
     const reason = line.slice(0, LONGEST_REASON)
     return `Gemini CLI isn’t signed in (or its sign-in expired). Sign in again in Integrations › Gemini. (${reason})`
   }

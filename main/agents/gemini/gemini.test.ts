@@ -118,7 +118,7 @@ test('runs a command of the pack from its copy for Claude Code', async () => {
   )
 })
 
-test('begins anew when its conversation is gone, and stops when it can’t read the rules', async () => {
+test('begins anew when its conversation is gone, and says when it can’t work at all', async () => {
   const agents = await testAgents(['gemini'])
   const first = await runAgentTurn(agents.turn('One', { agent }))
   const second = await runAgentTurn(agents.turn('Two', { agent, sessionId: first.sessionId }))
@@ -126,6 +126,12 @@ test('begins anew when its conversation is gone, and stops when it can’t read 
   const third = await runAgentTurn(agents.turn('Three', { agent, sessionId: 'gone' }))
   expect(third).toMatchObject({ ok: true, text: 'Done.' })
   expect(third.sessionId).not.toBe('gone')
+
+  const noise =
+    'Warning: 256-color support not detected.\nRipgrep is not available. Falling back to GrepTool.\n'
+  agents.planTurn(/Out/, [{ complain: `${noise}Please set an Auth method\n` }, { exit: 41 }])
+  const out = await runAgentTurn(agents.turn('Out', { agent }))
+  expect(out.error).toMatch(/^Gemini CLI isn’t signed in .* \(Please set an Auth method\)$/)
 
   const complaint = 'Policy file error in /tmp/x/policy.toml'
   agents.planTurn(/Four/, [{ complain: `${complaint}\n` }, { hang: true }])

@@ -3,15 +3,15 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Env, OS } from '../../core/platform'
-import { explainFailure, which } from '../../core/process'
+import { which } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { readGeminiAuth, vaskFolder } from '../../integrations'
-import { exitFailure, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
+import { exitFailure, explainEnd, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
 import { mcpServers } from '../program/mcp-servers'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { joinTexts } from '../program/turn-text'
 import { failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
-import { explainGeminiError } from './errors'
+import { explainGeminiError, isSignedOut } from './errors'
 import { writeExtension } from './extension'
 import { geminiPolicy, geminiServer } from './policy'
 import { expandVaskCommand, geminiPrompt } from './prompt'
@@ -141,9 +141,8 @@ function failureOf(ended: EndedAgent, timeoutMs: number, turn: { error: string |
   if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
   if (exitSignal) return killedFailure(PRODUCT, exitSignal)
   if (turn.error) return explainGeminiError(turn.error, code)
-  if (ended.spawnError || code) {
-    const said = ended.said
-    return exitFailure(PRODUCT, code, explainFailure(ended.spawnError ?? said))
-  }
+  const reason = explainEnd(ended)
+  if (isSignedOut(reason, code)) return explainGeminiError(reason, code)
+  if (ended.spawnError || code) return exitFailure(PRODUCT, ended)
   return turn.done ? null : `${PRODUCT} ended without finishing its turn.`
 }

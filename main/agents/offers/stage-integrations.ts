@@ -4,10 +4,8 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Env } from '../../core/platform'
-import type { Result } from '../../core/result'
-import type { IntegrationRecord } from '../../integrations/records'
-import { call } from '../../session'
 import type { Project, Stage } from '../../session/records'
+import { connectedTools } from '../connected-tools'
 import { fieldsOf, parseFields, textOf } from '../program/json'
 import type { AgentTurnOptions } from '../turn'
 import { figma } from './figma'
@@ -104,14 +102,6 @@ export async function importedFrom(cwd: string): Promise<'pen_dev' | 'figma' | n
   const source = await readFile(join(cwd, '.vask', 'design', 'source.json'), 'utf8').catch(() => '')
   const tool = textOf(parseFields(source.trim())?.toolId)
   return tool === 'pen_dev' || tool === 'figma' ? tool : null
-}
-
-/** Null when the service doesn't say: then every tool is tried. */
-async function connectedTools(): Promise<Set<string> | null> {
-  const answer = (await call('GET', '/integrations')) as Result<IntegrationRecord[]>
-  if (!answer.ok || !Array.isArray(answer.data)) return null
-  const usable = answer.data.filter(({ status }) => status === 'connected' || status === 'token_expiring')
-  return new Set(usable.map(({ toolId }) => toolId))
 }
 
 function notesOf(offers: readonly IntegrationOffer[], skipped: IntegrationKit['skipped']): string[] {

@@ -4,7 +4,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Env } from '../../core/platform'
-import { explainFailure, remember } from '../../core/process'
+import { remember } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
 import { inTemporaryFolder } from '../../core/temporary-folder'
@@ -204,7 +204,6 @@ function failureOf(
   if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
   if (exitSignal) return killedFailure(PRODUCT, exitSignal)
   if (turn.error) return withLoggedReason(turn.error.message, reason)
-  if (ended.spawnError || code)
-    return exitFailure(PRODUCT, code, explainFailure(ended.spawnError ?? ended.said))
+  if (ended.spawnError || code) return exitFailure(PRODUCT, ended)
   return turn.steps ? null : `${PRODUCT} ended without finishing its turn.`
 }
