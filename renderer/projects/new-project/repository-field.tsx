@@ -5,6 +5,7 @@ import { toolIconComponent } from '../../integrations/catalog'
 import { Button, cx, Field, Icon, InlineAlert, Input, Loading, Select, Switch } from '../../ui/kit'
 import styles from './new-project.module.css'
 import type { NewRepository } from './new-repository'
+import { Section } from './section'
 
 const GitHubMark = toolIconComponent('github')
 
@@ -17,8 +18,17 @@ export interface RepositoryFieldProps {
 
 export function RepositoryField({ repository, disabled, onLeave }: RepositoryFieldProps) {
   const { status, loading, owners, owner, name, fullName, isPrivate, available, error } = repository
-  if (loading) return <Loading>Checking your repository providers…</Loading>
-  if (!status?.github.valid) return <ConnectFirst again={status?.github.connected} onLeave={onLeave} />
+  if (loading || !status?.github.valid) {
+    return (
+      <Section label="Repository">
+        {loading ? (
+          <Loading>Checking your repository providers…</Loading>
+        ) : (
+          <ConnectFirst again={status?.github.connected} onLeave={onLeave} />
+        )}
+      </Section>
+    )
+  }
   return (
     <Field
       label="Repository"

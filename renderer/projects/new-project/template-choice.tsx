@@ -6,6 +6,7 @@ import { useCachedRequest } from '../../ui/data'
 import { counted } from '../../ui/format'
 import { Button, Loading, RadioCard } from '../../ui/kit'
 import styles from './new-project.module.css'
+import { Section } from './section'
 
 /** Those that a project can be made from, the default first. Without any, projects get the built-in pipeline. */
 export function usePublishedTemplates() {
@@ -38,9 +39,9 @@ export function TemplateChoice({
 }: TemplateChoiceProps) {
   const navigate = useNavigate()
   return (
-    <div className={styles.section}>
-      <div className={styles.sectionHead}>
-        <span className={styles.label}>Pipeline template</span>
+    <Section
+      label="Pipeline template"
+      aside={
         <Button
           variant="link"
           disabled={disabled}
@@ -51,7 +52,8 @@ export function TemplateChoice({
         >
           Manage templates
         </Button>
-      </div>
+      }
+    >
       {loading ? (
         <Loading>Loading templates…</Loading>
       ) : (
@@ -79,6 +81,6 @@ export function TemplateChoice({
           )}
         </div>
       )}
-    </div>
+    </Section>
   )
 }
