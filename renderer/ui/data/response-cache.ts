@@ -48,14 +48,15 @@ export function writeApiCache(key: string, data: unknown, under = scope): void {
   try {
     const text = JSON.stringify({ at: Date.now(), data })
     if (text.length > LONGEST) return
-    store(`${PREFIX}${under}.${key}`, text)
+    keepText(`${PREFIX}${under}.${key}`, text)
     dropOldest(cachedKeys().length - MOST)
   } catch {
     // The cache only saves time: without it the screens load.
   }
 }
 
-function store(name: string, text: string) {
+/** In a full storage, old answers make room. */
+export function keepText(name: string, text: string) {
   try {
     localStorage.setItem(name, text)
   } catch {

@@ -28,7 +28,13 @@ export { NavItem, SubNav, SubNavItem } from './frame/nav'
 export { Icon, type IconProps, type KitIcon } from './icon'
 export * from './layers'
 export { FileChip, OutputRow } from './stage/files'
-export { GateCard, type GateTone, type HeaderItem, StageRunHeader } from './stage/run-header'
+export {
+  GateCard,
+  type GateCardProps,
+  type GateTone,
+  type HeaderItem,
+  StageRunHeader,
+} from './stage/run-header'
 export { type TabItem, Tabs } from './stage/tabs'
 export { useStickToEnd } from './terminal/stick-to-end'
 export {

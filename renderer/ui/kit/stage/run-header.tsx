@@ -9,15 +9,18 @@ export interface HeaderItem {
   icon: KitIcon
   label: ReactNode
   mono?: boolean
+  title?: string
 }
 
-export interface StageRunHeaderProps extends Omit<ComponentProps<'fieldset'>, 'title' | 'children'> {
+export interface StageRunHeaderProps extends Omit<ComponentProps<'fieldset'>, 'title'> {
   /** A number is shown with two digits, a text as it is. */
   number: number | string
   title: string
   badge?: ReactNode
   meta?: HeaderItem[]
   gate?: ReactNode
+  /** More lines under the facts. */
+  children?: ReactNode
 }
 
 export function StageRunHeader({
@@ -27,6 +30,7 @@ export function StageRunHeader({
   meta = [],
   gate,
   className,
+  children,
   ...rest
 }: StageRunHeaderProps) {
   return (
@@ -41,15 +45,16 @@ export function StageRunHeader({
         </div>
         {meta.length > 0 && (
           <ul className={styles.meta}>
-            {meta.map(({ icon, label, mono }, index) => (
+            {meta.map(({ icon, label, mono, title: tooltip }, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: labels may be alike, and an item is its place
-              <li key={index} className={styles.item}>
+              <li key={index} title={tooltip} className={styles.item}>
                 <Icon icon={icon} size={13} className={styles.icon} />
                 <span className={cx(styles.label, mono && styles.mono)}>{label}</span>
               </li>
             ))}
           </ul>
         )}
+        {children}
       </div>
       {gate}
     </fieldset>

@@ -1,0 +1,92 @@
+/** The comments on one artifact: loaded, kept up to date, and every way to add to them. */
+import { useEffect, useState } from 'react'
+import type { Result } from '../../../main/core/result'
+import type { NewComment } from '../../../main/pipeline/comments/input'
+import type { Comment } from '../../../main/pipeline/records'
+import type { Artifact } from '../../../main/session/records'
+import { ask, useCachedRequest } from '../../ui/data'
+import { useStageAccess, useWorkspace } from '../../ui/session'
+import { changeRequestText, type Thread } from './threads'
+
+export type CommentedArtifact = Pick<Artifact, 'id' | 'fileName' | 'currentVersion'>
+
+/** Where comments on a document are sent to have it changed. */
+export interface ChangeRequest {
+  projectId: string
+  stageNumber: number
+  /** The run that takes the request up has a higher number; null: it is the stage's first. */
+  afterRun: number | null
+  /** Whether the stage has taken it. */
+  send: (feedback: string) => Promise<boolean>
+  /** Why nothing can be sent now. */
+  unavailable: string | null
+}
+
+export type Comments = ReturnType<typeof useComments>
+
+const NONE: Comment[] = []
+const bridge = () => window.plovin!.comments
+
+export function useComments(artifact: CommentedArtifact | null) {
+  const id = artifact?.id
+  const { data, loading, error, reload } = useCachedRequest<Comment[]>(
+    `comments:${id ?? ''}`,
+    async () => (id ? bridge().list(id) : { ok: true, data: NONE }),
+    'Couldn’t load the comments.',
+  )
+  useEffect(() => bridge().onChanged(changed => changed === id && reload()), [id, reload])
+
+  const { me } = useWorkspace()
+  const { canRun } = useStageAccess()
+  const [busy, setBusy] = useState<string | null>(null)
+  /** What was said of the last action; null: it was put away, and with it what was said of the loading. */
+  const [failure, setFailure] = useState<string | null | undefined>()
+
+  async function change<T>(key: string, request: () => Promise<Result<T>>, broken: string) {
+    setBusy(key)
+    setFailure(undefined)
+    const answer = await ask(request, broken)
+    setBusy(null)
+    if (answer.ok) reload()
+    else setFailure(answer.error.message)
+    return answer.ok
+  }
+  const save = <T>(key: string, request: () => Promise<Result<T>>) =>
+    change(key, request, 'Something went wrong saving the comment.')
+
+  return {
+    artifactId: id ?? null,
+    comments: data ?? NONE,
+    loading,
+    error: failure === undefined ? error : failure,
+    /** "new" while a comment is added, else the id of the one that is changed. */
+    busy,
+    canComment: me?.permissions?.canComment ?? true,
+    canSend: canRun,
+    canResolve: ({ authorId }: Pick<Comment, 'authorId'>) =>
+      me?.membership?.role === 'admin' || (me?.membership != null && authorId === me.membership.id),
+    clearError: () => setFailure(null),
+    reload,
+    add: (input: Pick<NewComment, 'text' | 'anchor' | 'parentId'>) =>
+      save('new', () => bridge().create(id!, { version: artifact!.currentVersion, ...input })),
+    resolve: (comment: Comment, resolved = true) =>
+      save(comment.id, () => bridge().resolve(comment.id, resolved)),
+    async send(thread: Thread, request: ChangeRequest, sectionTitle: string | null) {
+      const { projectId, stageNumber, afterRun, send } = request
+      const { id: commentId } = thread.root
+      let taken = false
+      const marked = await change<unknown>(
+        commentId,
+        async () => {
+          taken = await send(changeRequestText(thread, artifact!.fileName, sectionTitle))
+          // A refusal is told by the stage's own screen.
+          return taken
+            ? bridge().markSent(commentId, { projectId, stageNumber, afterRun })
+            : { ok: true, data: null }
+        },
+        'Something went wrong sending the change request.',
+      )
+      return taken && marked
+    },
+  }
+}

@@ -1,0 +1,45 @@
+/** Which coding agent, on which model, everything on a stage's screen names. */
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react'
+import type { AgentEngine } from '../../../../main/core/bridge/agent-labels'
+import { stageAgent } from '../../../projects/pipeline/stages/rules'
+import { useToolStatuses } from '../../../projects/pipeline/stages/tool-statuses'
+import { STAGE_AGENTS, type StageAgent, sessionAgent } from './agents'
+
+const AgentContext = createContext<StageAgent>(STAGE_AGENTS.claude_code)
+
+export const useStageAgent = () => useContext(AgentContext)
+
+/** The agent that the stage runs when it is started now. */
+export function StageAgentProvider({ tools, children }: { tools: readonly string[]; children: ReactNode }) {
+  const id = stageAgent(tools, useToolStatuses()) as AgentEngine
+  const model = usePlovinModel(id === 'opencode')
+  const agent = useMemo(() => ({ ...STAGE_AGENTS[id], model }), [id, model])
+  return <AgentContext value={agent}>{children}</AgentContext>
+}
+
+/** The agent that produced what is shown, whichever the stage would run now. */
+export function SessionAgentProvider({ model, children }: { model: string | null; children: ReactNode }) {
+  const own = useStageAgent()
+  const agent = useMemo(() => sessionAgent(own, model), [own, model])
+  return <AgentContext value={agent}>{children}</AgentContext>
+}
+
+/** The model that OpenCode runs on; null until it is known, and while it isn't wanted. */
+export function usePlovinModel(wanted: boolean): string | null {
+  const [model, setModel] = useState<string | null>(null)
+  useEffect(() => {
+    if (!wanted) return
+    let current = true
+    const take = (next: string | null) => {
+      if (current) setModel(next)
+    }
+    window.plovin!.integrations.plovinModels().then(
+      answer => take(answer.ok ? answer.data.opencode.model : null),
+      () => {},
+    )
+    return () => {
+      current = false
+    }
+  }, [wanted])
+  return wanted ? model : null
+}

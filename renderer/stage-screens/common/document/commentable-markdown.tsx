@@ -1,0 +1,158 @@
+/** A stage’s document, read section by section, with what people have said of each beside it. */
+import { MessageSquarePlus } from 'lucide-react'
+import { type ReactNode, useMemo, useRef, useState } from 'react'
+import {
+  type ChangeRequest,
+  CommentComposer,
+  type CommentedArtifact,
+  type Comments,
+  CommentThread,
+  type Section,
+  splitSections,
+  type Thread,
+  threadsOf,
+} from '../../../library/comments'
+import { Button, cx, InlineAlert } from '../../../ui/kit'
+import { Markdown } from '../../../ui/markdown'
+import styles from './commentable-markdown.module.css'
+import { selectionIn } from './selection'
+
+interface Commented {
+  artifact: CommentedArtifact
+  comments: Comments
+  changeRequest: ChangeRequest | null
+}
+
+export interface CommentableMarkdownProps extends Commented {
+  source: string
+}
+
+export function CommentableMarkdown({ source, ...commented }: CommentableMarkdownProps) {
+  const { artifact, comments, changeRequest } = commented
+  const [showResolved, setShowResolved] = useState(false)
+  const sections = useMemo(() => splitSections(source), [source])
+  const threads = useMemo(() => threadsOf(comments.comments), [comments.comments])
+
+  const resolved = threads.filter(({ root }) => root.resolved).length
+  const visible = threads.filter(({ root }) => showResolved || !root.resolved)
+  const slugs = new Set(sections.map(({ slug }) => slug))
+  const slugOf = ({ root }: Thread) => root.anchor?.section ?? null
+  const general = visible.filter(thread => slugOf(thread) === null || !slugs.has(slugOf(thread)))
+
+  const onDocument = (general.length > 0 || resolved > 0) && (
+    <aside aria-label="Comments on the document" className={styles.rail}>
+      {general.map(thread => (
+        <CommentThread
+          key={thread.root.id}
+          thread={thread}
+          comments={comments}
+          currentVersion={artifact.currentVersion}
+          changeRequest={changeRequest}
+        />
+      ))}
+      {resolved > 0 && (
+        <Button variant="link" onClick={() => setShowResolved(!showResolved)}>
+          {showResolved ? 'Hide resolved' : `Show ${resolved} resolved`}
+        </Button>
+      )}
+    </aside>
+  )
+
+  return (
+    <div className={styles.document}>
+      {comments.error && (
+        <InlineAlert
+          tone="danger"
+          className={styles.error}
+          actions={
+            <Button variant="link" onClick={comments.clearError}>
+              Dismiss
+            </Button>
+          }
+        >
+          {comments.error}
+        </InlineAlert>
+      )}
+      {sections.map((section, index) => (
+        <SectionRow
+          key={section.slug ?? index}
+          section={section}
+          threads={section.slug ? visible.filter(thread => slugOf(thread) === section.slug) : []}
+          first={index === 0 && onDocument}
+          {...commented}
+        />
+      ))}
+    </div>
+  )
+}
+
+interface SectionRowProps extends Commented {
+  section: Section
+  threads: Thread[]
+  /** Stands before the section’s own comments. */
+  first: ReactNode
+}
+
+function SectionRow({ section, threads, first, artifact, comments, changeRequest }: SectionRowProps) {
+  const { slug, title, markdown } = section
+  const text = useRef<HTMLDivElement>(null)
+  /** Set while a comment is written; its quote may be missing. */
+  const [composing, setComposing] = useState<{ quote: string | null } | null>(null)
+  const open = threads.some(({ root }) => !root.resolved)
+  const submit = async (words: string) => {
+    const added = await comments.add({ text: words, anchor: { section: slug, quote: composing!.quote } })
+    if (added) setComposing(null)
+    return added
+  }
+
+  return (
+    <div className={cx(styles.section, open && styles.open)}>
+      <div ref={text} id={slug ?? undefined} className={styles.text}>
+        <Markdown source={markdown} />
+      </div>
+      {(first || threads.length > 0 || composing) && (
+        <div className={styles.beside}>
+          {first}
+          {(threads.length > 0 || composing) && (
+            <aside aria-label={`Comments on ${title ?? 'the document'}`} className={styles.rail}>
+              {threads.map(thread => (
+                <CommentThread
+                  key={thread.root.id}
+                  thread={thread}
+                  comments={comments}
+                  currentVersion={artifact.currentVersion}
+                  changeRequest={changeRequest}
+                  sectionTitle={title}
+                />
+              ))}
+              {composing && (
+                <CommentComposer
+                  label="Comment"
+                  draftKey={`${artifact.id}:${slug}`}
+                  quote={composing.quote}
+                  busy={comments.busy === 'new'}
+                  onSubmit={submit}
+                  onCancel={() => setComposing(null)}
+                />
+              )}
+            </aside>
+          )}
+        </div>
+      )}
+      {slug && comments.canComment && !composing && (
+        <Button
+          size="sm"
+          icon={MessageSquarePlus}
+          aria-label={`Comment on “${title}”`}
+          title="Comment on this section (select a passage first to quote it)"
+          className={styles.comment}
+          // The press must leave the selection, which the comment quotes, as it is.
+          onMouseDown={event => event.preventDefault()}
+          onClick={() => setComposing({ quote: selectionIn(text.current) })}
+        >
+          Comment
+        </Button>
+      )}
+    </div>
+  )
+}

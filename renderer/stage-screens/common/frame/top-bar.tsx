@@ -1,0 +1,74 @@
+/** The top of every stage’s screen, and what stands in the screen’s place while there is nothing of the stage to show. */
+import { ArrowLeft, Layers } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+import { Button, EmptyState, InlineAlert, Loading, Topbar } from '../../../ui/kit'
+import { type SelectedProject, useSelectedProject } from '../../../ui/session'
+import styles from './frame.module.css'
+
+export interface TopBarProps {
+  project?: Pick<SelectedProject, 'name'> | null
+  title: string
+  /** The actions. */
+  children?: ReactNode
+}
+
+export function TopBar({ project, title, children }: TopBarProps) {
+  const crumbs = [
+    ...(project ? [{ label: project.name, to: '/pipeline' }] : []),
+    { label: 'Pipeline', to: '/pipeline' },
+    { label: title },
+  ]
+  return <Topbar crumbs={crumbs} actions={children} />
+}
+
+export function Missing({ title, body }: { title: string; body: string }) {
+  const { selected } = useSelectedProject()
+  const navigate = useNavigate()
+  return (
+    <>
+      <TopBar project={selected} title={title} />
+      <div className={styles.middle}>
+        <EmptyState
+          icon={Layers}
+          title={title}
+          description={body}
+          actions={
+            <Button icon={ArrowLeft} onClick={() => navigate('/pipeline')}>
+              Back to the pipeline
+            </Button>
+          }
+        />
+      </div>
+    </>
+  )
+}
+
+export interface StageLoadingProps extends Omit<TopBarProps, 'children'> {
+  loading: boolean
+  error: string | null
+  onRetry: () => void
+}
+
+export const StageLoading = ({ loading, error, onRetry, ...bar }: StageLoadingProps) => (
+  <>
+    <TopBar {...bar} />
+    <div className={styles.middle}>
+      {loading ? (
+        <Loading>Loading the stage…</Loading>
+      ) : (
+        <InlineAlert
+          tone="danger"
+          title="Couldn’t load the stage"
+          actions={
+            <Button size="sm" variant="primary" onClick={onRetry}>
+              Try again
+            </Button>
+          }
+        >
+          {error}
+        </InlineAlert>
+      )}
+    </div>
+  </>
+)

@@ -1,0 +1,42 @@
+/** A stage’s way to the base branch in a few words. */
+import { Check, GitMerge, LoaderCircle, TriangleAlert, Upload } from 'lucide-react'
+import type { StageGitState } from '../../../../main/git'
+import { counted } from '../../../ui/format'
+import type { KitIcon } from '../../../ui/kit'
+
+export interface BranchStatus {
+  icon: KitIcon
+  tone: 'muted' | 'accent' | 'danger' | 'success' | 'warning'
+  text: string
+  /** What the remote still lacks of work that is merged. */
+  warning?: string
+  title?: string
+  spin?: boolean
+  canRetry?: boolean
+}
+
+const notPushed = (commits: number) => `${counted(commits, 'commit')} not pushed`
+
+export function branchStatus(
+  { busy, error, merged, base, unpushed, commits }: StageGitState,
+  retrying: boolean,
+): BranchStatus {
+  if (busy || retrying) return { icon: LoaderCircle, tone: 'accent', text: busy ?? 'Retrying…', spin: true }
+  if (error) return { icon: TriangleAlert, tone: 'danger', text: error, title: error, canRetry: true }
+  if (merged) {
+    const warning = unpushed ? notPushed(unpushed) : undefined
+    return { icon: GitMerge, tone: 'success', text: `Merged into ${base}`, warning }
+  }
+  if (unpushed === null || unpushed > 0) {
+    return {
+      icon: Upload,
+      tone: 'warning',
+      text: unpushed ? notPushed(unpushed) : 'Not on the remote yet',
+      title: 'Plovin pushes on the next change, or use Retry.',
+    }
+  }
+  const text = commits
+    ? `${counted(commits, 'commit')} ahead of ${base} · pushed`
+    : `No changes yet · from ${base}`
+  return { icon: Check, tone: 'muted', text }
+}

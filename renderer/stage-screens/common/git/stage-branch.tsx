@@ -1,0 +1,67 @@
+/** One line under a stage’s facts: its branch, the last commit, and how far that is on its way to the base branch. */
+import { GitBranch } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { relativeTime } from '../../../ui/format'
+import { Button, Icon } from '../../../ui/kit'
+import { branchStatus } from './branch-status'
+import styles from './stage-branch.module.css'
+import { useStageGit } from './stage-git'
+
+export function StageBranch({ projectId, stageNumber }: { projectId: string; stageNumber: number }) {
+  const { state, retrying, retry } = useStageGit(projectId, stageNumber)
+  if (!state?.checkout) return null
+  const { branch, base, checkout, exists, merged, head, branchUrl, commitUrl, error, busy } = state
+  if (!exists && !merged && !error && !busy) return null
+  const { icon, tone, text, title, warning, spin, canRetry } = branchStatus(state, retrying)
+  return (
+    <div className={styles.line}>
+      <span className={styles.part}>
+        <Icon icon={GitBranch} size={13} className={styles.icon} />
+        <Address
+          to={branchUrl}
+          title={branchUrl ? `${merged ? base : branch} on the remote` : `In ${checkout}`}
+        >
+          {branch}
+        </Address>
+      </span>
+      {head && (
+        <span className={styles.part}>
+          <Address to={commitUrl} title={head.subject}>
+            {head.sha.slice(0, 7)}
+          </Address>
+          <span className={styles.when}>{relativeTime(head.at)}</span>
+        </span>
+      )}
+      <span data-tone={tone} title={title} className={styles.status}>
+        <Icon icon={icon} size={13} className={spin ? styles.spin : styles.statusIcon} />
+        <span className={styles.text}>{text}</span>
+        {warning && (
+          <span data-tone="warning" className={styles.warning}>
+            · {warning}
+          </span>
+        )}
+        {canRetry && (
+          <Button variant="link" onClick={retry}>
+            Retry
+          </Button>
+        )}
+      </span>
+    </div>
+  )
+}
+
+/** Opens in the system’s browser, where there is something to open. */
+function Address({ to, title, children }: { to: string | null; title: string; children: ReactNode }) {
+  if (!to) {
+    return (
+      <span title={title} className={styles.name}>
+        {children}
+      </span>
+    )
+  }
+  return (
+    <a href={to} target="_blank" rel="noreferrer" title={title} className={styles.link}>
+      {children}
+    </a>
+  )
+}

@@ -1,0 +1,23 @@
+/** What every stage’s screen is made of. */
+export {
+  defaultModelLabel,
+  modelName,
+  STAGE_AGENTS,
+  type StageAgent,
+  stageModel,
+} from './agent/agents'
+export { SessionAgentProvider, StageAgentProvider, usePlovinModel, useStageAgent } from './agent/stage-agent'
+export { CommentableMarkdown } from './document/commentable-markdown'
+export { useActiveTime } from './frame/active-time'
+export { ApprovedActions, ApproveUnavailable } from './frame/approved-actions'
+export { useFeedbackDraft } from './frame/feedback-draft'
+export { RunHistory } from './frame/run-history'
+export { Pane, PaneHead, Panes, StagePage } from './frame/stage-page'
+export { type StageHandle, useStageView } from './frame/stage-view'
+export { Missing, StageLoading, TopBar } from './frame/top-bar'
+export { StageBranch } from './git/stage-branch'
+export { useStageGit } from './git/stage-git'
+export { backlogFeedback, CarriedBanner } from './notices/carried-banner'
+export { MissingRepository } from './notices/missing-repository'
+export { ReturnedBanner, returnedTitle } from './notices/returned-banner'
+export * from './words'

@@ -1,0 +1,30 @@
+/** The notice of a stage that a later one has sent its work back to. */
+import { Undo2 } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { LoopReturn } from '../../../../main/session/records'
+import { pad2 } from '../../../ui/format'
+import { InlineAlert } from '../../../ui/kit'
+
+interface Returned extends Pick<LoopReturn, 'attempts' | 'maxAttempts'> {
+  from: { stageNumber: number | null; reasons: readonly string[] }
+}
+
+export function returnedTitle({ from, attempts, maxAttempts }: Returned, fromName: string | null): string {
+  const where = from.stageNumber === null ? 'Returned' : `Returned from ${pad2(from.stageNumber)}`
+  return [where, fromName, `attempt ${attempts} of ${maxAttempts}`].filter(Boolean).join(' · ')
+}
+
+export interface ReturnedBannerProps {
+  loopReturn: Returned
+  /** The name of the stage that sent it back. */
+  fromName?: string | null
+  /** Stands after the reasons. */
+  children?: ReactNode
+}
+
+export const ReturnedBanner = ({ loopReturn, fromName = null, children }: ReturnedBannerProps) => (
+  <InlineAlert tone="warning" icon={Undo2} title={returnedTitle(loopReturn, fromName)}>
+    {loopReturn.from.reasons.filter(Boolean).join(' · ') || 'The later stage didn’t pass.'}
+    {children && <> {children}</>}
+  </InlineAlert>
+)

@@ -1,0 +1,50 @@
+/** What the stage screens say of approvals and of failed steps. */
+import type { FailureKind } from '../../../main/pipeline'
+import type { Stage } from '../../../main/session/records'
+import { formatDate, pad2 } from '../../ui/format'
+
+type Next = Pick<Stage, 'number' | 'name'> | null
+
+/** Of a step of a stage, by the kind that its view tells. */
+export const FAILURE_TITLE: Record<FailureKind | 'interrupted', string> = {
+  exit: 'The agent stopped with an error',
+  crash: 'The agent stopped unexpectedly',
+  timeout: 'The agent didn’t finish in time',
+  missing: 'The coding agent isn’t installed',
+  canceled: 'Stopped',
+  interrupted: 'Interrupted',
+  quota: 'The step failed',
+  error: 'The step failed',
+}
+
+export const unlockedPhrase = (next: Next) =>
+  next ? `Stage ${pad2(next.number)} — ${next.name} is unlocked.` : 'The pipeline is complete.'
+
+export const unlocksTitle = (next: Next) =>
+  next ? `Your approval unlocks stage ${pad2(next.number)}` : 'Your approval completes the pipeline'
+
+export const reviewTitle = (next: Next, canApprove: boolean) =>
+  canApprove ? unlocksTitle(next) : 'Waiting for a builder’s approval'
+
+export function approvalPhrase(next: Next, canApprove: boolean): string {
+  if (canApprove) return `${unlocksTitle(next)}.`
+  return `A product builder or an admin approves it${next ? `, which unlocks stage ${pad2(next.number)}` : ''}.`
+}
+
+/** Who has approved the stage, and when; null until it is done. */
+export function approvalNote(
+  { status, gate }: Pick<Stage, 'status' | 'gate'>,
+  approver: string | null,
+): string | null {
+  if (status !== 'done') return null
+  const by = approver ? `Approved by ${approver}` : 'Approved'
+  return gate.approvedAt ? `${by} on ${formatDate(gate.approvedAt, true)}` : by
+}
+
+const GATES: Partial<Record<Stage['gateMode'], string>> = {
+  auto: 'the “Auto-continue” gate',
+  pause_on_failure: 'the “Pause on failure” gate',
+}
+
+/** The approver of a stage whose gate opened by itself. */
+export const gateName = ({ gateMode }: Pick<Stage, 'gateMode'>): string | null => GATES[gateMode] ?? null

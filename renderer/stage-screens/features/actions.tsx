@@ -1,0 +1,106 @@
+/** What can be done with stage 02 as a whole, in the top bar. */
+import { Check, RefreshCw, Sparkles } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { Stage } from '../../../main/session/records'
+import type { Stage02View } from '../../../main/stages/definition/features/records'
+import { approveBlock } from '../../projects/pipeline/stages/rules'
+import { hasStageScreen, stagePath } from '../../ui/format'
+import { Button } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { ApprovedActions, ApproveUnavailable } from '../common'
+import type { LoadedStage02 } from './use-stage02'
+
+/** Why a list in review can’t be approved; null: it can. */
+export function approvalHeld({ features, stage }: Pick<Stage02View, 'features' | 'stage'>): string | null {
+  if (!features.some(({ included }) => included)) return 'Include at least one feature'
+  if (stage.stale) return approveBlock(stage)
+  switch (stage.status) {
+    case 'needs_review':
+      return null
+    case 'failed':
+      return 'The last generation failed: regenerate or try again first.'
+    case 'not_started':
+      return 'The last regeneration was stopped: regenerate to put the list back in review.'
+    default:
+      return 'The feature list isn’t in review right now.'
+  }
+}
+
+export interface Actions02Props {
+  s: LoadedStage02
+  busy: boolean
+  canRegenerate: boolean
+  onGenerate: () => void
+  onRegenerate: () => void
+  next: Stage | null
+  premise: number | null
+}
+
+export function Actions02({
+  s,
+  busy,
+  canRegenerate,
+  onGenerate,
+  onRegenerate,
+  next,
+  premise,
+}: Actions02Props) {
+  const navigate = useNavigate()
+  const { stage, phase, productName } = s.state
+  const approve = async () => {
+    if ((await s.approve()) && next && hasStageScreen(next)) await navigate(stagePath(next))
+  }
+  const label = `Approve ${productName}`
+  const unavailable = (
+    <ApproveUnavailable
+      label={label}
+      reason={
+        approveBlock(stage, phase === 'locked' ? premise : null) ??
+        'Available once the feature list is ready for review.'
+      }
+    />
+  )
+  const regenerate = canRegenerate && (
+    <Button icon={RefreshCw} disabled={busy} onClick={onRegenerate}>
+      Regenerate with feedback
+    </Button>
+  )
+
+  switch (phase) {
+    case 'locked':
+      return unavailable
+    case 'not_started':
+      return (
+        <>
+          <Button variant="primary" icon={Sparkles} disabled={busy} onClick={onGenerate}>
+            Generate features
+          </Button>
+          {unavailable}
+        </>
+      )
+    case 'review': {
+      const held = approvalHeld(s.state)
+      return (
+        <>
+          {regenerate}
+          <Button
+            variant="primary"
+            icon={Check}
+            disabled={busy || held !== null}
+            title={held ?? undefined}
+            onClick={approve}
+          >
+            {label}
+          </Button>
+        </>
+      )
+    }
+    case 'approved':
+      return (
+        <>
+          {regenerate && <StageActionsGuard>{regenerate}</StageActionsGuard>}
+          <ApprovedActions next={next} />
+        </>
+      )
+  }
+}

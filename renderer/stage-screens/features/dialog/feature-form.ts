@@ -1,0 +1,83 @@
+/** A feature as it is typed into the dialog, and back. */
+import type {
+  DecidedFeature,
+  Effort,
+  FeatureFields,
+  Priority,
+} from '../../../../main/stages/definition/features/records'
+import { dependencyNames } from '../list/features'
+
+export interface FeatureForm {
+  name: string
+  description: string
+  priority: Priority
+  /** A number; empty without one. */
+  phase: string
+  effort: Effort | null
+  /** Names, with commas between them. */
+  dependsOn: string
+  rationale: string
+  /** One a line. */
+  acceptance: string
+}
+
+const NEW: FeatureForm = {
+  name: '',
+  description: '',
+  priority: 'should',
+  phase: '',
+  effort: null,
+  dependsOn: '',
+  rationale: '',
+  acceptance: '',
+}
+
+export const formOf = (row: DecidedFeature | null, rows: readonly DecidedFeature[]): FeatureForm =>
+  row
+    ? {
+        name: row.name,
+        description: row.description,
+        priority: row.priority,
+        phase: row.phase === null ? '' : String(row.phase),
+        effort: row.effort,
+        dependsOn: dependencyNames(row, rows).join(', '),
+        rationale: row.rationale ?? '',
+        acceptance: row.acceptance.join('\n'),
+      }
+    : NEW
+
+const parts = (text: string, between: string, clean = (part: string) => part) =>
+  text
+    .split(between)
+    .map(part => clean(part.trim()).trim())
+    .filter(Boolean)
+
+const withoutBullet = (line: string) => line.replace(/^[-*•]/, '')
+
+/** `ownId`: a feature doesn’t depend on itself. */
+export function fieldsOf(
+  form: FeatureForm,
+  rows: readonly DecidedFeature[],
+  ownId: string | null,
+): FeatureFields {
+  const idOf = (name: string) =>
+    rows.find(row => row.id !== ownId && row.name.toLowerCase() === name.toLowerCase())?.id ?? name
+  return {
+    name: form.name.trim(),
+    description: form.description.trim(),
+    priority: form.priority,
+    phase: Number(form.phase) || null,
+    effort: form.effort,
+    dependsOn: parts(form.dependsOn, ',').map(idOf),
+    rationale: form.rationale.trim() || null,
+    acceptance: parts(form.acceptance, '\n', withoutBullet),
+  }
+}
+
+/** What an edit has to say: only the fields that are different now. */
+export function changes(fields: FeatureFields, row: DecidedFeature): Partial<FeatureFields> {
+  const changed = Object.entries(fields).filter(
+    ([key, value]) => JSON.stringify(value) !== JSON.stringify(row[key as keyof FeatureFields]),
+  )
+  return Object.fromEntries(changed)
+}

@@ -1,0 +1,96 @@
+/** What the gate of stage 02 waits for. */
+import { OctagonAlert, Pause, ShieldAlert, ShieldCheck } from 'lucide-react'
+import type { Stage } from '../../../main/session/records'
+import type { Stage02View } from '../../../main/stages/definition/features/records'
+import { pad2 } from '../../ui/format'
+import type { GateCardProps } from '../../ui/kit'
+import { approvalNote, approvalPhrase, reviewTitle, unlockedPhrase } from '../common'
+
+export interface GateContext {
+  next: Pick<Stage, 'number' | 'name'> | null
+  canApprove: boolean
+  agentName: string
+  /** Who has approved the stage. */
+  approver: string | null
+  /** The number of the premise stage. */
+  premise: number | null
+  /** What the included features decide about. */
+  scope: readonly string[]
+}
+
+/** "a", "a and b", "a, b and c" */
+export const listed = (items: readonly string[]) =>
+  items.length > 1 ? `${items.slice(0, -1).join(', ')} and ${items.at(-1)}` : (items[0] ?? '')
+
+/** Null: there is nothing to say. */
+export function gateOf(state: Stage02View, context: GateContext): GateCardProps | null {
+  const { stage, phase, working, failure, features } = state
+  const phrase = approvalPhrase(context.next, context.canApprove)
+  const number = pad2(stage.number)
+
+  if (failure === 'interrupted' && !working) {
+    return {
+      tone: 'warning',
+      icon: Pause,
+      title: `Stage ${number} interrupted`,
+      description: `Plovin wasn’t running when this generation ended. Try again: a new run picks up from here. ${phrase}`,
+    }
+  }
+  if (stage.status === 'failed' && !working) {
+    const way = features.length ? 'Regenerate with feedback, or try again' : 'Try again'
+    return {
+      tone: 'danger',
+      icon: OctagonAlert,
+      title: `Stage ${number} failed`,
+      description: `${way}: a new run picks up from here. ${phrase}`,
+    }
+  }
+  if (phase === 'review' && stage.status === 'not_started' && !working) {
+    return {
+      tone: 'warning',
+      icon: ShieldAlert,
+      title: 'Regeneration stopped',
+      description: `The list stays as it was. Regenerate with feedback to put it back in review. ${phrase}`,
+    }
+  }
+  const words = wordsOf(state, context, phrase)
+  if (!words) return null
+  const [title, description] = words
+  const look = stage.stale ? ({ tone: 'warning', icon: ShieldAlert } as const) : { icon: ShieldCheck }
+  return { ...look, title, description }
+}
+
+function wordsOf(
+  { stage, phase, spec, iteration }: Stage02View,
+  { next, canApprove, agentName, approver, premise, scope }: GateContext,
+  phrase: string,
+): [title: string, description: string] | null {
+  if (stage.stale && spec && spec.approval !== 'approved') {
+    const where = premise === null ? '' : ` in stage ${pad2(premise)}`
+    return [
+      'SPEC.md changed',
+      `SPEC.md v${spec.currentVersion} is waiting for approval${where}. Approve it there, then regenerate the feature list from it.`,
+    ]
+  }
+  if (stage.stale) {
+    return [
+      'SPEC.md changed after approval',
+      'Regenerate with feedback to bring the feature list up to date. Later stages stay stale until you approve again.',
+    ]
+  }
+  const note = phase === 'approved' ? approvalNote(stage, approver) : null
+  if (note) return [`Stage ${pad2(stage.number)} approved`, `${note}. ${unlockedPhrase(next)}`]
+  if (phase === 'review') {
+    const what = scope.length ? `for ${listed(scope)}` : 'of the stages that follow'
+    return [
+      reviewTitle(next, canApprove),
+      `Included features define the scope ${what}. Excluded ones are kept in the backlog.`,
+    ]
+  }
+  if (phase !== 'not_started') return null
+  const proposes =
+    iteration === null
+      ? `${agentName} proposes the features`
+      : `${agentName} proposes what iteration ${iteration} adds — the features already shipped stay out of the list`
+  return ['Generate, then curate', `${proposes}; you include or exclude them. ${phrase}`]
+}

@@ -1,0 +1,171 @@
+/** What a generation of the feature list starts from, and what the user wants to tell the agent for it. */
+import { ArrowUpRight, FileCheck, FileClock } from 'lucide-react'
+import type { RefObject } from 'react'
+import { useNavigate } from 'react-router'
+import type { BacklogItem } from '../../../../main/session/records'
+import type { Stage02Inputs, Stage02View } from '../../../../main/stages/definition/features/records'
+import { useMemberName } from '../../../projects/pipeline/stages/members'
+import { formatDate, pad2 } from '../../../ui/format'
+import { Field, Icon, Input, KVList, Pill, Textarea } from '../../../ui/kit'
+import { defaultModelLabel, Pane, PaneHead, stageModel, useStageAgent } from '../../common'
+import styles from './inputs-panel.module.css'
+import { ShippedList } from './shipped-list'
+
+const LONGEST_RELEASE = 80
+const LONGEST_TEXT = 4000
+
+const BACKLOG_TONE: Partial<Record<BacklogItem['kind'], 'accent' | 'neutral' | 'danger'>> = {
+  feature: 'accent',
+  feedback: 'neutral',
+  incident: 'danger',
+}
+
+export interface InputsPanelProps {
+  state: Stage02View
+  draft: Stage02Inputs
+  onDraft: (draft: Stage02Inputs) => void
+  feedback: string
+  onFeedback: (feedback: string) => void
+  feedbackField: RefObject<HTMLTextAreaElement | null>
+  editable: boolean
+  showFeedback: boolean
+  premise: number | null
+}
+
+export function InputsPanel({
+  state,
+  draft,
+  onDraft,
+  feedback,
+  onFeedback,
+  feedbackField,
+  editable,
+  showFeedback,
+  premise,
+}: InputsPanelProps) {
+  const { iteration, shipped, backlog, working, checkout } = state
+  const agent = useStageAgent()
+  const model = stageModel(agent, state.model, working !== null)
+  const hint =
+    iteration === null
+      ? 'Optional — e.g. “Prefer fewer, deeper features.”'
+      : `What should iteration ${iteration} add? e.g. “Team workspaces and CSV export.”`
+  return (
+    <Pane aria-label="Inputs">
+      <PaneHead title="Inputs" />
+      <div className={styles.body}>
+        <SpecCard state={state} premise={premise} />
+        <KVList
+          items={[
+            { key: 'Prioritization', value: draft.prioritization },
+            {
+              key: 'Target release',
+              value: editable ? (
+                <Input
+                  aria-label="Target release"
+                  placeholder="v1 · 12 weeks"
+                  maxLength={LONGEST_RELEASE}
+                  className={styles.release}
+                  value={draft.targetRelease}
+                  onChange={event => onDraft({ ...draft, targetRelease: event.target.value })}
+                />
+              ) : (
+                draft.targetRelease
+              ),
+            },
+            {
+              key: 'Model',
+              value: model ?? <span className={styles.muted}>{defaultModelLabel(agent)}</span>,
+              mono: model !== null,
+            },
+            { key: 'Runs in', value: checkout ?? '—', mono: checkout !== null },
+          ]}
+        />
+        {iteration !== null && shipped.length > 0 && <ShippedList shipped={shipped} />}
+        {backlog.length > 0 && (
+          <section aria-labelledby="iteration-backlog">
+            <h3 id="iteration-backlog" className={styles.label}>
+              Backlog for this iteration
+            </h3>
+            <ul className={styles.backlog}>
+              {backlog.map(({ id, kind, title, description }) => (
+                <li key={id} className={styles.item}>
+                  <span title={description ?? title} className={styles.cut}>
+                    {title}
+                  </span>
+                  <Pill size="sm" tone={BACKLOG_TONE[kind] ?? 'neutral'}>
+                    {kind}
+                  </Pill>
+                </li>
+              ))}
+            </ul>
+          </section>
+        )}
+        <Field label="Instructions for this run">
+          <Textarea
+            rows={4}
+            maxLength={LONGEST_TEXT}
+            placeholder={editable ? hint : 'None'}
+            disabled={!editable}
+            value={draft.instructions}
+            onChange={event => onDraft({ ...draft, instructions: event.target.value })}
+          />
+        </Field>
+        {showFeedback && (
+          <div>
+            <Field label="Feedback for the next run">
+              <Textarea
+                ref={feedbackField}
+                rows={4}
+                maxLength={LONGEST_TEXT}
+                placeholder="e.g. Merge “Email open tracking” into the engagement score."
+                disabled={!editable}
+                value={feedback}
+                onChange={event => onFeedback(event.target.value)}
+              />
+            </Field>
+            <p className={styles.note}>
+              Sent with “Regenerate with feedback”. Your include/exclude choices are kept.
+            </p>
+          </div>
+        )}
+      </div>
+    </Pane>
+  )
+}
+
+/** The document that the features come from, and the way to it. */
+function SpecCard({
+  state: { spec, specApproval },
+  premise,
+}: {
+  state: Stage02View
+  premise: number | null
+}) {
+  const navigate = useNavigate()
+  const approver = useMemberName(specApproval?.by)
+  if (!spec) return null
+  const approvedAt = spec.approval === 'approved' ? specApproval?.at : null
+  const stage = premise === null ? null : pad2(premise)
+  const by = approver ? ` by ${approver.split(' ')[0]}` : ''
+  return (
+    <button
+      type="button"
+      data-tone={approvedAt ? 'success' : 'warning'}
+      title={stage ? `Open stage ${stage}` : undefined}
+      className={styles.spec}
+      onClick={() => premise !== null && navigate(`/pipeline/stage/${premise}`)}
+    >
+      <Icon icon={approvedAt ? FileCheck : FileClock} size={16} className={styles.specIcon} />
+      <span className={styles.specWords}>
+        <strong>SPEC.md · v{spec.currentVersion}</strong>
+        <span className={styles.specState}>
+          {approvedAt
+            ? `Approved${by} · ${formatDate(approvedAt)}`
+            : `Waiting for approval${stage ? ` in stage ${stage}` : ''}`}
+        </span>
+      </span>
+      <Icon icon={ArrowUpRight} />
+    </button>
+  )
+}

@@ -1,0 +1,212 @@
+/** The proposed features, each of which the user puts into the release or into the backlog. */
+import { Archive, ArchiveRestore, Ellipsis, Pencil, Trash2 } from 'lucide-react'
+import type { DecidedFeature, Priority } from '../../../../main/stages/definition/features/records'
+import {
+  Button,
+  Checkbox,
+  cx,
+  Menu,
+  MenuItem,
+  MenuSeparator,
+  Pill,
+  Table,
+  TBody,
+  TD,
+  TH,
+  THead,
+  TR,
+} from '../../../ui/kit'
+import type { LoadedStage02 } from '../use-stage02'
+import styles from './feature-table.module.css'
+import { countIncluded, dependencyNames, PRIORITIES, PRIORITY_LABEL } from './features'
+
+const TONE = { must: 'danger', should: 'warning', could: 'neutral', wont: 'neutral' } as const
+
+const PriorityPill = ({ priority }: { priority: Priority }) => (
+  <Pill tone={TONE[priority]} className={cx(priority === 'wont' && styles.quiet)}>
+    {PRIORITY_LABEL[priority]}
+  </Pill>
+)
+
+export interface FeatureTableProps {
+  rows: readonly DecidedFeature[]
+  editable: boolean
+  s: LoadedStage02
+  onOpen: (row: DecidedFeature) => void
+  /** What is said when there are none. */
+  empty: string
+}
+
+export function FeatureTable({ rows, editable, s, onOpen, empty }: FeatureTableProps) {
+  const { features, shipped } = s.state
+  const named = [...features, ...shipped]
+  const included = countIncluded(features)
+  return (
+    <Table className={styles.table}>
+      <colgroup>
+        <col className={styles.box} />
+        <col />
+        <col className={styles.priority} />
+        <col className={styles.phase} />
+        <col className={styles.effort} />
+        <col className={styles.depends} />
+        <col className={styles.menu} />
+      </colgroup>
+      <THead className={styles.head}>
+        <tr>
+          <TH>
+            <span className={styles.unseen}>Included</span>
+          </TH>
+          <TH>Feature</TH>
+          <TH>Priority</TH>
+          <TH>Phase</TH>
+          <TH>Effort</TH>
+          <TH>Depends on</TH>
+          <TH>
+            <span className={styles.unseen}>Actions</span>
+          </TH>
+        </tr>
+      </THead>
+      <TBody>
+        {rows.map(row => (
+          <Row
+            key={row.id}
+            row={row}
+            deps={dependencyNames(row, named)}
+            editable={editable}
+            onToggle={() => s.decide({ kind: 'include', featureId: row.id, included: !row.included })}
+            onOpen={() => onOpen(row)}
+            onRemove={() => s.decide({ kind: 'remove', featureId: row.id })}
+          />
+        ))}
+        {rows.length === 0 && (
+          <TR>
+            <TD colSpan={7} className={styles.none}>
+              {empty}
+            </TD>
+          </TR>
+        )}
+      </TBody>
+      <tfoot className={styles.foot}>
+        <tr>
+          <td colSpan={7}>
+            <div className={styles.totals}>
+              <span>
+                {included} included · {features.length - included} in backlog
+              </span>
+              {PRIORITIES.map(priority => {
+                const count = features.filter(row => row.included && row.priority === priority).length
+                return (
+                  count > 0 && (
+                    <span key={priority} data-priority={priority} className={styles.total}>
+                      {PRIORITY_LABEL[priority]} {count}
+                    </span>
+                  )
+                )
+              })}
+            </div>
+          </td>
+        </tr>
+      </tfoot>
+    </Table>
+  )
+}
+
+interface RowProps {
+  row: DecidedFeature
+  deps: string[]
+  editable: boolean
+  onToggle: () => void
+  onOpen: () => void
+  onRemove: () => void
+}
+
+function Row({ row, deps, editable, onToggle, onOpen, onRemove }: RowProps) {
+  const { name, description, priority, phase, effort, included, added, edited } = row
+  const more = deps.length - 2
+  return (
+    <TR className={cx(styles.row, !included && styles.out)}>
+      <TD>
+        <Checkbox
+          checked={included}
+          disabled={!editable}
+          aria-label={included ? `Move ${name} to the backlog` : `Include ${name}`}
+          onChange={onToggle}
+        />
+      </TD>
+      <TD className={styles.feature}>
+        <button type="button" className={styles.open} onClick={onOpen}>
+          <span className={styles.title}>
+            <span title={name} className={styles.name}>
+              {name}
+            </span>
+            {(added || edited) && (
+              <Pill size="sm" tone="accent">
+                {added ? 'added by you' : 'edited by you'}
+              </Pill>
+            )}
+            {!included && <Pill size="sm">moved to backlog</Pill>}
+          </span>
+          {description && <span className={styles.description}>{description}</span>}
+        </button>
+      </TD>
+      <TD>
+        <PriorityPill priority={priority} />
+      </TD>
+      <TD>{phase === null ? '—' : `Phase ${phase}`}</TD>
+      <TD>{effort ?? '—'}</TD>
+      <TD title={more > 0 ? deps.join(', ') : undefined} className={styles.deps}>
+        {deps.length === 0 ? <span className={styles.muted}>—</span> : deps.slice(0, 2).join(', ')}
+        {more > 0 && <span className={styles.muted}> +{more}</span>}
+      </TD>
+      <TD>{editable && <Actions row={row} onToggle={onToggle} onOpen={onOpen} onRemove={onRemove} />}</TD>
+    </TR>
+  )
+}
+
+function Actions({
+  row,
+  onToggle,
+  onOpen,
+  onRemove,
+}: Pick<RowProps, 'row' | 'onToggle' | 'onOpen' | 'onRemove'>) {
+  return (
+    <Menu
+      align="right"
+      trigger={({ open, toggle }) => (
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={Ellipsis}
+          aria-label={`Actions for ${row.name}`}
+          aria-haspopup="menu"
+          aria-expanded={open}
+          onClick={toggle}
+        />
+      )}
+    >
+      {close => {
+        const then = (act: () => void) => () => {
+          close()
+          act()
+        }
+        return (
+          <>
+            <MenuItem icon={Pencil} label="Edit…" onClick={then(onOpen)} />
+            <MenuItem
+              icon={row.included ? Archive : ArchiveRestore}
+              label={row.included ? 'Move to backlog' : 'Include in scope'}
+              onClick={then(onToggle)}
+            />
+            {row.added && (
+              <>
+                <MenuSeparator />
+                <MenuItem danger icon={Trash2} label="Remove feature" onClick={then(onRemove)} />
+              </>
+            )}
+          </>
+        )
+      }}
+    </Menu>
+  )
+}

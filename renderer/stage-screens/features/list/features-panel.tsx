@@ -1,0 +1,166 @@
+/** The features that the agent proposes: as a list to decide on, and as the document that comes of it. */
+import { ArrowDownWideNarrow, Plus } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { DecidedFeature } from '../../../../main/stages/definition/features/records'
+import { type ChangeRequest, useComments } from '../../../library/comments'
+import { Button, cx, InlineAlert, Pill, Tabs } from '../../../ui/kit'
+import { CommentableMarkdown, Pane } from '../../common'
+import type { LoadedStage02 } from '../use-stage02'
+import { FeatureTable } from './feature-table'
+import { byPriority, countIncluded } from './features'
+import styles from './features-panel.module.css'
+import { Empty, GenerationError, Progress } from './generation'
+
+type View = 'features' | 'preview' | 'backlog'
+
+export interface FeaturesPanelProps {
+  s: LoadedStage02
+  premise: number | null
+  editable: boolean
+  onGenerate: () => void
+  onOpen: (row: DecidedFeature) => void
+  onAdd: () => void
+  changeRequest: ChangeRequest | null
+}
+
+export function FeaturesPanel({
+  s,
+  premise,
+  editable,
+  onGenerate,
+  onOpen,
+  onAdd,
+  changeRequest,
+}: FeaturesPanelProps) {
+  const { features, working, error, preview, productName } = s.state
+  const [chosen, setChosen] = useState<View>('features')
+  const [sorted, setSorted] = useState(false)
+  const any = features.length > 0
+  const frozen = any && working !== null
+  const backlog = features.length - countIncluded(features)
+
+  const tabs = [
+    { id: 'features' as const, label: 'Features', count: features.length || undefined },
+    { id: 'preview' as const, label: `${productName} preview`, disabled: preview === null },
+    { id: 'backlog' as const, label: 'Backlog', count: backlog, disabled: !any },
+  ]
+  const view = tabs.some(tab => tab.id === chosen && !tab.disabled) ? chosen : 'features'
+  const rows = view === 'backlog' ? features.filter(({ included }) => !included) : features
+
+  return (
+    <Pane aria-label="Features">
+      <Tabs
+        tabs={tabs}
+        value={view}
+        onChange={setChosen}
+        label="Feature views"
+        className={styles.tabs}
+        actions={
+          view === 'preview' ? (
+            <DocumentState s={s} />
+          ) : (
+            any && (
+              <>
+                {editable && (
+                  <Button size="sm" variant="ghost" icon={Plus} onClick={onAdd}>
+                    Add feature
+                  </Button>
+                )}
+                <Button
+                  size="sm"
+                  variant="ghost"
+                  icon={ArrowDownWideNarrow}
+                  aria-pressed={sorted}
+                  disabled={frozen}
+                  className={cx(sorted && styles.pressed)}
+                  onClick={() => setSorted(!sorted)}
+                >
+                  Sort by priority
+                </Button>
+              </>
+            )
+          )
+        }
+      />
+      {error !== null && !working && any && (
+        <div className={styles.failure}>
+          <GenerationError s={s} />
+        </div>
+      )}
+      {any ? (
+        <Freezable frozen={frozen && <Progress s={s} />}>
+          {view === 'preview' ? (
+            <Preview s={s} changeRequest={changeRequest} />
+          ) : (
+            <FeatureTable
+              rows={sorted ? byPriority(rows) : rows}
+              editable={editable}
+              s={s}
+              onOpen={onOpen}
+              empty={
+                view === 'backlog'
+                  ? 'Nothing in the backlog. Features you exclude land here.'
+                  : 'No features.'
+              }
+            />
+          )}
+        </Freezable>
+      ) : (
+        <div className={styles.middle}>
+          <Empty s={s} premise={premise} onGenerate={onGenerate} />
+        </div>
+      )}
+    </Pane>
+  )
+}
+
+/** What an agent is about to rewrite can be seen, but not changed; what it does lies over it. */
+function Freezable({ frozen, children }: { frozen: ReactNode; children: ReactNode }) {
+  return (
+    <div className={styles.frame}>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached with the keyboard */}
+      <div tabIndex={0} inert={Boolean(frozen)} aria-busy={Boolean(frozen)} className={styles.content}>
+        {children}
+      </div>
+      {frozen && (
+        <div role="status" className={styles.card}>
+          {frozen}
+        </div>
+      )}
+    </div>
+  )
+}
+
+function DocumentState({ s: { state } }: { s: LoadedStage02 }) {
+  const { product, unsaved } = state
+  if (!product) return null
+  const word = unsaved ? ' + your changes' : product.approval === 'approved' ? ' · approved' : ' · draft'
+  return (
+    <Pill mono>
+      v{product.currentVersion}
+      {word}
+    </Pill>
+  )
+}
+
+function Preview({ s: { state }, changeRequest }: { s: LoadedStage02; changeRequest: ChangeRequest | null }) {
+  const { product, productName, preview, unsaved } = state
+  const comments = useComments(product)
+  if (!product) return null
+  const version = product.currentVersion
+  return (
+    <div className={styles.preview}>
+      {unsaved && (
+        <InlineAlert tone="info">
+          Includes your changes since v{version}. Approving saves it as {productName} v{version + 1}.
+        </InlineAlert>
+      )}
+      <CommentableMarkdown
+        artifact={product}
+        source={preview ?? ''}
+        comments={comments}
+        changeRequest={changeRequest}
+      />
+    </div>
+  )
+}

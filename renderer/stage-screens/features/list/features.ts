@@ -1,0 +1,35 @@
+/** How features are ordered, worded and counted. */
+import type {
+  DecidedFeature,
+  Effort,
+  Priority,
+  ShippedFeature,
+} from '../../../../main/stages/definition/features/records'
+
+export const PRIORITIES: Priority[] = ['must', 'should', 'could', 'wont']
+export const EFFORTS: Effort[] = ['S', 'M', 'L', 'XL']
+
+export const PRIORITY_LABEL: Record<Priority, string> = {
+  must: 'Must',
+  should: 'Should',
+  could: 'Could',
+  wont: 'Won’t',
+}
+
+/** The most important first, then the earliest phase; what has none comes last. Else the order stays. */
+export const byPriority = (rows: readonly DecidedFeature[]) =>
+  rows.toSorted(
+    (a, b) =>
+      PRIORITIES.indexOf(a.priority) - PRIORITIES.indexOf(b.priority) ||
+      (a.phase ?? Infinity) - (b.phase ?? Infinity) ||
+      0,
+  )
+
+type Named = Pick<DecidedFeature | ShippedFeature, 'id' | 'name'>
+
+/** A dependency is a feature, by its id, or something outside, by its name. */
+export const dependencyNames = ({ dependsOn }: Pick<DecidedFeature, 'dependsOn'>, rows: readonly Named[]) =>
+  dependsOn.map(id => rows.find(row => row.id === id)?.name ?? id)
+
+export const countIncluded = (rows: readonly DecidedFeature[]) =>
+  rows.filter(({ included }) => included).length

@@ -1,0 +1,189 @@
+/** What stands in the place of the feature list while it is made, before there is one, and when that failed. */
+import { List, LoaderCircle, Lock, Pause, Plug, RotateCcw, Sparkles, Square } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import { integrationPath } from '../../../integrations/catalog'
+import { counted, pad2 } from '../../../ui/format'
+import { Button, EmptyState, Icon, InlineAlert } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { FAILURE_TITLE, MissingRepository, useStageAgent } from '../../common'
+import type { LoadedStage02 } from '../use-stage02'
+import styles from './generation.module.css'
+
+function Working({ s: { state, cancel } }: { s: LoadedStage02 }) {
+  const { product } = useStageAgent()
+  const activity = state.working?.activity
+  return (
+    <div className={styles.working}>
+      <Icon icon={LoaderCircle} className={styles.spin} />
+      <span title={activity} className={styles.activity}>
+        {activity || 'Working…'}
+      </span>
+      <StageActionsGuard>
+        <Button size="sm" icon={Square} title={`Stop ${product}`} onClick={cancel}>
+          Stop
+        </Button>
+      </StageActionsGuard>
+    </div>
+  )
+}
+
+const RECENT = 3
+
+export function Progress({ s }: { s: LoadedStage02 }) {
+  const agent = useStageAgent()
+  const { working, activity, iteration, spec } = s.state
+  const { regenerating = false, feedback = null } = working ?? {}
+  const before = activity.at(-1) === working?.activity ? activity.slice(0, -1) : activity
+  return (
+    <div className={styles.progress}>
+      <Icon icon={LoaderCircle} size={20} className={styles.spin} />
+      <h3 className={styles.title}>
+        {agent.name} is {regenerating ? 'regenerating' : 'building'}{' '}
+        {iteration === null ? 'the' : `iteration ${iteration}’s`} feature list
+      </h3>
+      <p className={styles.text}>
+        {regenerating ? (
+          'It applies your feedback to this list. Your include/exclude choices and edits are kept; the list unlocks when it’s done.'
+        ) : (
+          <>
+            It reads SPEC.md v{spec?.currentVersion ?? 1}
+            {iteration !== null && ' and the backlog, leaves out what earlier iterations shipped,'} and writes{' '}
+            <code>.vask/specs/features.json</code>. This usually takes a minute or two.
+          </>
+        )}
+      </p>
+      {feedback && <p className={styles.feedback}>“{feedback}”</p>}
+      <ul className={styles.recent}>
+        {before.slice(-RECENT).map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines may be alike
+          <li key={index} title={line}>
+            {line.split('\n')[0]}
+          </li>
+        ))}
+      </ul>
+      <Working s={s} />
+    </div>
+  )
+}
+
+export interface EmptyProps {
+  s: LoadedStage02
+  premise: number | null
+  onGenerate: () => void
+}
+
+export function Empty({ s, premise, onGenerate }: EmptyProps) {
+  const { working, phase, error } = s.state
+  if (working) return <Progress s={s} />
+  if (phase === 'locked') return <Locked premise={premise} />
+  return (
+    <div className={styles.empty}>
+      <EmptyState
+        icon={List}
+        title={
+          s.state.iteration === null
+            ? 'Generate the feature list'
+            : `Generate iteration ${s.state.iteration}’s features`
+        }
+        description={<Proposal s={s} />}
+        actions={
+          error === null && (
+            <StageActionsGuard>
+              <Button variant="primary" icon={Sparkles} disabled={s.pending} onClick={onGenerate}>
+                Generate features
+              </Button>
+            </StageActionsGuard>
+          )
+        }
+      />
+      {error !== null && <GenerationError s={s} stacked />}
+    </div>
+  )
+}
+
+function Locked({ premise }: { premise: number | null }) {
+  const navigate = useNavigate()
+  if (premise === null) {
+    return (
+      <EmptyState
+        icon={Lock}
+        title="No SPEC.md to start from"
+        description="The feature list is built from an approved SPEC.md, and this project’s template has no Premise stage to write one."
+      />
+    )
+  }
+  const stage = pad2(premise)
+  return (
+    <EmptyState
+      icon={Lock}
+      title={`Stage ${stage} isn’t approved yet`}
+      description={`The feature list is built from the approved SPEC.md. Approve it in stage ${stage} to unlock this stage.`}
+      actions={<Button onClick={() => navigate(`/pipeline/stage/${premise}`)}>Open stage {stage}</Button>}
+    />
+  )
+}
+
+/** What will happen, and where. */
+function Proposal({ s: { state } }: { s: LoadedStage02 }) {
+  const { product } = useStageAgent()
+  const { spec, iteration, shipped, productName, checkout, repository } = state
+  const source = `${product} reads SPEC.md v${spec?.currentVersion ?? 1}`
+  const left = shipped.length
+    ? ` — the ${counted(shipped.length, 'feature')} already shipped stay out of the list`
+    : ''
+  return (
+    <>
+      {iteration === null
+        ? `${source} and proposes features with a MoSCoW priority, delivery phase, effort and dependencies. You include or exclude them, then approve ${productName}.`
+        : `${source}, the backlog and your instructions, and proposes only what iteration ${iteration} adds${left}. You include or exclude them, then approve ${productName}.`}
+      <span className={styles.where}>
+        Runs in <code>{checkout ?? `a clone of ${repository}`}</code>
+      </span>
+    </>
+  )
+}
+
+/** `stacked`: the actions stand under the text. */
+export function GenerationError({ s, stacked = false }: { s: LoadedStage02; stacked?: boolean }) {
+  const agent = useStageAgent()
+  const navigate = useNavigate()
+  const { error, failure, missingRepository, features } = s.state
+  if (missingRepository) {
+    return (
+      <MissingRepository
+        repository={missingRepository}
+        message={error!}
+        pending={s.pending}
+        onRetry={s.retry}
+      />
+    )
+  }
+  const paused = failure === 'canceled' || failure === 'interrupted'
+  const kept = features.length ? ' The list stays as it was.' : ''
+  const actions = (
+    <>
+      {failure === 'missing' && (
+        <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(agent.id))}>
+          Open Integrations
+        </Button>
+      )}
+      <StageActionsGuard>
+        <Button size="sm" icon={RotateCcw} disabled={s.pending} onClick={s.retry}>
+          Try again
+        </Button>
+      </StageActionsGuard>
+    </>
+  )
+  return (
+    <InlineAlert
+      tone={paused ? 'warning' : 'danger'}
+      icon={paused ? Pause : undefined}
+      title={failure && failure !== 'error' ? FAILURE_TITLE[failure] : undefined}
+      actions={!stacked && actions}
+      className={styles.failure}
+    >
+      {failure === 'canceled' ? `You stopped ${agent.name} before it finished.${kept}` : error}
+      {stacked && <div className={styles.stacked}>{actions}</div>}
+    </InlineAlert>
+  )
+}

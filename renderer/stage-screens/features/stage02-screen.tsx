@@ -1,0 +1,162 @@
+/** Stage 02: from the approved SPEC to the features of a release, which an agent proposes and the user decides on. */
+import { useRef, useState } from 'react'
+import type { Stage } from '../../../main/session/records'
+import type { DecidedFeature, Stage02Inputs } from '../../../main/stages/definition/features/records'
+import type { ChangeRequest } from '../../library/comments'
+import { useDraft } from '../../ui/data'
+import { Button, InlineAlert } from '../../ui/kit'
+import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
+import { CarriedBanner, Panes, RunHistory, StageLoading, StagePage, useFeedbackDraft } from '../common'
+import { Actions02 } from './actions'
+import { FeatureDialog } from './dialog/feature-dialog'
+import { Header02 } from './header'
+import { InputsPanel } from './inputs/inputs-panel'
+import { FeaturesPanel } from './list/features-panel'
+import styles from './stage02-screen.module.css'
+import { isLoaded, type LoadedStage02, useStage02 } from './use-stage02'
+
+export interface Stage02ScreenProps {
+  project: SelectedProject
+  title: string
+  next: Stage | null
+  /** The number of the premise stage. */
+  premise: number | null
+  /** What the included features decide about, in words. */
+  scope?: readonly string[]
+}
+
+export function Stage02Screen(props: Stage02ScreenProps) {
+  const { project, title } = props
+  const s = useStage02(project.id)
+  if (isLoaded(s)) return <Loaded s={s} {...props} />
+  return (
+    <StageLoading project={project} title={title} loading={s.loading} error={s.error} onRetry={s.reload} />
+  )
+}
+
+/** The inputs as the user is changing them; what the stage itself takes for its inputs later wins over them. */
+function useInputsDraft(projectId: string, inputs: Stage02Inputs) {
+  const from = JSON.stringify(inputs)
+  const [typed, setTyped] = useDraft<{ from: string; inputs: Stage02Inputs } | null>(
+    `stage02:${projectId}:inputs`,
+    null,
+  )
+  const draft = typed?.from === from ? typed.inputs : inputs
+  return [draft, (next: Stage02Inputs) => setTyped({ from, inputs: next })] as const
+}
+
+function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenProps & { s: LoadedStage02 }) {
+  const { state, pending, error } = s
+  const { phase, working, features, stage, run, runs, product, productName } = state
+  const { canRun } = useStageAccess()
+  const [draft, setDraft] = useInputsDraft(project.id, state.inputs)
+  const [feedback, setFeedback] = useFeedbackDraft(`stage02:${project.id}`, run, working)
+  const feedbackField = useRef<HTMLTextAreaElement>(null)
+  /** Null in it: a new feature. */
+  const [dialog, setDialog] = useState<{ row: DecidedFeature | null } | null>(null)
+
+  const busy = working !== null || pending
+  const stale = phase === 'approved' && stage.stale
+  const canRegenerate = features.length > 0 && (phase === 'review' || stale)
+  const inputsEditable = canRun && !busy && (phase === 'not_started' || canRegenerate)
+  const listEditable = canRun && !busy && phase === 'review'
+
+  const generate = () => void s.generate(draft)
+  const regenerate = async () => {
+    if (!feedback.trim()) return feedbackField.current?.focus()
+    if (await s.generate(draft, feedback)) setFeedback('')
+  }
+
+  const changeRequest: ChangeRequest | null = product && {
+    projectId: project.id,
+    stageNumber: stage.number,
+    afterRun: run?.number ?? null,
+    send: text => s.generate(draft, text),
+    unavailable: busy
+      ? 'The agent is working on this stage.'
+      : canRegenerate
+        ? null
+        : 'Available while the feature list is in review.',
+  }
+
+  return (
+    <>
+      <StagePage
+        project={project}
+        title={title}
+        actions={
+          <>
+            <RunHistory runs={runs} />
+            <StageActionsGuard badge passthrough={phase === 'approved'}>
+              <Actions02
+                s={s}
+                busy={busy}
+                canRegenerate={canRegenerate}
+                onGenerate={generate}
+                onRegenerate={regenerate}
+                next={next}
+                premise={premise}
+              />
+            </StageActionsGuard>
+          </>
+        }
+        head={<Header02 state={state} next={next} scope={scope} premise={premise} />}
+        notices={
+          <>
+            <CarriedBanner
+              stage={stage}
+              artifactName={productName}
+              busy={busy || !canRun}
+              onRegenerate={text => void s.generate(draft, text)}
+            />
+            {error && (
+              <InlineAlert
+                tone="danger"
+                actions={
+                  <Button variant="link" onClick={s.clearError}>
+                    Dismiss
+                  </Button>
+                }
+              >
+                {error}
+              </InlineAlert>
+            )}
+          </>
+        }
+      >
+        <Panes className={styles.panes}>
+          <InputsPanel
+            state={state}
+            draft={draft}
+            onDraft={setDraft}
+            feedback={feedback}
+            onFeedback={setFeedback}
+            feedbackField={feedbackField}
+            editable={inputsEditable}
+            showFeedback={canRegenerate}
+            premise={premise}
+          />
+          <FeaturesPanel
+            s={s}
+            premise={premise}
+            editable={listEditable}
+            onGenerate={generate}
+            onOpen={row => setDialog({ row })}
+            onAdd={() => setDialog({ row: null })}
+            changeRequest={changeRequest}
+          />
+        </Panes>
+      </StagePage>
+      {dialog && (
+        <FeatureDialog
+          draftKey={project.id}
+          row={dialog.row}
+          rows={features}
+          editable={listEditable}
+          onSave={s.save}
+          onClose={() => setDialog(null)}
+        />
+      )}
+    </>
+  )
+}

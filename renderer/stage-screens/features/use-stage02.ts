@@ -1,0 +1,37 @@
+/** Stage 02 as its screen sees it, and everything that can be asked of it. */
+import type { Failure } from '../../../main/core/result'
+import type {
+  FeatureDecision,
+  Stage02Inputs,
+  Stage02View,
+} from '../../../main/stages/definition/features/records'
+import { type StageHandle, useStageView } from '../common'
+
+export interface Stage02Handle extends StageHandle<Stage02View> {
+  generate: (inputs: Stage02Inputs, feedback?: string) => Promise<boolean>
+  /** The list shows the decision at once, and takes it back when it can’t be kept. */
+  decide: (decision: FeatureDecision) => Promise<boolean>
+  /** For the dialog: why the decision was refused, or null. */
+  save: (decision: FeatureDecision) => Promise<Failure | null>
+  retry: () => Promise<boolean>
+  approve: () => Promise<boolean>
+  cancel: () => void
+}
+
+export function useStage02(projectId: string): Stage02Handle {
+  const bridge = () => window.plovin!.stage02
+  const { act, submit, ...handle } = useStageView(2, bridge, projectId)
+  return {
+    ...handle,
+    generate: (inputs, feedback) => act(() => bridge().generate(projectId, inputs, feedback)),
+    decide: decision => act(() => bridge().decide(projectId, decision), true),
+    save: decision => submit(() => bridge().decide(projectId, decision), true),
+    retry: () => act(() => bridge().retry(projectId)),
+    approve: () => act(() => bridge().approve(projectId)),
+    cancel: () => void bridge().cancel(projectId),
+  }
+}
+
+/** With something to show. */
+export type LoadedStage02 = Stage02Handle & { state: Stage02View }
+export const isLoaded = (s: Stage02Handle): s is LoadedStage02 => s.state !== null

@@ -1,0 +1,67 @@
+/** Where the user writes to the agent. What isn’t sent yet stays, whatever happens to the screen. */
+import { Send } from 'lucide-react'
+import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
+import { useDraft } from '../../../ui/data'
+import { OS } from '../../../ui/format'
+import { Button, Textarea } from '../../../ui/kit'
+import styles from './conversation.module.css'
+
+export interface ComposerProps {
+  field: RefObject<HTMLTextAreaElement | null>
+  draftKey: string
+  placeholder: string
+  rows: number
+  /** Nothing can be sent now. */
+  busy: boolean
+  pending: boolean
+  /** Whether it was taken. */
+  onSend: (text: string) => Promise<boolean>
+}
+
+export function Composer({ field, draftKey, placeholder, rows, busy, pending, onSend }: ComposerProps) {
+  const [text, setText] = useDraft(draftKey, '')
+  const blank = !text.trim()
+  const send = async () => {
+    if (!blank && !busy && (await onSend(text.trim()))) setText('')
+  }
+  const pressed = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+    event.preventDefault()
+    void send()
+  }
+
+  // A field that is switched off loses the focus: it gets it back, unless the user has gone elsewhere.
+  const writing = useRef(false)
+  useEffect(() => {
+    if (!busy && writing.current && document.activeElement === document.body) field.current?.focus()
+  }, [busy, field])
+
+  return (
+    <div className={styles.composer}>
+      <Textarea
+        ref={field}
+        aria-label="Message to the agent"
+        rows={rows}
+        placeholder={placeholder}
+        disabled={busy}
+        value={text}
+        onChange={event => setText(event.target.value)}
+        onKeyDown={pressed}
+        onFocus={() => {
+          writing.current = true
+        }}
+        onBlur={event => {
+          writing.current = event.currentTarget.disabled
+        }}
+      />
+      <Button
+        icon={Send}
+        aria-label="Send to the agent"
+        title={`Send (${OS.shortcut('⌘↩')})`}
+        loading={pending}
+        disabled={busy || blank}
+        onClick={send}
+      />
+    </div>
+  )
+}

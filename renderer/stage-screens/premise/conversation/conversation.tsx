@@ -1,0 +1,129 @@
+/** The conversation between the user and the stage’s agent, with the questions that wait and the field to answer in. */
+import { ArrowDown } from 'lucide-react'
+import { type RefObject, useMemo, useState } from 'react'
+import { apiCacheKey } from '../../../ui/data'
+import { Button, cx } from '../../../ui/kit'
+import { useStageAccess } from '../../../ui/session'
+import { Pane, PaneHead, useStageAgent } from '../../common'
+import { QuestionCard } from '../questions/question-card'
+import type { LoadedStage01 } from '../use-stage01'
+import { RunningElsewhere, StartCard } from './beginning'
+import { Composer } from './composer'
+import styles from './conversation.module.css'
+import { Entry, QuestionsEntry } from './entries'
+import { useFollowEnd } from './follow-end'
+import { composerHint, pairQuestions, pendingQuestions, TRAIL, withoutRepeated } from './items'
+import { StepFailure, WorkingLine } from './last-step'
+
+/** Room for answers to several questions. On the card they need none, and the field stays small while they are read. */
+const ANSWERING: ReadonlySet<unknown> = new Set(['answering', 'spec_questions'])
+
+export interface ConversationProps {
+  s: LoadedStage01
+  composer: RefObject<HTMLTextAreaElement | null>
+  onSelectDoc: (fileName: string) => void
+}
+
+export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
+  const { state, pending } = s
+  const { phase, working, conversation, error, missingRepository, projectId } = state
+  const { canRun } = useStageAccess()
+  const agent = useStageAgent()
+
+  const paired = useMemo(() => pairQuestions(conversation), [conversation])
+  const waiting = useMemo(() => pendingQuestions(paired), [paired])
+  const items = withoutRepeated(paired, working || missingRepository ? null : error)
+  const end = useFollowEnd(items.length)
+
+  /** Questions whose card the user has put away. They are known by what they say: their entry may get another id. */
+  const [dismissed, setDismissed] = useState<string | null>(null)
+  const answerable = waiting !== null && canRun && !working
+  const waitingKey = waiting?.entry.kind === 'assistant' ? apiCacheKey(waiting.entry.text) : null
+  const cardOpen = answerable && dismissed !== waitingKey
+
+  const placeholder = !canRun
+    ? null
+    : cardOpen
+      ? 'Or answer in your own words…'
+      : answerable
+        ? `Answer ${agent.name}’s questions in your own words…`
+        : composerHint(phase, agent.name)
+
+  return (
+    <Pane aria-label="Conversation">
+      <PaneHead title="Conversation">
+        <div className={styles.trail}>
+          {TRAIL.map(({ label, phases }, index) => (
+            <span key={label} className={cx(phases.includes(phase) && styles.now)}>
+              {index > 0 && <span className={styles.arrow}> → </span>}
+              {label}
+            </span>
+          ))}
+        </div>
+      </PaneHead>
+      <div className={styles.frame}>
+        <div
+          ref={end.scroller}
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached with the keyboard
+          tabIndex={0}
+          role="log"
+          aria-label="Messages"
+          aria-live={end.following ? 'polite' : 'off'}
+          className={styles.list}
+          onScroll={end.onScroll}
+        >
+          <div ref={end.content} className={styles.content}>
+            {items.slice(end.first).map((item, offset) => {
+              // An entry is known by its place: it gets another id once it is saved, and must not be drawn anew for it.
+              const key = end.first + offset
+              if (!item.questions) return <Entry key={key} entry={item.entry} onSelectDoc={onSelectDoc} />
+              const isWaiting = item === waiting
+              return (
+                <QuestionsEntry
+                  key={key}
+                  item={item}
+                  card={
+                    isWaiting &&
+                    cardOpen && (
+                      <QuestionCard
+                        key={waitingKey}
+                        questions={item.questions}
+                        draftKey={`${projectId}:${waitingKey}`}
+                        sending={pending}
+                        onSubmit={s.answer}
+                        onDismiss={() => setDismissed(waitingKey)}
+                      />
+                    )
+                  }
+                  reopen={isWaiting && answerable && !cardOpen ? () => setDismissed(null) : null}
+                />
+              )
+            })}
+            {phase === 'not_started' &&
+              !working &&
+              !error &&
+              (state.run?.status === 'running' ? <RunningElsewhere s={s} /> : <StartCard s={s} />)}
+            {working && <WorkingLine activity={working.activity} onStop={s.cancel} />}
+            {error !== null && !working && <StepFailure s={s} />}
+          </div>
+        </div>
+        {!end.following && (
+          <Button size="sm" icon={ArrowDown} className={styles.latest} onClick={end.toEnd}>
+            Latest
+          </Button>
+        )}
+      </div>
+      {placeholder && (
+        <Composer
+          field={composer}
+          draftKey={`stage01:${projectId}:message`}
+          placeholder={placeholder}
+          rows={cardOpen ? 1 : !ANSWERING.has(phase) ? 2 : working ? 1 : 4}
+          busy={working !== null || pending}
+          pending={pending}
+          onSend={phase === 'spec_review' ? s.requestChanges : s.reply}
+        />
+      )}
+    </Pane>
+  )
+}

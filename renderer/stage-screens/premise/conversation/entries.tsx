@@ -1,0 +1,137 @@
+/** What has been said and done, one thing after the other. */
+import { ArrowUpRight, CircleAlert, CornerDownRight, FileText, Info, Wrench } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { AnswerItem, ConversationEntry } from '../../../../main/stages/definition/premise/records'
+import { counted, relativeTime } from '../../../ui/format'
+import { Button, Icon } from '../../../ui/kit'
+import { Markdown } from '../../../ui/markdown'
+import { useStageAgent } from '../../common'
+import type { Question } from '../questions/questions'
+import styles from './conversation.module.css'
+import type { QuestionItem } from './items'
+
+export interface EntryProps {
+  entry: ConversationEntry
+  /** Shows a document beside the conversation. */
+  onSelectDoc: (fileName: string) => void
+}
+
+export function Entry({ entry, onSelectDoc }: EntryProps) {
+  const agent = useStageAgent()
+  switch (entry.kind) {
+    case 'user':
+      return <OwnWords>{entry.text}</OwnWords>
+    case 'answers':
+      return (
+        <OwnWords>
+          {entry.items.map(({ id, question, answer }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: an agent may give two questions one id
+            <p key={`${index} ${id}`}>
+              <strong>{question}</strong> — {answer ?? 'skipped'}
+            </p>
+          ))}
+        </OwnWords>
+      )
+    case 'assistant':
+      return (
+        <div>
+          <div className={styles.agent}>{agent.name}</div>
+          <Markdown variant="compact" source={entry.text} />
+        </div>
+      )
+    case 'tool':
+      return (
+        <div title={entry.text} className={styles.tool}>
+          <Icon icon={Wrench} size={12} />
+          <span className={styles.cut}>{entry.text}</span>
+        </div>
+      )
+    case 'artifact':
+      return (
+        <button type="button" className={styles.artifact} onClick={() => onSelectDoc(entry.fileName)}>
+          <Icon icon={FileText} size={16} />
+          <span className={styles.artifactWords}>
+            <strong className={styles.cut}>
+              {entry.fileName} v{entry.version} {entry.by === 'user' ? 'edited by you' : 'generated'}
+            </strong>
+            <span className={styles.artifactFacts}>
+              {counted(entry.words, 'word')} · {counted(entry.sections, 'section')} · {relativeTime(entry.at)}
+            </span>
+          </span>
+          <Icon icon={ArrowUpRight} />
+        </button>
+      )
+    case 'note': {
+      const failed = entry.tone === 'error'
+      return (
+        <p data-tone={failed ? 'danger' : 'muted'} className={styles.note}>
+          <Icon icon={failed ? CircleAlert : Info} size={12} />
+          <span>{entry.text}</span>
+        </p>
+      )
+    }
+  }
+}
+
+const OwnWords = ({ children }: { children: ReactNode }) => (
+  <div className={styles.own}>
+    <div className={styles.you}>You</div>
+    <div className={styles.bubble}>{children}</div>
+  </div>
+)
+
+export interface QuestionsEntryProps {
+  item: QuestionItem
+  /** The card on which the questions are being answered, in the place of their list. */
+  card: ReactNode
+  /** Set when the card was put away and can come back. */
+  reopen: (() => void) | null
+}
+
+export function QuestionsEntry({ item: { prose, questions, answers }, card, reopen }: QuestionsEntryProps) {
+  const agent = useStageAgent()
+  return (
+    <>
+      {(prose || !card) && (
+        <div>
+          <div className={styles.agent}>{agent.name}</div>
+          {prose && <Markdown variant="compact" source={prose} />}
+          {!card && (
+            <ol className={styles.questions}>
+              {questions.map((question, index) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: a question is its place
+                <li key={index}>
+                  {index + 1}. {question.title && <strong>{question.title}: </strong>}
+                  {question.question}
+                  {answers && <Answer question={question} index={index} answers={answers} />}
+                </li>
+              ))}
+            </ol>
+          )}
+          {reopen && (
+            <Button variant="link" onClick={reopen}>
+              Answer with the question card
+            </Button>
+          )}
+        </div>
+      )}
+      {card}
+    </>
+  )
+}
+
+interface AnswerProps {
+  question: Question
+  index: number
+  answers: AnswerItem[]
+}
+
+function Answer({ question, index, answers }: AnswerProps) {
+  const { answer = null } = answers.find(({ id }) => id === question.id) ?? answers[index] ?? {}
+  return (
+    <div className={styles.answer}>
+      <Icon icon={CornerDownRight} size={12} />
+      {answer === null ? <em>Skipped</em> : <span>{answer}</span>}
+    </div>
+  )
+}

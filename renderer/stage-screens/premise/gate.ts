@@ -1,0 +1,73 @@
+/** What the gate of stage 01 waits for, in each phase. */
+import { OctagonAlert, ShieldCheck } from 'lucide-react'
+import type { Stage } from '../../../main/session/records'
+import type { Stage01View } from '../../../main/stages/definition/premise/records'
+import { pad2 } from '../../ui/format'
+import type { GateCardProps } from '../../ui/kit'
+import { approvalNote, approvalPhrase, unlockedPhrase, unlocksTitle } from '../common'
+
+export interface GateContext {
+  next: Pick<Stage, 'number' | 'name'> | null
+  canApprove: boolean
+  agentName: string
+  /** Who has approved the stage. */
+  approver: string | null
+}
+
+export function gateOf(
+  { stage, phase, working, spec }: Pick<Stage01View, 'stage' | 'phase' | 'working' | 'spec'>,
+  { next, canApprove, agentName, approver }: GateContext,
+): GateCardProps {
+  const number = pad2(stage.number)
+  const phrase = approvalPhrase(next, canApprove)
+  const specVersion = `SPEC.md v${spec?.currentVersion ?? 1}`
+
+  if (stage.status === 'failed' && !working) {
+    const way =
+      phase === 'spec_review' ? 'Try again, or request changes to SPEC.md' : 'Try again from the conversation'
+    return {
+      icon: OctagonAlert,
+      tone: 'danger',
+      title: `Stage ${number} failed`,
+      description: `${way}: a new run picks up where this one stopped. ${phrase}`,
+    }
+  }
+  const says = (title: string, description: string): GateCardProps => ({
+    icon: ShieldCheck,
+    title,
+    description,
+  })
+  if (!canApprove && (phase === 'spec_review' || phase === 'brainstorm_review')) {
+    const document = phase === 'spec_review' ? specVersion : 'The brainstorm'
+    const unlocks = next ? ` Approval unlocks stage ${pad2(next.number)}.` : ''
+    return says(
+      'Waiting for a builder’s approval',
+      `${document} is in review. A product builder or an admin approves it; comment on any section to weigh in.${unlocks}`,
+    )
+  }
+  switch (phase) {
+    case 'spec_review':
+      return says(
+        unlocksTitle(next),
+        `${specVersion} becomes the input for ${next?.name ?? 'the stages that follow'}. You can still edit it later, but later stages will be marked stale.`,
+      )
+    case 'brainstorm_review':
+      return says(
+        'Review the brainstorm',
+        `Approving it runs /vask:spec: ${agentName} asks a few more questions and writes SPEC.md from it.`,
+      )
+    case 'answering':
+    case 'spec_questions': {
+      const document = phase === 'answering' ? 'brainstorm.md' : 'SPEC.md'
+      return says('Answer, then review', `${agentName} writes ${document} from your answers. ${phrase}`)
+    }
+    default: {
+      const note = phase === 'approved' ? approvalNote(stage, approver) : null
+      if (note) return says(`Stage ${number} approved`, `${note}. ${unlockedPhrase(next)}`)
+      return says(
+        'Premise, then SPEC.md',
+        `${agentName} asks about the premise, writes brainstorm.md for you to review, then SPEC.md. ${phrase}`,
+      )
+    }
+  }
+}

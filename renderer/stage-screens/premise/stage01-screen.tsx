@@ -1,0 +1,136 @@
+/** Stage 01: from the project’s premise, in a conversation with an agent, to the brainstorm and the SPEC. */
+import { Plug } from 'lucide-react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useLocation, useNavigate } from 'react-router'
+import type { Stage } from '../../../main/session/records'
+import type { DocumentName } from '../../../main/stages/definition/premise/records'
+import { integrationPath } from '../../integrations/catalog'
+import { wantsAutoStart } from '../../ui/format'
+import { Button, InlineAlert } from '../../ui/kit'
+import { type SelectedProject, useStageAccess } from '../../ui/session'
+import { CarriedBanner, Panes, RunHistory, SessionAgentProvider, StageLoading, StagePage } from '../common'
+import { Actions } from './actions'
+import { Conversation } from './conversation/conversation'
+import { DocumentPanel } from './document/document-panel'
+import { changeRequestOf, editUnavailable } from './document/rights'
+import { Header } from './header'
+import styles from './stage01-screen.module.css'
+import { isLoaded, type LoadedStage01, type Stage01Handle, useStage01 } from './use-stage01'
+
+export interface Stage01ScreenProps {
+  project: SelectedProject
+  title: string
+  next: Stage | null
+}
+
+export function Stage01Screen(props: Stage01ScreenProps) {
+  const { project, title } = props
+  const s = useStage01(project.id)
+  useAutoStart(s)
+  if (!isLoaded(s)) {
+    return (
+      <StageLoading project={project} title={title} loading={s.loading} error={s.error} onRetry={s.reload} />
+    )
+  }
+  return (
+    <SessionAgentProvider model={s.state.model}>
+      <Loaded s={s} {...props} />
+    </SessionAgentProvider>
+  )
+}
+
+/** Whoever came here to start the stage needn’t press the button again; going back or reloading starts nothing. */
+function useAutoStart({ state, start }: Stage01Handle) {
+  const location = useLocation()
+  const navigate = useNavigate()
+  const wanted = useRef(wantsAutoStart(location.state))
+  const arrive = useEffectEvent(() => {
+    if (!state || !wanted.current) return
+    wanted.current = false
+    void navigate(location.pathname, { replace: true, state: null })
+    if (state.phase === 'not_started' && !state.working) void start()
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the first view decides
+  useEffect(() => arrive(), [state])
+}
+
+function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedStage01 }) {
+  const { state, pending, error, errorCode } = s
+  const { stage, phase, working, spec, brainstorm, runs } = state
+  const navigate = useNavigate()
+  const { canRun } = useStageAccess()
+  const composer = useRef<HTMLTextAreaElement>(null)
+  const busy = working !== null || pending
+
+  const newest: DocumentName = spec ? 'SPEC.md' : 'brainstorm.md'
+  const versions = `${spec?.currentVersion} ${brainstorm?.currentVersion}`
+  const [shown, setShown] = useState({ doc: newest, versions })
+  // A new version turns the panel to the newest document.
+  if (shown.versions !== versions) setShown({ doc: newest, versions })
+  const { doc } = shown
+  const setDoc = (next: string) => setShown({ doc: next as DocumentName, versions })
+
+  return (
+    <StagePage
+      project={project}
+      title={title}
+      actions={
+        <>
+          <RunHistory runs={runs} />
+          <Actions s={s} busy={busy} onChange={() => composer.current?.focus()} next={next} />
+        </>
+      }
+      head={<Header state={state} next={next} />}
+      notices={
+        <>
+          <CarriedBanner
+            stage={stage}
+            artifactName="SPEC.md"
+            busy={busy || !canRun}
+            onRegenerate={s.requestChanges}
+          />
+          {error && (
+            <InlineAlert
+              tone="danger"
+              title={
+                errorCode === 'integration_unreachable' ? 'A tool of this stage needs attention' : undefined
+              }
+              actions={
+                <>
+                  {errorCode === 'integration_unreachable' && (
+                    <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath())}>
+                      Open Integrations
+                    </Button>
+                  )}
+                  <Button variant="link" onClick={s.clearError}>
+                    Dismiss
+                  </Button>
+                </>
+              }
+            >
+              {error}
+            </InlineAlert>
+          )}
+        </>
+      }
+    >
+      <Panes className={styles.panes}>
+        <Conversation s={s} composer={composer} onSelectDoc={setDoc} />
+        <DocumentPanel
+          projectId={project.id}
+          brainstorm={brainstorm}
+          spec={spec}
+          doc={doc}
+          onDoc={setDoc}
+          phase={stage.status === 'failed' && !working && phase === 'answering' ? 'not_started' : phase}
+          changeRequest={changeRequestOf(state, s, doc, busy)}
+          edit={{
+            open: () => s.openEditor(doc),
+            save: (content, etag) => s.editDocument(doc, content, etag),
+            unavailable: editUnavailable(state, doc, busy, canRun),
+          }}
+        />
+      </Panes>
+    </StagePage>
+  )
+}

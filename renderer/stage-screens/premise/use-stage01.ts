@@ -1,0 +1,47 @@
+/** Stage 01 as its screen sees it, and everything that can be asked of it. */
+import type { Failure, Result } from '../../../main/core/result'
+import type {
+  AnswerItem,
+  DocumentName,
+  EditorDocument,
+  Stage01View,
+} from '../../../main/stages/definition/premise/records'
+import { ask } from '../../ui/data'
+import { type StageHandle, useStageView } from '../common'
+
+export interface Stage01Handle extends StageHandle<Stage01View> {
+  start: () => Promise<boolean>
+  reply: (text: string) => Promise<boolean>
+  answer: (answers: AnswerItem[]) => Promise<boolean>
+  approveBrainstorm: () => Promise<boolean>
+  requestChanges: (feedback: string) => Promise<boolean>
+  retry: () => Promise<boolean>
+  approve: () => Promise<boolean>
+  cancel: () => void
+  openEditor: (file: DocumentName) => Promise<Result<EditorDocument>>
+  /** Why it wasn’t saved, for the editor to show; else null. */
+  editDocument: (file: DocumentName, content: string, etag: string | null) => Promise<Failure | null>
+}
+
+export function useStage01(projectId: string): Stage01Handle {
+  const bridge = () => window.plovin!.stage01
+  const { act, submit, ...handle } = useStageView(1, bridge, projectId)
+  return {
+    ...handle,
+    start: () => act(() => bridge().start(projectId)),
+    reply: text => act(() => bridge().reply(projectId, text)),
+    answer: answers => act(() => bridge().answer(projectId, answers)),
+    approveBrainstorm: () => act(() => bridge().approveBrainstorm(projectId)),
+    requestChanges: feedback => act(() => bridge().requestChanges(projectId, feedback)),
+    retry: () => act(() => bridge().retry(projectId)),
+    approve: () => act(() => bridge().approve(projectId)),
+    cancel: () => void bridge().cancel(projectId),
+    openEditor: file => ask(() => bridge().openEditor(projectId, file), `Couldn’t open ${file}.`),
+    editDocument: (file, content, etag) =>
+      submit(() => bridge().editDocument(projectId, file, content, etag)),
+  }
+}
+
+/** With something to show. */
+export type LoadedStage01 = Stage01Handle & { state: Stage01View }
+export const isLoaded = (s: Stage01Handle): s is LoadedStage01 => s.state !== null

@@ -1,0 +1,82 @@
+/** The screen of whichever stage the address names: chosen by the stage’s kind, not by its place in the pipeline. */
+import type { ReactNode } from 'react'
+import { useParams } from 'react-router'
+import type { Project, Stage, StageKind } from '../../main/session/records'
+import { type Loaded, useApi } from '../ui/data'
+import { kindOf, pad2, stageOfKind } from '../ui/format'
+import { type SelectedProject, useSelectedProject } from '../ui/session'
+import { Missing, StageAgentProvider, TopBar, useActiveTime } from './common'
+import { Stage02Screen } from './features/stage02-screen'
+import { nextStage, scopeOf } from './neighbours'
+import { Stage01Screen } from './premise/stage01-screen'
+
+interface Place {
+  project: SelectedProject
+  /** "01 · Premise / Need" */
+  title: string
+  next: Stage | null
+  stage: Stage
+  stages: readonly Stage[]
+}
+
+const SCREENS: Partial<Record<StageKind, (place: Place) => ReactNode>> = {
+  premise: ({ project, title, next }) => <Stage01Screen project={project} title={title} next={next} />,
+  features: ({ project, title, next, stage, stages }) => (
+    <Stage02Screen
+      project={project}
+      title={title}
+      next={next}
+      premise={stageOfKind(stages, 'premise')?.number ?? null}
+      scope={scopeOf(stages, stage)}
+    />
+  ),
+}
+
+export function StageScreen() {
+  const { selected } = useSelectedProject()
+  if (!selected) {
+    return <Missing title="No project selected" body="Pick a project in the sidebar to open its stages." />
+  }
+  return <StageByKind key={selected.id} project={selected} />
+}
+
+function StageByKind({ project }: { project: SelectedProject }) {
+  const n = Number(useParams().stageNumber)
+  const detail = useApi('pipeline.getProject', () => window.plovin!.pipeline.getProject(project.id), [
+    project.id,
+  ])
+  const stage = detail.data?.stages.find(({ number }) => number === n) ?? null
+  useActiveTime(project.id, stage?.number ?? null)
+  return (
+    <StageAgentProvider tools={stage?.tools ?? []}>
+      <StageScreenOf project={project} n={n} detail={detail} stage={stage} />
+    </StageAgentProvider>
+  )
+}
+
+interface StageScreenOfProps {
+  project: SelectedProject
+  n: number
+  detail: Pick<Loaded<Project>, 'data' | 'loading' | 'error'>
+  stage: Stage | null
+}
+
+function StageScreenOf({ project, n, detail: { data, loading, error }, stage }: StageScreenOfProps) {
+  const unnamed = `Stage ${pad2(n || 0)}`
+  if (!data) {
+    if (loading) return <TopBar project={project} title={unnamed} />
+    return <Missing title={unnamed} body={error ?? 'Couldn’t load the project.'} />
+  }
+  if (!stage) return <Missing title={unnamed} body="This project has no such stage." />
+
+  const title = `${pad2(stage.number)} · ${stage.name}`
+  const screen = SCREENS[kindOf(stage)!]
+  if (screen)
+    return screen({ project, title, next: nextStage(data.stages, stage), stage, stages: data.stages })
+  return (
+    <Missing
+      title={title}
+      body="This stage’s screen comes next. Its status and runs are on the pipeline overview."
+    />
+  )
+}

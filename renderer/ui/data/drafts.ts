@@ -1,0 +1,42 @@
+/**
+ * What the user has typed and not sent yet. It outlives a mistaken click, a reload and a restart, and goes when it is
+ * set back to what it began as.
+ */
+import { useCallback, useState } from 'react'
+import { apiCacheScope, keepText } from './response-cache'
+
+const nameOf = (key: string) => `plovin.draft.1.${apiCacheScope()}.${key}`
+
+function read<T>(name: string, initial: T): T {
+  try {
+    const text = localStorage.getItem(name)
+    return text === null ? initial : JSON.parse(text)
+  } catch {
+    return initial
+  }
+}
+
+function write<T>(name: string, value: T, initial: T) {
+  try {
+    if (value === initial) localStorage.removeItem(name)
+    else keepText(name, JSON.stringify(value))
+  } catch {
+    // Without storage the draft lasts as long as its screen.
+  }
+}
+
+/** `initial` is a plain value: a text, a number, or null for a draft that isn't begun. */
+export function useDraft<T>(key: string, initial: T): [T, (next: T) => void] {
+  const name = nameOf(key)
+  const [held, setHeld] = useState(() => ({ name, value: read(name, initial) }))
+  const current = held.name === name ? held : { name, value: read(name, initial) }
+  if (current !== held) setHeld(current)
+  const change = useCallback(
+    (value: T) => {
+      write(name, value, initial)
+      setHeld({ name, value })
+    },
+    [name, initial],
+  )
+  return [current.value, change]
+}
