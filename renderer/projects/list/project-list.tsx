@@ -65,7 +65,7 @@ function useCardViews() {
   useIntegrationsChanged(reload)
   const connected = data?.connected
   const { canApprove } = useStageAccess()
-  const now = useNow(true, MINUTE)
+  const now = useDeferredValue(useNow(true, MINUTE))
   return useMemo(() => {
     const tools = connected === undefined ? null : toolCount({ connected })
     const views = new WeakMap<ProjectCard, ReturnType<typeof cardView>>()

@@ -25,12 +25,15 @@ type Layer =
 
 export function ProjectsScreen() {
   const { projects, loading, error, reload } = useProjects()
+  const { online } = useConnectivity()
   const [layer, setLayer] = useState<Layer | null>(null)
   const add = (kind: 'new' | 'import') => setLayer({ kind })
   const openMenu = useCallback((card: ProjectCard, at: Point) => setLayer({ kind: 'menu', card, at }), [])
   const open = useOpenProject()
 
-  useEffect(reload, [reload])
+  // Unless the list is only just being loaded for the first time.
+  const refresh = useEffectEvent(() => loading || reload())
+  useEffect(() => void refresh(), [])
   useNewProjectIntent(() => add('new'))
 
   return (
@@ -46,7 +49,7 @@ export function ProjectsScreen() {
             <EmptyState
               icon={CircleAlert}
               title="Couldn’t load projects"
-              description={error}
+              description={online ? error : 'Waiting for the connection…'}
               actions={<Button onClick={reload}>Try again</Button>}
               className={styles.middle}
             />

@@ -22,7 +22,9 @@ export function PipelineFileDialog({ project, state, plan, actions, onClose }: P
   const { online } = useConnectivity()
   const { busy, error } = actions
   const detached = detachNote(project)
-  const disabledReason = applyDisabledReason(online, plan, busy === 'keep')
+  /** Something else is being done to the file. */
+  const syncing = Boolean(state.busy && !busy)
+  const disabledReason = applyDisabledReason(online, plan, syncing || busy === 'keep')
   const closing = (act: () => Promise<boolean>) => async () => {
     if (await act()) onClose()
   }
@@ -44,7 +46,7 @@ export function PipelineFileDialog({ project, state, plan, actions, onClose }: P
           <StageActionsGuard>
             <Button
               loading={busy === 'keep'}
-              disabled={!online || busy === 'apply' || Boolean(state.busy && !busy)}
+              disabled={!online || syncing || busy === 'apply'}
               title={online ? undefined : NEEDS_CONNECTION}
               onClick={closing(actions.keep)}
             >
