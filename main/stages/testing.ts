@@ -26,7 +26,8 @@ export function testMachine(...agents: string[]) {
 
   const remote = join(folder, 'shop.git')
   const env = { ...programs.env, GIT_CONFIG_GLOBAL: '/dev/null', GIT_CONFIG_NOSYSTEM: '1' }
-  const git = (...args: string[]) => execFileSync('git', args, { env: { ...process.env, ...env }, stdio: 'pipe' })
+  const git = (...args: string[]) =>
+    execFileSync('git', args, { env: { ...process.env, ...env }, stdio: 'pipe' })
   git('init', '--quiet', '--bare', '--initial-branch=main', remote)
   const seed = join(folder, 'seed')
   git('clone', '--quiet', remote, seed)
@@ -38,7 +39,11 @@ export function testMachine(...agents: string[]) {
   return { ...programs, env, folder, home, remote: workTree(remote) }
 }
 
-const NOBODY = { catchUp: async () => {}, mirrorConnected: async () => {}, mirrorDisconnected: async () => {} }
+const NOBODY = {
+  catchUp: async () => {},
+  mirrorConnected: async () => {},
+  mirrorDisconnected: async () => {},
+}
 
 /** Everything is gone when the test ends. */
 export async function testStages(input: Partial<NewProjectInput> = {}) {
@@ -50,7 +55,13 @@ export async function testStages(input: Partial<NewProjectInput> = {}) {
   })
   for (const [name, value] of Object.entries(machine.env)) vi.stubEnv(name, value)
   registerReposHandlers(NOBODY)
-  must(await call('PUT', '/integrations/claude_code', { connectionType: 'cli', status: 'connected', config: {} }))
+  must(
+    await call('PUT', '/integrations/claude_code', {
+      connectionType: 'cli',
+      status: 'connected',
+      config: {},
+    }),
+  )
   const project = must(
     await createProject({
       name: 'Shop',

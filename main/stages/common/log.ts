@@ -5,7 +5,7 @@ import { redact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { appendRunLogs, getAllRunLogs } from '../../session'
 import type { Run, RunLogChunk } from '../../session/records'
-import type { StageRecord } from './record'
+import { type Authored, newestRun, type StageRecord } from './record'
 
 const PREFIX = 'plovin:'
 
@@ -40,15 +40,14 @@ export const line = {
   event: (event: LogEvent) => chunk('system', 'event', JSON.stringify(event)),
 }
 
-export function parseLine(text: string): Pick<LogLine, 'kind' | 'body'> | null {
+export function parseLine(text: string, id: string, run: number, at: string): LogLine | null {
   if (!text.startsWith(PREFIX)) return null
-  const end = text.indexOf(' ', PREFIX.length)
-  return end < 0
-    ? { kind: text.slice(PREFIX.length), body: '' }
-    : { kind: text.slice(PREFIX.length, end), body: text.slice(end + 1) }
+  const blank = text.indexOf(' ', PREFIX.length)
+  const end = blank < 0 ? text.length : blank
+  return { id, run, at, kind: text.slice(PREFIX.length, end), body: text.slice(end + 1) }
 }
 
-export function eventOf({ kind, body }: Pick<LogLine, 'kind' | 'body'>): LogEvent | null {
+export function eventOf({ kind, body }: LogLine): LogEvent | null {
   if (kind !== 'event') return null
   try {
     const event = JSON.parse(body)
@@ -75,8 +74,8 @@ export async function log<R extends StageRecord>(
   )
   if (!saved.ok) throw new Error(saved.error.message)
   for (const { text } of chunks) {
-    const parsed = parseLine(text)
-    if (parsed) fold(r, { id: `local-${++written}`, run: run.number, at, ...parsed })
+    const line = parseLine(text, `local-${++written}`, run.number, at)
+    if (line) fold(r, line)
   }
 }
 
@@ -87,9 +86,15 @@ export async function replay<R extends StageRecord>(r: R, fold: Fold<R>): Promis
     if (!read.ok) return read
     const run = r.runs[index]!.number
     for (const { seq, ts, text } of read.data) {
-      const parsed = parseLine(text)
-      if (parsed) fold(r, { id: `${run}-${seq}`, run, at: ts, ...parsed })
+      const line = parseLine(text, `${run}-${seq}`, run, ts)
+      if (line) fold(r, line)
     }
   }
   return ok(null)
 }
+
+/** What was said and isn't in the log yet, as it will look there. */
+export const unwritten = (r: Authored): LogLine[] =>
+  [...(r.step?.lines ?? []), ...r.live].flatMap(
+    ({ text, ts }, index) => parseLine(text, `live-${index + 1}`, newestRun(r)?.number ?? 1, ts) ?? [],
+  )

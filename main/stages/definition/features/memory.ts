@@ -7,7 +7,7 @@ import { stageOfKind } from '../../../session'
 import type { Artifact, BacklogItem, Run, Stage } from '../../../session/records'
 import type { Curated } from '../../common/decisions'
 import { current, digestOf } from '../../common/documents'
-import { eventOf, type LogEvent, type LogLine, parseLine } from '../../common/log'
+import { eventOf, type LogEvent, type LogLine, unwritten } from '../../common/log'
 import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/record'
 import { interruptionOf, isInterruption } from '../../common/runs'
 import { oneLine } from './fields'
@@ -209,11 +209,8 @@ export function view(r: Stage02Memory): Stage02View {
 /** Of the run at work, else of the newest. */
 function activityShown(r: Stage02Memory): string[] {
   const run = r.working ? r.step?.run : newestRun(r)?.number
-  const unwritten = [...(r.step?.lines ?? []), ...r.live].flatMap(({ text }) => {
-    const line = parseLine(text)
-    return (line && activityOf(line, eventOf(line))) ?? []
-  })
-  return [...r.activity.filter(line => line.run === run).map(({ text }) => text), ...unwritten]
+  const said = unwritten(r).flatMap(line => activityOf(line, eventOf(line)) ?? [])
+  return [...r.activity.filter(line => line.run === run).map(({ text }) => text), ...said]
 }
 
 function failureOf(r: Stage02Memory): Pick<Stage02View, 'error' | 'failure'> {

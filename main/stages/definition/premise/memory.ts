@@ -3,10 +3,17 @@
 import { type FailureKind, failureKind, isStageDone } from '../../../pipeline'
 import type { Artifact, Run } from '../../../session/records'
 import { current } from '../../common/documents'
-import { eventOf, type LogEvent, type LogLine, parseLine } from '../../common/log'
+import { eventOf, type LogEvent, type LogLine, unwritten } from '../../common/log'
 import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/record'
 import { type RetryNotice, retryNote } from '../../common/retries'
-import type { AnswerItem, ConversationEntry, DocumentName, Stage01Phase, Stage01View } from './records'
+import type {
+  AnswerItem,
+  ConversationEntry,
+  DocumentName,
+  EntryDetail,
+  Stage01Phase,
+  Stage01View,
+} from './records'
 
 /** In the order in which they are written. */
 export const DOCUMENTS = ['brainstorm.md', 'SPEC.md'] as const satisfies DocumentName[]
@@ -70,44 +77,37 @@ const EVENTS: Record<string, (r: Stage01Memory, event: LogEvent, run: number) =>
   },
 }
 
-function entryOf(line: LogLine, event: LogEvent | null): ConversationEntry | null {
-  const base = { id: line.id, at: line.at, runNumber: line.run }
-  const { kind, body } = line
-  if (kind === 'user' || kind === 'assistant' || kind === 'tool') return { ...base, kind, text: body }
-  const note = (text: string, tone: 'info' | 'error' = 'info') =>
-    ({ ...base, kind: 'note', tone, text }) as const
-  switch (event?.type) {
-    case 'artifact':
-      return {
-        ...base,
-        kind: 'artifact',
-        fileName: String(event.file),
-        version: Number(event.version),
-        words: Number(event.words) || 0,
-        sections: Number(event.sections) || 0,
-        ...(event.by === 'user' && { by: 'user' }),
-      }
-    case 'answers':
-      return {
-        ...base,
-        kind: 'answers',
-        items: Array.isArray(event.items) ? (event.items as AnswerItem[]) : [],
-      }
-    case 'checkout':
-      return note(checkoutNote(event))
-    case 'retry':
-      return note(retryNote(event as unknown as RetryNotice))
-    case 'turn':
-      return event.error ? note(String(event.error), 'error') : null
-    default:
-      return null
-  }
+/** Logs may be long, so this makes no object that isn't kept. */
+function entryOf(
+  { id, at, run: runNumber, kind, body }: LogLine,
+  event: LogEvent | null,
+): ConversationEntry | null {
+  if (kind === 'user' || kind === 'assistant' || kind === 'tool')
+    return { id, at, runNumber, kind, text: body }
+  const shown = event && SHOWN[event.type]?.(event)
+  return shown ? { id, at, runNumber, ...shown } : null
 }
 
-function checkoutNote({ how = 'cloned', path }: LogEvent): string {
-  if (how === 'existing') return `Using the checkout in ${path}`
-  if (how === 'initialized') return `Started a local repository in ${path} (the remote one was missing)`
-  return `Cloned the repository into ${path}`
+const note = (text: string, tone: 'info' | 'error' = 'info') => ({ kind: 'note', tone, text }) as const
+
+const SHOWN: Record<string, (event: LogEvent) => EntryDetail | null> = {
+  artifact: ({ file, version, words, sections, by }) => ({
+    kind: 'artifact',
+    fileName: String(file),
+    version: Number(version),
+    words: Number(words) || 0,
+    sections: Number(sections) || 0,
+    ...(by === 'user' && { by }),
+  }),
+  answers: ({ items }) => ({ kind: 'answers', items: Array.isArray(items) ? (items as AnswerItem[]) : [] }),
+  checkout({ how, path }) {
+    if (how === 'existing') return note(`Using the checkout in ${path}`)
+    if (how === 'initialized')
+      return note(`Started a local repository in ${path} (the remote one was missing)`)
+    return note(`Cloned the repository into ${path}`)
+  },
+  retry: event => note(retryNote(event as unknown as RetryNotice)),
+  turn: ({ error }) => (error ? note(String(error), 'error') : null),
 }
 
 // ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
@@ -152,7 +152,7 @@ export function view(r: Stage01Memory): Stage01View {
     runs: r.runs,
     phase: phaseOf(r),
     working: r.working,
-    conversation: [...r.entries, ...unwritten(r)],
+    conversation: [...r.entries, ...unwritten(r).flatMap(line => entryOf(line, eventOf(line)) ?? [])],
     checkout: r.checkout?.display ?? null,
     repository: r.project.facts.repository,
     brainstorm: latestArtifact(r, 'brainstorm.md'),
@@ -164,15 +164,6 @@ export function view(r: Stage01Memory): Stage01View {
     missingRepository: r.missingRepository,
   }
 }
-
-/** What was said and isn't in the log yet. */
-const unwritten = (r: Stage01Memory): ConversationEntry[] =>
-  [...(r.step?.lines ?? []), ...r.live].flatMap(({ text, ts }, index) => {
-    const parsed = parseLine(text)
-    if (!parsed) return []
-    const line = { id: `live-${index + 1}`, run: newestRun(r)?.number ?? 1, at: ts, ...parsed }
-    return entryOf(line, eventOf(line)) ?? []
-  })
 
 export const place = (r: Stage01Memory, artifacts: Artifact[]): void => {
   r.artifacts = current(artifacts, r.stage.number)

@@ -16,11 +16,7 @@ export interface AnswerItem {
   answer: string | null
 }
 
-export type ConversationEntry = {
-  id: string
-  at: string
-  runNumber: number
-} & (
+export type EntryDetail =
   | { kind: 'user' | 'assistant' | 'tool'; text: string }
   | {
       kind: 'artifact'
@@ -33,7 +29,8 @@ export type ConversationEntry = {
     }
   | { kind: 'note'; tone: 'info' | 'error'; text: string }
   | { kind: 'answers'; items: AnswerItem[] }
-)
+
+export type ConversationEntry = { id: string; at: string; runNumber: number } & EntryDetail
 
 export interface Stage01View {
   projectId: string

@@ -1,0 +1,103 @@
+// How soon a stage can show what a long log says: from its lines to the view as the page gets it. Reading the lines comes on
+// top, and is shown beside it. `node bench/run.mjs stages`
+
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { loadConfig, setConfig } from '../main/core/config'
+import { setShell } from '../main/core/shell'
+import { fakeShell } from '../main/core/testing/fake-shell'
+import { registerReposHandlers } from '../main/git'
+import {
+  appendRunLogs,
+  approveStage,
+  createProject,
+  getAllRunLogs,
+  patchRun,
+  startRun,
+} from '../main/session'
+import { setIdTokenSource } from '../main/session/id-token'
+import { must } from '../main/session/testing'
+import { line } from '../main/stages/common/log'
+import { stage01, stage02 } from '../main/stages/definition'
+import { firstPerson, serverProcess } from '../services/testing-process'
+
+const LINES = 20_000
+const LINES_AT_ONCE = 1000
+const TIMES = 15
+const GOAL_MS = 300
+
+const chat = [
+  line.user('What about the phones of the people at the door?'),
+  line.tool('Read .vask/specs/brainstorm.md'),
+  line.tool('WebSearch ticket scanners for small venues'),
+  line.assistant(`They scan with what they have. ${'It works without a signal, too. '.repeat(8)}`),
+  line.event({ type: 'turn', ok: true, costUsd: 0.05, durationMs: 60_000, error: null }),
+]
+const feature = {
+  name: 'Check-in',
+  description: 'Scan tickets.',
+  priority: 'must',
+  dependsOn: [],
+  acceptance: [],
+}
+const curation = [
+  line.event({ type: 'generated', summary: 'Sells tickets.', count: 40 }),
+  ...Array.from({ length: 40 }, (_, at) =>
+    line.event({ type: 'feature', item: { ...feature, id: `f${at}` } }),
+  ),
+  ...Array.from({ length: 59 }, (_, at) =>
+    line.event({
+      type: 'decision',
+      decision: { kind: 'include', featureId: `f${at % 40}`, included: at % 2 > 0 },
+    }),
+  ),
+]
+
+const folder = mkdtempSync(join(tmpdir(), 'bench-'))
+const server = await serverProcess(join(folder, 'services'))
+
+async function median(work: () => Promise<unknown>): Promise<number> {
+  const times = []
+  for (let time = 0; time < TIMES; time++) {
+    const from = performance.now()
+    await work()
+    times.push(performance.now() - from)
+  }
+  return times.sort((one, other) => one - other)[Math.floor(TIMES / 2)]!
+}
+
+try {
+  const { authorization = '' } = await firstPerson(server.addresses)
+  setShell(fakeShell(folder))
+  setConfig(loadConfig({ ...server.addresses, PLOVIN_SHELL_ENV: 'inherit' }))
+  setIdTokenSource(async () => authorization.replace('Bearer ', ''))
+  const nobody = async () => {}
+  registerReposHandlers({ catchUp: nobody, mirrorConnected: nobody, mirrorDisconnected: nobody })
+  const repositoryUrl = 'https://example.com/acme/shop'
+  const source = { mode: 'create', repositoryName: 'acme/shop', repositoryUrl } as const
+  const { id } = must(await createProject({ name: 'Shop', premise: 'Sell tickets', source }))
+
+  let good = true
+  for (const [index, [lines, stage]] of [[chat, stage01] as const, [curation, stage02] as const].entries()) {
+    const run = must(await startRun(id, index + 1, { trigger: 'user' }))
+    for (let at = 0; at < LINES; at += LINES_AT_ONCE) {
+      const part = Array.from({ length: LINES_AT_ONCE / lines.length }, () => lines).flat()
+      must(await appendRunLogs(run.id, part))
+    }
+    must(await patchRun(run.id, { status: 'needs_review' }))
+    const whole = await median(async () => JSON.stringify(await stage.state(id, true)))
+    const reading = await median(() => getAllRunLogs(run.id))
+    const replay = whole - reading
+    good &&= replay < GOAL_MS
+    console.log(
+      `Stage 0${index + 1}, ${LINES} lines: in the view after ${replay.toFixed()} ms, and ${reading.toFixed()} ms to read them`,
+    )
+    must(await approveStage(id, index + 1, {}))
+  }
+  console.log(good ? 'As quick as it should be.' : 'TOO SLOW')
+  process.exitCode = good ? 0 : 1
+} finally {
+  await server.kill()
+  rmSync(folder, { recursive: true, force: true })
+}
