@@ -24,7 +24,6 @@ import { AppShell } from '../frame/app-shell'
 import type { KitIcon } from '../kit'
 import { ComingScreen } from './coming-screen'
 import { ScreenFailure } from './screen-failure'
-import { SplashScreen } from './splash-screen'
 
 const coming = (path: string, name: string, icon: KitIcon, purpose: string): RouteObject => ({
   path,
@@ -73,13 +72,14 @@ const SCREENS: RouteObject[] = [
   { path: '*', element: to('/projects') },
 ]
 
+const Nothing = () => null
+
 /** One for the window's life: the gates move the user with it while no screen is shown. */
 export const router = createHashRouter([
   {
     Component: AppShell,
     ErrorBoundary: ScreenFailure,
-    HydrateFallback: SplashScreen,
-    // A screen that fails leaves the frame around it standing.
-    children: [{ ErrorBoundary: ScreenFailure, children: SCREENS }],
+    // The frame is there while its first screen still loads, and stays when a screen fails.
+    children: [{ HydrateFallback: Nothing, ErrorBoundary: ScreenFailure, children: SCREENS }],
   },
 ])
