@@ -167,12 +167,9 @@ function Item({ item, busy, online, onStatus, onDelete }: ItemProps) {
   )
   return (
     <li aria-label={title} data-status={status} className={styles.item}>
-      <div className={styles.line}>
-        <Word {...KIND[item.kind]} />
-        <span title={title} className={styles.title}>
-          {title}
-        </span>
-      </div>
+      <p title={title} className={styles.title}>
+        <Word {...KIND[item.kind]} /> {title}
+      </p>
       {description && <p className={styles.description}>{description}</p>}
       <div className={styles.line}>
         <Word {...STATUS[status]} />

@@ -36,22 +36,21 @@ export function IterationCards({
         .map(iteration => (
           <IterationCard key={iteration.id} iteration={iteration} project={project} />
         ))}
-      <button
-        ref={nextRef}
-        type="button"
-        aria-label={`Iteration ${next}`}
-        title="Open the backlog"
-        className={cx(styles.card, styles.next)}
-        onClick={onOpenBacklog}
-      >
-        <span className={styles.head}>
+      <div className={cx(styles.card, styles.next)}>
+        <button
+          ref={nextRef}
+          type="button"
+          title="Open the backlog"
+          className={cx(styles.head, styles.open)}
+          onClick={onOpenBacklog}
+        >
           Iteration {next}
           <Icon icon={Clock} />
-        </span>
+        </button>
         <span className={styles.title}>Queued</span>
         <span className={styles.facts}>{openBacklog} features waiting in backlog</span>
         <ProgressBar value={0} label={`Iteration ${next}, queued`} />
-      </button>
+      </div>
     </div>
   )
 }
