@@ -141,8 +141,9 @@ function failureOf(ended: EndedAgent, timeoutMs: number, turn: { error: string |
   if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
   if (exitSignal) return killedFailure(PRODUCT, exitSignal)
   if (turn.error) return explainGeminiError(turn.error, code)
+  if (turn.done && !code) return null
   const reason = explainEnd(ended)
   if (isSignedOut(reason, code)) return explainGeminiError(reason, code)
   if (ended.spawnError || code) return exitFailure(PRODUCT, ended)
-  return turn.done ? null : `${PRODUCT} ended without finishing its turn.`
+  return `${PRODUCT} ended without finishing its turn.`
 }
