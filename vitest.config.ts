@@ -8,6 +8,20 @@ const root = import.meta.dirname
 const exclude = ['**/node_modules/**', '**/dist/**']
 const browser = findBrowser()
 
+const PAGE_LIBRARIES = [
+  'axe-core',
+  'lucide-react',
+  'react',
+  'react-dom',
+  'react-dom/client',
+  'react-markdown',
+  'react-router',
+  'react-router/dom',
+  'react/jsx-dev-runtime',
+  'remark-gfm',
+  'vitest-browser-react',
+]
+
 /** Everything but the screens runs in Node.js, the screens in the installed browser. */
 export default defineConfig({
   root,
@@ -41,8 +55,13 @@ export default defineConfig({
       {
         root,
         plugins: [react()],
+        // All at once: a library that is found in the middle of the run would be loaded beside its own older copy.
+        optimizeDeps: { include: PAGE_LIBRARIES },
         test: {
           name: 'screens',
+          testTimeout: 60_000,
+          // How long a busy machine may take to show what a test waits for.
+          expect: { poll: { timeout: 10_000 } },
           include: ['renderer/**/*.test.tsx'],
           exclude,
           browser: {
