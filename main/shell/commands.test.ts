@@ -14,6 +14,7 @@ const line = ({ program, args }: Command) => [program, ...args].join(' ')
 
 test('the browser listens on a port only when it is told one, and keeps its sandbox but for root', () => {
   const command = {
+    program: 'chromium',
     profile: '/data/browser',
     page: 'data:,x',
     width: 1440,

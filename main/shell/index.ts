@@ -50,7 +50,7 @@ export function createShell(options: ShellOptions): Shell {
     failed(error) {
       process.stderr.write(`${error instanceof Error ? error.message : error}\n`)
       process.exitCode = 1
-      app.quit()
+      setImmediate(app.quit) // the window that could not open is gone by then, and asks nobody
     },
   })
   const onReport = (run: Parameters<typeof windows.on>[1]) => void windows.on('report', run as () => void)

@@ -73,7 +73,9 @@ interface Running {
 
 const staysWithoutWindow = process.platform === 'darwin'
 const OPENING_MS = 30_000
-const CLOSING_MS = 1200
+const CLOSING_MS = 3000
+const NO_DISPLAY =
+  'There is no display to open the window on. Start Plovin Arbenza from a desktop, or under "xvfb-run -a".'
 
 /** The screens' origin: a name that never resolves. Their local storage hangs on it, so it never changes. */
 export const ORIGIN = 'https://plovin-arbenza.invalid'
@@ -109,9 +111,10 @@ export function createBrowser(options: BrowserOptions): Browser {
   async function start(page: string, look: Look): Promise<Running> {
     try {
       const program = options.findProgram()
-      const profile = await freeProfile(options.userData)
+      if (!options.headless && !hasDisplay()) throw new Error(NO_DISPLAY)
       const command: BrowserCommand = {
-        profile,
+        program,
+        profile: await freeProfile(options.userData),
         page,
         width: look.width,
         height: look.height,
@@ -121,6 +124,8 @@ export function createBrowser(options: BrowserOptions): Browser {
       }
       const child = spawn(program, browserArguments(command), {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+        // Ctrl+C in a terminal is for us: the browser must not close its windows before anybody was asked.
+        detached: process.platform !== 'win32',
       })
       return begin(child, command)
     } catch (error) {
@@ -188,7 +193,7 @@ export function createBrowser(options: BrowserOptions): Browser {
       return
     }
     const { width, height } = look
-    const helper = spawn(options.findProgram(), windowArguments({ ...command, page, width, height }), {
+    const helper = spawn(command.program, windowArguments({ ...command, page, width, height }), {
       stdio: 'ignore',
     })
     helper.once('error', () => {})
@@ -292,6 +297,10 @@ function createPage(connection: Connection, targetId: string, sessionId: string)
 function blankPage({ title, background }: Look, mark: string): string {
   const html = `<title>${title}</title><body style="background:${background}">`
   return `data:text/html,${encodeURIComponent(html)}#${mark}`
+}
+
+function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 }
 
 function tooLate(ms: number): Promise<never> {

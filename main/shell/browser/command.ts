@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 export interface BrowserCommand {
+  program: string
   profile: string
   /** The page that the window shows first. */
   page: string

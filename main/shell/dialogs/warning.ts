@@ -2,6 +2,7 @@
 
 import type { Protocol } from 'devtools-protocol'
 import type { Browser } from '../browser/browser'
+import type { Session } from '../browser/connection'
 import type { Dialogs } from '../types'
 import type { AppWindow } from '../window/window'
 
@@ -20,10 +21,7 @@ export function createWarnings(browser: Browser, name: string): Dialogs['warn'] 
       page.closed = () => resolve(options.cancel)
     })
     const ask = async () => {
-      await page.session.send('Page.setDocumentContent', {
-        frameId: page.target,
-        html: warningPage(title, options),
-      })
+      await show(page.session, warningPage(title, options))
       const height = await evaluate<number>(`(${fullHeight})()`)
       const around = await (parent as AppWindow | null)?.bounds()
       await page.setBounds({ height, ...(around && centred(around, height)) })
@@ -38,13 +36,31 @@ export function createWarnings(browser: Browser, name: string): Dialogs['warn'] 
       return result.value as T
     }
     try {
-      const asked = ask()
-      asked.catch(() => {}) // the window may close meanwhile
-      return await Promise.race([dismissed, asked])
+      return await ask().catch(error => (page.isOpen ? Promise.reject(error) : dismissed))
     } finally {
       page.close()
     }
   }
+}
+
+/** Resolves when this very page has loaded: the window's first, empty one may still be on its way. */
+async function show(session: Session, html: string): Promise<void> {
+  const loaded = new Set<string>()
+  let check = () => {}
+  session.on('Page.lifecycleEvent', ({ name, loaderId }) => {
+    if (name === 'load') loaded.add(loaderId)
+    check()
+  })
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+  ])
+  const url = `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
+  const { loaderId = '' } = await session.send('Page.navigate', { url })
+  await new Promise<void>(resolve => {
+    check = () => loaded.has(loaderId) && resolve()
+    check()
+  })
 }
 
 /** Runs in the page. */
