@@ -1,83 +1,26 @@
-/** A project in its first two stages, for the tests of their screens. */
+/** What the first two stages of a project show of themselves, for the tests of their screens. */
 import type { Comment } from '../../main/pipeline/records'
-import type { Artifact, Project, Run, Stage, StageKind } from '../../main/session/records'
+import type { Artifact, Run, Stage } from '../../main/session/records'
 import type { DecidedFeature, Stage02View } from '../../main/stages/definition/features/records'
 import type { ConversationEntry, Stage01View } from '../../main/stages/definition/premise/records'
+import { runOf as anyRun, stagesOf } from '../projects/pipeline/testing'
 
 export const ago = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()
 
 const PROJECT = 'prj_tidewatch'
 
-const STAGES: [name: string, kind: StageKind, artifactName: string][] = [
-  ['Premise / Need', 'premise', 'SPEC.md'],
-  ['Features', 'features', 'PRODUCT.md'],
-  ['Visual identity', 'visual_identity', 'logo.svg'],
-  ['Screen flow', 'screen_flow', 'design.pen'],
-  ['Phase breakdown', 'phase_breakdown', 'Build-plan.md'],
-  ['Implementation', 'implementation', ''],
-]
-
-export function stageOf(number: number, more: Partial<Stage> = {}): Stage {
-  const [name, kind, artifactName] = STAGES[number - 1]!
-  return {
-    projectId: PROJECT,
-    number,
-    name,
-    kind,
-    artifactName,
-    mode: null,
-    status: 'not_started',
-    tools: ['claude_code', 'vask'],
-    gateMode: 'approval',
-    gate: { approvedAt: null, approvedBy: null, satisfied: false, reasons: [] },
-    maxAttempts: 3,
-    currentRunId: null,
-    lastRunAt: null,
-    memberIds: [],
-    carried: null,
-    stale: false,
-    iteration: null,
-    loopReturn: null,
-    ...more,
-  }
-}
+export const stageOf = (number: number, more: Partial<Stage> = {}): Stage => ({
+  ...stagesOf([])[number - 1]!,
+  ...more,
+})
 
 export const APPROVED = {
   status: 'done',
   gate: { approvedAt: '2026-03-05T14:07:00Z', approvedBy: 'mbr_ines1234', satisfied: true, reasons: [] },
 } satisfies Partial<Stage>
 
-export const tidewatch = (stages = STAGES.map((_, index) => stageOf(index + 1))) =>
-  ({
-    id: PROJECT,
-    name: 'Tidewatch',
-    stages,
-    facts: { repository: 'halden/tidewatch' },
-  }) as unknown as Project
-
-export const runOf = (number: number, more: Partial<Run> = {}): Run => ({
-  id: `run_${number}`,
-  number,
-  projectId: PROJECT,
-  stageNumber: 1,
-  iteration: 1,
-  status: 'running',
-  trigger: 'user',
-  triggeredBy: 'mbr_ines1234',
-  teammateId: null,
-  attempt: 1,
-  inputs: { params: {} },
-  startedAt: ago(32),
-  finishedAt: null,
-  durationMs: null,
-  pauseMode: null,
-  error: null,
-  cost: null,
-  outputs: [],
-  holdReasons: [],
-  toolInvocations: [],
-  ...more,
-})
+export const runOf = (number: number, more: Partial<Run> = {}) =>
+  anyRun(1, { id: `run_${number}`, number, ...more })
 
 export const artifactOf = (fileName: string, currentVersion = 1, more: Partial<Artifact> = {}): Artifact => ({
   id: `art_${fileName.split('.')[0]}`,
@@ -111,7 +54,7 @@ export const commentOf = (text: string, more: Partial<Comment> = {}): Comment =>
   ...more,
 })
 
-type EntryInput = ConversationEntry extends infer E
+export type EntryInput = ConversationEntry extends infer E
   ? E extends unknown
     ? Omit<E, 'id' | 'at' | 'runNumber'>
     : never

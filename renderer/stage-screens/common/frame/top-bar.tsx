@@ -1,8 +1,8 @@
 /** The top of every stage’s screen, and what stands in the screen’s place while there is nothing of the stage to show. */
 import { ArrowLeft, Layers } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { useNavigate } from 'react-router'
-import { Button, EmptyState, InlineAlert, Loading, Topbar } from '../../../ui/kit'
+import { Link } from 'react-router'
+import { Button, EmptyState, Icon, InlineAlert, Loading, Topbar } from '../../../ui/kit'
 import { type SelectedProject, useSelectedProject } from '../../../ui/session'
 import styles from './frame.module.css'
 
@@ -24,7 +24,6 @@ export function TopBar({ project, title, children }: TopBarProps) {
 
 export function Missing({ title, body }: { title: string; body: string }) {
   const { selected } = useSelectedProject()
-  const navigate = useNavigate()
   return (
     <>
       <TopBar project={selected} title={title} />
@@ -34,9 +33,10 @@ export function Missing({ title, body }: { title: string; body: string }) {
           title={title}
           description={body}
           actions={
-            <Button icon={ArrowLeft} onClick={() => navigate('/pipeline')}>
+            <Link to="/pipeline" className={styles.back}>
+              <Icon icon={ArrowLeft} />
               Back to the pipeline
-            </Button>
+            </Link>
           }
         />
       </div>

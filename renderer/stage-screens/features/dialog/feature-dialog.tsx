@@ -39,6 +39,7 @@ export interface FeatureDialogProps {
 
 export function FeatureDialog({ draftKey, row, rows, editable, onSave, onClose }: FeatureDialogProps) {
   const [typed, setTyped] = useDraft<FeatureForm | null>(`feature:${draftKey}:${row?.id ?? 'new'}`, null)
+  const [restored] = useState(editable && typed !== null)
   const [saving, setSaving] = useState(false)
   const [refusal, setRefusal] = useState<string | null>(null)
   const form = (editable && typed) || formOf(row, rows)
@@ -77,6 +78,7 @@ export function FeatureDialog({ draftKey, row, rows, editable, onSave, onClose }
       busy={saving}
       onClose={onClose}
       onSubmit={editable ? save : undefined}
+      footerNote={restored && 'Your unsaved changes are back.'}
       footer={
         editable ? (
           <>

@@ -1,6 +1,6 @@
 /** The proposed features, each of which the user puts into the release or into the backlog. */
 import { Archive, ArchiveRestore, Ellipsis, Pencil, Trash2 } from 'lucide-react'
-import type { DecidedFeature, Priority } from '../../../../main/stages/definition/features/records'
+import type { DecidedFeature } from '../../../../main/stages/definition/features/records'
 import {
   Button,
   Checkbox,
@@ -21,12 +21,6 @@ import styles from './feature-table.module.css'
 import { countIncluded, dependencyNames, PRIORITIES, PRIORITY_LABEL } from './features'
 
 const TONE = { must: 'danger', should: 'warning', could: 'neutral', wont: 'neutral' } as const
-
-const PriorityPill = ({ priority }: { priority: Priority }) => (
-  <Pill tone={TONE[priority]} className={cx(priority === 'wont' && styles.quiet)}>
-    {PRIORITY_LABEL[priority]}
-  </Pill>
-)
 
 export interface FeatureTableProps {
   rows: readonly DecidedFeature[]
@@ -151,7 +145,12 @@ function Row({ row, deps, editable, onToggle, onOpen, onRemove }: RowProps) {
         </button>
       </TD>
       <TD>
-        <PriorityPill priority={priority} />
+        <Pill
+          tone={included ? TONE[priority] : 'neutral'}
+          className={cx((!included || priority === 'wont') && styles.muted)}
+        >
+          {PRIORITY_LABEL[priority]}
+        </Pill>
       </TD>
       <TD>{phase === null ? '—' : `Phase ${phase}`}</TD>
       <TD>{effort ?? '—'}</TD>

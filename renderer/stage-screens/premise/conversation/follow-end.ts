@@ -17,12 +17,17 @@ export function useFollowEnd(length: number) {
   const content = useRef<HTMLDivElement>(null)
   const [following, setFollowing] = useState(true)
   const follows = useRef(true)
+  const lastTop = useRef(0)
   const [first, setFirst] = useState(() => Math.max(0, length - PAGE))
   /** How far the reader was from the end when an earlier part was asked for. */
   const fromEnd = useRef<number>(null)
 
   if (first > length || (following && length - first > 3 * PAGE)) setFirst(Math.max(0, length - PAGE))
 
+  // Before the browser can say that the position has changed, which it does by itself when entries are replaced.
+  useLayoutEffect(() => {
+    if (follows.current) scrollToEnd(scroller.current!)
+  })
   useLayoutEffect(() => {
     const observer = new ResizeObserver(() => {
       if (follows.current) scrollToEnd(scroller.current!)
@@ -47,7 +52,10 @@ export function useFollowEnd(length: number) {
     toEnd: () => scrollToEnd(scroller.current!),
     onScroll() {
       const { scrollHeight, scrollTop, clientHeight } = scroller.current!
-      follows.current = scrollHeight - scrollTop - clientHeight < NEAR_END
+      const nearEnd = scrollHeight - scrollTop - clientHeight < NEAR_END
+      // Word of a scroll comes late, when there may be more below already: only the way up leaves the end.
+      follows.current = nearEnd || (follows.current && scrollTop >= lastTop.current)
+      lastTop.current = scrollTop
       setFollowing(follows.current)
       if (first > 0 && scrollTop < NEAR_START && !follows.current) {
         fromEnd.current = scrollHeight - scrollTop

@@ -7,14 +7,18 @@ const NEAR_END = 24
 export function useStickToEnd(length: number) {
   const bodyRef = useRef<HTMLDivElement>(null)
   const following = useRef(true)
+  const lastTop = useRef(0)
   // biome-ignore lint/correctness/useExhaustiveDependencies: every growth moves the end
   useLayoutEffect(() => {
     const body = bodyRef.current
     if (body && following.current) body.scrollTop = body.scrollHeight
   }, [length])
   const onBodyScroll = () => {
-    const body = bodyRef.current
-    if (body) following.current = body.scrollHeight - body.scrollTop - body.clientHeight <= NEAR_END
+    const { scrollHeight, scrollTop, clientHeight } = bodyRef.current!
+    const nearEnd = scrollHeight - scrollTop - clientHeight <= NEAR_END
+    // Word of a scroll comes late, when there may be more lines already: only the way up leaves the end.
+    following.current = nearEnd || (following.current && scrollTop >= lastTop.current)
+    lastTop.current = scrollTop
   }
   return { bodyRef, onBodyScroll }
 }

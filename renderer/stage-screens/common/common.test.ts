@@ -1,0 +1,107 @@
+import { describe, expect, test } from 'vitest'
+import type { StageGitState } from '../../../main/git'
+import { nextStage, scopeOf, upstreamOf } from '../neighbours'
+import { APPROVED, stageOf } from '../testing'
+import { modelName, STAGE_AGENTS, sessionAgent, stageModel } from './agent/agents'
+import { branchStatus } from './git/branch-status'
+import { returnedTitle } from './notices/returned-banner'
+import { approvalNote, approvalPhrase, gateName, unlockedPhrase } from './words'
+
+const { claude_code: claude, opencode } = STAGE_AGENTS
+
+describe('the agent that a screen names', () => {
+  test.each([
+    ['Claude Code · claude-sonnet[1m]', 'claude-sonnet'],
+    ['ChatGPT · image-2', 'image-2'],
+    ['qwen3 [a] [b]', 'qwen3'],
+  ])('%s runs on %s', (label, model) => expect(modelName(label)).toBe(model))
+
+  test('is the one of the last session, with its model', () => {
+    expect(sessionAgent(claude, null)).toBe(claude)
+    expect(sessionAgent(claude, 'Gemini · pro')).toMatchObject({ id: 'gemini', model: 'pro' })
+    expect(sessionAgent(opencode, 'ChatGPT · image-2')).toMatchObject({ id: 'claude_code', model: null })
+  })
+
+  test.each([
+    [claude, 'OpenCode · qwen3', true, 'qwen3'],
+    [claude, 'OpenCode · qwen3', false, null],
+    [{ ...opencode, model: 'kimi' }, 'OpenCode · qwen3', false, 'kimi'],
+    [opencode, 'OpenCode · qwen3', false, 'qwen3'],
+    [opencode, null, false, null],
+  ])('%o after %s, at work: %s, shows %s', (agent, last, working, model) =>
+    expect(stageModel(agent, last, working)).toBe(model),
+  )
+})
+
+const GIT: StageGitState = {
+  projectId: 'p',
+  stageNumber: 1,
+  branch: 'plovin/stage-01-premise',
+  base: 'main',
+  checkout: '~/Plovin/tidewatch',
+  exists: true,
+  current: true,
+  head: null,
+  commits: 0,
+  unpushed: 0,
+  merged: false,
+  branchUrl: null,
+  commitUrl: null,
+  error: null,
+  busy: null,
+}
+
+test.each([
+  [{ commits: 1 }, false, '1 commit ahead of main · pushed'],
+  [{}, false, 'No changes yet · from main'],
+  [{ unpushed: null }, false, 'Not on the remote yet'],
+  [{ unpushed: 2 }, false, '2 commits not pushed'],
+  [{ merged: true, exists: false }, false, 'Merged into main'],
+  [{ merged: true, error: 'No access.' }, false, 'No access.'],
+  [{ error: 'No access.' }, true, 'Retrying…'],
+  [{ error: 'No access.', busy: 'Pushing…' }, true, 'Pushing…'],
+])('a branch with %j, retried: %s, is described as “%s”', (state, retrying, text) =>
+  expect(branchStatus({ ...GIT, ...state }, retrying).text).toBe(text),
+)
+
+test('what an approval does is said for whoever may give it', () => {
+  const next = stageOf(2)
+  expect(approvalPhrase(next, true)).toBe('Your approval unlocks stage 02.')
+  expect(approvalPhrase(next, false)).toBe(
+    'A product builder or an admin approves it, which unlocks stage 02.',
+  )
+  expect(approvalPhrase(null, false)).toBe('A product builder or an admin approves it.')
+  expect(unlockedPhrase(next)).toBe('Stage 02 — Features is unlocked.')
+  expect(approvalNote(stageOf(1), 'Ines')).toBeNull()
+  expect(approvalNote(stageOf(1, APPROVED), 'Ines')).toBe('Approved by Ines on Mar 5, 2026')
+  const byItself = stageOf(1, { status: 'done', gateMode: 'pause_on_failure' })
+  expect(approvalNote(byItself, gateName(byItself))).toBe('Approved by the “Pause on failure” gate')
+})
+
+test('a returned stage says where from and how often', () => {
+  const from = { stageNumber: 7, reasons: [] }
+  expect(returnedTitle({ from, attempts: 2, maxAttempts: 3 }, 'Testing')).toBe(
+    'Returned from 07 · Testing · attempt 2 of 3',
+  )
+  const unknown = { from: { stageNumber: null, reasons: [] }, attempts: 1, maxAttempts: 3 }
+  expect(returnedTitle(unknown, null)).toBe('Returned · attempt 1 of 3')
+})
+
+describe('the stages around a stage', () => {
+  const stages = [1, 2, 3, 4, 5, 6].map(number => stageOf(number))
+
+  test('are found by what they are, wherever they stand', () => {
+    expect(nextStage(stages, stages[0]!)).toBe(stages[1])
+    expect(nextStage(stages, stages[5]!)).toBeNull()
+    expect(upstreamOf(stages, stages[3]!)).toBe(stages[2])
+    expect(upstreamOf(stages, stages[0]!)).toBeNull()
+    // The build plan comes after the implementation: what stands right before it has to do.
+    const swapped = [...stages.slice(0, 4), stageOf(6, { number: 5 }), stageOf(5, { number: 6 })]
+    expect(upstreamOf(swapped, swapped[4]!)).toBe(swapped[3])
+  })
+
+  test('tell what the features decide about', () => {
+    expect(scopeOf(stages, stages[1]!)).toEqual(['visual identity', 'screen flow', 'the build plan'])
+    expect(scopeOf([stages[1]!, stages[5]!, stages[4]!], stages[1]!)).toEqual(['the build plan'])
+  })
+})

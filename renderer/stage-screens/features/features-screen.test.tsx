@@ -1,0 +1,146 @@
+import { beforeEach, describe, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../ui/kit/tokens.css'
+import { projectOf, stagesOf } from '../../projects/pipeline/testing'
+import { expectAccessible } from '../../testing/accessibility'
+import { answer, callsOf, push } from '../../testing/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { App } from '../../ui/app/app'
+import { router } from '../../ui/app/router'
+import { APPROVED, ago, artifactOf, featureOf, runOf, stageOf, view02 } from '../testing'
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const field = (name: string | RegExp) => page.getByRole('textbox', { name, exact: true })
+
+const login = featureOf('Login', { description: 'With a code by mail' })
+const rota = featureOf('Duty rota', { priority: 'should', dependsOn: ['login', 'SMS service', 'Fax'] })
+const run = runOf(2, { status: 'needs_review' })
+const listed = view02({
+  phase: 'review',
+  stage: stageOf(2, { status: 'needs_review' }),
+  run,
+  runs: [run],
+  features: [rota, login],
+  product: artifactOf('PRODUCT.md', 1),
+  preview: '# PRODUCT.md\n',
+})
+const working = {
+  since: ago(0),
+  activity: 'Claude is reading the SPEC…',
+  regenerating: true,
+  feedback: 'Shorter.',
+}
+
+beforeEach(() =>
+  openProjectScreen('/pipeline/stage/2', {
+    'pipeline:get-project': () => ok(projectOf(stagesOf(['done', 'needs_review']))),
+    'pipeline:stage02-state': () => ok(listed),
+    'comments:list': () => ok([]),
+  }),
+)
+
+test('the first list is asked for with what the user wants of it', async () => {
+  answer({
+    'pipeline:stage02-state': () => ok(view02()),
+    'pipeline:stage02-generate': () =>
+      ok(view02({ working: { ...working, regenerating: false, feedback: null } })),
+  })
+  const first = await render(<App />)
+  await field('Instructions for this run').fill('Few and deep.')
+  await first.unmount()
+  await render(<App />)
+  await button('Generate features').first().click()
+  await expect.element(page.getByText('Claude is building the feature list')).toBeVisible()
+  expect(callsOf('pipeline:stage02-generate')[0]?.[1]).toEqual({
+    prioritization: 'MoSCoW',
+    targetRelease: 'v1',
+    instructions: 'Few and deep.',
+  })
+})
+
+describe('a list in review', () => {
+  test('is decided on, and a decision that can’t be kept is told', async () => {
+    answer({
+      'pipeline:stage02-decide': () => ok({ ...listed, features: [rota, { ...login, included: false }] }),
+    })
+    await render(<App />)
+    await page.getByRole('checkbox', { name: 'Move Login to the backlog' }).click()
+    await expect.element(page.getByText('1 included · 1 in backlog')).toBeVisible()
+    expect(callsOf('pipeline:stage02-decide')).toEqual([
+      ['prj_tidewatch', { kind: 'include', featureId: 'login', included: false }],
+    ])
+    await page.getByRole('tab', { name: 'Backlog (1)' }).click()
+    expect(page.getByRole('checkbox').elements()).toHaveLength(1)
+
+    answer({ 'pipeline:stage02-decide': () => refused('Couldn’t save the change: offline') })
+    await button('Actions for Login').click()
+    await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}')
+    await expect.element(page.getByRole('alert')).toHaveTextContent('Couldn’t save the change: offline')
+    await expectAccessible()
+  })
+
+  test('is edited in a dialog, which keeps what is typed until it is saved', async () => {
+    answer({ 'pipeline:stage02-decide': () => refused('That feature isn’t in the list anymore.') })
+    await render(<App />)
+    await button(/^Duty rota/).click()
+    const dialog = page.getByRole('dialog')
+    await expect.element(field('Name')).toHaveFocus()
+    await expect.element(button('Save changes')).toBeDisabled()
+    await expect.element(field('Depends on')).toHaveValue('Login, SMS service, Fax')
+    await field('Name').fill('Rota')
+    await userEvent.keyboard('{Escape}')
+    await expect.element(dialog).not.toBeInTheDocument()
+
+    await button(/^Duty rota/).click()
+    await expect.element(field('Name')).toHaveValue('Rota')
+    await button('Save changes').click()
+    await expect.element(dialog.getByRole('alert')).toHaveTextContent('isn’t in the list anymore')
+    answer({ 'pipeline:stage02-decide': () => ok(listed) })
+    await button('Save changes').click()
+    await expect.element(dialog).not.toBeInTheDocument()
+    expect(callsOf('pipeline:stage02-decide').at(-1)?.[1]).toEqual({
+      kind: 'edit',
+      featureId: 'duty-rota',
+      fields: { name: 'Rota' },
+    })
+  })
+
+  test('is made anew with feedback, which comes back when that fails', async () => {
+    answer({ 'pipeline:stage02-generate': () => ok({ ...listed, working }) })
+    await render(<App />)
+    await button('Regenerate with feedback').click()
+    await expect.element(field('Feedback for the next run')).toHaveFocus()
+    await userEvent.keyboard('Shorter.')
+    await button('Regenerate with feedback').click()
+    await expect.element(page.getByText('“Shorter.”')).toBeVisible()
+    await expect.element(field('Feedback for the next run')).toHaveValue('')
+    await expect.element(page.getByRole('checkbox', { name: 'Move Login to the backlog' })).toBeDisabled()
+
+    const failed = runOf(3, { status: 'failed', inputs: { params: { feedback: 'Shorter.' } } })
+    push('pipeline:stage02-event', { ...listed, run: failed, error: 'It broke.', failure: 'error' })
+    await expect.element(field('Feedback for the next run')).toHaveValue('Shorter.')
+    // Once: what the user deletes stays deleted.
+    await field('Feedback for the next run').fill('')
+    push('pipeline:stage02-event', { ...listed, working })
+    push('pipeline:stage02-event', { ...listed, run: failed, error: 'It broke again.', failure: 'error' })
+    await expect.element(page.getByText('It broke again.')).toBeVisible()
+    await expect.element(field('Feedback for the next run')).toHaveValue('')
+  })
+
+  test('is approved, and the way on is open', async () => {
+    const approved = { ...listed, phase: 'approved' as const, stage: stageOf(2, APPROVED) }
+    answer({ 'pipeline:stage02-approve': () => ok(approved) })
+    await render(<App />)
+    await button('Approve PRODUCT.md').click()
+    await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/3')
+    await expect.element(page.getByText(/This stage’s screen comes next/)).toBeVisible()
+  })
+})
+
+test('a stage that can’t begin yet leads to the one that it waits for', async () => {
+  answer({ 'pipeline:stage02-state': () => ok(view02({ phase: 'locked', spec: null })) })
+  await render(<App />)
+  await button('Open stage 01').click()
+  await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/1')
+})

@@ -1,0 +1,276 @@
+import { beforeEach, describe, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../ui/kit/tokens.css'
+import { projectOf, stagesOf } from '../../projects/pipeline/testing'
+import { expectAccessible } from '../../testing/accessibility'
+import { answer, callsOf, push } from '../../testing/fake-bridge'
+import { me } from '../../testing/people'
+import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { App } from '../../ui/app/app'
+import { router } from '../../ui/app/router'
+import { AUTO_START } from '../../ui/format'
+import {
+  APPROVED,
+  ago,
+  artifactOf,
+  asking,
+  commentOf,
+  conversationOf,
+  runOf,
+  stageOf,
+  view01,
+} from '../testing'
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const field = (name: string | RegExp) => page.getByRole('textbox', { name, exact: true })
+const path = () => router.state.location.pathname
+const DOCUMENT = '# Tidewatch\n\nIt wakes the officer on duty.\n\n## Who it is for\n\nSmall harbours.\n'
+
+const QUESTIONS = asking('Two things:', [
+  {
+    question: 'Who is called first?',
+    kind: 'single',
+    options: ['Everyone', 'The officer on duty'],
+    other: true,
+  },
+  { question: 'What matters most?', kind: 'rank', options: ['Few false alarms', 'Early calls'] },
+])
+const run = runOf(1)
+const answering = view01({
+  stage: stageOf(1, { status: 'running' }),
+  run,
+  runs: [run],
+  phase: 'answering',
+  conversation: conversationOf({ kind: 'user', text: 'Warn small harbours.' }, QUESTIONS),
+})
+const thinking = { ...answering, working: { since: ago(0), activity: 'Claude is thinking…' } }
+const reviewing = view01({
+  stage: stageOf(1, { status: 'needs_review' }),
+  run,
+  runs: [run],
+  phase: 'spec_review',
+  conversation: conversationOf({
+    kind: 'artifact',
+    fileName: 'SPEC.md',
+    version: 2,
+    words: 1234,
+    sections: 1,
+  }),
+  brainstorm: artifactOf('brainstorm.md', 1),
+  spec: artifactOf('SPEC.md', 2),
+})
+
+beforeEach(async () => {
+  await openProjectScreen('/pipeline/stage/1', {
+    'pipeline:get-project': () => ok(projectOf(stagesOf([]))),
+    'pipeline:get-artifact-content': () => ok(DOCUMENT),
+    'comments:list': () => ok([]),
+  })
+})
+
+test('whoever comes to start the stage finds it started, once', async () => {
+  answer({ 'pipeline:stage01-state': () => ok(view01()), 'pipeline:stage01-start': () => ok(thinking) })
+  await router.navigate('/pipeline/stage/1', { state: AUTO_START })
+  await render(<App />)
+  await expect.element(page.getByText('Claude is thinking…')).toBeVisible()
+  expect(callsOf('pipeline:stage01-start')).toEqual([['prj_tidewatch']])
+  expect(router.state.location.state).toBeNull()
+})
+
+describe('the agent’s questions', () => {
+  beforeEach(() => answer({ 'pipeline:stage01-state': () => ok(answering) }))
+
+  test('are answered with the keyboard alone, and the answers outlive a reload', async () => {
+    const first = await render(<App />)
+    await expect.element(page.getByRole('radio', { name: 'Everyone' })).toHaveFocus()
+    await userEvent.keyboard('{ArrowDown}')
+    await expect.element(page.getByRole('radio', { name: 'The officer on duty' })).toBeChecked()
+    await userEvent.keyboard('{Control>}{Enter}{/Control}')
+    await expect.element(page.getByText('2 of 2')).toBeVisible()
+    await userEvent.keyboard('{Alt>}{ArrowDown}{/Alt}')
+    await first.unmount()
+
+    await render(<App />)
+    await expect.element(page.getByText('2 of 2')).toBeVisible()
+    answer({ 'pipeline:stage01-answer': () => refused('The coding agent is still working on this stage.') })
+    await button('Send answers').click()
+    await expect.element(page.getByRole('alert')).toHaveTextContent('still working on this stage')
+    answer({ 'pipeline:stage01-answer': () => ok(thinking) })
+    await button('Send answers').click()
+    await expect.element(button('Stop')).toBeVisible()
+    expect(callsOf('pipeline:stage01-answer').at(-1)).toEqual([
+      'prj_tidewatch',
+      [
+        { id: 'q1', question: 'Who is called first?', answer: 'The officer on duty' },
+        { id: 'q2', question: 'What matters most?', answer: '1. Early calls · 2. Few false alarms' },
+      ],
+    ])
+
+    // The same questions again are new ones.
+    push('pipeline:stage01-event', answering)
+    await expect.element(page.getByText('1 of 2')).toBeVisible()
+  })
+
+  test('can be put away for an answer in words, which is kept until it is taken', async () => {
+    const first = await render(<App />)
+    await button('Answer in your own words').click()
+    await expect.element(page.getByText('1. Who is called first?')).toBeVisible()
+    await field('Message to the agent').fill('The officer, always.')
+    answer({ 'pipeline:stage01-reply': () => Promise.reject(new Error('gone')) })
+    await userEvent.keyboard('{Control>}{Enter}{/Control}')
+    await expect
+      .element(page.getByRole('alert'))
+      .toHaveTextContent('Something went wrong talking to the executor.')
+    await first.unmount()
+
+    await render(<App />)
+    await expect.element(field('Message to the agent')).toHaveValue('The officer, always.')
+    answer({ 'pipeline:stage01-reply': () => ok(thinking) })
+    await button('Send to the agent').click()
+    await expect.element(field('Message to the agent')).toHaveValue('')
+    await expect.element(field('Message to the agent')).toBeDisabled()
+    // The field gives the keyboard back once the agent has answered.
+    push('pipeline:stage01-event', { ...answering, phase: 'brainstorm_review', conversation: [] })
+    await expect.element(field('Message to the agent')).toBeEnabled()
+  })
+})
+
+test('a long conversation follows its end, and leaves the reader alone who has gone back', async () => {
+  const talk = (length: number) =>
+    view01({
+      ...thinking,
+      conversation: conversationOf(
+        ...Array.from({ length }, (_, index) => ({ kind: 'tool' as const, text: `Step ${index + 1}` })),
+      ),
+    })
+  answer({ 'pipeline:stage01-state': () => ok(talk(20_000)) })
+  await render(<App />)
+  await expect.element(page.getByText('Step 20000', { exact: true })).toBeInViewport()
+  push('pipeline:stage01-event', talk(20_050))
+  await expect.element(page.getByText('Step 20050', { exact: true })).toBeInViewport()
+
+  const list = page.getByRole('log', { name: 'Messages' }).element()
+  list.scrollTop = 100
+  await expect.element(page.getByText('Step 19900', { exact: true })).toBeInTheDocument()
+  const seen = page.getByText('Step 19960', { exact: true })
+  const before = seen.element().getBoundingClientRect().top
+  push('pipeline:stage01-event', talk(20_200))
+  await expect.element(page.getByText('Step 20200', { exact: true })).toBeInTheDocument()
+  expect(seen.element().getBoundingClientRect().top).toBe(before)
+  await button('Latest').click()
+  await expect.element(page.getByText('Step 20200', { exact: true })).toBeInViewport()
+})
+
+describe('a document', () => {
+  beforeEach(() => answer({ 'pipeline:stage01-state': () => ok(reviewing) }))
+
+  test('that others have changed meanwhile costs nobody what they typed', async () => {
+    const opened = (version: number, content: string) =>
+      answer({
+        'pipeline:stage01-open-editor': (_, file) =>
+          ok({ file: file as 'SPEC.md', content, version, etag: `e${version}` }),
+      })
+    opened(2, DOCUMENT)
+    answer({ 'pipeline:stage01-edit': () => refused('It changed.', 'conflict') })
+    const first = await render(<App />)
+    await button('Edit').click()
+    await field('SPEC.md (Markdown)').fill('# Mine')
+    await first.unmount()
+
+    await render(<App />)
+    await expect.element(field('SPEC.md (Markdown)')).toHaveValue('# Mine')
+    await button('Save as v3').click()
+    await expect.element(page.getByText('SPEC.md changed while you were editing')).toBeVisible()
+    await expect.element(button('Save as v3')).toBeDisabled()
+    push('pipeline:stage01-event', { ...reviewing, spec: artifactOf('SPEC.md', 3) })
+    opened(3, '# Theirs')
+    await button('Load v3').click()
+    await expect.element(field('SPEC.md (Markdown)')).toHaveValue('# Theirs')
+    await button('Bring it back').click()
+    await expect.element(field('SPEC.md (Markdown)')).toHaveValue('# Mine')
+
+    answer({ 'pipeline:stage01-edit': () => ok({ ...reviewing, spec: artifactOf('SPEC.md', 4) }) })
+    await button('Save as v4').click()
+    await expect.element(page.getByText('v4 · draft')).toBeVisible()
+    expect(callsOf('pipeline:stage01-edit').at(-1)).toEqual(['prj_tidewatch', 'SPEC.md', '# Mine', 'e3'])
+    await expect.element(field('SPEC.md (Markdown)')).not.toBeInTheDocument()
+  })
+
+  test('is commented on where it is read, and the comment becomes a change request', async () => {
+    const comments = [
+      commentOf('Which ones?', { anchor: { section: 'who-it-is-for', line: null, quote: null } }),
+    ]
+    answer({
+      'comments:list': () => ok(comments),
+      'comments:create': () => ok(comments[0]!),
+      'comments:mark-sent': () => ok(comments[0]!),
+      'pipeline:stage01-request-changes': () => ok(reviewing),
+    })
+    await render(<App />)
+    const words = page.getByText('Small harbours.')
+    await words.click()
+    getSelection()!.selectAllChildren(words.element())
+    await button('Comment on “Who it is for”').click()
+    await field('Comment').fill('Name them.')
+    await userEvent.keyboard('{Control>}{Enter}{/Control}')
+    await expect.element(field('Comment')).not.toBeInTheDocument()
+    expect(callsOf('comments:create')).toEqual([
+      [
+        'art_SPEC',
+        { text: 'Name them.', anchor: { section: 'who-it-is-for', quote: 'Small harbours.' }, version: 2 },
+      ],
+    ])
+
+    const rail = page.getByRole('complementary', { name: 'Comments on Who it is for' })
+    await rail.getByRole('button', { name: 'Send as change request' }).click()
+    await expect.poll(() => callsOf('comments:mark-sent')).toHaveLength(1)
+    expect(callsOf('pipeline:stage01-request-changes')).toEqual([
+      [
+        'prj_tidewatch',
+        'Review comment on SPEC.md v1, section “Who it is for” from Jonas Weber:\nWhich ones?',
+      ],
+    ])
+  })
+
+  test('is approved, and the next stage opens', async () => {
+    answer({
+      'pipeline:stage01-approve': () => ok({ ...reviewing, phase: 'approved', stage: stageOf(1, APPROVED) }),
+    })
+    await render(<App />)
+    await button('Approve SPEC.md').click()
+    await expect.poll(path).toBe('/pipeline/stage/2')
+  })
+
+  test('is read and commented on, but not changed, by a reviewer', async () => {
+    const { permissions, ...rest } = me()
+    const reviewer = { canApproveDocuments: false, canApproveCode: false, canDeploy: false }
+    answer({
+      'workspace:resolve': () =>
+        ok({ status: 'ready', me: { ...rest, permissions: { ...permissions!, ...reviewer } } }),
+    })
+    await render(<App />)
+    await expect.element(page.getByText('View and comment')).toBeVisible()
+    await expect.element(button('Approve SPEC.md')).toBeDisabled()
+    await expect.element(button('Edit')).toBeDisabled()
+    await expect.element(page.getByText('Waiting for a builder’s approval')).toBeVisible()
+    await expect.element(field('Message to the agent')).not.toBeInTheDocument()
+    await expectAccessible()
+  })
+})
+
+test('a failed step says why once, and is tried again', async () => {
+  const failed = view01({
+    ...answering,
+    stage: stageOf(1, { status: 'failed' }),
+    conversation: conversationOf({ kind: 'note', tone: 'error', text: 'Exit code 1.' }),
+    error: 'Exit code 1.',
+    failure: 'exit',
+  })
+  answer({ 'pipeline:stage01-state': () => ok(failed), 'pipeline:stage01-retry': () => ok(thinking) })
+  await render(<App />)
+  await expect.element(page.getByText('The agent stopped with an error')).toBeVisible()
+  expect(page.getByText('Exit code 1.').elements()).toHaveLength(1)
+  await button('Try again').click()
+  await expect.element(page.getByText('Claude is thinking…')).toBeVisible()
+})

@@ -1,0 +1,57 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../ui/kit/tokens.css'
+import { projectOf, stagesOf } from '../projects/pipeline/testing'
+import { answer, callsOf } from '../testing/fake-bridge'
+import { ok, openProjectScreen, refused } from '../testing/project-screen'
+import { App } from '../ui/app/app'
+import { router } from '../ui/app/router'
+import { view01 } from './testing'
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+beforeEach(() =>
+  openProjectScreen('/pipeline/stage/1', { 'pipeline:get-project': () => ok(projectOf(stagesOf([]))) }),
+)
+
+test.each([
+  ['/pipeline/stage/abc', 'Stage 00', 'This project has no such stage.'],
+  ['/pipeline/stage/11', 'Stage 11', 'This project has no such stage.'],
+  ['/pipeline/stage/6', '06 · Implementation', 'This stage’s screen comes next.'],
+])('%s says what is missing, and leads back', async (path, title, text) => {
+  await router.navigate(path)
+  await render(<App />)
+  await expect.element(page.getByRole('heading', { name: title })).toBeVisible()
+  await expect.element(page.getByText(text)).toBeVisible()
+  await page.getByRole('link', { name: 'Back to the pipeline' }).click()
+  await expect.poll(() => router.state.location.pathname).toBe('/pipeline')
+})
+
+test('a stage that can’t be loaded is asked for again', async () => {
+  answer({ 'pipeline:stage01-state': () => refused('The Pipeline API didn’t answer.') })
+  await render(<App />)
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The Pipeline API didn’t answer.')
+  answer({ 'pipeline:stage01-state': () => ok(view01()) })
+  await button('Try again').click()
+  await expect.element(button('Start stage 01')).toBeVisible()
+  expect(callsOf('pipeline:stage01-state').at(-1)).toEqual(['prj_tidewatch', true])
+})
+
+test('the time that is spent on a stage counts, and not the time that it is only open', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  answer({ 'pipeline:stage01-state': () => ok(view01()) })
+  const screen = await render(<App />)
+  await expect.element(button('Start stage 01')).toBeVisible()
+  vi.advanceTimersByTime(60_000)
+  expect(callsOf('metrics:activity')).toEqual([['prj_tidewatch', 1, 60, 'wks_halden_works']])
+  vi.advanceTimersByTime(600_000)
+  window.dispatchEvent(new KeyboardEvent('keydown'))
+  vi.advanceTimersByTime(10_000)
+  await screen.unmount()
+  const seconds = callsOf('metrics:activity').map(([, , counted]) => counted as number)
+  expect(seconds.reduce((sum, each) => sum + each, 0)).toBe(125)
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
