@@ -1,0 +1,22 @@
+/** For the tests of a project’s screens: somebody is signed in, and the next window opens on this screen of Tidewatch. */
+import { router } from '../ui/app/router'
+import { rememberSelectedProject } from '../ui/session'
+import { resetBridge } from './fake-bridge'
+import { card, HALDEN, me, SIGNED_IN } from './people'
+
+export const ok = <T>(data: T) => ({ ok: true, data }) as const
+export const refused = (message: string, code = 'conflict') =>
+  ({ ok: false, error: { code, message } }) as const
+
+export async function openProjectScreen(path: string, answers: Parameters<typeof resetBridge>[0] = {}) {
+  const { id, name, repository: repo } = card('Tidewatch')
+  localStorage.clear()
+  rememberSelectedProject({ id, name, repo }, HALDEN.id)
+  await router.navigate(path)
+  resetBridge({
+    'auth:bootstrap': () => SIGNED_IN,
+    'workspace:resolve': () => ok({ status: 'ready', me: me() }),
+    'pipeline:list-projects': () => ok([card(name)]),
+    ...answers,
+  })
+}
