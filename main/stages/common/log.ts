@@ -79,18 +79,22 @@ export async function log<R extends StageRecord>(
   }
 }
 
-/** Reads the logs of all runs into the record. */
-export async function replay<R extends StageRecord>(r: R, fold: Fold<R>): Promise<Result<null>> {
+/** Reads the logs of all runs into the record, and gives the drivers' own lines of the newest. */
+export async function replay<R extends StageRecord>(r: R, fold: Fold<R>): Promise<Result<string[]>> {
   const logs = await Promise.all(r.runs.map(run => getAllRunLogs(run.id)))
+  let newest: string[] = []
   for (const [index, read] of logs.entries()) {
     if (!read.ok) return read
     const run = r.runs[index]!.number
+    newest = []
     for (const { seq, ts, text } of read.data) {
       const line = parseLine(text, `${run}-${seq}`, run, ts)
-      if (line) fold(r, line)
+      if (!line || line.kind === 'git') continue
+      newest.push(text)
+      fold(r, line)
     }
   }
-  return ok(null)
+  return ok(newest)
 }
 
 /** What was said and isn't in the log yet, as it will look there. */

@@ -139,13 +139,15 @@ export async function resume<R extends Authored, V>(
   store: StageStore<R, V>,
   r: R,
   fold: Fold<R>,
-): Promise<Result<null>> {
+): Promise<Result<unknown>> {
   const read = await replay(r, fold)
   const kept = readKept(fileOf(r))
   if (!read.ok || !kept || kept.user !== activeUser()) return read
   if (kept.iteration !== r.project.iteration || r.runs.some(run => isOver(run, kept))) drop(r)
   else {
-    r.step = kept
+    // The application may have ended before it heard that they were written.
+    const areWritten = kept.lines.every(({ text }, index) => text === read.data.at(index - kept.lines.length))
+    r.step = areWritten ? { ...kept, lines: [] } : kept
     r.error = kept.error ?? interruptionOf(r.runs) ?? CUT_OFF
     await closeLeft(store, r, r.error)
   }

@@ -161,7 +161,7 @@ test('both stages get done however often the application dies', async () => {
   const said = conversation.flatMap((entry): unknown =>
     entry.kind === 'user' ? entry.text : entry.kind === 'answers' ? entry.items : [],
   )
-  expect(said).toEqual(expect.arrayContaining(['Sell tickets at the door', ANSWERS[0]]))
+  expect(said).toEqual(['Sell tickets at the door', ANSWERS[0], 'Brainstorm approved — write the SPEC.'])
 }, 300_000)
 
 test('when the user quits, the stage says so, and goes on later', async () => {

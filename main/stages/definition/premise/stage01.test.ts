@@ -1,0 +1,249 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { config, setConfig } from '../../../core/config'
+import type { Result } from '../../../core/result'
+import {
+  approveStage,
+  call,
+  createArtifactVersion,
+  getArtifactContent,
+  getArtifacts,
+  listStageRuns,
+} from '../../../session'
+import { must } from '../../../session/testing'
+import { type TestStages, testStages } from '../../testing'
+import { stage01 } from './operations'
+import type { Stage01View } from './records'
+
+const ANSWERS = [
+  { id: 'q1', question: 'Who comes first?', answer: 'Small clubs' },
+  { id: 'q2', question: 'By when?', answer: ' ' },
+]
+const TOLD = 'My answers:\n\n1. Who comes first?\n   Small clubs\n2. By when?\n   (skipped)'
+
+const writes = (file: 'brainstorm.md' | 'SPEC.md', content: string) => ({
+  write: `.vask/specs/${file}`,
+  content,
+})
+
+/** The operation, and everything that it starts. */
+async function done(t: TestStages, operation: Promise<Result<Stage01View>>): Promise<Stage01View> {
+  must(await operation)
+  await vi.waitFor(() => expect(stage01.peek(t.id)?.working).toBe(null), { timeout: 40_000, interval: 20 })
+  return stage01.peek(t.id)!
+}
+
+/** The next operation finds what a new start of the application would find. */
+const restart = (t: TestStages) => stage01.forget(t.id)
+
+/** Up to a SPEC that waits for its approval. */
+async function untilSpec(t: TestStages, content = '# Tickets\n\n## Users\n') {
+  t.planTurn(/vask:start/, [writes('brainstorm.md', '# Tickets\n'), { say: 'Read it.' }])
+  t.planTurn(/vask:spec/, [writes('SPEC.md', content), { say: 'Approve it.' }])
+  await done(t, stage01.start(t.id))
+  return done(t, stage01.approveBrainstorm(t.id))
+}
+
+const refusal = async (operation: Promise<Result<unknown>>) => {
+  const result = await operation
+  return result.ok ? null : result.error.code
+}
+
+const prompts = (t: TestStages) => t.turns().map(({ prompt }) => prompt)
+
+test('a premise becomes an approved SPEC on the base branch', async () => {
+  const t = await testStages()
+  t.planTurn(/vask:start/, [{ say: 'Who comes first?' }])
+  t.planTurn(/My answers/, [
+    writes('brainstorm.md', '# Tickets\n\n## Problem\n\nQueues.\n'),
+    { say: 'Read it.' },
+  ])
+  t.planTurn(/vask:spec/, [writes('SPEC.md', '# Tickets\n\n## Users\n'), { say: 'Approve it.' }])
+
+  expect(await refusal(stage01.reply(t.id, 'Hello'))).toBe('invalid_state')
+  expect(must(await stage01.start(t.id))).toMatchObject({ working: { activity: 'Starting…' } })
+  expect(await refusal(stage01.answer(t.id, ANSWERS))).toBe('busy')
+  expect(await done(t, stage01.state(t.id))).toMatchObject({ phase: 'answering', error: null })
+  const reviewed = await done(t, stage01.answer(t.id, ANSWERS))
+  expect(reviewed).toMatchObject({ phase: 'brainstorm_review', run: { status: 'running' }, costUsd: 0.0246 })
+  expect(reviewed.conversation.at(-1)).toMatchObject({ kind: 'artifact', words: 3, sections: 1, version: 1 })
+  expect(await refusal(stage01.approve(t.id))).toBe('invalid_state')
+  const spec = await done(t, stage01.approveBrainstorm(t.id))
+  expect(spec).toMatchObject({
+    phase: 'spec_review',
+    run: {
+      number: 1,
+      status: 'needs_review',
+      cost: { amount: 0.0369 },
+      outputs: [{ version: 1 }, { version: 1 }],
+    },
+  })
+  expect(await refusal(stage01.reply(t.id, 'Shorter'))).toBe('invalid_state')
+  expect(await done(t, stage01.approve(t.id))).toMatchObject({ phase: 'approved', stage: { status: 'done' } })
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toContain('## Users'), 20_000)
+
+  expect(prompts(t)).toEqual([
+    '/vask:start Sell tickets at the door',
+    TOLD,
+    '/vask:spec The user reviewed and approved .vask/specs/brainstorm.md in Plovin Arbenza. Proceed with the SPEC.',
+  ])
+  expect(
+    new Set(
+      t
+        .turns()
+        .slice(1)
+        .map(({ sessionId }) => sessionId),
+    ).size,
+  ).toBe(1)
+  expect(t.remote.subjects('main')).toEqual(
+    expect.arrayContaining(['docs(stage-01): brainstorm.md v1', 'docs(stage-01): SPEC.md v1']),
+  )
+  // What was just said and what is read again are the same.
+  const { conversation, ...view } = stage01.peek(t.id)!
+  restart(t)
+  const again = must(await stage01.state(t.id))
+  const withoutIds = (entries: Stage01View['conversation']) => entries.map(({ id: _, ...entry }) => entry)
+  expect(withoutIds(again.conversation)).toEqual(withoutIds(conversation))
+  expect(again).toEqual({ ...view, conversation: again.conversation })
+})
+
+test('an agent that fails is told everything again, with one click', async () => {
+  const t = await testStages()
+  setConfig({ ...config(), retryBaseMs: 10 })
+  t.planTurn(/vask:start/, [{ say: 'Who comes first?' }])
+  await done(t, stage01.start(t.id))
+  t.planTurn(/My answers/, [{ say: 'I write.' }, { exit: 3 }])
+  const failed = await done(t, stage01.answer(t.id, ANSWERS))
+  expect(failed).toMatchObject({ phase: 'answering', run: { status: 'failed' }, stage: { status: 'failed' } })
+  expect(failed.error).toBeTruthy()
+
+  restart(t)
+  expect(must(await stage01.state(t.id)).error).toBe(failed.error)
+  t.planTurn(/My answers/, [{ fail: '503 Service Unavailable' }])
+  t.planTurn(/My answers/, [writes('brainstorm.md', '# Tickets\n'), { say: 'Read it.' }])
+  const mended = await done(t, stage01.retry(t.id))
+  expect(mended).toMatchObject({ phase: 'brainstorm_review', error: null, run: { number: 2 } })
+  expect(prompts(t).slice(2)).toEqual(Array(2).fill(`/vask:start Sell tickets at the door\n\n${TOLD}`))
+  const shown = mended.conversation.flatMap(entry => ('text' in entry ? entry.text : entry.kind))
+  expect(shown.filter(text => text === 'answers')).toHaveLength(1)
+  expect(shown).toContainEqual(expect.stringMatching(/^Attempt 1 of 3 failed: .*503/))
+  expect(await refusal(stage01.retry(t.id))).toBe('invalid_state')
+})
+
+test('words that the service could not take are kept until it can', async () => {
+  const t = await testStages()
+  t.planTurn(/vask:start/, [{ say: 'Who comes first?' }])
+  await done(t, stage01.start(t.id))
+  await t.stop()
+  const offline = await done(t, stage01.answer(t.id, ANSWERS))
+  expect(offline.error).toContain('Couldn’t reach the Pipeline API')
+  expect(offline.conversation.at(-1)).toMatchObject({
+    kind: 'answers',
+    items: [{ answer: 'Small clubs' }, {}],
+  })
+
+  restart(t)
+  await t.start()
+  const back = must(await stage01.state(t.id))
+  expect(back).toMatchObject({ error: offline.error, run: { status: 'failed' } })
+  expect(back.conversation.at(-1)).toMatchObject({ kind: 'answers' })
+  t.planTurn(/My answers/, [writes('brainstorm.md', '# Tickets\n'), { say: 'Read it.' }])
+  expect(await done(t, stage01.retry(t.id))).toMatchObject({ phase: 'brainstorm_review', error: null })
+  expect(prompts(t).at(-1)).toBe(TOLD)
+})
+
+test('a stopped change leaves the SPEC as it was read, and that one is merged', async () => {
+  const t = await testStages()
+  t.planTurn(/vask:start/, [{ hang: true }])
+  must(await stage01.start(t.id))
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(1), { timeout: 30_000 })
+  stage01.cancel(t.id)
+  const stopped = await done(t, stage01.state(t.id))
+  expect(stopped).toMatchObject({ error: 'Stopped.', failure: 'canceled', run: { status: 'canceled' } })
+
+  t.planTurn(/vask:start/, [writes('brainstorm.md', '# Tickets\n'), { say: 'Read it.' }])
+  t.planTurn(/vask:spec/, [writes('SPEC.md', '# As read\n'), { say: 'Approve it.' }])
+  await done(t, stage01.retry(t.id))
+  await done(t, stage01.approveBrainstorm(t.id))
+  t.planTurn(/Change request/, [writes('SPEC.md', '# Half changed\n'), { hang: true }])
+  must(await stage01.requestChanges(t.id, 'Tighten it'))
+  await vi.waitFor(() => expect(t.checkout.read('.vask/specs/SPEC.md')).toContain('Half'), {
+    timeout: 30_000,
+  })
+  // Approving stops the agent.
+  const approved = must(await stage01.approve(t.id))
+  expect(approved).toMatchObject({
+    phase: 'approved',
+    error: null,
+    run: { number: 3, status: 'done' },
+    working: null,
+  })
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toBe('# As read'), 20_000)
+  expect(existsSync(join(t.userData, 'steps', `${t.id}-1.json`))).toBe(false)
+})
+
+test('an edit by hand reaches the agent, whatever stood in its way', async () => {
+  const t = await testStages()
+  await untilSpec(t, '# One\n')
+  const editor = must(await stage01.openEditor(t.id, 'SPEC.md'))
+  expect(editor).toMatchObject({ content: '# One\n', version: 1 })
+  expect(await refusal(stage01.openEditor(t.id, 'brainstorm.md'))).toBe('invalid_state')
+  expect(await refusal(stage01.openEditor(t.id, '../../x'))).toBe('validation_failed')
+  expect(await refusal(stage01.edit(t.id, 'SPEC.md', '# One\n', editor.etag))).toBe('unchanged')
+  await done(t, stage01.edit(t.id, 'SPEC.md', '# Two\r\n', editor.etag))
+  expect(t.checkout.read('.vask/specs/SPEC.md')).toBe('# Two\n')
+  expect(await stage01.edit(t.id, 'SPEC.md', '# Three\n', editor.etag)).toMatchObject({
+    error: { code: 'conflict', message: expect.stringContaining('v2 is the current version') },
+  })
+
+  // Git refuses while the user is in the middle of a merge of their own.
+  const merge = join(t.checkout.path, '.git', 'MERGE_HEAD')
+  writeFileSync(merge, `${t.checkout.git('rev-parse', 'HEAD')}\n`)
+  const { etag } = must(await stage01.openEditor(t.id, 'SPEC.md'))
+  const blocked = await done(t, stage01.edit(t.id, 'SPEC.md', '# Three\n', etag))
+  expect(blocked.error).toMatch(
+    /^SPEC.md v3 is saved, but this \w+’s checkout wasn’t updated: A merge is unfinished/,
+  )
+  expect((await done(t, stage01.retry(t.id))).error).toContain('A merge is unfinished')
+  t.checkout.git('merge', '--abort')
+  restart(t)
+
+  t.planTurn(/Change request/, [{ run: 'cat .vask/specs/SPEC.md; echo "# Four" >> .vask/specs/SPEC.md' }])
+  const changed = await done(t, stage01.requestChanges(t.id, 'Add four'))
+  expect(changed).toMatchObject({ phase: 'spec_review', spec: { currentVersion: 4 }, run: { number: 2 } })
+  expect(must(await getArtifactContent(changed.spec!.id))).toBe('# Three\n# Four\n')
+})
+
+test('what others do meanwhile is noticed', async () => {
+  const t = await testStages()
+  const { spec } = await untilSpec(t)
+  // Somebody uploads a SPEC of their own just before the approval.
+  must(await createArtifactVersion(spec!.id, { producedByRunId: null, content: '# Theirs\n', note: null }))
+  expect(must(await stage01.state(t.id)).spec?.currentVersion).toBe(2)
+  await done(t, stage01.approve(t.id))
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toBe('# Theirs'), 20_000)
+
+  // An edit opens the approved stage again.
+  const { etag } = must(await stage01.openEditor(t.id, 'SPEC.md'))
+  expect(await done(t, stage01.edit(t.id, 'SPEC.md', '# Ours\n', etag))).toMatchObject({
+    phase: 'spec_review',
+    error: null,
+  })
+  const [, version] = must(await getArtifacts(t.id)).map(({ id, currentVersion }) => ({
+    artifactId: id,
+    version: currentVersion,
+  }))
+  must(await approveStage(t.id, 1, { artifactVersions: [version!] }))
+  expect(must(await stage01.state(t.id)).phase).toBe('approved')
+})
+
+test('the stage waits for its tools, and for the commands that its agent begins with', async () => {
+  const t = await testStages()
+  must(await call('PUT', '/integrations/vask', { connectionType: 'cli', status: 'unreachable', config: {} }))
+  expect(await refusal(stage01.start(t.id))).toBe('integration_unreachable')
+  must(await call('PATCH', '/integrations/vask', { status: 'connected' }))
+  vi.stubEnv('HOME', t.folder)
+  expect(await refusal(stage01.start(t.id))).toBe('vask_missing')
+  expect(must(await listStageRuns(t.id, 1))).toEqual([])
+})
