@@ -38,7 +38,7 @@ beforeEach(async () => {
     'pipeline:list-projects': () => ok([card('Tidewatch'), card('Clinic Intake')]),
     'pipeline:get-artifacts': () => ok([]),
     'pipeline:get-run': id => ok(runOf(Number(id.slice(4)))),
-    'pipeline:list-stage-runs': () => ok([]),
+    'pipeline:list-runs': () => ok({ runs: [], nextCursor: null }),
     'pipeline:get-template-sync': () => ok(null),
     'pipeline:list-iterations': () => ok([]),
     'pipeline:list-backlog': () => ok([]),
@@ -125,6 +125,8 @@ describe('the list of stages', () => {
       .element(group('02 · Features').getByText('Approved by Rui Teixeira on Mar 5, 2026'))
       .toBeVisible()
     expect(callsOf('workspace:members')).toHaveLength(1)
+    // Not all the runs of all iterations.
+    expect(callsOf('pipeline:list-runs').at(-1)).toEqual([{ projectId: 'prj_tidewatch', stage: 2, limit: 1 }])
   })
 
   test('says which tool the service refuses a start for, and starts the stage on its own screen', async () => {

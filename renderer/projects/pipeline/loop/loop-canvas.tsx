@@ -30,6 +30,9 @@ import {
   VIEW_W,
 } from './ring'
 
+/** With more stages than this, the labels need the room of a large window. */
+const ROOMY = 10
+
 export interface LoopCanvasProps {
   project: Project & { loop: ProjectLoop }
   /** By number. */
@@ -45,7 +48,7 @@ export function LoopCanvas({ project, stages, selected, onSelect, targetDate }: 
   return (
     // biome-ignore lint/a11y/useSemanticElements: a picture with buttons in it is no set of fields
     <div role="group" aria-label="Loop canvas" className={styles.canvas}>
-      <div className={styles.view}>
+      <div className={cx(styles.view, stages.length > ROOMY && styles.crowded)}>
         <svg aria-hidden viewBox={`0 0 ${VIEW_W} ${VIEW_H}`} className={styles.drawing}>
           <circle cx={CX} cy={CY} r={RADIUS} className={styles.ring} />
           <ProgressArcs
@@ -161,7 +164,7 @@ function StageNode({ stage, phase, x, y, selected, onSelect }: StageNodeProps) {
       <span
         aria-hidden
         // In a small window the names break before they leave the picture.
-        style={{ ...place, maxWidth: inset && `calc(100% - ${inset})` }}
+        style={{ ...place, maxWidth: inset && `calc(100% - ${inset} - 6px)` }}
         className={cx(styles.label, styles[side], selected && styles.chosen)}
         onClick={onSelect}
       >

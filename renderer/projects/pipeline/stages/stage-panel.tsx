@@ -185,8 +185,9 @@ async function latestRun(
   const { pipeline } = window.plovin!
   if (currentRunId) return pipeline.getRun(currentRunId)
   if (!lastRunAt) return { ok: true, data: null }
-  const runs = await pipeline.listStageRuns(projectId, number)
-  return runs.ok ? { ok: true, data: runs.data.at(-1) ?? null } : runs
+  // After many iterations, a stage has had more runs than one wants to wait for.
+  const newest = await pipeline.listRuns({ projectId, stage: number, limit: 1 })
+  return newest.ok ? { ok: true, data: newest.data.runs[0] ?? null } : newest
 }
 
 /** What the member may not start at all needs no other reason. */
