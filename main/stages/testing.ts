@@ -10,7 +10,7 @@ import { onTestFinished, vi } from 'vitest'
 import { programDoubles } from '../../test/doubles/programs'
 import { registerReposHandlers } from '../git'
 import { workTree } from '../git/testing'
-import { call, createProject, getProject } from '../session'
+import { call, createProject, getAllRunLogs, getProject, listStageRuns } from '../session'
 import type { NewProjectInput } from '../session/records'
 import { must, testServices } from '../session/testing'
 
@@ -79,6 +79,13 @@ export async function testStages(input: Partial<NewProjectInput> = {}) {
     ...machine,
     id: project.id,
     project: async () => must(await getProject(project.id)),
+    /** What stands in the logs of a stage. */
+    async log(stage: number): Promise<string[]> {
+      const logs = must(await listStageRuns(project.id, stage)).map(async run =>
+        must(await getAllRunLogs(run.id)),
+      )
+      return (await Promise.all(logs)).flat().map(({ text }) => text)
+    },
     checkout: workTree(join(machine.home, 'Plovin', 'shop')),
   }
 }

@@ -1,0 +1,158 @@
+import { expect, test, vi } from 'vitest'
+import type { Result } from '../../../core/result'
+import {
+  approveStage,
+  createArtifact,
+  createArtifactVersion,
+  getArtifactContent,
+  listStageRuns,
+  patchRun,
+  startRun,
+} from '../../../session'
+import { must } from '../../../session/testing'
+import { type TestStages, testStages } from '../../testing'
+import { stage02 } from './operations'
+import type { Stage02View } from './records'
+
+const FIELDS = {
+  description: '',
+  priority: 'must',
+  phase: 1,
+  effort: null,
+  dependsOn: [],
+  rationale: null,
+  acceptance: [],
+} as const
+const FEATURES = ['Ticket sales', 'Refunds'].map(name => ({ ...FIELDS, name }))
+const INPUTS = { prioritization: 'MoSCoW', targetRelease: 'v1', instructions: '' } as const
+const MARK = /stage 02 — Features/
+
+const writes = (features: unknown) => ({
+  write: '.vask/specs/features.json',
+  content: JSON.stringify(features),
+})
+
+/** With a SPEC that was approved elsewhere. */
+async function testFeatures() {
+  const t = await testStages()
+  expect(must(await stage02.state(t.id)).phase).toBe('locked')
+  expect(await stage02.generate(t.id, INPUTS)).toMatchObject({
+    error: { message: 'Approve SPEC.md in stage 01 first.' },
+  })
+  const run = must(await startRun(t.id, 1, { trigger: 'user' }))
+  const spec = { stageNumber: 1, fileName: 'SPEC.md', contentType: 'text/markdown', content: '# Tickets\n' }
+  const { id } = must(await createArtifact(t.id, { ...spec, producedByRunId: run.id }))
+  must(await patchRun(run.id, { status: 'needs_review' }))
+  must(await approveStage(t.id, 1, { artifactVersions: [{ artifactId: id, version: 1 }] }))
+  return t
+}
+
+async function done(t: TestStages, operation: Promise<Result<Stage02View>>): Promise<Stage02View> {
+  must(await operation)
+  await vi.waitFor(() => expect(stage02.peek(t.id)?.working).toBe(null), { timeout: 40_000, interval: 20 })
+  return stage02.peek(t.id)!
+}
+
+const restart = (t: TestStages) => stage02.forget(t.id)
+const shown = ({ features }: Stage02View) =>
+  features.map(({ id, included }) => (included ? id : `(${id})`)).join(' ')
+
+test('a list is generated, curated and approved', async () => {
+  const t = await testFeatures()
+  t.planTurn(MARK, [{ say: 'I read.' }, writes(FEATURES), { say: 'Two features.' }])
+  expect(must(await stage02.generate(t.id, { targetRelease: ' ' }))).toMatchObject({
+    phase: 'not_started',
+    working: { activity: 'Starting…', regenerating: false },
+    inputs: INPUTS,
+  })
+  expect(await stage02.generate(t.id, INPUTS)).toMatchObject({ error: { code: 'busy' } })
+  const view = await done(t, stage02.state(t.id))
+  expect(view).toMatchObject({
+    phase: 'review',
+    run: { status: 'needs_review', cost: { amount: 0.0123 }, outputs: [{ version: 1 }] },
+    activity: ['I read.', 'Write .vask/specs/features.json', 'Two features.'],
+    unsaved: false,
+    error: null,
+  })
+  expect(t.turns()[0]?.prompt).toContain('<spec>\n# Tickets\n</spec>')
+
+  const include = { kind: 'include', featureId: 'refunds', included: false } as const
+  const add = { kind: 'add', fields: { ...FIELDS, name: 'Refunds' } } as const
+  const decided = await Promise.all([stage02.decide(t.id, include), stage02.decide(t.id, add)])
+  expect(shown(must(decided[1]!))).toBe('ticket-sales (refunds) refunds-2')
+  expect(await stage02.decide(t.id, { kind: 'remove', featureId: 'refunds' })).toMatchObject({
+    error: { message: 'Move generated features to the backlog instead.' },
+  })
+  expect(stage02.peek(t.id)?.unsaved).toBe(true)
+
+  const approved = must(await stage02.approve(t.id))
+  expect(approved).toMatchObject({ phase: 'approved', unsaved: false, product: { currentVersion: 2 } })
+  await vi.waitFor(
+    () => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe(approved.preview?.trimEnd()),
+    20_000,
+  )
+  expect(t.remote.subjects('main')).toEqual(
+    expect.arrayContaining([
+      'docs(stage-02): generate the feature list (2 features)',
+      'docs(stage-02): exclude Refunds, add Refunds',
+    ]),
+  )
+  restart(t)
+  expect(must(await stage02.state(t.id))).toEqual(approved)
+})
+
+test('a turn without a new list has failed, and is made again with one click', async () => {
+  const t = await testFeatures()
+  t.planTurn(MARK, [writes(FEATURES)])
+  await done(t, stage02.generate(t.id, INPUTS))
+  t.planTurn(MARK, [{ say: 'It is fine as it is.' }])
+  const failed = await done(t, stage02.generate(t.id, INPUTS, 'Fewer'))
+  const error = 'Claude Code finished without writing .vask/specs/features.json.'
+  expect(failed).toMatchObject({ error, failure: 'error', phase: 'review', stage: { status: 'failed' } })
+
+  restart(t)
+  expect(must(await stage02.state(t.id)).error).toBe(error)
+  t.planTurn(MARK, [writes({ features: 'none' })])
+  expect((await done(t, stage02.retry(t.id))).error).toMatch(/isn’t a feature list Plovin can read/)
+  t.planTurn(MARK, [{ hang: true }])
+  must(await stage02.retry(t.id))
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(4), { timeout: 30_000 })
+  stage02.cancel(t.id)
+  expect(await done(t, stage02.state(t.id))).toMatchObject({ error: 'Stopped.', run: { status: 'canceled' } })
+  t.planTurn(/Feedback from the user for this run:\nFewer/, [writes(FEATURES.slice(0, 1))])
+  expect(await done(t, stage02.retry(t.id))).toMatchObject({
+    error: null,
+    features: [{ id: 'ticket-sales' }],
+  })
+  const asked = (await t.log(2)).filter(text => text.startsWith('plovin:user'))
+  expect(asked).toEqual(['plovin:user Generate the feature list.', 'plovin:user Fewer'])
+})
+
+test('an edit that can’t be saved is taken back, and a saved one outlives a new list', async () => {
+  const t = await testFeatures()
+  t.planTurn(MARK, [writes(FEATURES)])
+  await done(t, stage02.generate(t.id, INPUTS))
+  const exclude = (featureId: string) => stage02.decide(t.id, { kind: 'include', featureId, included: false })
+  must(await exclude('refunds'))
+  await t.stop()
+  const failed = exclude('ticket-sales')
+  expect(await failed).toMatchObject({ error: { code: 'save_failed' } })
+  expect(shown(stage02.peek(t.id)!)).toBe('ticket-sales (refunds)')
+  await t.start()
+  t.planTurn(MARK, [writes([...FEATURES, { name: 'Mail' }])])
+  expect(shown(await done(t, stage02.generate(t.id, INPUTS, 'More')))).toBe('ticket-sales (refunds) mail')
+  expect(t.turns()[1]?.prompt).toContain('"included": false')
+  for (const id of ['ticket-sales', 'mail']) must(await exclude(id))
+  expect(await stage02.approve(t.id)).toMatchObject({ error: { message: 'Include at least one feature.' } })
+})
+
+test('the document that somebody has uploaded is approved and merged', async () => {
+  const t = await testFeatures()
+  t.planTurn(MARK, [writes(FEATURES)])
+  const { product } = await done(t, stage02.generate(t.id, INPUTS))
+  must(await createArtifactVersion(product!.id, { producedByRunId: null, content: '# Theirs\n', note: null }))
+  must(await stage02.approve(t.id))
+  expect(must(await getArtifactContent(product!.id))).toBe('# Theirs\n')
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe('# Theirs'), 20_000)
+  expect(must(await listStageRuns(t.id, 2)).map(({ status }) => status)).toEqual(['done'])
+})
