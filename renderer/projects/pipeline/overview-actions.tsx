@@ -19,6 +19,7 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview }: 
   const { online } = useConnectivity()
   const offline = { disabled: !online, title: online ? undefined : NEEDS_CONNECTION }
   const { branch, commit } = project.facts
+  const base = commit ? `${branch} · ${commit.slice(0, 7)}` : branch
   const phrase = iterationPhrase(project)
   const waiting = defaultSelectedStage(project)
   return (
@@ -29,7 +30,9 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview }: 
           {phrase}
         </EnvChip>
       )}
-      <EnvChip icon={GitBranch}>{commit ? `${branch} · ${commit.slice(0, 7)}` : branch}</EnvChip>
+      <EnvChip icon={GitBranch} title={base} className={styles.branch}>
+        {base}
+      </EnvChip>
       <StageActionsGuard>
         <Button icon={project.paused ? Play : Pause} loading={toggling} {...offline} onClick={onTogglePause}>
           {project.paused ? 'Resume pipeline' : 'Pause pipeline'}

@@ -5,7 +5,7 @@ import { useNavigate } from 'react-router'
 import type { Result } from '../../../../main/core/result'
 import type { Project, Run, RunCheck, Stage } from '../../../../main/session/records'
 import { integrationPath } from '../../../integrations/catalog'
-import { useAction, useApi, useNow, usePolling } from '../../../ui/data'
+import { type Loaded, useAction, useApi, useNow, usePolling } from '../../../ui/data'
 import {
   AUTO_START,
   hasStageScreen,
@@ -105,19 +105,7 @@ export function StagePanel({ project, stage, refreshKey, online, onChanged, stat
       )}
       <div className={styles.bar}>
         <div className={styles.words}>
-          {run ? (
-            <RunWords run={run} />
-          ) : (
-            <p className={styles.quiet}>
-              {loaded.loading
-                ? 'Loading the run…'
-                : loaded.error
-                  ? online
-                    ? loaded.error
-                    : WAITING
-                  : 'No runs yet.'}
-            </p>
-          )}
+          {run ? <RunWords run={run} /> : <p className={styles.quiet}>{withoutRun(loaded, online)}</p>}
           <GateLine stage={stage} />
         </div>
         {run && (
@@ -175,6 +163,12 @@ export function StagePanel({ project, stage, refreshKey, online, onChanged, stat
       )}
     </div>
   )
+}
+
+function withoutRun({ loading, error }: Loaded<Run | null>, online: boolean) {
+  if (loading) return 'Loading the run…'
+  if (!error) return 'No runs yet.'
+  return online ? error : WAITING
 }
 
 /** The run in progress, else the last one; null for a stage that never ran. */
