@@ -10,6 +10,7 @@ import {
   setApiCacheScope,
   trackCachedRefresh,
   useApi,
+  useDraft,
   useRefreshing,
   writeApiCache,
 } from '.'
@@ -203,4 +204,35 @@ test('a push is not undone by an answer that was on its way', async () => {
   await Promise.resolve()
   expect(store.getSnapshot()).toMatchObject({ loaded: true, status: { phase: 'waiting' } })
   expect(await store.allowCode([])).toEqual({ ok: false, message: 'Pick at least one project.' })
+})
+
+describe('what is typed and not sent', () => {
+  const draft = (key: string) => renderHook(() => useDraft(key, ''))
+
+  test('is there again when its screen is, for the same user and place', async () => {
+    const first = await draft('message')
+    await first.act(() => first.result.current[1]('Wake the officer'))
+    expect(first.result.current[0]).toBe('Wake the officer')
+    await first.unmount()
+    expect((await draft('message')).result.current[0]).toBe('Wake the officer')
+    expect((await draft('feedback')).result.current[0]).toBe('')
+    setApiCacheScope('ines', 'other')
+    expect((await draft('message')).result.current[0]).toBe('')
+  })
+
+  test('leaves nothing behind once it is sent', async () => {
+    const { result, act } = await draft('message')
+    await act(() => result.current[1]('Wake the officer'))
+    await act(() => result.current[1](''))
+    expect(localStorage).toHaveLength(0)
+  })
+
+  test('is kept in the place of old answers when the storage is full', async () => {
+    for (let index = 0; index < 14; index++) writeApiCache(`answer ${index}`, 'x'.repeat(390_000))
+    const { result, act, unmount } = await draft('document')
+    const text = 'y'.repeat(300_000)
+    await act(() => result.current[1](text))
+    await unmount()
+    expect((await draft('document')).result.current[0]).toBe(text)
+  })
 })

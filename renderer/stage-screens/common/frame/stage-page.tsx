@@ -31,6 +31,13 @@ export const Pane = ({ className, ...rest }: ComponentProps<'section'>) => (
   <section className={cx(styles.pane, className)} {...rest} />
 )
 
+/** What scrolls in a pane. Its width stays when a scroll bar appears, so that no line breaks anew. */
+export const PaneBody = ({ className, children }: { className?: string; children: ReactNode }) => (
+  <div className={styles.scroller}>
+    <div className={cx(styles.body, className)}>{children}</div>
+  </div>
+)
+
 export const PaneHead = ({ title, children }: { title: string; children?: ReactNode }) => (
   <header className={styles.paneHead}>
     <h2 className={styles.paneTitle}>{title}</h2>

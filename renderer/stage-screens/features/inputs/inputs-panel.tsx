@@ -7,7 +7,7 @@ import type { Stage02Inputs, Stage02View } from '../../../../main/stages/definit
 import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { formatDate, pad2 } from '../../../ui/format'
 import { Field, Icon, Input, KVList, Pill, Textarea } from '../../../ui/kit'
-import { defaultModelLabel, Pane, PaneHead, stageModel, useStageAgent } from '../../common'
+import { defaultModelLabel, Pane, PaneBody, PaneHead, stageModel, useStageAgent } from '../../common'
 import styles from './inputs-panel.module.css'
 import { ShippedList } from './shipped-list'
 
@@ -53,7 +53,7 @@ export function InputsPanel({
   return (
     <Pane aria-label="Inputs">
       <PaneHead title="Inputs" />
-      <div className={styles.body}>
+      <PaneBody className={styles.body}>
         <SpecCard state={state} premise={premise} />
         <KVList
           items={[
@@ -129,7 +129,7 @@ export function InputsPanel({
             </p>
           </div>
         )}
-      </div>
+      </PaneBody>
     </Pane>
   )
 }

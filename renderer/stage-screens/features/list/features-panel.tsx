@@ -62,7 +62,7 @@ export function FeaturesPanel({
             any && (
               <>
                 {editable && (
-                  <Button size="sm" variant="ghost" icon={Plus} onClick={onAdd}>
+                  <Button size="sm" variant="ghost" icon={Plus} title="Add feature" onClick={onAdd}>
                     Add feature
                   </Button>
                 )}
@@ -70,6 +70,7 @@ export function FeaturesPanel({
                   size="sm"
                   variant="ghost"
                   icon={ArrowDownWideNarrow}
+                  title="Sort by priority"
                   aria-pressed={sorted}
                   disabled={frozen}
                   className={cx(sorted && styles.pressed)}
@@ -120,7 +121,7 @@ function Freezable({ frozen, children }: { frozen: ReactNode; children: ReactNod
     <div className={styles.frame}>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached with the keyboard */}
       <div tabIndex={0} inert={Boolean(frozen)} aria-busy={Boolean(frozen)} className={styles.content}>
-        {children}
+        <div className={styles.page}>{children}</div>
       </div>
       {frozen && (
         <div role="status" className={styles.card}>

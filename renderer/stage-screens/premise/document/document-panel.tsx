@@ -8,7 +8,7 @@ import { DiffView } from '../../../library/diffs/diff-view'
 import { resolved } from '../../../projects/pipeline/requests'
 import { useApi } from '../../../ui/data'
 import { Button, cx, Icon, InlineAlert, Loading, Pill, Tabs } from '../../../ui/kit'
-import { CommentableMarkdown, Pane, useStageAgent } from '../../common'
+import { CommentableMarkdown, Pane, PaneBody, useStageAgent } from '../../common'
 import styles from './document-panel.module.css'
 import { EditForm } from './edit-form'
 import { documentOf, emptyText } from './rights'
@@ -145,7 +145,7 @@ export function DocumentPanel({
           )
         }
       />
-      <div className={cx(styles.body, !artifact && styles.nothing)}>
+      <PaneBody className={cx(styles.body, !artifact && styles.nothing)}>
         {brainstorm && spec && (
           <Button variant="link" icon={ArrowLeftRight} className={styles.other} onClick={() => onDoc(other)}>
             Open {other}
@@ -154,7 +154,7 @@ export function DocumentPanel({
         {!editor.draft && editor.error && <InlineAlert tone="danger">{editor.error.message}</InlineAlert>}
         {content.error && content.data !== null && <InlineAlert tone="danger">{content.error}</InlineAlert>}
         {body()}
-      </div>
+      </PaneBody>
     </Pane>
   )
 }
