@@ -17,8 +17,10 @@ export const workNow = (activity: string): Work => ({ since: new Date().toISOStr
 export interface StageRecord {
   project: Project
   stage: Stage
-  /** Those of the iteration, oldest first. */
+  /** Oldest first. */
   runs: Run[]
+  /** Whose runs have been read; null: those of all iterations. */
+  iteration: number | null
   checkout: Checkout | null
   /** "owner/name" of a repository that GitHub doesn't have. */
   missingRepository: string | null

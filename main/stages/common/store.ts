@@ -89,8 +89,10 @@ export function stageStore<R extends StageRecord, V>(spec: StageSpec<R, V>): Sta
     // Reading it may have shown that a new iteration began.
     if (records.get(r.project.id) !== r) return false
     if (!project.ok || isBusy(r)) return true
-    // It changes with everything but the logs, which only this driver writes.
-    return project.data.lastActivity === r.project.lastActivity && !spec.unsettled?.(r)
+    const isSameIteration = runsIteration(project.data, r.stage) === r.iteration
+    // Everything changes the last activity but the logs, which only this driver writes.
+    const isUnchanged = project.data.lastActivity === r.project.lastActivity
+    return isSameIteration && isUnchanged && !spec.unsettled?.(r)
   }
 
   async function loadNow(projectId: string): Promise<Result<R>> {
@@ -125,6 +127,7 @@ export function stageStore<R extends StageRecord, V>(spec: StageSpec<R, V>): Sta
       project: project.data,
       stage,
       runs: runs.data,
+      iteration: runsIteration(project.data, stage),
       checkout,
       missingRepository: null,
       workspaceId,

@@ -12,6 +12,7 @@ import {
   listStageRuns,
 } from '../../../session'
 import { must } from '../../../session/testing'
+import { onQueuedRun } from '../../starters'
 import { type TestStages, testStages } from '../../testing'
 import { stage01 } from './operations'
 import type { Stage01View } from './records'
@@ -246,4 +247,18 @@ test('the stage waits for its tools, and for the commands that its agent begins 
   vi.stubEnv('HOME', t.folder)
   expect(await refusal(stage01.start(t.id))).toBe('vask_missing')
   expect(must(await listStageRuns(t.id, 1))).toEqual([])
+})
+
+test('a gate that opens by itself merges the SPEC, and the next stage hears of it', async () => {
+  const stage = (kind: string) => ({ id: kind, kind, name: kind, artifactName: '', tools: [], gate: 'auto' })
+  const pipeline = {
+    apiVersion: 'plovin/v1',
+    spec: { kind: 'linear', stages: [stage('premise'), stage('features')] },
+  }
+  const t = await testStages({ pipelineFile: { content: JSON.stringify(pipeline) } })
+  const started = vi.fn(async () => {})
+  onQueuedRun('features', started)
+  expect(await untilSpec(t)).toMatchObject({ phase: 'approved', run: { status: 'done' } })
+  expect(started).toHaveBeenCalledExactlyOnceWith(t.id)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toContain('Users'), 20_000)
 })

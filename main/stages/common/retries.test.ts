@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { retryNote, withRetries } from './retries'
+
+const BUSY = 'API Error: 503 Service Unavailable'
+
+/** The errors of a turn, one an attempt; null: it went well. */
+async function attempts(errors: (string | null)[], signal = new AbortController().signal) {
+  const notes: string[] = []
+  const turn = async (attempt: number) => ({ ok: errors[attempt - 1] === null, error: errors[attempt - 1]! })
+  const result = await withRetries(turn, {
+    signal,
+    baseMs: 4,
+    onRetry: notice => void notes.push(retryNote(notice)),
+  })
+  return { ...result, waits: notes.map(note => note.slice(0, 17)) }
+}
+
+test.each([
+  [[BUSY, null], { ok: true, attempts: 2, waits: ['Attempt 1 of 3 fa'] }],
+  [[BUSY, BUSY, BUSY], { ok: false, attempts: 3, error: `${BUSY} (failed 3 times)` }],
+  [['Stopped.'], { attempts: 1, error: 'Stopped.' }],
+  [['It exited with code 1: 503'], { attempts: 1 }],
+  [['It took 5000 steps'], { attempts: 1 }],
+])('%j', async (errors, expected) => expect(await attempts(errors)).toMatchObject(expected))
+
+test('a stop ends the wait', async () => {
+  const stop = new AbortController()
+  const turn = async () => ({ ok: false, error: BUSY })
+  const onRetry = () => stop.abort()
+  const result = await withRetries(turn, { signal: stop.signal, baseMs: 60_000, onRetry })
+  expect(result).toEqual({ ok: false, error: BUSY, attempts: 1 })
+})

@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import { ok, type Result } from '../../core/result'
+import { pauseProject } from '../../session'
+import { must } from '../../session/testing'
+import { testStages } from '../testing'
+import type { StageRecord } from './record'
+import { stageStore } from './store'
+import { start } from './work'
+
+/** A stage whose record takes as long to load as the test wants. */
+async function testStore() {
+  const t = await testStages()
+  const loads: ((result: Result<null>) => void)[] = []
+  const store = stageStore<StageRecord, { number: number; working: boolean }>({
+    kind: 'premise',
+    name: 'Premise',
+    blank: () => ({}),
+    place: () => {},
+    load: () => new Promise(resolve => loads.push(resolve)),
+    view: r => ({ number: r.stage.number, working: r.working !== null }),
+  })
+  const loading = (count: number) => expect.poll(() => loads.length).toBe(count)
+  return { ...t, store, loading, loaded: () => loads.at(-1)?.(ok(null)) }
+}
+
+const work = { since: '', activity: 'Working' }
+
+test('callers share one load, and work that begins meanwhile is never lost', async () => {
+  const { id, store, loading, loaded } = await testStore()
+  const both = [store.recordOf(id), store.recordOf(id)]
+  await loading(1)
+  loaded()
+  const [r, other] = (await Promise.all(both)).map(must)
+  expect(other).toBe(r)
+
+  const reload = store.recordOf(id, true)
+  await loading(2)
+  let finish = () => {}
+  const finished = new Promise<void>(resolve => {
+    finish = resolve
+  })
+  const task = { run: () => finished, failed: async () => {} }
+  expect(start(store, r!, work, task)).toEqual(ok({ number: 1, working: true }))
+  loaded()
+  expect(must(await reload)).toBe(r)
+  expect(store.running()).toMatchObject([{ projectId: id, stage: 1, activity: 'Working' }])
+
+  // It is forgotten when its work is over.
+  store.forget(id)
+  expect(store.peek(id)).toEqual({ number: 1, working: true })
+  finish()
+  await expect.poll(() => store.peek(id)).toBe(null)
+})
+
+test('a record is loaded again when the project has changed, and goes on without the service', async () => {
+  const { id, store, loading, loaded, stop } = await testStore()
+  const first = store.recordOf(id)
+  await loading(1)
+  loaded()
+  const r = must(await first)
+  expect(must(await store.recordOf(id))).toBe(r)
+  must(await pauseProject(id))
+  const second = store.recordOf(id)
+  await loading(2)
+  loaded()
+  expect(must(await second)).toBe(r)
+  expect(r.project.paused).toBe(true)
+  await stop()
+  expect(must(await store.recordOf(id))).toBe(r)
+  expect(await store.recordOf(id, true)).toMatchObject({ ok: false })
+  expect(store.peek(id)).not.toBe(null)
+})

@@ -1,0 +1,73 @@
+import { expect, test, vi } from 'vitest'
+import { startIteration } from '../../session'
+import { must } from '../../session/testing'
+import { testStages } from '../testing'
+import { registerDefinitionStages, stage01, stage02 } from '.'
+
+/** A release leads to the next iteration at the features. */
+const pipeline = (kinds: string[]) => ({
+  apiVersion: 'plovin/v1',
+  spec: {
+    kind: 'loop',
+    stages: kinds.map(kind => ({
+      id: kind,
+      kind,
+      name: kind,
+      artifactName: '',
+      tools: [],
+      gate: 'approval',
+    })),
+    loop: { reentryStageId: 'features', phases: [] },
+  },
+})
+
+test('an iteration adds to what is live, and may still change the SPEC', async () => {
+  const content = JSON.stringify(pipeline(['premise', 'features', 'implementation']))
+  const t = await testStages({ pipelineFile: { content } })
+  registerDefinitionStages()
+  const idle = async (stage: typeof stage01 | typeof stage02) =>
+    vi.waitFor(() => expect(stage.peek(t.id)?.working).toBe(null), { timeout: 40_000, interval: 20 })
+  const features = (...names: string[]) => ({
+    write: '.vask/specs/features.json',
+    content: JSON.stringify(names.map(name => ({ name }))),
+  })
+
+  t.planTurn(/vask:start/, [{ write: '.vask/specs/SPEC.md', content: '# One\n' }])
+  must(await stage01.start(t.id))
+  await idle(stage01)
+  must(await stage01.approve(t.id))
+  t.planTurn(/8 to 20 features/, [features('Sales', 'Refunds')])
+  must(await stage02.generate(t.id, { prioritization: 'MoSCoW', targetRelease: '', instructions: '' }))
+  await idle(stage02)
+  must(await stage02.decide(t.id, { kind: 'include', featureId: 'refunds', included: false }))
+  must(await stage02.approve(t.id))
+
+  must(await startIteration(t.id, true))
+  expect(must(await stage02.state(t.id))).toMatchObject({
+    phase: 'not_started',
+    features: [],
+    iteration: 2,
+    shipped: [{ id: 'sales', iteration: 1 }],
+    inputs: { targetRelease: 'v2' },
+  })
+  // An agent that lists what is live already gives it another id, unless it comes back from the backlog.
+  t.planTurn(/iteration 2 adds to the live product/, [features('Sales', 'Refunds')])
+  must(await stage02.generate(t.id, { prioritization: 'MoSCoW', targetRelease: 'v2', instructions: '' }))
+  await idle(stage02)
+  expect(stage02.peek(t.id)?.features.map(({ id }) => id)).toEqual(['sales-2', 'refunds'])
+  expect(t.turns().at(-1)?.prompt).toContain('"featureId": "refunds"')
+
+  expect(must(await stage01.state(t.id))).toMatchObject({
+    phase: 'approved',
+    stage: { carried: { fromIteration: 1 } },
+  })
+  t.planTurn(/Change request/, [{ exit: 1 }])
+  must(await stage01.requestChanges(t.id, 'Add a wallet'))
+  await idle(stage01)
+  stage01.forget(t.id)
+  expect(must(await stage01.state(t.id))).toMatchObject({ phase: 'spec_review', stage: { status: 'failed' } })
+  t.planTurn(/Change request.*Add a wallet/, [{ write: '.vask/specs/SPEC.md', content: '# Two\n' }])
+  must(await stage01.retry(t.id))
+  await idle(stage01)
+  expect(must(await stage01.approve(t.id))).toMatchObject({ phase: 'approved', spec: { currentVersion: 2 } })
+})
