@@ -1,6 +1,8 @@
 // The system's own file dialogs: which program shows them, and what it is told. Every text goes in as an argument or as
 // JSON, never as part of a script.
 
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import type { Command } from '../run'
 import type { Filter } from '../types'
 
@@ -15,7 +17,10 @@ export interface FileQuestion {
   filters?: Filter[]
 }
 
-export const zenity = ({ kind, title, multiple, path, filters = [] }: FileQuestion): Command => ({
+/** Where choosing begins. Left to itself, zenity shows the files used last and no folder. */
+const HOME = join(homedir(), '/')
+
+export const zenity = ({ kind, title, multiple, path = HOME, filters = [] }: FileQuestion): Command => ({
   program: 'zenity',
   args: [
     '--file-selection',
@@ -23,20 +28,20 @@ export const zenity = ({ kind, title, multiple, path, filters = [] }: FileQuesti
     ...(kind === 'save' ? ['--save', '--confirm-overwrite'] : []),
     ...(multiple ? ['--multiple', '--separator=\n'] : []),
     ...(title ? [`--title=${title}`] : []),
-    ...(path ? [`--filename=${path}`] : []),
+    `--filename=${path}`,
     ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${patterns(extensions)}`),
   ],
 })
 
 const KDIALOG = { open: '--getopenfilename', folder: '--getexistingdirectory', save: '--getsavefilename' }
 
-export const kdialog = ({ kind, title, multiple, path, filters = [] }: FileQuestion): Command => ({
+export const kdialog = ({ kind, title, multiple, path = HOME, filters = [] }: FileQuestion): Command => ({
   program: 'kdialog',
   args: [
     ...(title ? ['--title', title] : []),
     ...(multiple ? ['--multiple', '--separate-output'] : []),
     KDIALOG[kind],
-    path ?? '.',
+    path,
     ...(kind === 'folder' || !filters.length
       ? []
       : [filters.map(({ name, extensions }) => `${name} (${patterns(extensions)})`).join('\n')]),

@@ -1,6 +1,7 @@
 // A small application on the shell, in a process of its own: for tests that kill it, and for the benchmark. It says on
 // its output what happens to it, one JSON value a line.
 
+import { readFileSync } from 'node:fs'
 import { createShell } from '../index'
 
 const { FILES = '', DATA = '', LOCK, BROWSER, VISIBLE } = process.env
@@ -27,7 +28,8 @@ shell.app.on('window-all-closed', shell.app.quit)
 
 if (!LOCK || (await shell.app.lockInstance())) {
   shell.app.on('ready', () => {
-    const answers: Record<string, unknown> = { small: 1, large: 'A line of text, "quoted".\n'.repeat(38_000) }
+    const text = readFileSync(process.argv[1] ?? '', 'utf8')
+    const answers: Record<string, unknown> = { small: 1, large: text.repeat(1e6 / text.length) }
     shell.bridge.handle('ask', async (_, what: string, value?: unknown) => {
       if (what === 'pids') return (await shell.system.processes()).map(({ pid }) => pid)
       if (what === 'say') say('page', value)

@@ -89,13 +89,16 @@ export function connectPage(names: PageNames, platform: string, script: () => Br
       }
   }
 
+  async function fetchLetter(key: string): Promise<Exclude<ToPage, { letter: string }>> {
+    const { body } = await fetch(names.letters + key)
+    return new Response(body?.pipeThrough(new DecompressionStream('deflate-raw'))).json()
+  }
+
   addEventListener(names.inbox, event => {
     const message = parse((event as CustomEvent<string>).detail) as ToPage
     // One after the other, so that a long text isn't overtaken by what was sent after it.
     arrival = arrival
-      .then(async () =>
-        receive('letter' in message ? await (await fetch(names.letters + message.letter)).json() : message),
-      )
+      .then(async () => receive('letter' in message ? await fetchLetter(message.letter) : message))
       .catch(reportError)
   })
 

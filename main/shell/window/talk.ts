@@ -2,11 +2,15 @@
 // page reports of itself.
 
 import { randomUUID } from 'node:crypto'
+import { promisify } from 'node:util'
+import { deflateRaw, type InputType, type ZlibOptions } from 'node:zlib'
 import type { Protocol } from 'devtools-protocol'
 import { type BridgeDesk, parseFromPage } from '../bridge'
 import { type Answer, ORIGIN, type Page } from '../browser/browser'
 import type { ShellWindow } from '../types'
 import { connectPage, type PageNames, type PageReport, type ToPage, watchPage } from './page'
+
+const deflate = promisify<InputType, ZlibOptions, Uint8Array>(deflateRaw)
 
 const WORLD = 'plovin-shell'
 /** A longer text reaches the page sooner when the page fetches it than when it is sent. */
@@ -34,7 +38,7 @@ export interface Talk {
   /** Where the files are that the script gives, which the page itself never learns. */
   chosenPaths(script: string): Promise<string[]>
   /** The text that the page fetches from this address; null: the address isn't one of those. */
-  letter(url: string): Answer | null
+  letter(url: string): Promise<Answer> | null
 }
 
 /** One load of the page, with the ids of its own script world and of the shell's. What belongs to an earlier one is lost. */
@@ -119,6 +123,17 @@ export function createTalk(context: TalkContext): Talk {
     })
   }
 
+  /** Deflated, since the way to the page takes longer than packing and unpacking. */
+  async function letter(key: string): Promise<Answer> {
+    const text = letters.get(key) ?? 'null'
+    letters.delete(key)
+    return {
+      status: 200,
+      headers: { 'access-control-allow-origin': '*' }, // a page of the development server has another origin
+      body: await deflate(text, { level: 1 }),
+    }
+  }
+
   async function run(script: string, returnByValue: boolean): Promise<Protocol.Runtime.RemoteObject> {
     if (!load.shell) await new Promise<void>(resolve => waiting.add(resolve))
     if (!page) throw new Error('The window has no page.')
@@ -151,18 +166,7 @@ export function createTalk(context: TalkContext): Talk {
       const found = files.map(file => session.send('DOM.getFileInfo', { objectId: file }))
       return (await Promise.all(found)).map(({ path }) => path)
     },
-    letter(url) {
-      if (!url.startsWith(names.letters)) return null
-      const key = url.slice(names.letters.length)
-      const text = letters.get(key)
-      letters.delete(key)
-      return {
-        status: text === undefined ? 404 : 200,
-        // A page of the development server has another origin.
-        headers: { 'content-type': 'application/json', 'access-control-allow-origin': '*' },
-        body: Buffer.from(text ?? ''),
-      }
-    },
+    letter: url => (url.startsWith(names.letters) ? letter(url.slice(names.letters.length)) : null),
   }
 }
 
