@@ -8,6 +8,7 @@ import { answer, callsOf, push } from '../../testing/fake-bridge'
 import { ok, openProjectScreen, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
+import { AUTO_START } from '../../ui/format'
 import { APPROVED, ago, artifactOf, featureOf, runOf, stageOf, view02 } from '../testing'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
@@ -57,6 +58,17 @@ test('the first list is asked for with what the user wants of it', async () => {
     targetRelease: 'v1',
     instructions: 'Few and deep.',
   })
+})
+
+test('whoever comes from the pipeline to start the stage finds it started', async () => {
+  answer({
+    'pipeline:stage02-state': () => ok(view02()),
+    'pipeline:stage02-generate': () => ok(view02({ working })),
+  })
+  await router.navigate('/pipeline/stage/2', { state: AUTO_START })
+  await render(<App />)
+  await expect.element(page.getByText('Claude is reading the SPEC…')).toBeVisible()
+  expect(callsOf('pipeline:stage02-generate')).toHaveLength(1)
 })
 
 describe('a list in review', () => {

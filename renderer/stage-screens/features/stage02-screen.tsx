@@ -4,9 +4,17 @@ import type { Stage } from '../../../main/session/records'
 import type { DecidedFeature, Stage02Inputs } from '../../../main/stages/definition/features/records'
 import type { ChangeRequest } from '../../library/comments'
 import { useDraft } from '../../ui/data'
-import { Button, InlineAlert } from '../../ui/kit'
 import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
-import { CarriedBanner, Panes, RunHistory, StageLoading, StagePage, useFeedbackDraft } from '../common'
+import {
+  CarriedBanner,
+  Panes,
+  Refusal,
+  RunHistory,
+  StageLoading,
+  StagePage,
+  useAutoStart,
+  useFeedbackDraft,
+} from '../common'
 import { Actions02 } from './actions'
 import { FeatureDialog } from './dialog/feature-dialog'
 import { Header02 } from './header'
@@ -28,6 +36,11 @@ export interface Stage02ScreenProps {
 export function Stage02Screen(props: Stage02ScreenProps) {
   const { project, title } = props
   const s = useStage02(project.id)
+  useAutoStart(
+    s.state,
+    ({ phase, working }) => phase === 'not_started' && !working,
+    ({ inputs }) => s.generate(inputs),
+  )
   if (isLoaded(s)) return <Loaded s={s} {...props} />
   return (
     <StageLoading project={project} title={title} loading={s.loading} error={s.error} onRetry={s.reload} />
@@ -109,18 +122,7 @@ function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenP
               busy={busy || !canRun}
               onRegenerate={text => void s.generate(draft, text)}
             />
-            {error && (
-              <InlineAlert
-                tone="danger"
-                actions={
-                  <Button variant="link" onClick={s.clearError}>
-                    Dismiss
-                  </Button>
-                }
-              >
-                {error}
-              </InlineAlert>
-            )}
+            <Refusal error={error} onDismiss={s.clearError} />
           </>
         }
       >

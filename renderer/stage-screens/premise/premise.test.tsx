@@ -233,6 +233,28 @@ describe('a document', () => {
     ])
   })
 
+  test('stays where it is read while a newer version of it comes in', async () => {
+    const long = `${DOCUMENT}\n\n${'And another line of it.\n\n'.repeat(80)}`
+    answer({ 'pipeline:get-artifact-content': () => ok(long) })
+    await render(<App />)
+    const line = page.getByText('And another line of it.').nth(40)
+    line.element().scrollIntoView({ block: 'center' })
+    const before = line.element().getBoundingClientRect().top
+    let arrive = () => {}
+    answer({
+      'pipeline:get-artifact-content': () =>
+        new Promise(resolve => {
+          arrive = () => resolve(ok(long.replace('Small', 'All small')))
+        }),
+    })
+    push('pipeline:stage01-event', { ...reviewing, spec: artifactOf('SPEC.md', 3) })
+    await expect.element(page.getByText('v3 · draft')).toBeVisible()
+    expect(line.element().getBoundingClientRect().top).toBe(before)
+    arrive()
+    await expect.element(page.getByText('All small harbours.')).toBeInTheDocument()
+    expect(line.element().getBoundingClientRect().top).toBe(before)
+  })
+
   test('is approved, and the next stage opens', async () => {
     answer({
       'pipeline:stage01-approve': () => ok({ ...reviewing, phase: 'approved', stage: stageOf(1, APPROVED) }),

@@ -1,21 +1,29 @@
 /** Stage 01: from the project’s premise, in a conversation with an agent, to the brainstorm and the SPEC. */
 import { Plug } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { useLocation, useNavigate } from 'react-router'
+import { useRef, useState } from 'react'
+import { useNavigate } from 'react-router'
 import type { Stage } from '../../../main/session/records'
 import type { DocumentName } from '../../../main/stages/definition/premise/records'
 import { integrationPath } from '../../integrations/catalog'
-import { wantsAutoStart } from '../../ui/format'
-import { Button, InlineAlert } from '../../ui/kit'
+import { Button } from '../../ui/kit'
 import { type SelectedProject, useStageAccess } from '../../ui/session'
-import { CarriedBanner, Panes, RunHistory, SessionAgentProvider, StageLoading, StagePage } from '../common'
+import {
+  CarriedBanner,
+  Panes,
+  Refusal,
+  RunHistory,
+  SessionAgentProvider,
+  StageLoading,
+  StagePage,
+  useAutoStart,
+} from '../common'
 import { Actions } from './actions'
 import { Conversation } from './conversation/conversation'
 import { DocumentPanel } from './document/document-panel'
 import { changeRequestOf, editUnavailable } from './document/rights'
 import { Header } from './header'
 import styles from './stage01-screen.module.css'
-import { isLoaded, type LoadedStage01, type Stage01Handle, useStage01 } from './use-stage01'
+import { isLoaded, type LoadedStage01, useStage01 } from './use-stage01'
 
 export interface Stage01ScreenProps {
   project: SelectedProject
@@ -26,7 +34,7 @@ export interface Stage01ScreenProps {
 export function Stage01Screen(props: Stage01ScreenProps) {
   const { project, title } = props
   const s = useStage01(project.id)
-  useAutoStart(s)
+  useAutoStart(s.state, ({ phase, working }) => phase === 'not_started' && !working, s.start)
   if (!isLoaded(s)) {
     return (
       <StageLoading project={project} title={title} loading={s.loading} error={s.error} onRetry={s.reload} />
@@ -39,21 +47,6 @@ export function Stage01Screen(props: Stage01ScreenProps) {
   )
 }
 
-/** Whoever came here to start the stage needn’t press the button again; going back or reloading starts nothing. */
-function useAutoStart({ state, start }: Stage01Handle) {
-  const location = useLocation()
-  const navigate = useNavigate()
-  const wanted = useRef(wantsAutoStart(location.state))
-  const arrive = useEffectEvent(() => {
-    if (!state || !wanted.current) return
-    wanted.current = false
-    void navigate(location.pathname, { replace: true, state: null })
-    if (state.phase === 'not_started' && !state.working) void start()
-  })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the first view decides
-  useEffect(() => arrive(), [state])
-}
-
 function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedStage01 }) {
   const { state, pending, error, errorCode } = s
   const { stage, phase, working, spec, brainstorm, runs } = state
@@ -61,6 +54,7 @@ function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedSta
   const { canRun } = useStageAccess()
   const composer = useRef<HTMLTextAreaElement>(null)
   const busy = working !== null || pending
+  const unreachable = errorCode === 'integration_unreachable'
 
   const newest: DocumentName = spec ? 'SPEC.md' : 'brainstorm.md'
   const versions = `${spec?.currentVersion} ${brainstorm?.currentVersion}`
@@ -89,28 +83,18 @@ function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedSta
             busy={busy || !canRun}
             onRegenerate={s.requestChanges}
           />
-          {error && (
-            <InlineAlert
-              tone="danger"
-              title={
-                errorCode === 'integration_unreachable' ? 'A tool of this stage needs attention' : undefined
-              }
-              actions={
-                <>
-                  {errorCode === 'integration_unreachable' && (
-                    <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath())}>
-                      Open Integrations
-                    </Button>
-                  )}
-                  <Button variant="link" onClick={s.clearError}>
-                    Dismiss
-                  </Button>
-                </>
-              }
-            >
-              {error}
-            </InlineAlert>
-          )}
+          <Refusal
+            error={error}
+            title={unreachable ? 'A tool of this stage needs attention' : undefined}
+            actions={
+              unreachable && (
+                <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath())}>
+                  Open Integrations
+                </Button>
+              )
+            }
+            onDismiss={s.clearError}
+          />
         </>
       }
     >

@@ -16,7 +16,6 @@ import {
   LayoutTemplate,
   LifeBuoy,
   MessagesSquare,
-  Plug,
   Users,
 } from 'lucide-react'
 import { createHashRouter, Navigate, type RouteObject } from 'react-router'
@@ -61,7 +60,12 @@ const SCREENS: RouteObject[] = [
     lazy: async () => ({ Component: (await import('../../stage-screens/stage-screen')).StageScreen }),
   },
   coming('artifacts', 'Artifacts', FileStack, 'What the project’s stages have produced.'),
-  coming('integrations', 'Integrations', Plug, 'The tools that stages call.'),
+  {
+    path: 'integrations',
+    lazy: async () => ({
+      Component: (await import('../../integrations/integrations-screen')).IntegrationsScreen,
+    }),
+  },
   coming('metrics', 'Diviz Uzaduza', ChartColumn, 'What the project’s agents did, and what it cost.'),
   coming('runs', 'Runs', History, 'Every run of every stage.'),
   coming('team', 'Team', Users, 'Who is here, and what they work on.'),

@@ -12,8 +12,9 @@ import {
   type Thread,
   threadsOf,
 } from '../../../library/comments'
-import { Button, cx, InlineAlert } from '../../../ui/kit'
+import { Button, cx } from '../../../ui/kit'
 import { Markdown } from '../../../ui/markdown'
+import { Refusal } from '../notices/refusal'
 import styles from './commentable-markdown.module.css'
 import { selectionIn } from './selection'
 
@@ -28,7 +29,7 @@ export interface CommentableMarkdownProps extends Commented {
 }
 
 export function CommentableMarkdown({ source, ...commented }: CommentableMarkdownProps) {
-  const { artifact, comments, changeRequest } = commented
+  const { comments } = commented
   const [showResolved, setShowResolved] = useState(false)
   const sections = useMemo(() => splitSections(source), [source])
   const threads = useMemo(() => threadsOf(comments.comments), [comments.comments])
@@ -41,15 +42,7 @@ export function CommentableMarkdown({ source, ...commented }: CommentableMarkdow
 
   const onDocument = (general.length > 0 || resolved > 0) && (
     <aside aria-label="Comments on the document" className={styles.rail}>
-      {general.map(thread => (
-        <CommentThread
-          key={thread.root.id}
-          thread={thread}
-          comments={comments}
-          currentVersion={artifact.currentVersion}
-          changeRequest={changeRequest}
-        />
-      ))}
+      <Threads threads={general} {...commented} />
       {resolved > 0 && (
         <Button variant="link" onClick={() => setShowResolved(!showResolved)}>
           {showResolved ? 'Hide resolved' : `Show ${resolved} resolved`}
@@ -60,22 +53,10 @@ export function CommentableMarkdown({ source, ...commented }: CommentableMarkdow
 
   return (
     <div className={styles.document}>
-      {comments.error && (
-        <InlineAlert
-          tone="danger"
-          className={styles.error}
-          actions={
-            <Button variant="link" onClick={comments.clearError}>
-              Dismiss
-            </Button>
-          }
-        >
-          {comments.error}
-        </InlineAlert>
-      )}
+      <Refusal error={comments.error} onDismiss={comments.clearError} />
       {sections.map((section, index) => (
         <SectionRow
-          key={section.slug ?? index}
+          key={section.slug ?? ''}
           section={section}
           threads={section.slug ? visible.filter(thread => slugOf(thread) === section.slug) : []}
           first={index === 0 && onDocument}
@@ -93,7 +74,8 @@ interface SectionRowProps extends Commented {
   first: ReactNode
 }
 
-function SectionRow({ section, threads, first, artifact, comments, changeRequest }: SectionRowProps) {
+function SectionRow({ section, threads, first, ...commented }: SectionRowProps) {
+  const { artifact, comments } = commented
   const { slug, title, markdown } = section
   const text = useRef<HTMLDivElement>(null)
   /** Set while a comment is written; its quote may be missing. */
@@ -115,16 +97,7 @@ function SectionRow({ section, threads, first, artifact, comments, changeRequest
           {first}
           {(threads.length > 0 || composing) && (
             <aside aria-label={`Comments on ${title ?? 'the document'}`} className={styles.rail}>
-              {threads.map(thread => (
-                <CommentThread
-                  key={thread.root.id}
-                  thread={thread}
-                  comments={comments}
-                  currentVersion={artifact.currentVersion}
-                  changeRequest={changeRequest}
-                  sectionTitle={title}
-                />
-              ))}
+              <Threads threads={threads} title={title} {...commented} />
               {composing && (
                 <CommentComposer
                   label="Comment"
@@ -156,3 +129,20 @@ function SectionRow({ section, threads, first, artifact, comments, changeRequest
     </div>
   )
 }
+
+interface ThreadsProps extends Commented {
+  threads: Thread[]
+  /** Of the section that they are about. */
+  title?: string | null
+}
+
+const Threads = ({ threads, title, artifact, ...commented }: ThreadsProps) =>
+  threads.map(thread => (
+    <CommentThread
+      key={thread.root.id}
+      thread={thread}
+      currentVersion={artifact.currentVersion}
+      sectionTitle={title}
+      {...commented}
+    />
+  ))

@@ -4,7 +4,7 @@ import { type ReactNode, useState } from 'react'
 import type { DecidedFeature } from '../../../../main/stages/definition/features/records'
 import { type ChangeRequest, useComments } from '../../../library/comments'
 import { Button, cx, InlineAlert, Pill, Tabs } from '../../../ui/kit'
-import { CommentableMarkdown, Pane } from '../../common'
+import { CommentableMarkdown, openTab, Pane } from '../../common'
 import type { LoadedStage02 } from '../use-stage02'
 import { FeatureTable } from './feature-table'
 import { byPriority, countIncluded } from './features'
@@ -44,7 +44,7 @@ export function FeaturesPanel({
     { id: 'preview' as const, label: `${productName} preview`, disabled: preview === null },
     { id: 'backlog' as const, label: 'Backlog', count: backlog, disabled: !any },
   ]
-  const view = tabs.some(tab => tab.id === chosen && !tab.disabled) ? chosen : 'features'
+  const view = openTab(tabs, chosen)
   const rows = view === 'backlog' ? features.filter(({ included }) => !included) : features
 
   return (

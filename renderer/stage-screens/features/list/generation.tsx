@@ -1,31 +1,12 @@
 /** What stands in the place of the feature list while it is made, before there is one, and when that failed. */
-import { List, LoaderCircle, Lock, Pause, Plug, RotateCcw, Sparkles, Square } from 'lucide-react'
+import { List, LoaderCircle, Lock, Sparkles } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import { integrationPath } from '../../../integrations/catalog'
 import { counted, pad2 } from '../../../ui/format'
-import { Button, EmptyState, Icon, InlineAlert } from '../../../ui/kit'
+import { Button, EmptyState, Icon } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { FAILURE_TITLE, MissingRepository, useStageAgent } from '../../common'
+import { FAILURE_TITLE, StepFailure, useStageAgent, WorkingLine } from '../../common'
 import type { LoadedStage02 } from '../use-stage02'
 import styles from './generation.module.css'
-
-function Working({ s: { state, cancel } }: { s: LoadedStage02 }) {
-  const { product } = useStageAgent()
-  const activity = state.working?.activity
-  return (
-    <div className={styles.working}>
-      <Icon icon={LoaderCircle} className={styles.spin} />
-      <span title={activity} className={styles.activity}>
-        {activity || 'Working…'}
-      </span>
-      <StageActionsGuard>
-        <Button size="sm" icon={Square} title={`Stop ${product}`} onClick={cancel}>
-          Stop
-        </Button>
-      </StageActionsGuard>
-    </div>
-  )
-}
 
 const RECENT = 3
 
@@ -61,7 +42,7 @@ export function Progress({ s }: { s: LoadedStage02 }) {
           </li>
         ))}
       </ul>
-      <Working s={s} />
+      <WorkingLine activity={working?.activity} onStop={s.cancel} className={styles.working} />
     </div>
   )
 }
@@ -144,46 +125,19 @@ function Proposal({ s: { state } }: { s: LoadedStage02 }) {
 }
 
 /** `stacked`: the actions stand under the text. */
-export function GenerationError({ s, stacked = false }: { s: LoadedStage02; stacked?: boolean }) {
+export function GenerationError({ s, stacked }: { s: LoadedStage02; stacked?: boolean }) {
   const agent = useStageAgent()
-  const navigate = useNavigate()
-  const { error, failure, missingRepository, features } = s.state
-  if (missingRepository) {
-    return (
-      <MissingRepository
-        repository={missingRepository}
-        message={error!}
-        pending={s.pending}
-        onRetry={s.retry}
-      />
-    )
-  }
-  const paused = failure === 'canceled' || failure === 'interrupted'
+  const { failure, features } = s.state
   const kept = features.length ? ' The list stays as it was.' : ''
-  const actions = (
-    <>
-      {failure === 'missing' && (
-        <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(agent.id))}>
-          Open Integrations
-        </Button>
-      )}
-      <StageActionsGuard>
-        <Button size="sm" icon={RotateCcw} disabled={s.pending} onClick={s.retry}>
-          Try again
-        </Button>
-      </StageActionsGuard>
-    </>
-  )
   return (
-    <InlineAlert
-      tone={paused ? 'warning' : 'danger'}
-      icon={paused ? Pause : undefined}
+    <StepFailure
+      step={s.state}
       title={failure && failure !== 'error' ? FAILURE_TITLE[failure] : undefined}
-      actions={!stacked && actions}
-      className={styles.failure}
+      pending={s.pending}
+      onRetry={s.retry}
+      stacked={stacked}
     >
-      {failure === 'canceled' ? `You stopped ${agent.name} before it finished.${kept}` : error}
-      {stacked && <div className={styles.stacked}>{actions}</div>}
-    </InlineAlert>
+      {failure === 'canceled' && `You stopped ${agent.name} before it finished.${kept}`}
+    </StepFailure>
   )
 }

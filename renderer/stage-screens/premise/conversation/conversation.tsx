@@ -4,7 +4,7 @@ import { type RefObject, useMemo, useState } from 'react'
 import { apiCacheKey } from '../../../ui/data'
 import { Button, cx } from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
-import { Pane, PaneHead, useStageAgent } from '../../common'
+import { FAILURE_TITLE, Pane, PaneHead, StepFailure, useStageAgent, WorkingLine } from '../../common'
 import { QuestionCard } from '../questions/question-card'
 import type { LoadedStage01 } from '../use-stage01'
 import { RunningElsewhere, StartCard } from './beginning'
@@ -13,7 +13,6 @@ import styles from './conversation.module.css'
 import { Entry, QuestionsEntry } from './entries'
 import { useFollowEnd } from './follow-end'
 import { composerHint, pairQuestions, pendingQuestions, TRAIL, withoutRepeated } from './items'
-import { StepFailure, WorkingLine } from './last-step'
 
 /** Room for answers to several questions. On the card they need none, and the field stays small while they are read. */
 const ANSWERING: ReadonlySet<unknown> = new Set(['answering', 'spec_questions'])
@@ -104,7 +103,16 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
               !error &&
               (state.run?.status === 'running' ? <RunningElsewhere s={s} /> : <StartCard s={s} />)}
             {working && <WorkingLine activity={working.activity} onStop={s.cancel} />}
-            {error !== null && !working && <StepFailure s={s} />}
+            {error !== null && !working && (
+              <StepFailure
+                step={state}
+                title={FAILURE_TITLE[state.failure ?? 'error']}
+                pending={pending}
+                onRetry={s.retry}
+              >
+                {state.failure === 'canceled' && `You stopped ${agent.name} before it finished.`}
+              </StepFailure>
+            )}
           </div>
         </div>
         {!end.following && (

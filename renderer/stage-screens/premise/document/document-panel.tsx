@@ -8,7 +8,7 @@ import { DiffView } from '../../../library/diffs/diff-view'
 import { resolved } from '../../../projects/pipeline/requests'
 import { useApi } from '../../../ui/data'
 import { Button, cx, Icon, InlineAlert, Loading, Pill, Tabs } from '../../../ui/kit'
-import { CommentableMarkdown, Pane, PaneBody, useStageAgent } from '../../common'
+import { CommentableMarkdown, openTab, Pane, PaneBody, useStageAgent } from '../../common'
 import styles from './document-panel.module.css'
 import { EditForm } from './edit-form'
 import { documentOf, emptyText } from './rights'
@@ -70,7 +70,7 @@ export function DocumentPanel({
     },
     { id: 'raw' as const, label: 'Raw markdown', disabled: !artifact },
   ]
-  const view = tabs.some(tab => tab.id === chosen && !tab.disabled) ? chosen : 'document'
+  const view = openTab(tabs, chosen)
 
   const download = async () => {
     setDownloading(true)

@@ -1,0 +1,25 @@
+/**
+ * Whoever came here to start the stage needn’t press the button again. Going back or reloading starts nothing: the wish
+ * is used up by the first view that there is, whatever it says.
+ */
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { useLocation, useNavigate } from 'react-router'
+import { wantsAutoStart } from '../../../ui/format'
+
+export function useAutoStart<View>(
+  view: View | null,
+  canStart: (view: View) => boolean,
+  start: (view: View) => unknown,
+) {
+  const location = useLocation()
+  const navigate = useNavigate()
+  const wanted = useRef(wantsAutoStart(location.state))
+  const arrive = useEffectEvent(() => {
+    if (!view || !wanted.current) return
+    wanted.current = false
+    void navigate(location.pathname, { replace: true, state: null })
+    if (canStart(view)) start(view)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the first view decides
+  useEffect(() => arrive(), [view])
+}

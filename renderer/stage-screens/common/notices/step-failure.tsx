@@ -1,0 +1,72 @@
+/** Why the agent’s last step ended without a result, and the ways on. */
+import { Pause, Plug, RotateCcw } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+import type { FailureKind } from '../../../../main/pipeline'
+import { integrationPath } from '../../../integrations/catalog'
+import { Button, InlineAlert } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { useStageAgent } from '../agent/stage-agent'
+import { MissingRepository } from './missing-repository'
+import styles from './notices.module.css'
+
+/** The part of a stage’s view that tells of it. */
+export interface FailedStep {
+  error: string | null
+  failure: FailureKind | 'interrupted' | null
+  missingRepository: string | null
+}
+
+export interface StepFailureProps {
+  step: FailedStep
+  title?: string
+  pending: boolean
+  onRetry: () => void
+  /** The actions stand under the text. */
+  stacked?: boolean
+  /** In the place of the error itself. */
+  children?: ReactNode
+}
+
+export function StepFailure({ step, title, pending, onRetry, stacked = false, children }: StepFailureProps) {
+  const agent = useStageAgent()
+  const navigate = useNavigate()
+  const { error, failure, missingRepository } = step
+  if (missingRepository) {
+    return (
+      <MissingRepository
+        repository={missingRepository}
+        message={error ?? ''}
+        pending={pending}
+        onRetry={onRetry}
+      />
+    )
+  }
+  const paused = failure === 'canceled' || failure === 'interrupted'
+  const actions = (
+    <>
+      {failure === 'missing' && (
+        <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(agent.id))}>
+          Open Integrations
+        </Button>
+      )}
+      <StageActionsGuard>
+        <Button size="sm" icon={RotateCcw} disabled={pending} onClick={onRetry}>
+          Try again
+        </Button>
+      </StageActionsGuard>
+    </>
+  )
+  return (
+    <InlineAlert
+      tone={paused ? 'warning' : 'danger'}
+      icon={paused ? Pause : undefined}
+      title={title}
+      actions={!stacked && actions}
+      className={styles.failure}
+    >
+      {children || error}
+      {stacked && <div className={styles.stacked}>{actions}</div>}
+    </InlineAlert>
+  )
+}
