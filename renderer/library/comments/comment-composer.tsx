@@ -47,6 +47,8 @@ export function CommentComposer({ label, draftKey, quote, busy, onSubmit, onCanc
         rows={3}
         aria-labelledby={id}
         placeholder={label === 'Reply' ? 'Write a reply…' : 'Write a comment…'}
+        // What is typed now would be lost with the answer.
+        readOnly={busy}
         value={text}
         onChange={event => setText(event.target.value)}
         onKeyDown={pressed}

@@ -100,7 +100,7 @@ export function FeatureDialog({ draftKey, row, rows, editable, onSave, onClose }
         )
       }
     >
-      <div className={styles.form}>
+      <fieldset disabled={saving} className={styles.form}>
         {editable && (
           <>
             <Field label="Name">
@@ -186,7 +186,7 @@ export function FeatureDialog({ draftKey, row, rows, editable, onSave, onClose }
           row && <Read row={row} rows={rows} />
         )}
         {refusal && <InlineAlert tone="danger">{refusal}</InlineAlert>}
-      </div>
+      </fieldset>
     </Dialog>
   )
 }

@@ -119,8 +119,7 @@ export function FeaturesPanel({
 function Freezable({ frozen, children }: { frozen: ReactNode; children: ReactNode }) {
   return (
     <div className={styles.frame}>
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached with the keyboard */}
-      <div tabIndex={0} inert={Boolean(frozen)} aria-busy={Boolean(frozen)} className={styles.content}>
+      <div inert={Boolean(frozen)} aria-busy={Boolean(frozen)} className={styles.content}>
         <div className={styles.page}>{children}</div>
       </div>
       {frozen && (

@@ -1,6 +1,7 @@
 /** The conversation between the user and the stage’s agent, with the questions that wait and the field to answer in. */
 import { ArrowDown } from 'lucide-react'
 import { type RefObject, useMemo, useState } from 'react'
+import type { Stage01View } from '../../../../main/stages/definition/premise/records'
 import { apiCacheKey } from '../../../ui/data'
 import { Button, cx } from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
@@ -14,8 +15,11 @@ import { Entry, QuestionsEntry } from './entries'
 import { useFollowEnd } from './follow-end'
 import { composerHint, pairQuestions, pendingQuestions, TRAIL, withoutRepeated } from './items'
 
-/** Room for answers to several questions. On the card they need none, and the field stays small while they are read. */
-const ANSWERING: ReadonlySet<unknown> = new Set(['answering', 'spec_questions'])
+/** Lines of the field. Answers to several questions need room, but not on the card, and not while they are read. */
+function rowsFor({ phase, working }: Stage01View, cardOpen: boolean) {
+  if (phase !== 'answering' && phase !== 'spec_questions') return cardOpen ? 1 : 2
+  return cardOpen || working ? 1 : 4
+}
 
 export interface ConversationProps {
   s: LoadedStage01
@@ -126,7 +130,7 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
           field={composer}
           draftKey={`stage01:${projectId}:message`}
           placeholder={placeholder}
-          rows={cardOpen ? 1 : !ANSWERING.has(phase) ? 2 : working ? 1 : 4}
+          rows={rowsFor(state, cardOpen)}
           busy={working !== null || pending}
           pending={pending}
           onSend={phase === 'spec_review' ? s.requestChanges : s.reply}

@@ -22,7 +22,8 @@ export function useFollowEnd(length: number) {
   /** How far the reader was from the end when an earlier part was asked for. */
   const fromEnd = useRef<number>(null)
 
-  if (first > length || (following && length - first > 3 * PAGE)) setFirst(Math.max(0, length - PAGE))
+  const newest = Math.max(0, length - PAGE)
+  if (first > newest || (following && length - first > 3 * PAGE)) setFirst(newest)
 
   // Before the browser can say that the position has changed, which it does by itself when entries are replaced.
   useLayoutEffect(() => {

@@ -60,6 +60,8 @@ export function DocumentPanel({
     [artifact?.id, version, comparing],
   )
   const editor = useEditor(edit, `${projectId}:${doc}`, content.data)
+  // What the user has saved needn't be waited for.
+  const text = (content.refreshing && editor.saved) || content.data
 
   const tabs = [
     { id: 'document' as const, label: doc },
@@ -90,13 +92,13 @@ export function DocumentPanel({
       )
     }
     if (content.loading) return <Loading>Loading {doc}…</Loading>
-    if (content.data === null) return <InlineAlert tone="danger">{content.error}</InlineAlert>
-    if (view === 'raw') return <pre className={styles.raw}>{content.data}</pre>
+    if (text === null) return <InlineAlert tone="danger">{content.error}</InlineAlert>
+    if (view === 'raw') return <pre className={styles.raw}>{text}</pre>
     if (view === 'changes') return <DiffView state={diff} />
     return (
       <CommentableMarkdown
         artifact={artifact}
-        source={content.data}
+        source={text}
         comments={comments}
         changeRequest={changeRequest}
       />
@@ -124,7 +126,7 @@ export function DocumentPanel({
                   variant="ghost"
                   icon={Pencil}
                   loading={editor.busy === 'opening'}
-                  disabled={edit.unavailable !== null || editor.draft !== null || content.data === null}
+                  disabled={edit.unavailable !== null || editor.draft !== null || text === null}
                   title={edit.unavailable ?? `Edit ${doc} yourself: it becomes v${version + 1}`}
                   onClick={openEditor}
                 >
@@ -152,7 +154,7 @@ export function DocumentPanel({
           </Button>
         )}
         {!editor.draft && editor.error && <InlineAlert tone="danger">{editor.error.message}</InlineAlert>}
-        {content.error && content.data !== null && <InlineAlert tone="danger">{content.error}</InlineAlert>}
+        {content.error && text !== null && <InlineAlert tone="danger">{content.error}</InlineAlert>}
         {body()}
       </PaneBody>
     </Pane>

@@ -43,6 +43,8 @@ export function EditForm({ editor, file, version, approved }: EditFormProps) {
         autoFocus
         aria-label={`${file} (Markdown)`}
         className={styles.text}
+        // What is typed now would be lost with the answer.
+        readOnly={editor.busy !== null}
         value={text}
         onChange={event => editor.type(event.target.value)}
       />

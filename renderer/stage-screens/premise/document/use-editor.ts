@@ -22,12 +22,22 @@ interface Draft {
   etag: string | null
 }
 
+interface State {
+  /** The document that it is about. */
+  key: string
+  busy: 'opening' | 'saving' | null
+  error: { conflict: boolean; message: string } | null
+  /** The text that has just become the newest version. */
+  saved: string | null
+}
+
 export function useEditor(edit: DocumentEdit | null, key: string, current: string | null) {
   const [draft, setDraft] = useDraft<Draft | null>(`edit:${key}`, null)
   /** A text that had to give way. */
   const [aside, setAside] = useDraft<string | null>(`edit-aside:${key}`, null)
-  const [busy, setBusy] = useState<'opening' | 'saving' | null>(null)
-  const [error, setError] = useState<{ conflict: boolean; message: string } | null>(null)
+  const idle: State = { key, busy: null, error: null, saved: null }
+  const [state, setState] = useState(idle)
+  const { busy, error, saved } = state.key === key ? state : idle
 
   const putAside = () => {
     if (draft && draft.text !== current) setAside(draft.text)
@@ -37,32 +47,36 @@ export function useEditor(edit: DocumentEdit | null, key: string, current: strin
     aside,
     busy,
     error,
+    saved,
     type: (text: string) => draft && setDraft({ ...draft, text }),
     async open() {
       if (!edit) return
-      setBusy('opening')
+      setState({ ...idle, busy: 'opening', error })
       const answer = await edit.open()
-      setBusy(null)
-      if (!answer.ok) return setError({ conflict: false, message: answer.error.message })
+      if (!answer.ok) {
+        return setState({ ...idle, error: { conflict: false, message: answer.error.message } })
+      }
       putAside()
       const { content, version, etag } = answer.data
       setDraft({ text: content, base: version, etag })
-      setError(null)
+      setState(idle)
     },
     async save() {
       if (!edit || !draft) return
-      setBusy('saving')
+      setState({ ...idle, busy: 'saving' })
       const refusal = await edit.save(draft.text, draft.etag)
-      setBusy(null)
-      if (refusal) return setError({ conflict: refusal.code === 'conflict', message: refusal.message })
+      if (refusal) {
+        const { code, message } = refusal
+        return setState({ ...idle, error: { conflict: code === 'conflict', message } })
+      }
       setDraft(null)
       setAside(null)
-      setError(null)
+      setState({ ...idle, saved: draft.text })
     },
     cancel() {
       putAside()
       setDraft(null)
-      setError(null)
+      setState(idle)
     },
     /** Changes places with the text that had to give way. */
     bringBack() {
