@@ -117,3 +117,20 @@ export const TOOL_CATALOG: readonly ToolCatalogEntry[] = ROWS.map(
 const BY_ID = new Map(TOOL_CATALOG.map(tool => [tool.id, tool]))
 
 export const catalogTool = (id: string): ToolCatalogEntry | undefined => BY_ID.get(id)
+
+/** Nothing in this application reaches them yet. */
+const SETUP_LATER: ReadonlySet<string> = new Set([
+  'github',
+  'github_actions',
+  'sonarqube',
+  'docker',
+  'nginx_proxy_manager',
+  'ollama',
+  'obsidian',
+  'ssh',
+  'slack',
+])
+
+/** How the tool can be set up now; one that comes later is shown as such. */
+export const setupNow = (id: string): ToolSetup | null =>
+  SETUP_LATER.has(id) ? null : (BY_ID.get(id)?.setup ?? null)

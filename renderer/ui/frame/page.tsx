@@ -6,14 +6,24 @@ import styles from './page.module.css'
 export interface PageProps {
   crumbs: Crumb[]
   actions?: ReactNode
+  /** Stands beside the content, and scrolls by itself. Null while there is none. */
+  aside?: ReactNode
   children: ReactNode
 }
 
-export function Page({ children, ...topbar }: PageProps) {
+export function Page({ aside, children, ...topbar }: PageProps) {
+  const page = <div className={styles.page}>{children}</div>
   return (
     <>
       <Topbar {...topbar} />
-      <div className={styles.page}>{children}</div>
+      {aside === undefined ? (
+        page
+      ) : (
+        <div className={styles.columns}>
+          {page}
+          {aside}
+        </div>
+      )}
     </>
   )
 }

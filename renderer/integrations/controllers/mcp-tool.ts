@@ -1,0 +1,79 @@
+/** Sets up a service or a desktop application with an MCP server: authorises it, opens it, tests it. */
+import { useEffect, useRef } from 'react'
+import type { ConnectorStatus } from '../../../main/integrations/connector'
+import { ask } from '../../ui/data'
+import { testOutcome, useToolOperations } from './operations'
+
+/** How long an application that was opened may take to answer: some 21 seconds. */
+const OPEN_POLL_MS = 1500
+const OPEN_POLL_TRIES = 14
+
+export type McpToolController = ReturnType<typeof useMcpTool>
+
+export function useMcpTool(toolId: string, enabled: boolean, onChanged: () => void) {
+  const { integrations } = window.plovin!
+  const { show, change, run, ...tool } = useToolOperations<
+    ConnectorStatus,
+    'authorize' | 'test' | 'rotate' | 'open'
+  >({
+    toolId,
+    enabled,
+    read: () => integrations.mcpStatus(toolId),
+    unread: 'Couldn’t check the MCP server.',
+  })
+
+  const watched = useRef(true)
+  useEffect(() => {
+    watched.current = true
+    return () => {
+      watched.current = false
+    }
+  }, [])
+
+  async function untilItAnswers() {
+    for (let tries = 0; tries < OPEN_POLL_TRIES; tries++) {
+      await new Promise(resolve => setTimeout(resolve, OPEN_POLL_MS))
+      if (!watched.current) return
+      const result = await ask(() => integrations.mcpStatus(toolId))
+      if (!result.ok) continue
+      show(result.data)
+      if (result.data.authorized) return
+    }
+  }
+
+  return {
+    ...tool,
+    authorize: () =>
+      run(
+        'authorize',
+        () => integrations.mcpAuthorize(toolId),
+        status => {
+          show(status)
+          // GitHub is connected for the whole workspace with it.
+          if (status.kind === 'repo') onChanged()
+        },
+      ),
+    test: () =>
+      run(
+        'test',
+        () => integrations.testConnection(toolId),
+        result => {
+          if (result.mcp) show(result.mcp)
+          change(testOutcome(result))
+          onChanged()
+        },
+      ),
+    rotate: () =>
+      run(
+        'rotate',
+        () => integrations.rotateToken(toolId),
+        result => {
+          if (result.mcp) show(result.mcp)
+          const { ok, message } = result
+          change(testOutcome({ ...result, message: ok ? `Token rotated. ${message}` : message }))
+          onChanged()
+        },
+      ),
+    openApp: () => run('open', () => integrations.mcpOpenApp(toolId), untilItAnswers),
+  }
+}

@@ -1,0 +1,98 @@
+/** What the window knows of one tool on this machine, and what it has done there: one operation at a time. */
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { Result } from '../../../main/core/result'
+import type { ConnectionTestResult } from '../../../main/integrations/answers'
+import { ask } from '../../ui/data'
+
+export interface ToolState<Status, Operation extends string> {
+  /** As it was last found; null until then. */
+  status: Status | null
+  checking: boolean
+  busy: Operation | null
+  error: string | null
+  /** How the last test went. */
+  notice: { ok: boolean; text: string } | null
+}
+
+export interface ToolReader<Status> {
+  toolId: string
+  /** Without it, nothing is asked or told. */
+  enabled: boolean
+  read: () => Promise<Result<Status>>
+  /** When there is no answer at all. */
+  unread: string
+}
+
+export function useToolOperations<Status, Operation extends string>({
+  toolId,
+  enabled,
+  read,
+  unread,
+}: ToolReader<Status>) {
+  const [state, setState] = useState<ToolState<Status, Operation>>({
+    status: null,
+    checking: enabled,
+    busy: null,
+    error: null,
+    notice: null,
+  })
+  const change = (more: Partial<ToolState<Status, Operation>>) => setState(last => ({ ...last, ...more }))
+  const canceled = useRef(false)
+  const newest = useRef(0)
+
+  /** What an operation has found is newer than any answer that is still on its way. */
+  const show = (status: Status) => {
+    newest.current++
+    change({ status, checking: false })
+  }
+
+  async function detect() {
+    if (!enabled) return
+    const own = ++newest.current
+    change({ checking: true })
+    const result = await ask(read, unread)
+    if (own !== newest.current) return
+    change({ checking: false, ...(result.ok ? { status: result.data } : { error: result.error.message }) })
+  }
+
+  const first = useEffectEvent(detect)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tool has another status
+  useEffect(() => void first(), [toolId, enabled])
+
+  return {
+    ...state,
+    change,
+    show,
+    detect,
+    /** After a disconnect, what happened before no longer holds. */
+    forget() {
+      change({ notice: null, error: null })
+      return detect()
+    },
+    /** Answers whether it worked. `done` belongs to the operation. */
+    async run<T>(
+      busy: Operation,
+      request: () => Promise<Result<T>>,
+      done: (data: T) => void | Promise<void>,
+    ) {
+      canceled.current = false
+      change({ busy, error: null, notice: null })
+      const result = await ask(request, 'Something went wrong talking to the executor.')
+      if (result.ok) await done(result.data)
+      else if (!canceled.current) change({ error: result.error.message })
+      change({ busy: null })
+      return result.ok
+    },
+    /** The user knows why it ended: nothing is said of it. */
+    cancel() {
+      canceled.current = true
+      window.plovin!.integrations.cancel(toolId).catch(() => {})
+    },
+  }
+}
+
+/** What is said of a test, and of the workspace when it couldn’t be told. */
+export const testOutcome = ({ ok, message, mirrorError }: ConnectionTestResult) => ({
+  notice: { ok, text: message },
+  error: mirrorError && `Couldn’t update the Pipeline API: ${mirrorError}`,
+})

@@ -1,0 +1,92 @@
+/** Takes a tool from the pipeline, after saying what stops and what stays. */
+import { Unplug } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { ConnectorStatus } from '../../../main/integrations/connector'
+import type { ToolStatus } from '../../../main/integrations/tool-adapter'
+import { useAction } from '../../ui/data'
+import { OS } from '../../ui/format'
+import { Button, Dialog, InlineAlert } from '../../ui/kit'
+import { type IntegrationRow, MCP_TOOL, stagesProse } from '../catalog'
+import { ExternalLink } from '../setup/pieces'
+import styles from './drawer.module.css'
+import { capitalize } from './status-alert'
+
+export interface DisconnectDialogProps {
+  row: IntegrationRow
+  local: ToolStatus | null
+  service: ConnectorStatus | null
+  onClose: () => void
+  onDisconnected: () => void
+}
+
+export function DisconnectDialog({ row, local, service, onClose, onDisconnected }: DisconnectDialogProps) {
+  const { toolId, name, stagesUsed } = row
+  const { busy, error, run } = useAction<'disconnect'>()
+  const disconnect = async () => {
+    const request = () => window.plovin!.integrations.disconnect(toolId)
+    const result = await run('disconnect', request, `Couldn’t disconnect ${name}.`)
+    if (result.ok) onDisconnected()
+  }
+  return (
+    <Dialog
+      role="alertdialog"
+      size="sm"
+      icon={Unplug}
+      iconTone="danger"
+      title={`Disconnect ${name}?`}
+      busy={busy !== null}
+      onClose={onClose}
+      footer={
+        <>
+          <Button variant="ghost" disabled={busy !== null} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button variant="danger" icon={Unplug} loading={busy !== null} onClick={disconnect}>
+            Disconnect
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.question}>
+        <p>
+          {stagesUsed.length
+            ? `${capitalize(stagesProse(stagesUsed))} can’t start until it’s connected again.`
+            : 'Notifications stop until it’s connected again.'}{' '}
+          {row.setup === 'cli' ? programStays(local) : service && SERVICE_STAYS[service.kind]?.(service)}
+        </p>
+        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+      </div>
+    </Dialog>
+  )
+}
+
+function programStays(status: ToolStatus | null): string {
+  const product = status?.product
+  switch (status?.step2) {
+    case 'agents':
+      return `The CLI and its commands stay installed on ${OS.thisDevice}.`
+    case 'browser':
+      return `${product} and its browser stay installed on ${OS.thisDevice}.`
+    case 'account':
+      return `${product} stays installed (and signed in, if it is) on ${OS.thisDevice}.`
+    case 'provider':
+      return `${product} stays installed, and coding stages still fall back to it when no other agent is connected.`
+    default:
+      return `The CLI stays installed and signed in on ${OS.thisDevice}.`
+  }
+}
+
+const SERVICE_STAYS: Partial<Record<ConnectorStatus['kind'], (status: ConnectorStatus) => ReactNode>> = {
+  oauth: ({ toolId }) => `Plovin’s access to your ${MCP_TOOL[toolId]?.account ?? 'account'} is revoked.`,
+  repo: ({ toolId, github }) =>
+    toolId === 'github_actions' ? (
+      `GitHub stays connected on ${OS.thisDevice}. Only GitHub Actions is unregistered from the pipeline.`
+    ) : (
+      <>
+        Plovin forgets the GitHub token on {OS.thisDevice}, as Disconnect in Repository providers does:
+        cloning, repository creation, pull requests and GitHub Actions stop until you connect again. To revoke
+        it everywhere, also remove Plovin in{' '}
+        <ExternalLink href={github?.manageUrl}>GitHub settings</ExternalLink>.
+      </>
+    ),
+}

@@ -1,0 +1,207 @@
+/** One tool beside the table: what its state means, the way to set it up, what the workspace knows of it. */
+import { Activity, KeyRound, Play, Unplug, X } from 'lucide-react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { IntegrationStatus } from '../../../main/integrations/records'
+import type { Step2 } from '../../../main/integrations/tool-adapter'
+import { useApi } from '../../ui/data'
+import { OS, usable } from '../../ui/format'
+import { Button, Drawer, InlineAlert } from '../../ui/kit'
+import {
+  CONNECTION_LABEL,
+  type IntegrationRow,
+  STATUS_META,
+  setupNow,
+  stagesProse,
+  TOOL_CATALOG,
+  toolIconComponent,
+} from '../catalog'
+import { type LocalToolController, useLocalTool } from '../controllers/local-tool'
+import { useMcpTool } from '../controllers/mcp-tool'
+import { useTerminal } from '../controllers/terminal'
+import { CliSetup } from '../setup/cli/cli-setup'
+import { isReady } from '../setup/cli/words'
+import { McpSetup } from '../setup/mcp/mcp-setup'
+import { isUsable } from '../setup/mcp/words'
+import { Checks, Configuration, RecentCalls } from './activity'
+import { DisconnectDialog } from './disconnect-dialog'
+import styles from './drawer.module.css'
+import { alertContent } from './status-alert'
+
+const SETUP_TOOL_NAMES = new Intl.ListFormat('en-GB').format(
+  TOOL_CATALOG.filter(tool => setupNow(tool.id)).map(tool => tool.name),
+)
+
+export interface IntegrationDrawerProps {
+  row: IntegrationRow
+  onClose: () => void
+  /** The workspace may know something else of the tool now. */
+  onChanged: () => void
+}
+
+/** Belongs to one tool: give it the tool’s id as key. */
+export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawerProps) {
+  const { toolId, name, setup, status, connectionType } = row
+  const registered = status !== 'disconnected'
+  const stages = stagesProse(row.stagesUsed)
+
+  const local = useLocalTool(toolId, setup === 'cli', onChanged)
+  const mcp = useMcpTool(toolId, setup === 'mcp', onChanged)
+  const active = setup === 'mcp' ? mcp : local
+  const session = useTerminal(toolId)
+  const ready =
+    setup === 'cli'
+      ? local.status !== null && isReady(local.status)
+      : mcp.status !== null && isUsable(mcp.status)
+  useReconciling({
+    status,
+    ready,
+    shared: mcp.status?.kind === 'repo',
+    known: active.status !== null && !active.checking && active.busy === null,
+    test: active.test,
+  })
+
+  const checks = useApi(
+    'integrations.listChecks',
+    () => window.plovin!.integrations.listChecks(toolId),
+    [toolId],
+    `${status} ${row.lastUsedAt}`,
+  )
+  const alert = alertContent(row, checks.data?.[0]?.message ?? null)
+  const [disconnecting, setDisconnecting] = useState(false)
+  const panel = { toolId, name, stagesLabel: stages, connected: registered, session }
+
+  return (
+    <Drawer
+      title={name}
+      subtitle={`${CONNECTION_LABEL[connectionType]} · used in ${stages}`}
+      icon={toolIconComponent(toolId)}
+      tone={status === 'connected' ? 'neutral' : STATUS_META[status].tone}
+      onClose={onClose}
+      className={styles.drawer}
+    >
+      {alert && (setup || registered) && (
+        <InlineAlert tone={alert.tone} title={alert.title}>
+          {alert.body}
+        </InlineAlert>
+      )}
+      {status === 'token_expiring' && mcp.status?.kind === 'oauth' && mcp.status.authorized && (
+        <Button
+          variant="primary"
+          icon={KeyRound}
+          loading={mcp.busy === 'rotate'}
+          disabled={mcp.busy !== null && mcp.busy !== 'rotate'}
+          onClick={mcp.rotate}
+        >
+          Rotate token
+        </Button>
+      )}
+      {setup === 'cli' && <CliSetup {...panel} tool={local} />}
+      {setup === 'mcp' && <McpSetup {...panel} tool={mcp} />}
+      {!setup && (
+        <InlineAlert tone="info">
+          Plovin can’t set up {name} from {OS.thisDevice} yet. So far {SETUP_TOOL_NAMES} can be set up here;
+          the others follow.
+        </InlineAlert>
+      )}
+      {active.error && <InlineAlert tone="danger">{active.error}</InlineAlert>}
+      {active.notice && (
+        <InlineAlert tone={active.notice.ok ? 'success' : 'warning'}>{active.notice.text}</InlineAlert>
+      )}
+      <Configuration row={row} />
+      <RecentCalls calls={row.recentCalls} />
+      {(registered || Boolean(checks.data?.length)) && <Checks checks={checks} />}
+      {(registered || ready) && (
+        <div className={styles.actions}>
+          {setup === 'cli' && ready && <ProbeButton tool={local} />}
+          <div className={styles.pair}>
+            {setup && registered && (
+              <Button
+                icon={Activity}
+                loading={active.busy === 'test'}
+                disabled={active.busy !== null && active.busy !== 'test'}
+                onClick={active.test}
+              >
+                Test connection
+              </Button>
+            )}
+            {registered && (
+              <Button
+                variant="ghost"
+                icon={Unplug}
+                disabled={active.busy !== null}
+                onClick={() => setDisconnecting(true)}
+              >
+                Disconnect
+              </Button>
+            )}
+          </div>
+        </div>
+      )}
+      {disconnecting && (
+        <DisconnectDialog
+          row={row}
+          local={local.status}
+          service={mcp.status}
+          onClose={() => setDisconnecting(false)}
+          onDisconnected={() => {
+            setDisconnecting(false)
+            onChanged()
+            void active.forget()
+          }}
+        />
+      )}
+    </Drawer>
+  )
+}
+
+const PROBE_HINT: Record<Step2, string> = {
+  sign_in: 'Sends a one-line prompt through the CLI and checks the answer',
+  agents: 'Starts Claude Code headless and checks it lists the commands — no model call',
+  browser:
+    'Starts the MCP server and, in a headless browser, opens a local test page, clicks a link and takes a screenshot',
+  account: 'Scans a planted file with a local rule, offline — no account needed',
+  provider: 'Sends a one-line prompt through OpenCode on its provider’s default model',
+}
+
+function ProbeButton({ tool: { status, busy, probe, cancel } }: { tool: LocalToolController }) {
+  if (busy === 'probe') {
+    return (
+      <Button icon={X} onClick={cancel}>
+        Cancel
+      </Button>
+    )
+  }
+  return (
+    <Button icon={Play} title={PROBE_HINT[status!.step2]} disabled={busy !== null} onClick={probe}>
+      {status!.probeLabel || 'Run test prompt'}
+    </Button>
+  )
+}
+
+interface Standing {
+  status: IntegrationStatus
+  /** Here and now. */
+  ready: boolean
+  /** Settings connect it too, and the workspace may not have heard of it. */
+  shared: boolean
+  known: boolean
+  test: () => void
+}
+
+/** Where the workspace and this machine disagree, one test tells the workspace. */
+function useReconciling({ status, ready, shared, known, test }: Standing) {
+  const settled = useRef<IntegrationStatus>(null)
+  const disagree = shared
+    ? !usable(status) && ready
+    : usable(status)
+      ? !ready
+      : status === 'unreachable' && ready
+  const tell = useEffectEvent((disputed: IntegrationStatus) => {
+    if (settled.current === disputed) return
+    settled.current = disputed
+    test()
+  })
+  useEffect(() => {
+    if (known && disagree) tell(status)
+  }, [known, disagree, status])
+}

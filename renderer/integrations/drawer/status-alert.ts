@@ -1,0 +1,78 @@
+/** What a tool’s state means for the pipeline. */
+import { formatDate, OS, pad2 } from '../../ui/format'
+import type { NoticeTone } from '../../ui/kit'
+import { type IntegrationRow, stagesProse } from '../catalog'
+
+export interface StatusAlert {
+  tone: NoticeTone
+  title: string
+  body: string
+}
+
+const DAY_MS = 86_400_000
+
+export const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
+
+/** `lastCheck` is what the newest test said. */
+export function alertContent(
+  row: IntegrationRow,
+  lastCheck: string | null,
+  now = Date.now(),
+): StatusAlert | null {
+  const { name, status, stagesUsed } = row
+  const Stages = capitalize(stagesProse(stagesUsed))
+  const reason = lastCheck ? `${lastCheck} ` : ''
+  if (status === 'connected') return null
+  if (row.provider) return providerAlert(row, reason)
+  if (status === 'token_expiring') return expiryAlert(row, now)
+  if (status === 'unreachable') {
+    const consequence = stagesUsed.length ? `${Stages} can’t start` : 'Notifications are paused'
+    return {
+      tone: 'danger',
+      title: 'Unreachable',
+      body: `${reason}${consequence} until the connection is restored.`,
+    }
+  }
+  return { tone: 'info', title: 'Not connected', body: missing() }
+
+  function missing() {
+    if (row.fallback)
+      return `${Stages} run on ${name} with Plovin Platform models whenever Claude Code isn’t connected. Connecting it here checks it from ${OS.thisDevice}.`
+    return stagesUsed.length
+      ? `${Stages} can’t start until ${name} is connected.`
+      : `Stages don’t wait on ${name}; it sends notifications once it’s connected.`
+  }
+}
+
+function expiryAlert({ tokenExpiry, stagesUsed }: IntegrationRow, now: number): StatusAlert {
+  const days = tokenExpiry && Math.max(0, Math.ceil((Date.parse(tokenExpiry) - now) / DAY_MS))
+  const what = stagesUsed.length
+    ? `Stage ${pad2(Math.min(...stagesUsed))} will fail`
+    : 'Notifications will stop'
+  const when = tokenExpiry ? ` on ${formatDate(tokenExpiry)}` : ''
+  const deploys = stagesUsed.length > 0 && stagesUsed.every(stage => stage === 8 || stage === 10)
+  return {
+    tone: 'warning',
+    title:
+      days === null || days === ''
+        ? 'Token expiring'
+        : `Token expires in ${days} ${days === 1 ? 'day' : 'days'}`,
+    body: `${what}${when} unless the token is rotated. ${deploys ? 'Deploys' : 'Runs'} already in flight are not affected.`,
+  }
+}
+
+/** Of a tool that only serves models to another one. */
+function providerAlert({ name, status }: IntegrationRow, reason: string): StatusAlert {
+  if (status === 'disconnected') {
+    return {
+      tone: 'info',
+      title: 'Not connected',
+      body: `OpenCode runs on the Plovin Platform. Connect ${name} to run it on open models from ${OS.thisDevice} instead, or to stand in when the Plovin Platform can’t.`,
+    }
+  }
+  const [tone, title] =
+    status === 'unreachable'
+      ? (['danger', 'Unreachable'] as const)
+      : (['warning', 'Needs attention'] as const)
+  return { tone, title, body: `${reason}OpenCode’s turns can’t use it until it answers again.` }
+}

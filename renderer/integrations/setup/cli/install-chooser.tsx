@@ -1,0 +1,81 @@
+/** The ways to install a program here, the best one chosen. */
+import { Download, X } from 'lucide-react'
+import { useState } from 'react'
+import type { InstallerOffer, InstallMethod, ToolStatus } from '../../../../main/integrations/tool-adapter'
+import { Button, Pill, RadioCard } from '../../../ui/kit'
+import type { LocalToolController } from '../../controllers/local-tool'
+import { BreakableText } from '../pieces'
+import styles from './cli.module.css'
+
+export interface InstallChooserProps {
+  product: string
+  status: ToolStatus
+  tool: LocalToolController
+}
+
+export function InstallChooser({ product, status: { state, installers }, tool }: InstallChooserProps) {
+  const [chosen, setChosen] = useState<InstallMethod | null>(null)
+  const available = installers.filter(offer => offer.available)
+  const method = chosen ?? (available.find(offer => offer.recommended) ?? available[0])?.method
+  const installing = tool.busy === 'install'
+  return (
+    <>
+      <div role="radiogroup" aria-label="Install method" className={styles.stack}>
+        {installers.map(installer => (
+          <InstallerOption
+            key={installer.method}
+            installer={installer}
+            selected={installer.method === method}
+            disabled={!installer.available || installing}
+            onSelect={() => setChosen(installer.method)}
+          />
+        ))}
+      </div>
+      {installing ? (
+        <Button icon={X} onClick={tool.cancel}>
+          Cancel install
+        </Button>
+      ) : (
+        <Button
+          variant="primary"
+          icon={Download}
+          disabled={!method || tool.busy !== null}
+          onClick={() => method && tool.install(method)}
+        >
+          {state === 'broken' ? 'Reinstall' : 'Install'} {product}
+        </Button>
+      )}
+    </>
+  )
+}
+
+interface InstallerOptionProps {
+  installer: InstallerOffer
+  selected: boolean
+  disabled: boolean
+  onSelect: () => void
+}
+
+function InstallerOption({ installer, selected, disabled, onSelect }: InstallerOptionProps) {
+  const { method, label, command, available, recommended, note } = installer
+  return (
+    <RadioCard
+      name="install-method"
+      value={method}
+      checked={selected}
+      disabled={disabled}
+      onChange={onSelect}
+      title={
+        <span className={styles.method}>
+          {label}
+          {recommended && (
+            <Pill tone="success" size="sm">
+              Recommended
+            </Pill>
+          )}
+        </span>
+      }
+      description={available ? <BreakableText text={command} /> : note}
+    />
+  )
+}

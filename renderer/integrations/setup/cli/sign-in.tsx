@@ -1,0 +1,131 @@
+/** Signing in to a program’s account: the program does it, the user confirms in the browser. */
+import { LogIn } from 'lucide-react'
+import { type FormEvent, useState } from 'react'
+import type { ToolStatus } from '../../../../main/integrations/tool-adapter'
+import { OS } from '../../../ui/format'
+import { Button, cx, Input } from '../../../ui/kit'
+import type { LocalToolController } from '../../controllers/local-tool'
+import type { TerminalSession } from '../../controllers/terminal'
+import { DeviceCode, ExternalLink, WaitingBox } from '../pieces'
+import styles from './cli.module.css'
+
+export interface NextStepProps {
+  account: string
+  status: ToolStatus
+  tool: LocalToolController
+  session: TerminalSession
+}
+
+export interface SignInProps extends NextStepProps {
+  /** The tool works without the account. */
+  optional?: boolean
+  onSignedIn?: () => void
+}
+
+export function SignIn({ account, status, tool, session, optional = false, onSignedIn }: SignInProps) {
+  if (tool.busy === 'sign_in') return <SigningIn account={account} tool={tool} session={session} />
+  const [first, ...others] = status.signInModes
+  const signIn = async (mode: string) => {
+    if (await tool.signIn(mode)) onSignedIn?.()
+  }
+  const disabled = tool.busy !== null
+  return (
+    <div className={cx(styles.signIn, optional && styles.optional)}>
+      {first && (
+        <Button
+          variant={optional ? 'secondary' : 'primary'}
+          icon={LogIn}
+          disabled={disabled}
+          onClick={() => signIn(first.mode)}
+        >
+          {first.label}
+        </Button>
+      )}
+      {others.map(({ mode, label }) => (
+        <Button
+          key={mode}
+          variant="link"
+          disabled={disabled}
+          className={styles.other}
+          onClick={() => signIn(mode)}
+        >
+          {label}
+        </Button>
+      ))}
+      <p className={styles.caption}>
+        The CLI keeps your credentials on {OS.thisDevice} — Plovin never sees them.
+      </p>
+    </div>
+  )
+}
+
+interface SigningInProps {
+  account: string
+  tool: LocalToolController
+  session: TerminalSession
+}
+
+function SigningIn({ account, tool, session }: SigningInProps) {
+  const prompt = session.op === 'sign_in' ? session.prompt : null
+  return (
+    <WaitingBox label="Waiting for the CLI to confirm…" onCancel={tool.cancel}>
+      {!prompt && <p>Starting the sign-in…</p>}
+      {prompt?.code && (
+        <>
+          <p>
+            Enter this code at{' '}
+            <ExternalLink href={prompt.url}>{prompt.url.replace(/^\w+:\/\//, '')}</ExternalLink> (opened in
+            your browser):
+          </p>
+          <DeviceCode code={prompt.code} />
+        </>
+      )}
+      {prompt && !prompt.code && (
+        <p>
+          Finish signing in to {account} in your browser.{' '}
+          <ExternalLink marked href={prompt.url}>
+            Open the page again
+          </ExternalLink>
+        </p>
+      )}
+      {prompt?.input && <PasteCode tool={tool} />}
+    </WaitingBox>
+  )
+}
+
+function PasteCode({ tool }: { tool: LocalToolController }) {
+  const [code, setCode] = useState('')
+  const [sent, setSent] = useState(false)
+  const submit = async (event: FormEvent) => {
+    event.preventDefault()
+    if (!code.trim() || !(await tool.sendInput(code))) return
+    setCode('')
+    setSent(true)
+  }
+  return (
+    <form onSubmit={submit} className={styles.paste}>
+      <label htmlFor="cli-auth-code" className={styles.caption}>
+        If the page shows a code instead of finishing on its own, paste it here:
+      </label>
+      <div className={styles.pasteLine}>
+        <Input
+          id="cli-auth-code"
+          mono
+          placeholder="Authentication code"
+          autoComplete="off"
+          spellCheck={false}
+          value={code}
+          onChange={event => setCode(event.target.value)}
+        />
+        <Button type="submit" disabled={!code.trim()}>
+          Submit
+        </Button>
+      </div>
+      {sent && (
+        <p role="status" className={styles.caption}>
+          Code sent — waiting for the CLI…
+        </p>
+      )}
+    </form>
+  )
+}

@@ -1,0 +1,62 @@
+/** Sets up a service or a desktop application with an MCP server: the panel follows from its kind. */
+import { RefreshCw, TriangleAlert } from 'lucide-react'
+import { Button, Loading } from '../../../ui/kit'
+import { MCP_TOOL } from '../../catalog'
+import type { McpToolController } from '../../controllers/mcp-tool'
+import type { TerminalSession } from '../../controllers/terminal'
+import { Note, Section, ToolList } from '../pieces'
+import { GithubSetup } from './github-setup'
+import { LocalAppSteps } from './local-app-steps'
+import { OauthSteps } from './oauth-steps'
+import { PlovinModelPicker } from './plovin-models'
+import { isUsable } from './words'
+
+export interface McpSetupProps {
+  toolId: string
+  name: string
+  stagesLabel: string
+  /** The workspace knows the tool, whether or not it works just now. */
+  connected: boolean
+  tool: McpToolController
+  session: TerminalSession
+}
+
+export function McpSetup(props: McpSetupProps) {
+  const { toolId, connected, tool } = props
+  const { status, checking, busy, detect, test } = tool
+  const title = MCP_TOOL[toolId]!.product
+  if (!status) {
+    return (
+      <Section title={title}>
+        {checking ? (
+          <Loading>Checking the MCP server…</Loading>
+        ) : (
+          <>
+            <Note tone="warning" icon={TriangleAlert}>
+              Couldn’t check the MCP server.
+            </Note>
+            <Button icon={RefreshCw} onClick={detect}>
+              Check again
+            </Button>
+          </>
+        )}
+      </Section>
+    )
+  }
+
+  const panel = { ...props, status }
+  return (
+    <Section title={title} onRefresh={busy || checking ? undefined : detect} refreshing={checking}>
+      {status.kind === 'repo' ? (
+        <GithubSetup {...panel} />
+      ) : status.kind === 'app' ? (
+        <LocalAppSteps {...panel} />
+      ) : (
+        <OauthSteps {...panel} />
+      )}
+      {isUsable(status) && status.tools.length > 0 && <ToolList tools={status.tools} />}
+      {/* What the workspace knows of the tool names the model. */}
+      {toolId === 'plovin_platform' && <PlovinModelPicker connected={connected} onSaved={test} />}
+    </Section>
+  )
+}

@@ -1,0 +1,138 @@
+/** Which model of the Plovin Platform steps run on when nothing else is chosen. */
+import { TriangleAlert } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import type { PlovinModels } from '../../../../main/integrations/answers'
+import type { GatewayModel } from '../../../../main/session/gateway/catalog'
+import { ask } from '../../../ui/data'
+import { Field, Loading, Select } from '../../../ui/kit'
+import { Note, Section } from '../pieces'
+import styles from './mcp.module.css'
+
+export type PlovinModelsState = ReturnType<typeof usePlovinModels>
+
+export function usePlovinModels() {
+  const { integrations } = window.plovin!
+  const [state, setState] = useState<{
+    data: PlovinModels | null
+    loading: boolean
+    saving: boolean
+    error: string | null
+  }>({ data: null, loading: true, saving: false, error: null })
+  const change = (more: Partial<typeof state>) => setState(last => ({ ...last, ...more }))
+  const newest = useRef(0)
+
+  async function reload() {
+    const own = ++newest.current
+    change({ loading: true })
+    const result = await ask(integrations.plovinModels, 'Couldn’t read the Plovin Platform’s models.')
+    if (own !== newest.current) return
+    change({
+      loading: false,
+      ...(result.ok ? { data: result.data, error: null } : { error: result.error.message }),
+    })
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read once, and again when asked to
+  useEffect(() => void reload(), [])
+
+  /** An empty id is the automatic choice. Answers whether it was saved. */
+  async function choose(id: string) {
+    change({ saving: true, error: null })
+    const result = await ask(
+      () => integrations.plovinSetModel(id || null),
+      'Couldn’t save the default model.',
+    )
+    if (result.ok) newest.current++
+    change({
+      saving: false,
+      ...(result.ok ? { data: result.data, loading: false } : { error: result.error.message }),
+    })
+    return result.ok
+  }
+  return { ...state, choose, reload }
+}
+
+export interface PlovinModelFieldProps {
+  state: PlovinModelsState
+  onSaved?: () => void
+}
+
+export function PlovinModelField({ state, onSaved }: PlovinModelFieldProps) {
+  const { data, loading, saving, choose } = state
+  if (loading && !data) return <Loading>Reading the models…</Loading>
+  const { models = [], chosen = null, effective = null } = data ?? {}
+  const problem = state.error ?? data?.error
+  const save = async (id: string) => {
+    if (await choose(id)) onSaved?.()
+  }
+  return (
+    <div className={styles.models}>
+      {models.length > 0 && (
+        <Field label="Default model">
+          <Select value={chosen ?? ''} disabled={saving} onChange={event => save(event.target.value)}>
+            <option value="">Automatic ({models[0]!.id})</option>
+            {models.map(model => (
+              <option key={model.id} value={model.id}>
+                {describe(model)}
+              </option>
+            ))}
+            {chosen && !models.some(({ id }) => id === chosen) && (
+              <option value={chosen}>{chosen} (no longer served)</option>
+            )}
+          </Select>
+        </Field>
+      )}
+      {effective && (
+        <p className={styles.caption}>
+          Steps run on <code>{effective}</code>
+          {chosen !== effective && ' (picked automatically)'}.
+        </p>
+      )}
+      {saving && <Loading>Saving…</Loading>}
+      {problem && (
+        <Note tone="warning" icon={TriangleAlert}>
+          {problem}
+        </Note>
+      )}
+    </div>
+  )
+}
+
+export interface PlovinModelPickerProps {
+  /** The workspace knows the Plovin Platform. */
+  connected: boolean
+  onSaved: () => void
+}
+
+export function PlovinModelPicker({ connected, onSaved }: PlovinModelPickerProps) {
+  const state = usePlovinModels()
+  return (
+    <Section title="Default model">
+      <p className={styles.caption}>
+        What LLM steps fall back to, and what OpenCode runs on when no other coding agent is connected
+        {state.data?.opencode.provider === 'ollama' &&
+          ' — except that OpenCode runs on Ollama now, as chosen in Settings › AI models'}
+        .
+      </p>
+      <PlovinModelField state={state} onSaved={connected ? onSaved : undefined} />
+    </Section>
+  )
+}
+
+/** "sonnet · tool use: high · 200k context · $3.00 / $15.00 per 1M" */
+export const describe = ({ id, toolQuality, contextWindow, pricing }: GatewayModel) =>
+  [
+    id,
+    toolQuality && `tool use: ${toolQuality}`,
+    contextWindow && `${contextLabel(contextWindow)} context`,
+    pricing && `${price(pricing.input)} / ${price(pricing.output)} per 1M`,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+
+function contextLabel(tokens: number) {
+  if (tokens < 1e6) return `${Math.round(tokens / 1000)}k`
+  return `${tokens % 1e6 ? (tokens / 1e6).toFixed(1) : tokens / 1e6}M`
+}
+
+const price = (usd: number) =>
+  `$${usd.toLocaleString('en-US', { minimumFractionDigits: 2, maximumFractionDigits: usd < 1 ? 3 : 2 })}`

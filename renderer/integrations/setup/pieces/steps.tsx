@@ -1,0 +1,72 @@
+/** A tool’s way to the pipeline: a titled section with a list of steps, each with its state. */
+import { Check, CircleDashed, RefreshCw, TriangleAlert } from 'lucide-react'
+import { type ReactNode, useId } from 'react'
+import { Button, Icon } from '../../../ui/kit'
+import styles from './steps.module.css'
+
+export interface SectionProps {
+  title: string
+  /** Checks again; while something else runs there is none. */
+  onRefresh?: () => void
+  refreshing?: boolean
+  children: ReactNode
+}
+
+export function Section({ title, onRefresh, refreshing = false, children }: SectionProps) {
+  const id = useId()
+  return (
+    <section aria-labelledby={id} className={styles.section}>
+      <header className={styles.head}>
+        <h3 id={id} className={styles.title}>
+          {title}
+        </h3>
+        {(onRefresh || refreshing) && (
+          <Button
+            variant="ghost"
+            size="sm"
+            icon={RefreshCw}
+            title="Check again"
+            aria-label="Check again"
+            disabled={!onRefresh}
+            className={refreshing ? styles.refreshing : undefined}
+            onClick={onRefresh}
+          />
+        )}
+      </header>
+      {children}
+    </section>
+  )
+}
+
+export const Steps = ({ children }: { children: ReactNode }) => <ol>{children}</ol>
+
+export type StepState = 'done' | 'warn' | 'todo' | 'blocked'
+
+const STEP_ICON = {
+  done: { tone: 'success', icon: Check },
+  warn: { tone: 'warning', icon: TriangleAlert },
+  todo: { tone: 'accent', icon: null },
+  blocked: { tone: 'muted', icon: CircleDashed },
+} as const
+
+export interface StepProps {
+  n: number
+  state: StepState
+  title: ReactNode
+  detail?: ReactNode
+}
+
+export function Step({ n, state, title, detail }: StepProps) {
+  const { tone, icon } = STEP_ICON[state]
+  return (
+    <li data-state={state} className={styles.step}>
+      <span data-tone={tone} className={styles.badge}>
+        {icon ? <Icon icon={icon} size={12} strokeWidth={2.25} /> : n}
+      </span>
+      <div className={styles.words}>
+        <p className={styles.name}>{title}</p>
+        {detail && <div className={styles.detail}>{detail}</div>}
+      </div>
+    </li>
+  )
+}

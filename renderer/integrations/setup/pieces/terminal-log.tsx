@@ -1,0 +1,34 @@
+/** The command that runs for a tool, its output, and how it ended. */
+import { Check, LoaderCircle, X } from 'lucide-react'
+import { StatusPill, Terminal, TerminalLine, useStickToEnd } from '../../../ui/kit'
+import type { TerminalSession } from '../../controllers/terminal'
+import styles from './terminal-log.module.css'
+
+export function TerminalLog({ session: { command, lines, exit } }: { session: TerminalSession }) {
+  const end = useStickToEnd(lines.at(-1)?.id ?? 0)
+  if (!command) return null
+  return (
+    <Terminal
+      {...end}
+      title={`$ ${command}`}
+      live={!exit}
+      meta={
+        exit ? (
+          <StatusPill
+            tone={exit.ok ? 'success' : 'danger'}
+            icon={exit.ok ? Check : X}
+            label={`exit ${exit.code ?? '—'}`}
+          />
+        ) : (
+          <StatusPill tone="accent" icon={LoaderCircle} spin label="Running" />
+        )
+      }
+      bodyClassName={styles.body}
+    >
+      {lines.length === 0 && <TerminalLine tone="muted">Waiting for output…</TerminalLine>}
+      {lines.map(({ id, text }) => (
+        <TerminalLine key={id}>{text || ' '}</TerminalLine>
+      ))}
+    </Terminal>
+  )
+}

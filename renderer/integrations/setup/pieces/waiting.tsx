@@ -1,0 +1,29 @@
+/** While the user does their part in the browser: what to do there, and the way out. */
+import { X } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Button, Loading } from '../../../ui/kit'
+import styles from './waiting.module.css'
+
+export interface WaitingBoxProps {
+  /** What is waited for. */
+  label: string
+  onCancel: () => void
+  children: ReactNode
+}
+
+export function WaitingBox({ label, onCancel, children }: WaitingBoxProps) {
+  return (
+    <div className={styles.box}>
+      {children}
+      <div className={styles.foot}>
+        <Loading className={styles.label}>{label}</Loading>
+        <Button variant="ghost" size="sm" icon={X} onClick={onCancel}>
+          Cancel
+        </Button>
+      </div>
+    </div>
+  )
+}
+
+/** One click selects it whole. */
+export const DeviceCode = ({ code }: { code: string }) => <code className={styles.code}>{code}</code>

@@ -1,0 +1,190 @@
+/** Every tool in its group: how the pipeline reaches it, which stages use it, how it is doing. */
+import { Activity, Clock, Ellipsis, PanelRight } from 'lucide-react'
+import { OS } from '../../ui/format'
+import { Button, Menu, MenuItem, Pill, StatusDot, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
+import {
+  CONNECTION_LABEL,
+  type IntegrationGroup,
+  type IntegrationRow,
+  STATUS_META,
+  shortAgo,
+  stagesCell,
+  stagesProse,
+  ToolIcon,
+} from '../catalog'
+import styles from './table.module.css'
+
+export interface IntegrationsTableProps {
+  groups: IntegrationGroup[]
+  selected: string | null
+  onSelect: (toolId: string) => void
+  onTest: (toolId: string) => void
+  /** Whose test runs. */
+  testing: string | null
+  /** Said when there is nothing to show. */
+  empty: string
+}
+
+export function IntegrationsTable({
+  groups,
+  selected,
+  onSelect,
+  onTest,
+  testing,
+  empty,
+}: IntegrationsTableProps) {
+  return (
+    <div className={styles.frame}>
+      <Table aria-label="Tools" className={styles.table}>
+        <THead>
+          <TR className={styles.row}>
+            <TH>Tool</TH>
+            <TH className={styles.connection}>Connection</TH>
+            <TH className={styles.stages}>Used in stages</TH>
+            <TH>Status</TH>
+            <TH className={styles.lastUsed}>Last used</TH>
+            <TH>
+              <span className={styles.unseen}>Actions</span>
+            </TH>
+          </TR>
+        </THead>
+        <TBody>
+          {groups.length === 0 && (
+            <TR className={styles.row}>
+              <TD colSpan={6} className={styles.empty}>
+                {empty}
+              </TD>
+            </TR>
+          )}
+          {groups.map(group => [
+            <GroupSeparator key={group.label} group={group} />,
+            ...group.rows.map(row => (
+              <Row
+                key={row.toolId}
+                row={row}
+                active={row.toolId === selected}
+                testing={row.toolId === testing}
+                onSelect={() => onSelect(row.toolId)}
+                onTest={() => onTest(row.toolId)}
+              />
+            )),
+          ])}
+        </TBody>
+      </Table>
+    </div>
+  )
+}
+
+const GroupSeparator = ({ group: { label, connected, total } }: { group: IntegrationGroup }) => (
+  <TR className={styles.row}>
+    <TD colSpan={6} data-group={label} className={styles.group}>
+      <span className={styles.groupLabel}>{label}</span>
+      <span className={styles.groupCount}>
+        {connected} of {total} connected
+      </span>
+    </TD>
+  </TR>
+)
+
+interface RowProps {
+  row: IntegrationRow
+  active: boolean
+  testing: boolean
+  onSelect: () => void
+  onTest: () => void
+}
+
+function Row({ row, active, testing, onSelect, onTest }: RowProps) {
+  const { toolId, name, purpose, connectionType, stagesUsed, lastUsedAt } = row
+  return (
+    <TR
+      data-tool={toolId}
+      selected={active}
+      className={`${styles.row} ${styles.tool}`}
+      // The button in the first cell does the same; its click arrives here too.
+      onClick={onSelect}
+    >
+      <TD className={styles.name}>
+        <button type="button" aria-pressed={active} className={styles.nameButton}>
+          <span className={styles.mark}>
+            <ToolIcon toolId={toolId} size={16} />
+          </span>
+          <span className={styles.words}>
+            <span className={styles.title}>{name}</span>
+            <span title={purpose} className={styles.purpose}>
+              {purpose}
+            </span>
+          </span>
+        </button>
+      </TD>
+      <TD className={styles.connection}>
+        <Pill size="sm" mono>
+          {CONNECTION_LABEL[connectionType]}
+        </Pill>
+      </TD>
+      <TD className={styles.stages} title={stagesUsed.length ? stagesProse(stagesUsed) : undefined}>
+        <span className={styles.stageNumbers}>{stagesCell(stagesUsed)}</span>
+      </TD>
+      <TD>
+        <Status row={row} />
+      </TD>
+      <TD className={styles.lastUsed}>
+        <span className={styles.age}>{shortAgo(lastUsedAt)}</span>
+      </TD>
+      <TD className={styles.actions} onClick={event => event.stopPropagation()}>
+        <RowMenu row={row} testing={testing} onSelect={onSelect} onTest={onTest} />
+      </TD>
+    </TR>
+  )
+}
+
+function Status({ row: { setup, status } }: { row: IntegrationRow }) {
+  if (!setup && status === 'disconnected') return <Pill icon={Clock}>Coming soon</Pill>
+  const { label, tone } = STATUS_META[status]
+  return <StatusDot tone={tone}>{label}</StatusDot>
+}
+
+function RowMenu({ row: { name, setup, status }, testing, onSelect, onTest }: Omit<RowProps, 'active'>) {
+  const testable = setup !== null && status !== 'disconnected'
+  const reason = setup ? 'Connect it first.' : `Plovin can’t set it up from ${OS.thisDevice} yet.`
+  return (
+    <Menu
+      align="right"
+      className={styles.menu}
+      trigger={({ open, toggle }) => (
+        <Button
+          variant="ghost"
+          size="sm"
+          icon={Ellipsis}
+          aria-label={`More for ${name}`}
+          aria-haspopup="menu"
+          aria-expanded={open}
+          onClick={toggle}
+        />
+      )}
+    >
+      {close => (
+        <>
+          <MenuItem
+            icon={PanelRight}
+            label="Details"
+            onClick={() => {
+              close()
+              onSelect()
+            }}
+          />
+          <MenuItem
+            icon={Activity}
+            label={testing ? 'Testing…' : 'Test connection'}
+            disabled={!testable || testing}
+            title={testable ? undefined : reason}
+            onClick={() => {
+              close()
+              onTest()
+            }}
+          />
+        </>
+      )}
+    </Menu>
+  )
+}

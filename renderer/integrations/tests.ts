@@ -1,0 +1,73 @@
+/** Testing tools from their list: one, or all that the workspace knows. */
+import { useState } from 'react'
+import { ask } from '../ui/data'
+import type { IntegrationRow } from './catalog'
+
+export interface TestNotice {
+  ok: boolean
+  title: string
+  text: string
+}
+
+interface Outcome {
+  name: string
+  ok: boolean
+  message: string
+}
+
+export function useTests(rows: IntegrationRow[], onChanged: () => void) {
+  const [testing, setTesting] = useState<string | null>(null)
+  const [testingAll, setTestingAll] = useState(false)
+  const [notice, setNotice] = useState<TestNotice | null>(null)
+
+  async function test(toolId: string): Promise<Outcome> {
+    setTesting(toolId)
+    const result = await ask(() => window.plovin!.integrations.testConnection(toolId))
+    setTesting(null)
+    const name = rows.find(row => row.toolId === toolId)?.name ?? toolId
+    return { name, ...(result.ok ? result.data : { ok: false, message: result.error.message }) }
+  }
+
+  return {
+    testing,
+    testingAll,
+    notice,
+    dismiss: () => setNotice(null),
+    async testOne(toolId: string) {
+      setNotice(null)
+      const { name, ok, message } = await test(toolId)
+      setNotice({ ok, title: `${name} ${ok ? 'passed' : 'failed'}`, text: message })
+      onChanged()
+    },
+    /** One after the other: they share this machine. */
+    async testAll() {
+      setTestingAll(true)
+      setNotice(null)
+      const outcomes: Outcome[] = []
+      for (const { toolId, setup, status } of rows) {
+        if (setup && status !== 'disconnected') outcomes.push(await test(toolId))
+      }
+      setTestingAll(false)
+      setNotice(summary(outcomes))
+      onChanged()
+    },
+  }
+}
+
+export function summary(outcomes: Outcome[]): TestNotice {
+  const failed = outcomes.filter(({ ok }) => !ok)
+  if (!outcomes.length) {
+    return {
+      ok: false,
+      title: 'Nothing to test yet',
+      text: 'Connect a tool first: only connected tools are tested.',
+    }
+  }
+  return failed.length
+    ? {
+        ok: false,
+        title: `${failed.length} of ${outcomes.length} failed`,
+        text: failed.map(({ name, message }) => `${name}: ${message}`).join(' · '),
+      }
+    : { ok: true, title: `All ${outcomes.length} passed`, text: outcomes.map(({ name }) => name).join(', ') }
+}

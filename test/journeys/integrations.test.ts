@@ -1,0 +1,63 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { programDoubles } from '../doubles/programs'
+import { openWorld, startApplication } from './application'
+
+test('a fresh installation gets its coding agent and the commands, and keeps them', async () => {
+  const world = await openWorld()
+  const programs = programDoubles(join(world.folder, 'programs'), ['npm', 'curl'])
+  programs.set('claude', { account: null, asksForCode: true })
+  const start = () => startApplication({ world, env: programs.env })
+  let application = await start()
+  let { page } = application
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+  const drawer = (name: string) => page.getByRole('region', { name, exact: true })
+  const row = (tool: string) => page.locator(`[data-tool="${tool}"]`)
+
+  await page.getByLabel('Email').fill('ines@halden.example')
+  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
+  await page.keyboard.press('Enter')
+  await page.getByLabel('Workspace name').fill('Halden Works')
+  await page.keyboard.press('Enter')
+  await page.getByRole('link', { name: 'Integrations' }).click()
+
+  await row('claude_code').getByText('Not connected').waitFor()
+  await button('Connect tool').click()
+  await page.getByRole('menuitem', { name: 'Claude Code' }).click()
+  const claude = drawer('Claude Code')
+  await claude.getByText(/^Not installed on this/).waitFor()
+  await claude.getByRole('button', { name: 'Install Claude Code' }).click()
+  await claude.getByText('Installed claude').waitFor()
+  await claude.getByText('exit 0').waitFor()
+
+  await claude.getByRole('button', { name: 'Sign in with Claude' }).click()
+  await claude.getByLabel(/^If the page shows a code/).fill('code-from-page')
+  await page.keyboard.press('Enter')
+  await claude.getByText('Signed in with Claude Max').waitFor()
+  await claude.getByRole('button', { name: 'Connect Claude Code' }).click()
+  await claude.getByText('Connected to the pipeline').waitFor()
+  await claude.getByRole('button', { name: 'Run test prompt' }).click()
+  await claude.getByText(/^Answered in /).waitFor()
+  await row('claude_code').getByText('just now').waitFor()
+
+  await row('vask').getByRole('button', { name: /^VASK/ }).click()
+  const vask = drawer('VASK')
+  await vask.getByRole('button', { name: 'Install VASK' }).click()
+  await vask.getByRole('button', { name: /^Install the commands into Claude Code/ }).click()
+  await vask.getByText('Commands installed in Claude Code').waitFor()
+  await vask.getByRole('button', { name: 'Connect VASK' }).click()
+  await vask.getByText('Connected to the pipeline').waitFor()
+  expect(await application.quit()).toBe(0)
+
+  application = await start()
+  page = application.page
+  await page.getByRole('link', { name: 'Integrations' }).click()
+  for (const tool of ['claude_code', 'vask'])
+    await row(tool).getByText('Connected', { exact: true }).waitFor()
+  await button('Test all connections').click()
+  await page.getByText('All 2 passed').waitFor()
+  await row('vask').getByRole('button', { name: /^VASK/ }).click()
+  await drawer('VASK').getByText('Commands installed in Claude Code', { exact: true }).waitFor()
+  expect(await application.quit()).toBe(0)
+  expect(application.log().filter(event => event.level === 'error')).toEqual([])
+}, 180_000)
