@@ -84,7 +84,10 @@ export function createApp(context: AppContext): AppDesk {
     exit: code => process.exit(code),
     lockInstance() {
       locking = context.lock.take(laterStart)
-      void locking.then(first => first && start())
+      void locking.then(
+        first => first && start(),
+        () => {}, // whoever asked for the lock is told
+      )
       return locking
     },
     on(event: string, run: (...args: never[]) => void) {

@@ -50,6 +50,7 @@ export function createPower({ hasWindow, onReport }: PowerOptions): Power {
   const events = createEmitter<Record<'suspend' | 'resume' | 'lock-screen' | 'unlock-screen', []>>()
   let idle: boolean | null = null
   let locked = false
+  let ticking = false
   let watching = false
 
   onReport(facts => {
@@ -59,15 +60,20 @@ export function createPower({ hasWindow, onReport }: PowerOptions): Power {
     events.emit(locked ? 'lock-screen' : 'unlock-screen')
   })
 
-  function watchSleep(): void {
-    watching = true
+  function noticeResume(): void {
+    if (ticking) return
+    ticking = true
     let last = Date.now()
     setInterval(() => {
       const slept = Date.now() - last > TICK_MS + SLEPT_MS
       last = Date.now()
       if (slept) events.emit('resume')
     }, TICK_MS).unref()
-    if (process.platform !== 'linux') return
+  }
+
+  function noticeSuspend(): void {
+    if (watching || process.platform !== 'linux') return
+    watching = true
     const watcher = runBeside(SLEEP_WATCH)
     watcher.stdout?.setEncoding('utf8').on('data', (text: string) => {
       if (text.includes('PrepareForSleep (true')) events.emit('suspend')
@@ -76,7 +82,8 @@ export function createPower({ hasWindow, onReport }: PowerOptions): Power {
 
   return {
     on(event, run) {
-      if (!watching) watchSleep()
+      if (event === 'resume') noticeResume()
+      if (event === 'suspend') noticeSuspend()
       return events.on(event, run)
     },
     isIdle: () => (hasWindow() ? idle : null),

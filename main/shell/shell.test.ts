@@ -1,6 +1,6 @@
 // The whole shell against the installed browser, without a screen. Playwright stands in for the person at the window.
 
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -32,7 +32,7 @@ const site = `<!doctype html><title>Site</title>
 <a id="route" href="#/route">route</a>`
 
 /** A shell whose window is open, with the page as a person has it before them. */
-async function start(data: string, devServer: string | null = null) {
+async function start(data: string, devServer: string | null = null, script = bridgeScript) {
   const shell = createShell({
     name: 'plovin-arbenza-test',
     version: '1.2.3',
@@ -44,7 +44,7 @@ async function start(data: string, devServer: string | null = null) {
     browser: null,
     openCommand: '',
     launchEnv: { PATH: `${folder}:${process.env.PATH}` },
-    bridgeScript,
+    bridgeScript: script,
   })
   const window = shell.windows.create({
     width: 1440,
@@ -214,6 +214,30 @@ describe('the window', { timeout: 30_000 }, () => {
     expect(addresses()).toEqual(address ? [address] : [])
   })
 
+  test('keeps the page to itself and to its own files', async () => {
+    const refused = await page.evaluate(async () => {
+      const found: string[] = []
+      const all = new Promise<void>(resolve =>
+        addEventListener('securitypolicyviolation', event => {
+          if (found.push(event.effectiveDirective) === 3) resolve()
+        }),
+      )
+      const add = (tag: string, more: object) =>
+        document.body.append(Object.assign(document.createElement(tag), more))
+      add('script', { textContent: 'window.inline = true' })
+      add('iframe', { src: 'https://example.com/' })
+      await fetch('https://example.com/').catch(() => {})
+      await all
+      return [...found.sort(), 'inline' in globalThis]
+    })
+    expect(refused).toEqual(['connect-src', 'frame-src', 'script-src-elem', false])
+    const status = (path: string) => page.evaluate(async address => (await fetch(address)).status, path)
+    symlinkSync(join(folder, 'xdg-open'), join(files, 'link'))
+    expect(await Promise.all(['/first.js', '/%2e%2e%2fxdg-open', '/link', '/none'].map(status))).toEqual([
+      200, 404, 404, 404,
+    ])
+  })
+
   test('pushes in order, whatever the length, and drops what an earlier page asked for', async () => {
     await page.evaluate(() => {
       const heard: unknown[] = []
@@ -355,7 +379,8 @@ describe('the application', { timeout: 60_000 }, () => {
   })
 
   test('leaves a crashed page as it is until it is loaded again', async () => {
-    const { shell, window, events, page } = await start('crash')
+    const { shell, window, events, page } = await start('crash', null, 'throw new TypeError("No bridge.")')
+    expect(events).toMatchObject([{ type: 'bridge-error', error: new TypeError('No bridge.') }])
     page.goto('chrome://crash').catch(() => {})
     await soon(() => expect(events.at(-1)).toEqual({ type: 'gone', reason: 'crashed', code: 11 }))
     expect([window.isAlive(), shell.windows.all().length, (await window.capture()).length]).toEqual([
@@ -373,11 +398,15 @@ describe('the application', { timeout: 60_000 }, () => {
     })
     await new Promise<void>(resolve => void server.listen(0, '127.0.0.1', resolve))
     const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-    const { shell, page } = await start('dev', address)
+    const { shell, window, page } = await start('dev', address)
     shell.bridge.handle('large', () => 'x'.repeat(200_000))
     expect(page.url()).toBe(address)
     expect(await page.evaluate(async () => ((await plovin.ask('large')) as string).length)).toBe(200_000)
     expect(await page.evaluate(() => open('https://example.com/new'))).toBeNull()
+
+    // Work in flight makes the browser ask before it closes the page, but not when the application ends.
+    await page.click('body')
+    window.holdsClose(true)
     await quit(shell)
     server.close()
   })

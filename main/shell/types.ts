@@ -52,6 +52,7 @@ export interface App {
   on(event: 'before-quit', run: (event: Cancel) => void): Off
   on(event: 'second-instance', run: (argv: string[]) => void): Off
   on(event: 'open-url', run: (url: string) => void): Off
+  /** `ready` comes once, after the code that first subscribed to it has run; who subscribes later hears of it at once. */
   on(event: 'ready' | 'activate' | 'window-all-closed' | 'will-quit', run: () => void): Off
 }
 

@@ -97,7 +97,10 @@ export function createTalk(context: TalkContext): Talk {
     const asked = load
     const message = parseFromPage(payload)
     if (!message) return
-    if ('broken' in message) return context.failed(message.broken)
+    if ('broken' in message) {
+      const { name, message: text } = message.broken
+      return context.failed(Object.assign(new Error(text), { name }))
+    }
     const reply = await context.desk.answer(context.window(), message)
     if (!reply || !('id' in reply)) return
     try {

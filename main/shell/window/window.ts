@@ -18,8 +18,8 @@ const UNRESPONSIVE = 6
 export interface WindowContext {
   desk: BridgeDesk
   bridgeScript: string
-  /** Opens an empty window; null: there is to be none any more. */
-  openPage(): Promise<Page | null>
+  /** Opens an empty window, perhaps in place of one that crashed; null: there is to be none any more. */
+  openPage(crashed: boolean): Promise<Page | null>
   report(facts: PageReport): void
   outside(url: string): void
   /** The window is gone for good. */
@@ -100,8 +100,8 @@ export function createWindow(id: number, options: WindowOptions, context: Window
     on: events.on as ShellWindow['on'],
   }
 
-  async function open(): Promise<void> {
-    const opened = await context.openPage()
+  async function open(afterCrash = false): Promise<void> {
+    const opened = await context.openPage(afterCrash)
     if (!opened || state.ended) {
       opened?.close()
       return finish()
@@ -196,7 +196,7 @@ export function createWindow(id: number, options: WindowOptions, context: Window
     Object.assign(view, { focused: false, minimized: false })
     if (crash && !state.closing) crashed(crash)
     // A person closed it, or the browser failed: the application may want to keep it, and a failure is no wish.
-    if (!state.closing && (crash || !window.mayClose())) void open()
+    if (!state.closing && (crash || !window.mayClose())) void open(crash !== null)
     else finish()
   }
 

@@ -8,7 +8,8 @@ import type { ShellWindow, Windows } from '../types'
 import type { PageReport } from './page'
 import { type AppWindow, createWindow } from './window'
 
-/** A browser that fails again and again is started at growing intervals. */
+/** A browser that fails again within a minute is started again at growing intervals. */
+const STEADY_MS = 60_000
 const LONGEST_PAUSE_MS = 30_000
 
 export interface WindowsOptions {
@@ -38,11 +39,13 @@ export function createWindows(options: WindowsOptions): WindowDesk {
   let prepared: { page: Promise<Page>; look: Look } | null = null
   let lastId = 0
   let failures = 0
-  let worked = false
+  let lastOpened = 0
   let ending = false
 
-  async function openPage(look: Look): Promise<Page | null> {
+  async function openPage(look: Look, crashed: boolean): Promise<Page | null> {
+    if (crashed) failures = Date.now() - lastOpened > STEADY_MS ? 0 : failures + 1
     while (!ending) {
+      if (failures > 1) await sleep(Math.min(500 * 2 ** failures, LONGEST_PAUSE_MS), null, { ref: false })
       const early = prepared
       prepared = null
       try {
@@ -50,14 +53,13 @@ export function createWindows(options: WindowsOptions): WindowDesk {
         if (early && !page.isOpen) continue
         if (early && (early.look.width !== look.width || early.look.height !== look.height))
           await page.setBounds({ width: look.width, height: look.height })
-        worked = true
+        lastOpened = Date.now()
         return page
       } catch (error) {
-        if (!worked && !ending) {
-          options.failed(error)
-          return null
-        }
-        await sleep(Math.min(1000 * 2 ** failures++, LONGEST_PAUSE_MS), null, { ref: false })
+        failures++
+        if (lastOpened) continue
+        if (!ending) options.failed(error)
+        return null
       }
     }
     return null
@@ -70,7 +72,7 @@ export function createWindows(options: WindowsOptions): WindowDesk {
         desk,
         bridgeScript,
         outside,
-        openPage: () => openPage({ title, width, height, background }),
+        openPage: crashed => openPage({ title, width, height, background }, crashed),
         report: facts => events.emit('report', facts),
         ended(gone) {
           open.splice(open.indexOf(gone), 1)
