@@ -5,42 +5,8 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type { Protocol } from 'devtools-protocol'
 import { type BrowserCommand, browserArguments, freeProfile, windowArguments } from './command'
-import { type Connection, connect, type Session } from './connection'
-
-/** How a window looks until its page is there. */
-export interface Look {
-  title: string
-  width: number
-  height: number
-  background: string
-}
-
-export type Answer =
-  | { status: number; headers: Record<string, string>; body: Uint8Array }
-  | 'refuse'
-  /** The browser gets it by itself. */
-  | 'let go'
-
-export interface Page {
-  readonly target: string
-  readonly session: Session
-  readonly isOpen: boolean
-  bounds(): Promise<Protocol.Browser.Bounds>
-  setBounds(bounds: Protocol.Browser.Bounds): Promise<void>
-  /** Closes the window without asking its page. */
-  close(): void
-  /** Answers what the page asks the network for. */
-  answer: (url: string, isDocument: boolean) => Promise<Answer>
-  /** The page died; its window is still there. */
-  crashed: (crash: Crash) => void
-  /** The window is gone, or with it the whole browser. */
-  closed: (crash: Crash | null) => void
-}
-
-export interface Crash {
-  reason: string
-  code: number | null
-}
+import { type Connection, connect } from './connection'
+import { type Answer, blankPage, type Crash, createPage, type Look, type OpenPage, type Page } from './page'
 
 export interface BrowserOptions {
   findProgram(): string
@@ -267,36 +233,6 @@ export function createBrowser(options: BrowserOptions): Browser {
     pid: () => running?.child.pid ?? null,
     version: () => version,
   }
-}
-
-interface OpenPage extends Page {
-  isOpen: boolean
-  readonly sessionId: string
-}
-
-function createPage(connection: Connection, targetId: string, sessionId: string): OpenPage {
-  const place = () => connection.send('Browser.getWindowForTarget', { targetId })
-  return {
-    target: targetId,
-    sessionId,
-    session: connection.session(sessionId),
-    isOpen: true,
-    bounds: async () => (await place()).bounds,
-    async setBounds(bounds) {
-      const { windowId } = await place()
-      await connection.send('Browser.setWindowBounds', { windowId, bounds })
-    },
-    close: () => connection.tell('Target.closeTarget', { targetId }),
-    answer: async () => 'refuse',
-    crashed: () => {},
-    closed: () => {},
-  }
-}
-
-/** An empty page in the window's colour. The mark tells the window apart from any other that opens. */
-function blankPage({ title, background }: Look, mark: string): string {
-  const html = `<title>${title}</title><body style="background:${background}">`
-  return `data:text/html,${encodeURIComponent(html)}#${mark}`
 }
 
 function hasDisplay(): boolean {

@@ -1,6 +1,6 @@
 // How the browser is started: its switches, and a profile folder that no other running browser holds.
 
-import { closeSync, existsSync, mkdirSync, openSync, realpathSync, writeFileSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, openSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -112,5 +112,7 @@ function prepare(profile: string): string {
     const off = { credentials_enable_service: false, profile: { password_manager_enabled: false } }
     writeFileSync(preferences, JSON.stringify(off))
   }
+  // Left over from the last time, it would send a test to a port that is closed.
+  rmSync(join(profile, 'DevToolsActivePort'), { force: true })
   return profile
 }

@@ -2,7 +2,7 @@
 
 import { readFile, realpath } from 'node:fs/promises'
 import { extname, join, sep } from 'node:path'
-import type { Answer } from '../browser/browser'
+import type { Answer } from '../browser/page'
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',

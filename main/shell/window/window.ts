@@ -3,7 +3,8 @@
 
 import type { Protocol } from 'devtools-protocol'
 import type { BridgeDesk } from '../bridge'
-import { type Answer, type Crash, ORIGIN, type Page } from '../browser/browser'
+import { ORIGIN } from '../browser/browser'
+import type { Answer, Crash, Page } from '../browser/page'
 import { createEmitter } from '../emitter'
 import type { Cancel, PageEvent, ShellWindow, WindowOptions } from '../types'
 import { developmentPage, serveFile } from './files'

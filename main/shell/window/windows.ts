@@ -2,7 +2,8 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { BridgeDesk } from '../bridge'
-import type { Browser, Look, Page } from '../browser/browser'
+import type { Browser } from '../browser/browser'
+import type { Look, Page } from '../browser/page'
 import { createEmitter } from '../emitter'
 import type { ShellWindow, Windows } from '../types'
 import type { PageReport } from './page'
