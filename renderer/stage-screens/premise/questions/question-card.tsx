@@ -96,7 +96,6 @@ export function QuestionCard({ questions, draftKey, sending, onSubmit, onDismiss
           Needs your input
         </span>
       </div>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the card’s own button */}
       <section aria-label="Questions" className={styles.card} onKeyDown={pressed}>
         <header className={styles.header}>
           <h3 title={question.title} className={styles.question}>
