@@ -39,6 +39,7 @@ import {
   startMonitor,
 } from './session'
 import { createShell } from './shell'
+import { registerDefinitionStages } from './stages/definition'
 
 const TEST_CONFIGURATION_PROBLEM = 78
 
@@ -112,6 +113,7 @@ function start(): void {
   setVaskSource(join(build, 'vask'))
   registerIntegrationsHandlers()
   startAgents()
+  registerDefinitionStages()
   registerConnectivityHandlers()
   registerTemplatesHandlers()
   registerOnboardingHandlers()

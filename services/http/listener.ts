@@ -15,6 +15,8 @@ export interface Listener {
 /** Below the ports that systems hand out for outgoing connections: one of those could be taken at the next start. */
 const OWN_PORTS = { from: 20_000, to: 32_000 }
 const TRIES = 20
+/** A client that takes up a connection in the moment in which it is closed loses its request: so that is rare. */
+const IDLE_MS = 75_000
 
 /** Listens on the port of the last start; one that is taken meanwhile is given up for another. */
 export async function listenAsBefore(folder: string, handle: RequestListener): Promise<Listener> {
@@ -47,7 +49,7 @@ export async function listen(
   place: { host: string; port: number },
   handle: RequestListener,
 ): Promise<Listener> {
-  const server = createServer(handle)
+  const server = createServer({ keepAliveTimeout: IDLE_MS }, handle)
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
     server.listen(place, resolve)
