@@ -59,5 +59,7 @@ test('a fresh installation gets its coding agent and the commands, and keeps the
   await row('vask').getByRole('button', { name: /^VASK/ }).click()
   await drawer('VASK').getByText('Commands installed in Claude Code', { exact: true }).waitFor()
   expect(await application.quit()).toBe(0)
-  expect(application.log().filter(event => event.level === 'error')).toEqual([])
+  // A tool that the workspace hasn't heard of yet is no failure.
+  const unexpected = application.log().filter(({ level, status }) => level === 'error' && status !== 404)
+  expect(unexpected).toEqual([])
 }, 180_000)

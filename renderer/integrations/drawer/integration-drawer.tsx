@@ -22,6 +22,7 @@ import { CliSetup } from '../setup/cli/cli-setup'
 import { isReady } from '../setup/cli/words'
 import { McpSetup } from '../setup/mcp/mcp-setup'
 import { isUsable } from '../setup/mcp/words'
+import { reveal } from '../setup/pieces'
 import { Checks, Configuration, RecentCalls } from './activity'
 import { DisconnectDialog } from './disconnect-dialog'
 import styles from './drawer.module.css'
@@ -66,17 +67,24 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
     [toolId],
     `${status} ${row.lastUsedAt}`,
   )
-  const alert = alertContent(row, checks.data?.[0]?.message ?? null)
+  const lastCheck = checks.data?.[0]
+  const alert = alertContent(row, lastCheck && !lastCheck.ok ? lastCheck.message : null)
   const [disconnecting, setDisconnecting] = useState(false)
   const panel = { toolId, name, stagesLabel: stages, connected: registered, session }
 
   return (
     <Drawer
       title={name}
-      subtitle={`${CONNECTION_LABEL[connectionType]} · used in ${stages}`}
+      subtitle={
+        <span className={styles.subtitle}>
+          {CONNECTION_LABEL[connectionType]} · used in {stages}
+        </span>
+      }
       icon={toolIconComponent(toolId)}
       tone={status === 'connected' ? 'neutral' : STATUS_META[status].tone}
       onClose={onClose}
+      ref={takeFocus}
+      tabIndex={-1}
       className={styles.drawer}
     >
       {alert && (setup || registered) && (
@@ -103,14 +111,20 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
           the others follow.
         </InlineAlert>
       )}
-      {active.error && <InlineAlert tone="danger">{active.error}</InlineAlert>}
+      {active.error && (
+        <InlineAlert ref={reveal} tone="danger">
+          {active.error}
+        </InlineAlert>
+      )}
       {active.notice && (
-        <InlineAlert tone={active.notice.ok ? 'success' : 'warning'}>{active.notice.text}</InlineAlert>
+        <InlineAlert ref={reveal} tone={active.notice.ok ? 'success' : 'warning'}>
+          {active.notice.text}
+        </InlineAlert>
       )}
       <Configuration row={row} />
       <RecentCalls calls={row.recentCalls} />
       {(registered || Boolean(checks.data?.length)) && <Checks checks={checks} />}
-      {(registered || ready) && (
+      {(registered || (setup === 'cli' && ready)) && (
         <div className={styles.actions}>
           {setup === 'cli' && ready && <ProbeButton tool={local} />}
           <div className={styles.pair}>
@@ -153,6 +167,9 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
     </Drawer>
   )
 }
+
+/** Whoever opened the tool goes on here, also without a mouse. */
+const takeFocus = (drawer: HTMLElement | null) => drawer?.focus()
 
 const PROBE_HINT: Record<Step2, string> = {
   sign_in: 'Sends a one-line prompt through the CLI and checks the answer',

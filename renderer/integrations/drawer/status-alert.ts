@@ -1,5 +1,5 @@
 /** What a tool’s state means for the pipeline. */
-import { formatDate, OS, pad2 } from '../../ui/format'
+import { counted, formatDate, OS, pad2 } from '../../ui/format'
 import type { NoticeTone } from '../../ui/kit'
 import { type IntegrationRow, stagesProse } from '../catalog'
 
@@ -13,7 +13,7 @@ const DAY_MS = 86_400_000
 
 export const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
-/** `lastCheck` is what the newest test said. */
+/** `lastCheck`: why the newest test failed. */
 export function alertContent(
   row: IntegrationRow,
   lastCheck: string | null,
@@ -45,7 +45,7 @@ export function alertContent(
 }
 
 function expiryAlert({ tokenExpiry, stagesUsed }: IntegrationRow, now: number): StatusAlert {
-  const days = tokenExpiry && Math.max(0, Math.ceil((Date.parse(tokenExpiry) - now) / DAY_MS))
+  const days = Math.max(0, Math.ceil((Date.parse(tokenExpiry ?? '') - now) / DAY_MS))
   const what = stagesUsed.length
     ? `Stage ${pad2(Math.min(...stagesUsed))} will fail`
     : 'Notifications will stop'
@@ -53,10 +53,7 @@ function expiryAlert({ tokenExpiry, stagesUsed }: IntegrationRow, now: number): 
   const deploys = stagesUsed.length > 0 && stagesUsed.every(stage => stage === 8 || stage === 10)
   return {
     tone: 'warning',
-    title:
-      days === null || days === ''
-        ? 'Token expiring'
-        : `Token expires in ${days} ${days === 1 ? 'day' : 'days'}`,
+    title: tokenExpiry ? `Token expires in ${counted(days, 'day')}` : 'Token expiring',
     body: `${what}${when} unless the token is rotated. ${deploys ? 'Deploys' : 'Runs'} already in flight are not affected.`,
   }
 }

@@ -2,11 +2,11 @@
 import { TriangleAlert } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { PlovinModels } from '../../../../main/integrations/answers'
-import type { GatewayModel } from '../../../../main/session/gateway/catalog'
 import { ask } from '../../../ui/data'
 import { Field, Loading, Select } from '../../../ui/kit'
 import { Note, Section } from '../pieces'
 import styles from './mcp.module.css'
+import { describe } from './model-label'
 
 export type PlovinModelsState = ReturnType<typeof usePlovinModels>
 
@@ -117,22 +117,3 @@ export function PlovinModelPicker({ connected, onSaved }: PlovinModelPickerProps
     </Section>
   )
 }
-
-/** "sonnet · tool use: high · 200k context · $3.00 / $15.00 per 1M" */
-export const describe = ({ id, toolQuality, contextWindow, pricing }: GatewayModel) =>
-  [
-    id,
-    toolQuality && `tool use: ${toolQuality}`,
-    contextWindow && `${contextLabel(contextWindow)} context`,
-    pricing && `${price(pricing.input)} / ${price(pricing.output)} per 1M`,
-  ]
-    .filter(Boolean)
-    .join(' · ')
-
-function contextLabel(tokens: number) {
-  if (tokens < 1e6) return `${Math.round(tokens / 1000)}k`
-  return `${tokens % 1e6 ? (tokens / 1e6).toFixed(1) : tokens / 1e6}M`
-}
-
-const price = (usd: number) =>
-  `$${usd.toLocaleString('en-US', { minimumFractionDigits: 2, maximumFractionDigits: usd < 1 ? 3 : 2 })}`

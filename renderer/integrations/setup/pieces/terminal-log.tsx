@@ -2,6 +2,7 @@
 import { Check, LoaderCircle, X } from 'lucide-react'
 import { StatusPill, Terminal, TerminalLine, useStickToEnd } from '../../../ui/kit'
 import type { TerminalSession } from '../../controllers/terminal'
+import { reveal } from './reveal'
 import styles from './terminal-log.module.css'
 
 export function TerminalLog({ session: { command, lines, exit } }: { session: TerminalSession }) {
@@ -10,6 +11,8 @@ export function TerminalLog({ session: { command, lines, exit } }: { session: Te
   return (
     <Terminal
       {...end}
+      key={command}
+      ref={reveal}
       title={`$ ${command}`}
       live={!exit}
       meta={

@@ -2,6 +2,7 @@
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button, Loading } from '../../../ui/kit'
+import { reveal } from './reveal'
 import styles from './waiting.module.css'
 
 export interface WaitingBoxProps {
@@ -13,7 +14,7 @@ export interface WaitingBoxProps {
 
 export function WaitingBox({ label, onCancel, children }: WaitingBoxProps) {
   return (
-    <div className={styles.box}>
+    <div ref={reveal} className={styles.box}>
       {children}
       <div className={styles.foot}>
         <Loading className={styles.label}>{label}</Loading>

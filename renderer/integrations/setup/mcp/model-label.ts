@@ -1,0 +1,21 @@
+/** A model of the Plovin Platform in one line. */
+import type { GatewayModel } from '../../../../main/session/gateway/catalog'
+
+/** "sonnet · tool use: high · 200k context · $3.00 / $15.00 per 1M" */
+export const describe = ({ id, toolQuality, contextWindow, pricing }: GatewayModel) =>
+  [
+    id,
+    toolQuality && `tool use: ${toolQuality}`,
+    contextWindow && `${contextLabel(contextWindow)} context`,
+    pricing && `${price(pricing.input)} / ${price(pricing.output)} per 1M`,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+
+function contextLabel(tokens: number) {
+  if (tokens < 1e6) return `${Math.round(tokens / 1000)}k`
+  return `${tokens % 1e6 ? (tokens / 1e6).toFixed(1) : tokens / 1e6}M`
+}
+
+const price = (usd: number) =>
+  `$${usd.toLocaleString('en-US', { minimumFractionDigits: 2, maximumFractionDigits: usd < 1 ? 3 : 2 })}`

@@ -1,0 +1,85 @@
+/** What OpenCode runs on first, and whether the other provider stands in for it. */
+import { TriangleAlert } from 'lucide-react'
+import type { ModelProvider } from '../../../../main/integrations/later-areas'
+import { OS } from '../../../ui/format'
+import { Checkbox, cx, RadioCard } from '../../../ui/kit'
+import { Note } from '../pieces'
+import styles from './mcp.module.css'
+
+/** How OpenCode’s two providers stand. */
+export interface ProviderAccess {
+  primary: ModelProvider
+  fallback: boolean
+  /** Ollama has been set up. */
+  saved: boolean
+  /** Ollama’s model for OpenCode. */
+  effective: string | null
+  /** Ollama runs on this machine. */
+  local: boolean
+  reachable: boolean
+}
+
+export interface ProviderChoiceProps {
+  access: ProviderAccess
+  disabled: boolean
+  onSave: (change: { primary: ModelProvider } | { fallback: boolean }) => void
+  layout?: 'stack' | 'row'
+}
+
+export function ProviderChoice({ access, disabled, onSave, layout = 'stack' }: ProviderChoiceProps) {
+  const { primary, fallback, saved, effective, reachable } = access
+  const onOllama = primary === 'ollama'
+  const [first, other] = onOllama ? ['Ollama', 'the Plovin Platform'] : ['the Plovin Platform', 'Ollama']
+  const card = (value: ModelProvider) => ({
+    name: 'opencode-provider',
+    value,
+    checked: primary === value,
+    onChange: () => onSave({ primary: value }),
+  })
+  return (
+    <fieldset
+      aria-label="OpenCode’s provider"
+      className={cx(styles.models, layout === 'stack' && styles.framed)}
+    >
+      {layout === 'stack' && <p className={styles.heading}>OpenCode runs on</p>}
+      <div className={cx(styles.cards, layout === 'row' && styles.sideBySide)}>
+        <RadioCard
+          {...card('plovin_platform')}
+          title="Plovin Platform"
+          description="Its catalog’s models, with your Plovin credits."
+          disabled={disabled}
+        />
+        <RadioCard
+          {...card('ollama')}
+          title="Ollama"
+          description={ollamaText(access)}
+          disabled={disabled || !saved || !effective}
+        />
+      </div>
+      <Checkbox
+        checked={fallback}
+        disabled={disabled || !saved}
+        onChange={event => onSave({ fallback: event.target.checked })}
+        label={`Fall back to ${other}`}
+        description={
+          fallback
+            ? `When ${first} can’t take a turn (it isn’t running, it has no model, its key is refused, the service is down), ${other} runs it, and the stage’s log says why.`
+            : `Off: a turn ${first} can’t take fails, and the stage shows why.`
+        }
+      />
+      {onOllama && !reachable && (
+        <Note tone="warning" icon={TriangleAlert}>
+          {fallback
+            ? 'Ollama isn’t answering: turns run on the Plovin Platform until it does.'
+            : 'Ollama isn’t answering: OpenCode’s turns fail until it does.'}
+        </Note>
+      )}
+    </fieldset>
+  )
+}
+
+function ollamaText({ saved, effective, local }: ProviderAccess) {
+  if (!saved) return 'Set up Ollama first.'
+  if (!effective) return 'Needs a model that calls tools.'
+  return `${effective}${local ? `, on ${OS.thisDevice}` : ''} — no Plovin credits.`
+}
