@@ -3,7 +3,7 @@
 import { expect, test } from 'vitest'
 import { browserArguments, windowArguments } from './browser/command'
 import { browserPlaces } from './browser/find'
-import { kdialog, osascript, powershell, zenity } from './dialogs/programs'
+import { kdialog, osascript, windowsForms, zenity } from './dialogs/programs'
 import { defaultUserData } from './folders'
 import { desktopEntry, registryCommands } from './link-scheme'
 import { awakeCommand } from './power'
@@ -130,6 +130,6 @@ test('file dialogs get their texts as arguments, never as part of a script', () 
   ])
   expect(JSON.parse(osascript(question).args.at(-1)!)).toEqual(question)
   expect(osascript(question).args.at(-2)).not.toContain('touch')
-  expect(JSON.parse(powershell(question).env?.PLOVIN_QUESTION ?? '')).toEqual(question)
-  expect(powershell(question).args).toEqual(powershell({ kind: 'open' }).args)
+  expect(JSON.parse(windowsForms(question).env?.PLOVIN_QUESTION ?? '')).toEqual(question)
+  expect(windowsForms(question).args).toEqual(windowsForms({ kind: 'open' }).args)
 })

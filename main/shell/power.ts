@@ -1,7 +1,7 @@
 // Sleep, locked screens and a person who is away.
 
 import { createEmitter } from './emitter'
-import { type Command, runBeside } from './run'
+import { type Command, powershell, runBeside } from './run'
 import type { Power } from './types'
 import type { PageReport } from './window/page'
 
@@ -17,8 +17,7 @@ const SLEPT_MS = 30_000
 /** What keeps the computer awake for as long as it runs, while the display may sleep. */
 export function awakeCommand(platform: string, pid: number): Command {
   if (platform === 'darwin') return { program: 'caffeinate', args: ['-i', '-w', String(pid)] }
-  if (platform === 'win32')
-    return { program: 'powershell.exe', args: ['-NoProfile', '-Command', AWAKE_SCRIPT] }
+  if (platform === 'win32') return powershell(AWAKE_SCRIPT)
   return {
     program: 'systemd-inhibit',
     args: [

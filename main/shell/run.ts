@@ -9,6 +9,13 @@ export interface Command {
   env?: NodeJS.ProcessEnv
 }
 
+/** A script for Windows. It goes in encoded, so that no quote in it is lost on the way; texts come as variables. */
+export const powershell = (script: string, variables: Record<string, string> = {}): Command => ({
+  program: 'powershell.exe',
+  args: ['-NoProfile', '-STA', '-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')],
+  env: { ...process.env, ...variables },
+})
+
 export interface Outcome {
   /** Null: a signal ended it. */
   code: number | null

@@ -3,7 +3,7 @@
 
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { Command } from '../run'
+import { type Command, powershell } from '../run'
 import type { Filter } from '../types'
 
 export interface FileQuestion {
@@ -110,18 +110,12 @@ $dialog.Filter = @($question.filters | ForEach-Object {
 }) -join '|'
 if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.FileNames }`
 
-export const powershell = (question: FileQuestion): Command => ({
-  program: 'powershell.exe',
-  args: [
-    ...['-NoProfile', '-STA', '-ExecutionPolicy', 'Bypass'],
-    ...['-EncodedCommand', Buffer.from(WINDOWS_SCRIPT, 'utf16le').toString('base64')],
-  ],
-  env: { ...process.env, PLOVIN_QUESTION: JSON.stringify(question) },
-})
+export const windowsForms = (question: FileQuestion): Command =>
+  powershell(WINDOWS_SCRIPT, { PLOVIN_QUESTION: JSON.stringify(question) })
 
 /** The programs to try on a system, the best first. */
 export const FILE_DIALOGS: Partial<Record<string, ((question: FileQuestion) => Command)[]>> = {
   linux: [zenity, kdialog],
   darwin: [osascript],
-  win32: [powershell],
+  win32: [windowsForms],
 }
