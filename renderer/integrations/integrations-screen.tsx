@@ -16,10 +16,10 @@ import {
   orderRows,
 } from './catalog'
 import { ConnectToolMenu } from './connect-tool-menu'
+import { useTests } from './connection-tests'
 import { IntegrationDrawer } from './drawer/integration-drawer'
 import styles from './integrations-screen.module.css'
 import { IntegrationsTable } from './table/integrations-table'
-import { useTests } from './tests'
 
 type Filter = 'all' | 'connected' | 'attention'
 

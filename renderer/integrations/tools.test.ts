@@ -1,10 +1,10 @@
 import { describe, expect, test } from 'vitest'
 import type { TerminalStep } from '../../main/integrations/tool-adapter'
 import { type IntegrationRow, mergeIntegrations } from './catalog'
+import { summary } from './connection-tests'
 import { EMPTY, follow, MAX_LINES } from './controllers/terminal'
 import { alertContent } from './drawer/status-alert'
 import { describe as modelLabel } from './setup/mcp/model-label'
-import { summary } from './tests'
 
 const NOW = Date.parse('2026-03-05T12:00:00Z')
 const rows = new Map(mergeIntegrations([]).map(row => [row.toolId, row]))

@@ -56,7 +56,8 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
   useReconciling({
     status,
     ready,
-    shared: mcp.status?.kind === 'repo',
+    // GitHub Actions lives on the same connection, but who has taken it out wants it out.
+    shared: toolId === 'github',
     known: active.status !== null && !active.checking && active.busy === null,
     test: active.test,
   })
