@@ -132,7 +132,7 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
     testTimeoutMinutes: whole('PLOVIN_TEST_TIMEOUT_MINUTES', 5, 360),
     retryBaseMs: whole('PLOVIN_RETRY_BASE_MS', 1, Number.MAX_SAFE_INTEGER),
     testProxyPort: testPort('PLOVIN_TEST_PROXY_PORT'),
-    testDebugPort: testPort('PLOVIN_TEST_DEBUG_PORT'),
+    testDebugPort: testMode ? whole('PLOVIN_TEST_DEBUG_PORT', 0, 65535) : null, // 0: the browser picks one
     singleInstance: read('PLOVIN_SINGLE_INSTANCE') !== 'off',
     browser: read('PLOVIN_BROWSER'),
   }
