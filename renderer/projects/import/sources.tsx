@@ -5,7 +5,7 @@ import { toolIconComponent } from '../../integrations/catalog'
 import { Drawing } from '../../integrations/catalog/marks'
 import type { IconProps, KitIcon } from '../../ui/kit'
 
-const GitLabMark: KitIcon = ({ size, className }: IconProps) => (
+export const GitLabMark: KitIcon = ({ size, className }: IconProps) => (
   <Drawing size={Number(size)} className={className}>
     <path d={siGitlab.path} />
   </Drawing>

@@ -11,13 +11,18 @@ export interface ComingScreenProps {
   purpose: string
 }
 
-export const ComingScreen = ({ name, icon, purpose }: ComingScreenProps) => (
-  <Page crumbs={[{ label: name }]}>
-    <EmptyState
-      icon={icon}
-      title={name}
-      description={`${purpose} This screen isn’t available yet.`}
-      className={styles.middle}
-    />
+export const ComingScreen = (screen: ComingScreenProps) => (
+  <Page crumbs={[{ label: screen.name }]}>
+    <ComingPage {...screen} />
   </Page>
+)
+
+/** Within a screen that has a frame of its own. */
+export const ComingPage = ({ name, icon, purpose }: ComingScreenProps) => (
+  <EmptyState
+    icon={icon}
+    title={name}
+    description={`${purpose} This screen isn’t available yet.`}
+    className={styles.middle}
+  />
 )

@@ -10,7 +10,6 @@ import {
   ChartColumn,
   Cpu,
   FileStack,
-  GitBranch,
   History,
   KeyRound,
   LayoutTemplate,
@@ -21,7 +20,7 @@ import {
 import { createHashRouter, Navigate, type RouteObject } from 'react-router'
 import { AppShell } from '../frame/app-shell'
 import type { KitIcon } from '../kit'
-import { ComingScreen } from './coming-screen'
+import { ComingPage, ComingScreen } from './coming-screen'
 import { ScreenFailure } from './screen-failure'
 
 const coming = (path: string, name: string, icon: KitIcon, purpose: string): RouteObject => ({
@@ -29,17 +28,28 @@ const coming = (path: string, name: string, icon: KitIcon, purpose: string): Rou
   element: <ComingScreen name={name} icon={icon} purpose={purpose} />,
 })
 
+const comingPage = (path: string, name: string, icon: KitIcon, purpose: string): RouteObject => ({
+  path,
+  element: <ComingPage name={name} icon={icon} purpose={purpose} />,
+})
+
 const to = (path: string) => <Navigate to={path} replace />
 
 const SETTINGS: RouteObject[] = [
   { index: true, element: to('workspace') },
-  coming('workspace', 'Workspace', Building2, 'The workspace, its members and their roles.'),
-  coming('repositories', 'Repository providers', GitBranch, 'Where your repositories are.'),
-  coming('secrets', 'Secrets vault', KeyRound, 'What stages need to know and nobody else may see.'),
-  coming('notifications', 'Notifications', Bell, 'What you want to be told.'),
-  coming('mcp-server', 'MCP server', Cable, 'How other programs work with your projects.'),
-  coming('models', 'AI models', Cpu, 'The model that agents work with.'),
-  coming('support', 'Support', LifeBuoy, 'Help from the people who make Plovin.'),
+  comingPage('workspace', 'Workspace', Building2, 'The workspace, its members and their roles.'),
+  {
+    path: 'repositories',
+    lazy: async () => ({
+      Component: (await import('../../settings/repositories/repository-providers-screen'))
+        .RepositoryProvidersScreen,
+    }),
+  },
+  comingPage('secrets', 'Secrets vault', KeyRound, 'What stages need to know and nobody else may see.'),
+  comingPage('notifications', 'Notifications', Bell, 'What you want to be told.'),
+  comingPage('mcp-server', 'MCP server', Cable, 'How other programs work with your projects.'),
+  comingPage('models', 'AI models', Cpu, 'The model that agents work with.'),
+  comingPage('support', 'Support', LifeBuoy, 'Help from the people who make Plovin.'),
 ]
 
 const SCREENS: RouteObject[] = [
@@ -72,7 +82,11 @@ const SCREENS: RouteObject[] = [
   coming('team/messages/:conversationId?', 'Messages', MessagesSquare, 'Conversations with your team.'),
   coming('agentic-team', 'Agentic team', Bot, 'Your AI teammates, and what they are on.'),
   coming('notifications', 'Notifications', Bell, 'What has happened while you were away.'),
-  { path: 'settings', children: SETTINGS },
+  {
+    path: 'settings',
+    lazy: async () => ({ Component: (await import('../../settings/settings-screen')).SettingsScreen }),
+    children: SETTINGS,
+  },
   { path: '*', element: to('/projects') },
 ]
 

@@ -1,0 +1,62 @@
+/** Connects another provider from the top bar. */
+import { Cloud, GitBranch, Plus, SquareTerminal } from 'lucide-react'
+import type { ReposStatus } from '../../../main/git/repositories/handlers'
+import { GitLabMark } from '../../projects/import/sources'
+import { Button, Menu, MenuItem } from '../../ui/kit'
+import { GitHubIcon } from './github-row'
+import type { Repos } from './use-repos'
+
+const SOON = [
+  { label: 'GitLab', icon: GitLabMark },
+  { label: 'Bitbucket', icon: GitBranch },
+  { label: 'Azure DevOps', icon: Cloud },
+]
+
+export interface AddProviderProps {
+  status: ReposStatus | null
+  repos: Repos
+  onSsh: () => void
+}
+
+export function AddProvider({ status, repos, onSsh }: AddProviderProps) {
+  const github = Boolean(status?.github.valid)
+  const ssh = Boolean(status?.ssh.configured)
+  return (
+    <Menu
+      align="right"
+      trigger={({ open, toggle }) => (
+        <Button variant="primary" icon={Plus} aria-haspopup="menu" aria-expanded={open} onClick={toggle}>
+          Add provider
+        </Button>
+      )}
+    >
+      {close => {
+        const choose = (act: () => unknown) => () => {
+          close()
+          act()
+        }
+        return (
+          <>
+            <MenuItem
+              icon={GitHubIcon}
+              label="GitHub"
+              aside={github && 'Connected'}
+              disabled={!status || github || repos.busy !== null}
+              onClick={choose(repos.connectGithub)}
+            />
+            <MenuItem
+              icon={SquareTerminal}
+              label="Custom (SSH)"
+              aside={ssh && 'Connected'}
+              disabled={!status || ssh}
+              onClick={choose(onSsh)}
+            />
+            {SOON.map(provider => (
+              <MenuItem key={provider.label} {...provider} aside="Coming soon" disabled />
+            ))}
+          </>
+        )
+      }}
+    </Menu>
+  )
+}

@@ -1,0 +1,40 @@
+/** The public key that the user's git server has to know. */
+import { Check, Copy } from 'lucide-react'
+import { useRef } from 'react'
+import { Button } from '../../ui/kit'
+import { useCopied } from '../copying'
+import styles from './repositories.module.css'
+
+export interface DeployKeyProps {
+  publicKey: string | null
+  fingerprint: string | null
+}
+
+export function DeployKey({ publicKey, fingerprint }: DeployKeyProps) {
+  const text = useRef<HTMLElement>(null)
+  const { copied, copy } = useCopied()
+  async function copyKey() {
+    if (publicKey && !(await copy(publicKey))) getSelection()?.selectAllChildren(text.current!)
+  }
+  return (
+    <div className={styles.panel}>
+      <div className={styles.keyHead}>
+        <h3 className={styles.keyTitle}>Workspace deploy key</h3>
+        <Button size="sm" icon={copied ? Check : Copy} onClick={copyKey}>
+          {copied ? 'Copied' : 'Copy'}
+        </Button>
+      </div>
+      {publicKey ? (
+        <code ref={text} className={styles.key}>
+          {publicKey}
+        </code>
+      ) : (
+        <p>The key file is missing. Remove the server and set it up again.</p>
+      )}
+      <p className={styles.note}>
+        Add it as a deploy key with write access on each repository, or to the git user’s authorized_keys on
+        the server. {fingerprint && <code>{fingerprint}</code>}
+      </p>
+    </div>
+  )
+}

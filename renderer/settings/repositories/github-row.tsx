@@ -1,0 +1,154 @@
+/** GitHub in the list of providers: signing in with a code, what it gives access to, and signing out. */
+import { Plug, Settings2, Unplug } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { GitHubStatus } from '../../../main/git/github/connection'
+import { toolIconComponent } from '../../integrations/catalog'
+import { DeviceCode, ExternalLink, WaitingBox } from '../../integrations/setup/pieces'
+import { counted, OS, relativeTime } from '../../ui/format'
+import { Badge, Button, KVList, Pill } from '../../ui/kit'
+import { Confirm } from './confirm'
+import styles from './repositories.module.css'
+import { Row, type RowProps } from './row'
+import type { Repos } from './use-repos'
+
+export const GitHubIcon = toolIconComponent('github')
+
+export function GithubRow({ status, repos }: { status: GitHubStatus; repos: Repos }) {
+  const [panel, setPanel] = useState<'manage' | 'disconnect' | null>(null)
+  const connecting = repos.busy === 'github_connect'
+  const look = lookOf(status)
+  const actions = status.valid ? (
+    <>
+      <Button
+        size="sm"
+        icon={Settings2}
+        aria-expanded={panel === 'manage'}
+        onClick={() => setPanel(panel === 'manage' ? null : 'manage')}
+      >
+        Manage
+      </Button>
+      <Button size="sm" variant="danger" icon={Unplug} onClick={() => setPanel('disconnect')}>
+        Disconnect
+      </Button>
+    </>
+  ) : (
+    <Button
+      size="sm"
+      variant={status.connected ? 'primary' : 'secondary'}
+      icon={Plug}
+      disabled={repos.busy !== null}
+      onClick={repos.connectGithub}
+    >
+      {status.connected ? 'Reconnect' : 'Connect'}
+    </Button>
+  )
+
+  return (
+    <Row icon={GitHubIcon} name="GitHub" active={status.valid} actions={!connecting && actions} {...look}>
+      {connecting ? (
+        <DeviceCodePanel repos={repos} />
+      ) : (
+        status.valid && panel === 'manage' && <GithubManage status={status} />
+      )}
+      {panel === 'disconnect' && (
+        <Confirm
+          title="Disconnect GitHub?"
+          body={
+            <>
+              Plovin forgets the token on {OS.thisDevice}. Cloning, repository creation and pull requests on
+              GitHub stop until you connect again. To revoke it everywhere, also remove Plovin in{' '}
+              <ExternalLink href={status.manageUrl}>GitHub settings</ExternalLink>.
+            </>
+          }
+          confirm="Disconnect"
+          busy={repos.busy === 'github_disconnect'}
+          onCancel={() => setPanel(null)}
+          onConfirm={async () => {
+            if (await repos.disconnectGithub()) setPanel(null)
+          }}
+        />
+      )}
+    </Row>
+  )
+}
+
+function lookOf(status: GitHubStatus): Pick<RowProps, 'pill' | 'line' | 'meta' | 'metaTone'> {
+  const { valid, connected, login, name, repoCount, orgs, connectedAt, error } = status
+  if (valid) {
+    return {
+      pill: <Badge variant="connected" />,
+      line: `Signed in as @${login}${name ? ` (${name})` : ''} · OAuth App`,
+      meta: [
+        repoCount !== null && counted(repoCount, 'repository', 'repositories'),
+        orgs.length > 0 ? `orgs: ${orgs.join(', ')}` : 'no organizations visible',
+        connectedAt && `connected ${relativeTime(connectedAt)}`,
+      ]
+        .filter(Boolean)
+        .join(' · '),
+    }
+  }
+  if (connected) {
+    return {
+      pill: 'attention',
+      line: error ?? 'The stored token can’t be used.',
+      meta: 'Connect again to restore cloning, repository creation and pull requests',
+      metaTone: 'warning',
+    }
+  }
+  return {
+    pill: <Badge variant="not_connected" />,
+    line: 'Not connected',
+    meta: 'Repositories, organizations and pull requests',
+  }
+}
+
+export function DeviceCodePanel({ repos: { device, cancelGithub } }: { repos: Repos }) {
+  return (
+    <WaitingBox label="Waiting for GitHub…" onCancel={cancelGithub}>
+      {device ? (
+        <>
+          <p>
+            Enter this code at{' '}
+            <ExternalLink href={device.verificationUri}>
+              {device.verificationUri.replace(/^\w+:\/\//, '')}
+            </ExternalLink>{' '}
+            (opened in your browser) and approve <em>Plovin Arbenza</em>. Grant access to the organizations
+            the pipeline should use.
+          </p>
+          <DeviceCode code={device.userCode} />
+        </>
+      ) : (
+        <p>Requesting a code from GitHub…</p>
+      )}
+    </WaitingBox>
+  )
+}
+
+function GithubManage({ status: { login, name, scopes, orgs, manageUrl } }: { status: GitHubStatus }) {
+  const pills: ReactNode = scopes.map(scope => (
+    <Pill key={scope} size="sm" mono>
+      {scope}
+    </Pill>
+  ))
+  return (
+    <div className={styles.panel}>
+      <KVList
+        items={[
+          { key: 'Account', value: [`@${login}`, name].filter(Boolean).join(' · ') },
+          {
+            key: 'Scopes',
+            value: scopes.length > 0 ? <span className={styles.scopes}>{pills}</span> : 'none reported',
+          },
+          { key: 'Organizations', value: orgs.join(', ') || 'none visible' },
+        ]}
+      />
+      <p className={styles.note}>
+        Missing an organization, or repository creation fails there? An owner may need to approve Plovin for
+        it.
+      </p>
+      <ExternalLink marked href={manageUrl}>
+        Review access on GitHub
+      </ExternalLink>
+    </div>
+  )
+}

@@ -1,0 +1,93 @@
+/** Where the pipeline clones from and opens pull requests, and how new projects begin there. */
+import { Cloud, GitBranch, TriangleAlert } from 'lucide-react'
+import { useState } from 'react'
+import { GitLabMark } from '../../projects/import/sources'
+import { OS } from '../../ui/format'
+import { Icon, Loading, SettingsSection } from '../../ui/kit'
+import { Notice } from '../notices'
+import { SettingsActions, SettingsPage } from '../page'
+import { AddProvider } from './add-provider'
+import { CloneFolderField } from './clone-folder'
+import { DefaultsForm } from './defaults-form'
+import { GithubRow } from './github-row'
+import styles from './repositories.module.css'
+import { ConnectSoon, Row } from './row'
+import { SshRow } from './ssh-row'
+import { useRepos } from './use-repos'
+
+const SOON = [
+  {
+    name: 'GitLab',
+    icon: GitLabMark,
+    line: 'gitlab.com or self-hosted',
+    meta: 'Personal or group access tokens',
+  },
+  {
+    name: 'Bitbucket',
+    icon: GitBranch,
+    line: 'Workspace or Cloud accounts',
+    meta: 'App passwords or OAuth',
+  },
+  {
+    name: 'Azure DevOps',
+    icon: Cloud,
+    line: 'Repos and pull requests only',
+    meta: 'Personal access tokens',
+  },
+]
+
+export function RepositoryProvidersScreen() {
+  const repos = useRepos()
+  const { status, loading, error, clearError } = repos
+  const [sshOpen, setSshOpen] = useState(false)
+  return (
+    <SettingsPage
+      title="Repository providers"
+      subtitle="Where the pipeline clones from and opens pull requests. Each provider is connected once for the whole workspace."
+    >
+      <SettingsActions>
+        <AddProvider status={status} repos={repos} onSsh={() => setSshOpen(true)} />
+      </SettingsActions>
+      <Notice tone="danger" text={error} onDismiss={clearError} />
+      <div>
+        <SettingsSection
+          title="Providers"
+          description="Connected accounts are shared by every project. Disconnecting a provider pauses pipelines that depend on it."
+        >
+          {status ? (
+            <ul aria-label="Providers" className={styles.list}>
+              <GithubRow status={status.github} repos={repos} />
+              {SOON.map(provider => (
+                <Row key={provider.name} {...provider} pill="soon" actions={<ConnectSoon />} />
+              ))}
+              <SshRow status={status.ssh} repos={repos} open={sshOpen} onOpen={setSshOpen} />
+            </ul>
+          ) : (
+            <div className={styles.unknown}>
+              {loading ? (
+                <Loading>Checking your providers…</Loading>
+              ) : (
+                <>
+                  <Icon icon={TriangleAlert} />
+                  Couldn’t check the providers.
+                </>
+              )}
+            </div>
+          )}
+        </SettingsSection>
+        <SettingsSection
+          title="Defaults for new projects"
+          description="Applied when a project is created or imported. Each project can override these later."
+        >
+          {status && <DefaultsForm status={status} repos={repos} />}
+        </SettingsSection>
+        <SettingsSection
+          title={OS.ThisDevice}
+          description={`Where working copies of projects live on ${OS.thisDevice}. Each teammate picks their own on theirs.`}
+        >
+          {status && <CloneFolderField status={status} repos={repos} />}
+        </SettingsSection>
+      </div>
+    </SettingsPage>
+  )
+}

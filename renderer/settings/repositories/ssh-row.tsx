@@ -1,0 +1,102 @@
+/** The user's own git server in the list of providers, reached over SSH with a key that Plovin makes. */
+import { Activity, KeyRound, Plug, SquareTerminal, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import type { GitSshStatus } from '../../../main/git/repositories/ssh-server'
+import { OS, relativeTime } from '../../ui/format'
+import { Badge, Button } from '../../ui/kit'
+import { Confirm } from './confirm'
+import { DeployKey } from './deploy-key'
+import { Row, type RowProps } from './row'
+import { SshForm } from './ssh-form'
+import type { Repos } from './use-repos'
+
+export interface SshRowProps {
+  status: GitSshStatus
+  repos: Repos
+  /** The form for a new server is. */
+  open: boolean
+  onOpen: (open: boolean) => void
+}
+
+export function SshRow({ status, repos, open, onOpen }: SshRowProps) {
+  const [panel, setPanel] = useState<'key' | 'remove' | null>(null)
+  const { busy } = repos
+  const { configured, lastTest } = status
+  const showKey = configured && (panel === 'key' || (!lastTest && panel !== 'remove'))
+
+  const actions = configured ? (
+    <>
+      <Button
+        size="sm"
+        icon={Activity}
+        loading={busy === 'ssh_test'}
+        disabled={busy !== null && busy !== 'ssh_test'}
+        onClick={repos.testSsh}
+      >
+        Test connection
+      </Button>
+      <Button
+        size="sm"
+        icon={KeyRound}
+        aria-expanded={showKey}
+        onClick={() => setPanel(panel === 'key' ? null : 'key')}
+      >
+        Deploy key
+      </Button>
+      <Button size="sm" variant="danger" icon={Trash2} onClick={() => setPanel('remove')}>
+        Remove
+      </Button>
+    </>
+  ) : (
+    !open && (
+      <Button size="sm" icon={Plug} disabled={busy !== null} onClick={() => onOpen(true)}>
+        Connect
+      </Button>
+    )
+  )
+
+  return (
+    <Row icon={SquareTerminal} name="Custom (SSH)" active={configured} actions={actions} {...lookOf(status)}>
+      {!configured && open && <SshForm repos={repos} onCancel={() => onOpen(false)} />}
+      {showKey && <DeployKey publicKey={status.publicKey} fingerprint={status.fingerprint} />}
+      {panel === 'remove' && (
+        <Confirm
+          title="Remove the SSH server?"
+          body={`Plovin deletes the server settings and the workspace deploy key from ${OS.thisDevice}. Remove the key from the server too.`}
+          confirm="Remove"
+          busy={busy === 'ssh_remove'}
+          onCancel={() => setPanel(null)}
+          onConfirm={async () => {
+            if (!(await repos.removeSsh())) return
+            setPanel(null)
+            onOpen(false)
+          }}
+        />
+      )}
+    </Row>
+  )
+}
+
+function lookOf(status: GitSshStatus): Pick<RowProps, 'pill' | 'line' | 'meta' | 'metaTone'> {
+  const { configured, user, host, port, fingerprint, lastTest } = status
+  if (!configured) {
+    return {
+      pill: <Badge variant="not_connected" />,
+      line: 'Any git server reachable over SSH',
+      meta: 'Uses a deploy key generated for this workspace · No pull request support',
+    }
+  }
+  const line = <code>{`${user}@${host}${port ? `:${port}` : ''}`}</code>
+  if (!lastTest) {
+    return {
+      pill: 'unverified',
+      line,
+      meta: `Deploy key ${fingerprint ?? ''} · add it to the server, then test the connection`,
+    }
+  }
+  const { ok, at, message } = lastTest
+  const meta = `${ok ? 'Authenticated' : 'Failed'} ${relativeTime(at)} · ${message}`
+  return ok
+    ? { pill: <Badge variant="connected" />, line, meta }
+    : { pill: 'attention', line, meta, metaTone: 'warning' }
+}

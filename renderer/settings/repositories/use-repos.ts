@@ -1,0 +1,121 @@
+/** The places that repositories come from, and everything that can be changed about them. */
+import { useRef, useState } from 'react'
+import type { SshSetup } from '../../../main/core/bridge/repos'
+import type { Result } from '../../../main/core/result'
+import type { RepositoryDefaults } from '../../../main/git/checkout-types'
+import type { StartedConnection } from '../../../main/git/github/connection'
+import type { ReposStatus } from '../../../main/git/repositories/handlers'
+import { ask, useCachedRequest } from '../../ui/data'
+
+export const REPOS_KEY = 'repos.status'
+
+export type ReposOperation =
+  | 'github_connect'
+  | 'github_disconnect'
+  | 'ssh_setup'
+  | 'ssh_test'
+  | 'ssh_remove'
+  | 'defaults'
+  | 'clone_folder'
+
+export type Repos = ReturnType<typeof useRepos>
+
+const NO_ANSWER = 'Something went wrong talking to the app.'
+
+export function useRepos() {
+  const loaded = useCachedRequest(
+    REPOS_KEY,
+    () => window.plovin!.repos.status(),
+    'Couldn’t load the repository providers.',
+  )
+  const [busy, setBusy] = useState<ReposOperation | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  const [device, setDevice] = useState<StartedConnection | null>(null)
+  const canceled = useRef(false)
+
+  // What was changed holds until a load that began afterwards knows of it.
+  const [changes, setChanges] = useState<Partial<ReposStatus> | null>(null)
+  const pending = loaded.loading || loaded.refreshing
+  if (changes && !pending && !loaded.error) setChanges(null)
+  const status = loaded.data && { ...loaded.data, ...changes }
+
+  const [dismissed, setDismissed] = useState(false)
+  if (dismissed && !loaded.error) setDismissed(false)
+  const clearError = () => {
+    setError(null)
+    setDismissed(true)
+  }
+
+  function apply(changed: Partial<ReposStatus>) {
+    setChanges(last => ({ ...last, ...changed }))
+    loaded.reload()
+  }
+
+  async function run<T>(
+    operation: ReposOperation,
+    request: () => Promise<Result<T>>,
+    changed: (answer: T) => Partial<ReposStatus>,
+  ): Promise<boolean> {
+    setBusy(operation)
+    clearError()
+    const result = await ask(request, NO_ANSWER)
+    setBusy(null)
+    if (result.ok) apply(changed(result.data))
+    else setError(result.error.message)
+    return result.ok
+  }
+  const whole = (answer: ReposStatus) => answer
+  const { repos, pickDirectory } = window.plovin!
+
+  async function signIn(): Promise<Result<ReposStatus>> {
+    canceled.current = false
+    const started = await repos.githubStartConnect()
+    if (!started.ok) return started
+    if (started.data.reused) return repos.status()
+    // A cancel before this found nothing that it could end.
+    if (canceled.current) await repos.githubCancelConnect()
+    else setDevice(started.data)
+    try {
+      return await repos.githubFinishConnect()
+    } finally {
+      setDevice(null)
+    }
+  }
+
+  return {
+    status,
+    loading: loaded.loading,
+    busy,
+    error: error ?? (dismissed ? null : loaded.error),
+    /** What to type on GitHub, while that is waited for. */
+    device,
+    reload: loaded.reload,
+    clearError,
+    connectGithub: () => run('github_connect', signIn, whole),
+    async cancelGithub() {
+      canceled.current = true
+      await repos.githubCancelConnect().catch(() => {})
+    },
+    disconnectGithub: () => run('github_disconnect', repos.githubDisconnect, whole),
+    setupSsh: (server: SshSetup) => run('ssh_setup', () => repos.sshSetup(server), whole),
+    testSsh: () => run('ssh_test', repos.sshTest, whole),
+    removeSsh: () => run('ssh_remove', repos.sshRemove, whole),
+    saveDefaults: (defaults: RepositoryDefaults) =>
+      run(
+        'defaults',
+        () => repos.saveDefaults(defaults),
+        saved => ({ defaults: saved }),
+      ),
+    /** Null, or why the chosen folder can't be used. */
+    async chooseCloneFolder(): Promise<string | null> {
+      const path = await pickDirectory().catch(() => null)
+      if (!path) return null
+      setBusy('clone_folder')
+      const result = await ask(() => repos.setCloneRoot(path), NO_ANSWER)
+      setBusy(null)
+      if (!result.ok) return result.error.message
+      apply({ cloneFolder: result.data })
+      return null
+    },
+  }
+}

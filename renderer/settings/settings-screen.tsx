@@ -1,0 +1,76 @@
+/** The frame of every settings page: the column of pages, and the top bar that takes each page's buttons. */
+import { BookOpen } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { Outlet } from 'react-router'
+import { updateAvailable, useUpdateDialog, useUpdates } from '../ui/data'
+import { Button, StatusDot, SubNav, SubNavItem, Topbar } from '../ui/kit'
+import { useWorkspace } from '../ui/session'
+import type { SettingsOutlet } from './page'
+import { SECTIONS } from './sections'
+import styles from './settings-screen.module.css'
+
+export function SettingsScreen() {
+  const workspace = useWorkspace().me?.workspace?.name
+  const [actionsSlot, setActionsSlot] = useState<HTMLElement | null>(null)
+  return (
+    <>
+      <Topbar
+        crumbs={[
+          ...(workspace ? [{ label: workspace, to: '/settings/workspace' }] : []),
+          { label: 'Settings' },
+        ]}
+        actions={
+          <>
+            <Button variant="ghost" icon={BookOpen} onClick={openDocs}>
+              Docs
+            </Button>
+            <div ref={setActionsSlot} className={styles.slot} />
+          </>
+        }
+      />
+      <div className={styles.columns}>
+        <SubNav label="Settings" className={styles.sections} footer={<Version />}>
+          {SECTIONS.map(section => (
+            <SubNavItem key={section.to} {...section} />
+          ))}
+        </SubNav>
+        <div className={styles.page}>
+          <Outlet context={{ actionsSlot } satisfies SettingsOutlet} />
+        </div>
+      </div>
+    </>
+  )
+}
+
+const openDocs = () => {
+  window.plovin!.openDocs().catch(() => {})
+}
+
+function Version() {
+  const [version, setVersion] = useState<string | null>(null)
+  const updates = useUpdates()
+  const { show } = useUpdateDialog()
+  useEffect(() => {
+    window
+      .plovin!.getAppInfo()
+      .then(info => setVersion(info.version))
+      .catch(() => {})
+  }, [])
+
+  const number = <code>v{version}</code>
+  return (
+    <>
+      <div className={styles.product}>Arbenza</div>
+      {version &&
+        (updateAvailable(updates) ? (
+          <button type="button" className={styles.update} onClick={show}>
+            {number}
+            <StatusDot tone="accent" pulse />
+            <span className={styles.updateWord}>Update</span>
+          </button>
+        ) : (
+          number
+        ))}
+    </>
+  )
+}
