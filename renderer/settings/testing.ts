@@ -1,7 +1,10 @@
-/** GitHub, a git server and the defaults as the main process tells of them, for the tests of their screens. */
+/** GitHub, a git server, the defaults and the members as the main process tells of them, for the tests of their screens. */
 import type { GitHubStatus } from '../../main/git/github/connection'
 import type { ReposStatus } from '../../main/git/repositories/handlers'
 import type { GitSshStatus } from '../../main/git/repositories/ssh-server'
+import type { WorkspaceMember, WorkspaceRole } from '../../main/session/account-records'
+import { me } from '../testing/people'
+import { ok } from '../testing/project-screen'
 
 export const githubOf = (more: Partial<GitHubStatus> = {}): GitHubStatus => ({
   connected: true,
@@ -64,4 +67,61 @@ export const reposOf = (more: Partial<ReposStatus> = {}): ReposStatus => ({
   cloneFolder: { path: '/home/ines/Plovin', display: '~/Plovin', freeBytes: 214e9 },
   checkedAt: new Date().toISOString(),
   ...more,
+})
+
+const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString()
+
+export const memberOf = (id: string, displayName: string, more: Partial<WorkspaceMember> = {}) =>
+  ({
+    id,
+    email: `${displayName.toLowerCase().split(' ')[0]}@halden.example`,
+    displayName,
+    role: 'product_builder',
+    kind: 'member',
+    isActive: true,
+    joinedAt: '2026-03-05T14:07:00.000Z',
+    invitedAt: '2026-03-04T14:07:00.000Z',
+    inviteExpiresAt: null,
+    inviteEmailedAt: null,
+    expiresAt: null,
+    ...more,
+  }) satisfies WorkspaceMember
+
+const EVERYTHING = me().permissions
+const ROLES: WorkspaceRole[] = [
+  { role: 'admin', permissions: EVERYTHING },
+  {
+    role: 'product_builder',
+    permissions: { ...EVERYTHING, canManageMembers: false, canManageSecrets: false },
+  },
+  {
+    role: 'reviewer',
+    permissions: {
+      canManageMembers: false,
+      canManageSecrets: false,
+      canManageIntegrations: false,
+      canManageTemplates: false,
+      canApproveDocuments: false,
+      canApproveCode: false,
+      canDeploy: false,
+      canComment: true,
+    },
+  },
+]
+
+const INVITED = { joinedAt: null, displayName: '' }
+
+/** Listed as the service may list them: in no order. */
+export const MEMBERS = [
+  memberOf('mbr_lena', 'Lena', { ...INVITED, inviteExpiresAt: inDays(-1), invitedAt: inDays(-8) }),
+  memberOf('mbr_tomas', 'Tomas Albuquerque de Vasconcelos', { role: 'reviewer' }),
+  memberOf('mbr_rui', 'Rui', { ...INVITED, inviteExpiresAt: inDays(5.5), invitedAt: inDays(-1) }),
+  memberOf('mbr_ines1234', 'Ines Moreau', { role: 'admin', joinedAt: '2026-01-05T14:07:00.000Z' }),
+  memberOf('mbr_support', 'Jo Lindqvist', { kind: 'maintenance', role: 'admin', expiresAt: inDays(1) }),
+  memberOf('mbr_old', 'Otto Brandt', { isActive: false }),
+]
+
+export const workspaceAnswers = () => ({
+  'workspace:members': () => ok(MEMBERS),
+  'workspace:roles': () => ok(ROLES),
 })

@@ -31,19 +31,21 @@ export function Row({ icon, name, pill, line, meta, metaTone, actions, active, c
         <span className={cx(styles.icon, active && styles.active)}>
           <Icon icon={icon} size={18} />
         </span>
-        <div className={styles.words}>
-          <div className={styles.head}>
-            <strong className={styles.name}>{name}</strong>
-            {typeof pill === 'string' ? <StatusPill {...PILL[pill]} /> : pill}
+        <div className={styles.beside}>
+          <div className={styles.words}>
+            <div className={styles.head}>
+              <strong className={styles.name}>{name}</strong>
+              {typeof pill === 'string' ? <StatusPill {...PILL[pill]} /> : pill}
+            </div>
+            <p className={styles.line}>{line}</p>
+            {meta && (
+              <p data-tone={metaTone ?? 'muted'} className={styles.meta}>
+                {meta}
+              </p>
+            )}
           </div>
-          <p className={styles.line}>{line}</p>
-          {meta && (
-            <p data-tone={metaTone ?? 'muted'} className={styles.meta}>
-              {meta}
-            </p>
-          )}
+          {actions && <div className={styles.actions}>{actions}</div>}
         </div>
-        {actions && <div className={styles.actions}>{actions}</div>}
       </div>
       {children && <div className={styles.panels}>{children}</div>}
     </li>

@@ -5,7 +5,6 @@
 import {
   Bell,
   Bot,
-  Building2,
   Cable,
   ChartColumn,
   Cpu,
@@ -37,7 +36,12 @@ const to = (path: string) => <Navigate to={path} replace />
 
 const SETTINGS: RouteObject[] = [
   { index: true, element: to('workspace') },
-  comingPage('workspace', 'Workspace', Building2, 'The workspace, its members and their roles.'),
+  {
+    path: 'workspace',
+    lazy: async () => ({
+      Component: (await import('../../settings/workspace/workspace-settings-screen')).WorkspaceSettingsScreen,
+    }),
+  },
   {
     path: 'repositories',
     lazy: async () => ({

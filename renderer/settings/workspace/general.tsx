@@ -1,0 +1,73 @@
+/** The workspace's name, and the id that support asks for. */
+import { Check, Copy } from 'lucide-react'
+import { type FormEvent, useState } from 'react'
+import type { WorkspaceRecord } from '../../../main/session/account-records'
+import { relativeTime } from '../../ui/format'
+import { Button, Field, Input, SettingsSection } from '../../ui/kit'
+import { useCopied } from '../copying'
+import styles from './workspace.module.css'
+
+export interface GeneralProps extends Omit<WorkspaceRecord, 'kind'> {
+  canEdit: boolean
+  saving: boolean
+  onSave: (name: string) => void
+}
+
+export function General({ name, id, updatedAt, updatedBy, canEdit, saving, onSave }: GeneralProps) {
+  const [typed, setTyped] = useState(name)
+  const changed = typed.trim() !== '' && typed.trim() !== name
+  const { copied, copy } = useCopied()
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (canEdit && changed && !saving) onSave(typed)
+  }
+
+  return (
+    <SettingsSection
+      title="General"
+      description="How this workspace shows up in the app and in the Plovin Platform."
+    >
+      <form className={styles.general} onSubmit={submit}>
+        <div className={styles.pair}>
+          <Field label="Workspace name">
+            <Input value={typed} readOnly={!canEdit} onChange={event => setTyped(event.target.value)} />
+          </Field>
+          <Field label="Workspace ID">
+            <Input
+              mono
+              readOnly
+              value={id}
+              trailing={
+                <Button
+                  variant="ghost"
+                  size="sm"
+                  icon={copied ? Check : Copy}
+                  aria-label="Copy workspace ID"
+                  title={copied ? 'Copied' : 'Copy'}
+                  onClick={() => copy(id)}
+                />
+              }
+            />
+          </Field>
+        </div>
+        <div className={styles.save}>
+          <Button
+            type="submit"
+            variant="primary"
+            icon={Check}
+            loading={saving}
+            disabled={!canEdit || !changed}
+          >
+            Save changes
+          </Button>
+          <span className={styles.note}>
+            {updatedAt
+              ? `Last changed ${relativeTime(updatedAt)}${updatedBy?.displayName ? ` by ${updatedBy.displayName}` : ''}`
+              : 'Not changed since it was created'}
+          </span>
+        </div>
+      </form>
+    </SettingsSection>
+  )
+}

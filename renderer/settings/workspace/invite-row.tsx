@@ -1,0 +1,54 @@
+/** Invites people by their addresses, all with one role. */
+import { Mail, Send } from 'lucide-react'
+import { type FormEvent, type RefObject, useState } from 'react'
+import type { WorkspaceMember } from '../../../main/session/account-records'
+import { Button, Input, Select } from '../../ui/kit'
+import { ROLE_LABEL, ROLES } from './members'
+import styles from './workspace.module.css'
+
+type Role = WorkspaceMember['role']
+
+export interface InviteRowProps {
+  inputRef: RefObject<HTMLInputElement | null>
+  sending: boolean
+  /** Whether all of them were invited. */
+  onInvite: (emails: string, role: Role) => Promise<boolean>
+}
+
+export function InviteRow({ inputRef, sending, onInvite }: InviteRowProps) {
+  const [emails, setEmails] = useState('')
+  const [role, setRole] = useState<Role>('product_builder')
+
+  async function submit(event: FormEvent) {
+    event.preventDefault()
+    if (emails.trim() && !sending && (await onInvite(emails, role))) setEmails('')
+  }
+
+  return (
+    <form className={styles.invite} onSubmit={submit}>
+      <Input
+        ref={inputRef}
+        icon={Mail}
+        aria-label="E-mails to invite"
+        placeholder="ana@example.com, rui@example.com"
+        readOnly={sending}
+        value={emails}
+        onChange={event => setEmails(event.target.value)}
+      />
+      <Select
+        aria-label="Role of the invite"
+        value={role}
+        onChange={event => setRole(event.target.value as Role)}
+      >
+        {ROLES.map(each => (
+          <option key={each} value={each}>
+            {ROLE_LABEL[each]}
+          </option>
+        ))}
+      </Select>
+      <Button type="submit" icon={Send} loading={sending} disabled={!emails.trim()}>
+        Send invite
+      </Button>
+    </form>
+  )
+}

@@ -1,0 +1,74 @@
+/** What the workspace page says of members, their invites and their roles. */
+import type { WorkspaceMember, WorkspaceRole } from '../../../main/session/account-records'
+import type { StatusDotProps } from '../../ui/kit/display/pills'
+
+type Role = WorkspaceMember['role']
+type Permissions = WorkspaceRole['permissions']
+
+export const ROLE_LABEL: Readonly<Record<Role, string>> = {
+  admin: 'Admin',
+  product_builder: 'Product builder',
+  reviewer: 'Reviewer',
+}
+export const ROLES = Object.keys(ROLE_LABEL) as Role[]
+
+const builds = (may: Permissions) => may.canApproveDocuments || may.canDeploy
+
+export const PRIVILEGES: { label: string; allows: (may: Permissions) => boolean }[] = [
+  { label: 'Invite and remove members', allows: may => may.canManageMembers },
+  {
+    label: 'Manage providers and secrets',
+    allows: may => may.canManageIntegrations && may.canManageSecrets !== false,
+  },
+  { label: 'Edit pipeline templates', allows: may => may.canManageTemplates },
+  { label: 'Create and delete projects', allows: builds },
+  { label: 'Run pipelines and edit stage inputs', allows: builds },
+  {
+    label: 'Approve or reject stage reviews',
+    allows: may => may.canApproveDocuments && may.canApproveCode,
+  },
+  { label: 'Comment on artifacts', allows: may => may.canComment },
+  { label: 'View projects, runs and artifacts', allows: () => true },
+]
+
+export const nameOf = ({ displayName, email }: WorkspaceMember) => displayName?.trim() || email
+
+export const isPending = (member: WorkspaceMember) => member.isActive && !member.joinedAt
+const isExpired = (member: WorkspaceMember) =>
+  isPending(member) && Date.parse(member.inviteExpiresAt ?? '') < Date.now()
+/** The maker's access, given for a while. */
+export const isPlovinSupport = (member: WorkspaceMember) => member.kind === 'maintenance'
+
+const timeOf = (time: string | null) => Date.parse(time ?? '') || 0
+
+/** Those who joined, then the invited; each from the first to the last. */
+export const byJoined = (one: WorkspaceMember, other: WorkspaceMember) =>
+  Number(!one.joinedAt) - Number(!other.joinedAt) ||
+  timeOf(one.joinedAt ?? one.invitedAt) - timeOf(other.joinedAt ?? other.invitedAt)
+
+const pattern = (options: Intl.DateTimeFormatOptions) => {
+  const format = new Intl.DateTimeFormat('en-US', options)
+  return (time: string | null) =>
+    Number.isNaN(Date.parse(time ?? '')) ? '—' : format.format(Date.parse(time!)).replaceAll('\u202f', ' ')
+}
+
+/** Mar 2026 */
+export const monthYear = pattern({ month: 'short', year: 'numeric' })
+/** Mar 5, 2:07 PM */
+const supportUntil = pattern({ month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' })
+
+const DAY = 86_400_000
+
+export function relativeExpiry(time: string | null) {
+  if (!time) return 'never'
+  const days = Math.ceil((Date.parse(time) - Date.now()) / DAY)
+  return days > 0 ? `in ${days} ${days === 1 ? 'day' : 'days'}` : 'already'
+}
+
+export function statusOf(member: WorkspaceMember): { tone: StatusDotProps['tone']; words: string } {
+  if (!member.isActive) return { tone: 'neutral', words: 'Deactivated' }
+  if (isPlovinSupport(member)) return { tone: 'accent', words: `Until ${supportUntil(member.expiresAt)}` }
+  if (isExpired(member)) return { tone: 'danger', words: 'Invite expired' }
+  if (isPending(member)) return { tone: 'warning', words: 'Invite pending' }
+  return { tone: 'success', words: 'Active' }
+}

@@ -1,0 +1,41 @@
+/** What each role may do. */
+import { Check, Minus } from 'lucide-react'
+import type { WorkspaceRole } from '../../../main/session/account-records'
+import { Loading, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
+import { PRIVILEGES, ROLE_LABEL } from './members'
+import styles from './workspace.module.css'
+
+export function PrivilegesTable({ roles }: { roles: WorkspaceRole[] | null }) {
+  if (!roles) return <Loading>Loading the roles…</Loading>
+  return (
+    <Table aria-label="Privileges">
+      <THead>
+        <tr>
+          <TH>Privilege</TH>
+          {roles.map(({ role }) => (
+            <TH key={role}>
+              {ROLE_LABEL[role]}
+              <code className={styles.roleId}>{role}</code>
+            </TH>
+          ))}
+        </tr>
+      </THead>
+      <TBody>
+        {PRIVILEGES.map(({ label, allows }) => (
+          <TR key={label}>
+            <TD>{label}</TD>
+            {roles.map(({ role, permissions }) => {
+              const allowed = allows(permissions)
+              const Mark = allowed ? Check : Minus
+              return (
+                <TD key={role} className={allowed ? styles.yes : styles.no}>
+                  <Mark size={14} role="img" aria-label={`${ROLE_LABEL[role]}: ${allowed ? 'yes' : 'no'}`} />
+                </TD>
+              )
+            })}
+          </TR>
+        ))}
+      </TBody>
+    </Table>
+  )
+}

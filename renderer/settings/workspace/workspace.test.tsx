@@ -1,0 +1,124 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../ui/kit/tokens.css'
+import { expectAccessible } from '../../testing/accessibility'
+import { answer, callsOf } from '../../testing/fake-bridge'
+import { HALDEN, me } from '../../testing/people'
+import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { App } from '../../ui/app/app'
+import { router } from '../../ui/app/router'
+import { MEMBERS, memberOf, workspaceAnswers } from '../testing'
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const row = (name: string) => page.getByRole('row', { name: `${name}@halden.example` })
+
+async function open(answers: Parameters<typeof answer>[0] = {}) {
+  await openProjectScreen('/settings', { ...workspaceAnswers(), ...answers })
+  await render(<App />)
+  await expect.element(page.getByRole('table', { name: 'Privileges' })).toBeVisible()
+}
+
+test('members stand in the order they came, each with their state and what can be done', async () => {
+  await open()
+  expect(router.state.location.pathname).toBe('/settings/workspace')
+  await expect.element(page.getByRole('table', { name: 'Members' })).toBeVisible()
+  const rows = [...document.querySelectorAll('table[aria-label=Members] tbody tr')]
+  expect(rows.map(each => each.ariaLabel?.split('@')[0])).toEqual([
+    'ines',
+    'tomas',
+    'jo',
+    'otto',
+    'lena',
+    'rui',
+  ])
+  for (const [name, state] of [
+    ['ines', 'Active'],
+    ['jo', /^Until /],
+    ['otto', 'Deactivated'],
+    ['lena', 'Invite expired'],
+    ['rui', 'Invite pending'],
+  ] as const)
+    await expect.element(row(name).getByText(state)).toBeVisible()
+  expect(row('ines').getByRole('button').elements()).toEqual([])
+  expect(row('jo').getByRole('button').elements()).toEqual([])
+  await expect.element(row('lena').getByTitle('Resend the invite (expires already)')).toBeVisible()
+  await expect.element(row('rui').getByTitle('Resend the invite (expires in 6 days)')).toBeVisible()
+  await expectAccessible()
+})
+
+test('a refused invite stays for correction, a sent one says who got no mail', async () => {
+  await open({ 'workspace:invite': () => refused('Invited 1; bo@x.example: Not now.') })
+  await button('Invite member').click()
+  await userEvent.keyboard('ana@x.example, bo@x.example{Enter}')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Invited 1; bo@x.example: Not now.')
+  const box = page.getByRole('textbox', { name: 'E-mails to invite' })
+  await expect.element(box).toHaveValue('ana@x.example, bo@x.example')
+
+  const ana = memberOf('mbr_ana', 'Ana', {
+    email: 'ana@x.example',
+    inviteEmailedAt: '2026-03-05T14:07:00.000Z',
+  })
+  const bo = memberOf('mbr_bo', 'Bo', { email: 'bo@x.example' })
+  answer({ 'workspace:invite': () => ok([ana, bo]), 'workspace:members': () => ok([...MEMBERS, ana, bo]) })
+  await button('Send invite').click()
+  await expect
+    .element(
+      page.getByText(
+        'Invited ana@x.example, bo@x.example as Product builder. The invite is valid for 7 days. We e-mailed it to ana@x.example. We couldn’t e-mail the invite to bo@x.example: ask them to sign in to Arbenza with that address.',
+      ),
+    )
+    .toBeVisible()
+  await expect.element(box).toHaveValue('')
+  await expect.element(page.getByRole('row', { name: 'ana@x.example' })).toBeVisible()
+})
+
+test('roles change and members go, when the service agrees', async () => {
+  await open({
+    'workspace:set-role': () => ok(MEMBERS[1]!),
+    'workspace:remove-member': () => refused('A workspace needs an admin.'),
+  })
+  await button('Role of tomas@halden.example: Reviewer').click()
+  await page.getByRole('menuitem', { name: 'Admin' }).click()
+  await expect.element(page.getByText('Tomas Albuquerque de Vasconcelos is now Admin.')).toBeVisible()
+  expect(callsOf('workspace:set-role')).toEqual([['mbr_tomas', 'admin']])
+
+  await button('Actions for otto@halden.example').click()
+  await page.getByRole('menuitem', { name: 'Remove from workspace' }).click()
+  const dialog = page.getByRole('alertdialog', { name: 'Remove Otto Brandt?' })
+  await dialog.getByRole('button', { name: 'Remove member' }).click()
+  await expect.element(page.getByText('A workspace needs an admin.')).toBeInTheDocument()
+  answer({ 'workspace:remove-member': () => ok(null) })
+  await dialog.getByRole('button', { name: 'Remove member' }).click()
+  await expect.element(dialog).not.toBeInTheDocument()
+})
+
+test('a new name shows everywhere', async () => {
+  await open()
+  const name = page.getByRole('textbox', { name: 'Workspace name' })
+  await name.fill(' Halden Works ')
+  await expect.element(button('Save changes')).toBeDisabled()
+  await name.fill('Halden Labs')
+  const renamed = { ...HALDEN, name: 'Halden Labs' }
+  answer({
+    'workspace:rename': () => ok(me(renamed).workspace!),
+    'workspace:resolve': () => ok({ status: 'ready', me: me(renamed) }),
+  })
+  await button('Save changes').click()
+  await expect.element(page.getByText('Renamed the workspace to “Halden Labs”.')).toBeVisible()
+  await expect
+    .element(page.getByRole('navigation', { name: 'Breadcrumb' }).getByRole('link'))
+    .toHaveTextContent('Halden Labs')
+})
+
+test('who is no admin sees the name and the roles, not the members', async () => {
+  const reader = me()
+  const permissions = { ...reader.permissions, canManageMembers: false }
+  await open({ 'workspace:resolve': () => ok({ status: 'ready', me: { ...reader, permissions } }) })
+  await expect.element(page.getByTitle('Only admins invite members.')).toBeDisabled()
+  await expect.element(page.getByRole('textbox', { name: 'Workspace name' })).toHaveAttribute('readonly')
+  await expect
+    .element(page.getByText('Only admins see and manage the members of this workspace.'))
+    .toBeVisible()
+  expect(callsOf('workspace:members')).toEqual([])
+})
