@@ -15,10 +15,13 @@ export interface PageNames {
 
 /** A message to the page: the answer to a request, or a push. */
 export type ToPage =
-  | { id: number; value?: unknown }
-  | { id: number; failure: string }
-  | { channel: string; value?: unknown }
-  | { letter: string }
+  { id: number; value?: unknown } | { id: number; failure: string } | { channel: string; value?: unknown }
+
+/** In place of a long message: where the page fetches it, and which request it answers. */
+export interface Letter {
+  letter: string
+  id?: number
+}
 
 /** A message from the page. `absent` names the arguments that the caller left out between others. */
 export type FromPage =
@@ -73,7 +76,7 @@ export function connectPage(names: PageNames, platform: string, script: () => Br
     },
   }
 
-  function receive(message: Exclude<ToPage, { letter: string }>): void {
+  function receive(message: ToPage): void {
     if ('id' in message) {
       const call = waiting.get(message.id)
       waiting.delete(message.id)
@@ -89,16 +92,21 @@ export function connectPage(names: PageNames, platform: string, script: () => Br
       }
   }
 
-  async function fetchLetter(key: string): Promise<Exclude<ToPage, { letter: string }>> {
-    const { body } = await fetch(names.letters + key)
-    return new Response(body?.pipeThrough(new DecompressionStream('deflate-raw'))).json()
+  async function fetchLetter({ letter, id }: Letter): Promise<ToPage> {
+    try {
+      const { body } = await fetch(names.letters + letter)
+      return await new Response(body?.pipeThrough(new DecompressionStream('deflate-raw'))).json()
+    } catch (error) {
+      if (id === undefined) throw error
+      return { id, failure: `The answer got lost: ${error}` }
+    }
   }
 
   addEventListener(names.inbox, event => {
-    const message = parse((event as CustomEvent<string>).detail) as ToPage
+    const message = parse((event as CustomEvent<string>).detail) as ToPage | Letter
     // One after the other, so that a long text isn't overtaken by what was sent after it.
     arrival = arrival
-      .then(async () => receive('letter' in message ? await fetchLetter(message.letter) : message))
+      .then(async () => receive('letter' in message ? await fetchLetter(message) : message))
       .catch(reportError)
   })
 

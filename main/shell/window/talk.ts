@@ -9,7 +9,7 @@ import { type BridgeDesk, parseFromPage } from '../bridge'
 import { ORIGIN } from '../browser/browser'
 import type { Answer, Page } from '../browser/page'
 import type { ShellWindow } from '../types'
-import { connectPage, type PageNames, type PageReport, type ToPage, watchPage } from './page'
+import { connectPage, type Letter, type PageNames, type PageReport, type ToPage, watchPage } from './page'
 
 const deflate = promisify<InputType, ZlibOptions, Uint8Array>(deflateRaw)
 
@@ -117,7 +117,7 @@ export function createTalk(context: TalkContext): Talk {
     if (detail.length > LETTER_LENGTH) {
       const key = randomUUID()
       letters.set(key, detail)
-      detail = JSON.stringify({ letter: key })
+      detail = JSON.stringify({ letter: key, id: 'id' in message ? message.id : undefined } satisfies Letter)
     }
     page.session.tell('Runtime.callFunctionOn', {
       executionContextId: to.shell,
