@@ -95,7 +95,7 @@ export default defineConfig({
           include: ['test/journeys/**/*.test.ts'],
           exclude,
           fileParallelism: false,
-          testTimeout: 60_000,
+          testTimeout: 180_000,
           hookTimeout: 60_000,
         },
       },

@@ -53,7 +53,7 @@ export async function openWorld(): Promise<World> {
   onTestFinished(async () => {
     await services.close()
     await doubles.close()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
   })
   return { folder, services, doubles }
 }
@@ -76,6 +76,11 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
 
   const browser = await connect(port, child, () => output)
   const page = await firstPage(browser)
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state !== 'fail') return
+    const picture = join(root, 'test-results', `${task.name.replace(/\W+/g, '-')}.png`)
+    await page.screenshot({ path: picture, timeout: 5000 }).catch(() => {})
+  })
   return {
     page,
     folder: world.folder,
