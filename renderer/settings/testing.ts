@@ -1,8 +1,9 @@
-/** GitHub, a git server, the defaults and the members as the main process tells of them, for the tests of their screens. */
+/** GitHub, a git server, the members and the secrets as the main process tells of them, for the tests of the settings. */
 import type { GitHubStatus } from '../../main/git/github/connection'
 import type { ReposStatus } from '../../main/git/repositories/handlers'
 import type { GitSshStatus } from '../../main/git/repositories/ssh-server'
 import type { WorkspaceMember, WorkspaceRole } from '../../main/session/account-records'
+import type { SecretView, VaultState } from '../../main/session/vault/vault'
 import { me } from '../testing/people'
 import { ok } from '../testing/project-screen'
 
@@ -125,3 +126,43 @@ export const workspaceAnswers = () => ({
   'workspace:members': () => ok(MEMBERS),
   'workspace:roles': () => ok(ROLES),
 })
+
+const ago = (days: number) => inDays(-days - 0.5)
+
+export const secretOf = (name: string, more: Partial<SecretView> = {}): SecretView => ({
+  id: `sec_${name}`,
+  name,
+  scope: 'workspace',
+  projectId: null,
+  projectName: null,
+  stages: [6, 7, 8],
+  updatedBy: { name: 'Ines Moreau' },
+  updatedAt: ago(12),
+  rotatedAt: ago(12),
+  keyRotatedAt: ago(12),
+  usable: true,
+  ...more,
+})
+
+export const vaultOf = (secrets: SecretView[], more: Partial<VaultState> = {}): VaultState => ({
+  secrets,
+  rotationDays: 90,
+  keyRotationDays: 90,
+  keyError: null,
+  canManage: true,
+  ...more,
+})
+
+export const SECRETS = [
+  secretOf('STRIPE_SECRET_KEY'),
+  secretOf('SENTRY_DSN', { rotatedAt: ago(90), stages: [6, 8, 10] }),
+  secretOf('WAREHOUSE_LABEL_PRINTER_ACCESS_TOKEN', {
+    rotatedAt: ago(91),
+    scope: 'project',
+    projectId: 'prj_tidewatch',
+    projectName: 'Warehouse Returns and Label Printing',
+    updatedBy: { name: 'Tomas Albuquerque de Vasconcelos' },
+    usable: false,
+    keyRotatedAt: ago(200),
+  }),
+]

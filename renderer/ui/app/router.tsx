@@ -10,7 +10,6 @@ import {
   Cpu,
   FileStack,
   History,
-  KeyRound,
   LayoutTemplate,
   LifeBuoy,
   MessagesSquare,
@@ -49,7 +48,12 @@ const SETTINGS: RouteObject[] = [
         .RepositoryProvidersScreen,
     }),
   },
-  comingPage('secrets', 'Secrets vault', KeyRound, 'What stages need to know and nobody else may see.'),
+  {
+    path: 'secrets',
+    lazy: async () => ({
+      Component: (await import('../../settings/secrets/secrets-vault-screen')).SecretsVaultScreen,
+    }),
+  },
   comingPage('notifications', 'Notifications', Bell, 'What you want to be told.'),
   comingPage('mcp-server', 'MCP server', Cable, 'How other programs work with your projects.'),
   comingPage('models', 'AI models', Cpu, 'The model that agents work with.'),

@@ -1,0 +1,142 @@
+/** The secrets, with everything about them but their values. */
+import { Building2, Folder, KeyRound, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
+import type { SecretView, VaultState } from '../../../main/session/vault/vault'
+import { shortAgo, stagesCell } from '../../integrations/catalog'
+import { OS } from '../../ui/format'
+import { Button, cx, Icon, type KitIcon, Pill, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
+import { isOverdue } from './ages'
+import styles from './secrets.module.css'
+
+interface Actions {
+  canManage: boolean
+  onRotate: (secret: SecretView) => void
+  onDelete: (secret: SecretView) => void
+}
+
+export interface SecretsTableProps extends Actions {
+  secrets: SecretView[]
+  state: VaultState
+}
+
+export const SecretsTable = ({ secrets, state, ...actions }: SecretsTableProps) => (
+  <Table aria-label="Secrets">
+    <THead>
+      <tr>
+        <TH>Secret</TH>
+        <TH>Scope</TH>
+        <TH>Read by stages</TH>
+        <TH>Last rotated</TH>
+        <TH className={styles.updater}>Updated by</TH>
+        <TH aria-label="Actions" />
+      </tr>
+    </THead>
+    <TBody>
+      {secrets.map(secret => (
+        <SecretRow key={secret.id} secret={secret} overdue={isOverdue(secret, state)} {...actions} />
+      ))}
+      {secrets.length === 0 && (
+        <TR>
+          <TD colSpan={6} className={styles.none}>
+            No secrets in this scope.
+          </TD>
+        </TR>
+      )}
+    </TBody>
+  </Table>
+)
+
+interface SecretRowProps extends Actions {
+  secret: SecretView
+  overdue: boolean
+}
+
+function SecretRow({ secret, overdue, canManage, onRotate, onDelete }: SecretRowProps) {
+  const { name, scope, projectName, stages, rotatedAt, updatedBy, usable } = secret
+  const tone = overdue ? 'warning' : undefined
+  return (
+    <TR aria-label={name}>
+      <TD className={styles.secretCell}>
+        <div className={styles.secret}>
+          <Icon icon={KeyRound} className={styles.key} />
+          <div className={styles.secretWords}>
+            <code title={name} className={styles.name}>
+              {name}
+            </code>
+            <div role="img" aria-label="Value hidden" className={styles.masked}>
+              <span className={styles.bullets}>{'•'.repeat(16)}</span>
+              {name}
+            </div>
+            {usable === false && (
+              <p data-tone="warning" className={styles.foreign}>
+                Set by {updatedBy?.name ?? 'a teammate'}: only their {OS.devices} can pass it to stages
+              </p>
+            )}
+          </div>
+        </div>
+      </TD>
+      <TD>
+        {scope === 'workspace' ? (
+          <Pill icon={Building2}>Workspace</Pill>
+        ) : (
+          <Pill tone="accent" icon={Folder} title={projectName ?? undefined} className={styles.project}>
+            {projectName ?? 'Project'}
+          </Pill>
+        )}
+      </TD>
+      <TD className={styles.stages}>
+        <code>{stagesCell(stages)}</code>
+      </TD>
+      <TD>
+        <span data-tone={tone} className={cx(styles.age, overdue && styles.toned)}>
+          {overdue && <Icon icon={TriangleAlert} size={13} />}
+          {shortAgo(rotatedAt)}
+        </span>
+      </TD>
+      <TD className={styles.updater}>{shortName(updatedBy?.name ?? '—')}</TD>
+      <TD className={styles.actionsCell}>
+        <div className={styles.actions}>
+          <IconAction
+            label={`Rotate ${name}`}
+            icon={RefreshCw}
+            tone={tone}
+            disabled={!canManage}
+            onClick={() => onRotate(secret)}
+          />
+          <IconAction
+            label={`Delete ${name}`}
+            icon={Trash2}
+            disabled={!canManage}
+            onClick={() => onDelete(secret)}
+          />
+        </div>
+      </TD>
+    </TR>
+  )
+}
+
+interface IconActionProps {
+  label: string
+  icon: KitIcon
+  tone?: 'warning'
+  disabled: boolean
+  onClick: () => void
+}
+
+const IconAction = ({ label, tone, disabled, ...button }: IconActionProps) => (
+  <Button
+    variant="ghost"
+    size="sm"
+    aria-label={label}
+    title={disabled ? 'Only admins rotate or delete secrets.' : label}
+    data-tone={tone}
+    disabled={disabled}
+    className={tone && styles.toned}
+    {...button}
+  />
+)
+
+/** "Ines M."; an address or a single name stays whole. */
+function shortName(name: string) {
+  const words = name.trim().split(/\s+/)
+  return words.length < 2 || name.includes('@') ? name : `${words[0]} ${words.at(-1)![0]}.`
+}

@@ -1,0 +1,86 @@
+/** The workspace's secrets, and what can be done with them. Nothing of it is kept on this side. */
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { Result } from '../../../main/core/result'
+import type { NewSecret, NewValue } from '../../../main/session/vault/input'
+import type { VaultState } from '../../../main/session/vault/vault'
+import { ask } from '../../ui/data'
+import { counted, OS } from '../../ui/format'
+
+export type Vault = ReturnType<typeof useVault>
+
+type Operation = 'create' | 'rotate' | 'remove' | 'master'
+
+export function useVault() {
+  const [state, setState] = useState<VaultState | null>(null)
+  const [loading, setLoading] = useState(true)
+  const [busy, setBusy] = useState<Operation | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  const [notice, setNotice] = useState<string | null>(null)
+
+  async function reload() {
+    setLoading(true)
+    const listed = await ask(() => window.plovin!.vault.list(), 'Couldn’t load the vault.')
+    setLoading(false)
+    if (listed.ok) setState(listed.data)
+    else setError(listed.error.message)
+  }
+  const load = useEffectEvent(reload)
+  useEffect(() => {
+    void load()
+  }, [])
+
+  /** Null, or why it failed. */
+  async function run(
+    operation: Operation,
+    request: () => Promise<Result<VaultState>>,
+    done: (answer: VaultState) => string,
+  ): Promise<string | null> {
+    setBusy(operation)
+    setError(null)
+    setNotice(null)
+    const result = await ask(request, 'Something went wrong talking to the app.')
+    setBusy(null)
+    if (!result.ok) return result.error.message
+    setState(result.data)
+    setNotice(done(result.data))
+    return null
+  }
+  const { vault } = window.plovin!
+
+  return {
+    state,
+    loading,
+    busy,
+    error,
+    notice,
+    reload,
+    clearError: () => setError(null),
+    clearNotice: () => setNotice(null),
+    create: (secret: NewSecret) =>
+      run(
+        'create',
+        () => vault.create(secret),
+        () => `${secret.name} was encrypted on ${OS.thisDevice} and saved.`,
+      ),
+    rotate: (id: string, name: string, value: NewValue) =>
+      run(
+        'rotate',
+        () => vault.rotate(id, value),
+        () => `${name} was rotated.`,
+      ),
+    remove: (id: string, name: string) =>
+      run(
+        'remove',
+        () => vault.remove(id),
+        () => `${name} was deleted.`,
+      ),
+    async rotateMasterKey() {
+      setError(await run('master', vault.rotateMasterKey, ({ rotated = 0 }) => newKeys(rotated)))
+    },
+  }
+}
+
+const newKeys = (rotated: number) =>
+  rotated === 0
+    ? 'You haven’t set any secret yet: there were no keys to renew.'
+    : `New keys for ${counted(rotated, 'secret')} you set.`
