@@ -4,7 +4,7 @@ import type { Result } from '../../core/result'
 import { mergeStage } from '../../git'
 import { approveStage } from '../../session'
 import type { Approval } from '../../session/records'
-import { newestRun, type StageRecord, targetOf } from './record'
+import { newestRun, type StageRecord, targetOf } from './stage-record'
 import type { StageStore } from './store'
 
 export async function submit<R extends StageRecord, V>(

@@ -4,7 +4,7 @@
 import { fail, type Result } from '../../core/result'
 import { commitLater, commitNow, commitStage } from '../../git'
 import { type Fold, line, log } from './log'
-import { newestRun, type StageRecord, targetOf } from './record'
+import { newestRun, type StageRecord, targetOf } from './stage-record'
 import type { StageStore } from './store'
 import { messageOf } from './work'
 

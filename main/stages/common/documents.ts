@@ -5,7 +5,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { redact } from '../../core/process'
 import { createArtifact, createArtifactVersion } from '../../session'
 import type { Artifact, Run } from '../../session/records'
-import type { StageRecord } from './record'
+import type { StageRecord } from './stage-record'
 
 /** Of the text as the service keeps it, so that it compares with an artifact's checksum. */
 export const digestOf = (text: string): string => createHash('sha256').update(redact(text)).digest('hex')

@@ -4,7 +4,7 @@ import type { Env } from '../../core/platform'
 import { ensureCheckout, enterStage, findCheckout } from '../../git'
 import type { Run } from '../../session/records'
 import { type Fold, line, log } from './log'
-import { type StageRecord, targetOf } from './record'
+import { type StageRecord, targetOf } from './stage-record'
 import type { StageStore } from './store'
 import type { Job } from './work'
 

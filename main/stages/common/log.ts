@@ -5,7 +5,7 @@ import { redact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { appendRunLogs, getAllRunLogs } from '../../session'
 import type { Run, RunLogChunk } from '../../session/records'
-import { type Authored, newestRun, type StageRecord } from './record'
+import { type Authored, newestRun, type StageRecord } from './stage-record'
 
 const PREFIX = 'plovin:'
 

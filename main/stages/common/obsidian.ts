@@ -3,7 +3,7 @@
 import { shell } from '../../core/shell'
 import type { Run } from '../../session/records'
 import { type Fold, line, log } from './log'
-import type { StageRecord } from './record'
+import type { StageRecord } from './stage-record'
 import type { StageStore } from './store'
 import { messageOf } from './work'
 

@@ -5,7 +5,7 @@ import { patchRun, startRun } from '../../session'
 import type { ArtifactVersionRef, Run } from '../../session/records'
 import { startNextStage } from '../starters'
 import { merge } from './approval'
-import { newestRun, type StageRecord } from './record'
+import { newestRun, type StageRecord } from './stage-record'
 import { runsOf, type StageStore } from './store'
 
 export const isOpen = ({ status }: Run): boolean => status === 'queued' || status === 'running'

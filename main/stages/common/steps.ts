@@ -5,6 +5,7 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Env } from '../../core/platform'
+import { redact } from '../../core/process'
 import { replaceFile } from '../../core/replace-file'
 import type { Result } from '../../core/result'
 import { shell } from '../../core/shell'
@@ -12,8 +13,8 @@ import { activeUser, stageEnv } from '../../session'
 import type { Run, RunLogChunk } from '../../session/records'
 import { enter } from './enter'
 import { type Fold, log, replay } from './log'
-import { type Authored, newestRun, type Work, workNow } from './record'
 import { CUT_OFF, claim, close, interruptionOf, isOpen } from './runs'
+import { type Authored, newestRun, type Work, workNow } from './stage-record'
 import type { StageStore } from './store'
 import { type Job, start } from './work'
 
@@ -77,7 +78,7 @@ export function takeStep<R extends Authored, V>(
     },
     async failed({ message, stopped }) {
       r.live = []
-      if (stopped && run && (await driver.stopped?.(r, run))) return drop(r)
+      if (stopped && run && (await driver.stopped?.(r, run).catch(() => false))) return drop(r)
       r.error = message
       change(r, { error: message })
       if (run) await close(r, run, message)
@@ -123,11 +124,13 @@ function keep(r: Authored): void {
   const kept = { ...r.step, user: activeUser(), iteration: r.project.iteration }
   try {
     mkdirSync(dirname(fileOf(r)), { recursive: true })
-    replaceFile(fileOf(r), JSON.stringify(kept), 0o600)
+    replaceFile(fileOf(r), JSON.stringify(kept, withoutSecrets), 0o600)
   } catch (error) {
     console.error('[plovin] A step can’t be kept:', error)
   }
 }
+
+const withoutSecrets = (_key: string, value: unknown) => (typeof value === 'string' ? redact(value) : value)
 
 function drop(r: Authored): void {
   r.step = null
@@ -169,7 +172,7 @@ const isOver = ({ number, status }: Run, step: Step) =>
 /** Nobody works in a run of a step that has failed. It stays open when the service couldn't be told. */
 export function isLeftOpen(r: Authored): boolean {
   const newest = newestRun(r)
-  return r.step !== null && newest !== null && newest.number > r.step.after && isOpen(newest)
+  return r.step !== null && newest !== null && newest.number === r.step.run && isOpen(newest)
 }
 
 async function closeLeft<R extends Authored, V>(store: StageStore<R, V>, r: R, error: string): Promise<void> {

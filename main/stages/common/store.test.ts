@@ -3,7 +3,7 @@ import { ok, type Result } from '../../core/result'
 import { pauseProject } from '../../session'
 import { must } from '../../session/testing'
 import { testStages } from '../testing'
-import type { StageRecord } from './record'
+import type { StageRecord } from './stage-record'
 import { stageStore } from './store'
 import { start } from './work'
 

@@ -15,7 +15,7 @@ import {
   stageOfKind,
 } from '../../session'
 import type { Artifact, Project, Run, Stage, StageKind } from '../../session/records'
-import { isBusy, type StageRecord } from './record'
+import { isBusy, type StageRecord } from './stage-record'
 import { QUITTING } from './work'
 
 export interface StageSpec<R extends StageRecord, V> {
@@ -63,7 +63,7 @@ export interface StageStore<R extends StageRecord, V> {
   running(): WorkItem[]
 }
 
-const SOON_MS = 50
+const SOON_MS = 100
 
 export const runsOf = (project: Project, stage: Stage): Promise<Result<Run[]>> =>
   listStageRuns(project.id, stage.number, runsIteration(project, stage))
@@ -170,7 +170,7 @@ export function stageStore<R extends StageRecord, V>(spec: StageSpec<R, V>): Sta
       pending.add(r)
       setTimeout(() => {
         pending.delete(r)
-        emit(r)
+        if (records.get(r.project.id) === r) emit(r)
       }, SOON_MS).unref()
     },
     rest(r) {

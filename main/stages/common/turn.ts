@@ -3,8 +3,8 @@
 import { type AgentTurnOptions, type AgentTurnResult, runAgentTurn } from '../../agents'
 import type { Run, RunLogChunk } from '../../session/records'
 import { line } from './log'
-import type { Authored } from './record'
 import { type RetryNotice, retryActivity, withRetries } from './retries'
+import type { Authored } from './stage-record'
 import { type StepDriver, tell } from './steps'
 import { type Job, QUITTING } from './work'
 

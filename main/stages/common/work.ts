@@ -1,7 +1,7 @@
 // One piece of work at a time for each record: its beginning, what is shown of it, and its end, however it comes.
 
 import { fail, type Result } from '../../core/result'
-import { isBusy, type StageRecord, type Work } from './record'
+import { isBusy, type StageRecord, type Work } from './stage-record'
 import type { StageStore } from './store'
 
 export interface Job {

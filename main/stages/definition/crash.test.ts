@@ -69,10 +69,18 @@ type Views = { stage01: Stage01View; stage02: Stage02View }
 
 const ANSWERS = [{ id: 'q1', question: 'Who comes first?', answer: 'Small clubs' }]
 
+/** Nothing else goes wrong here. */
+const retry = (error: string): Click => {
+  expect(error).toMatch(/^Interrupted: /)
+  return ['retry']
+}
+
 /** What the user does when they see this; null: there is nothing left to do. */
 const CLICKS: { [Stage in keyof Views]: (view: Views[Stage]) => Click | null } = {
   stage01({ error, phase, conversation }) {
-    if (error) return ['retry']
+    if (error) return retry(error)
+    // This agent asks nothing before it writes the SPEC.
+    expect(phase).not.toBe('spec_questions')
     if (phase === 'answering' || phase === 'spec_questions') {
       // Whoever has answered must not wait for an agent that isn't there.
       expect(conversation.findLast(({ kind }) => kind !== 'note')?.kind).toBe('assistant')
@@ -82,7 +90,7 @@ const CLICKS: { [Stage in keyof Views]: (view: Views[Stage]) => Click | null } =
     return phase === 'approved' ? null : [clicks[phase]]
   },
   stage02({ error, phase, features }) {
-    if (error) return ['retry']
+    if (error) return retry(error)
     if (phase === 'not_started') return ['generate', { targetRelease: 'v1' }, null]
     if (phase === 'approved') return null
     expect(phase).toBe('review')

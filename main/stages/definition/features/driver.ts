@@ -20,9 +20,9 @@ import { settle } from '../../common/decisions'
 import { digestOf, readText, stampOf, upload } from '../../common/documents'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
-import { pad2, targetOf } from '../../common/record'
 import { retryNote } from '../../common/retries'
 import { review } from '../../common/runs'
+import { pad2, targetOf } from '../../common/stage-record'
 import { isLeftOpen, resume, type StepDriver, tell } from '../../common/steps'
 import { type StageStore, stageStore } from '../../common/store'
 import { turn } from '../../common/turn'
@@ -191,7 +191,8 @@ export async function saveProduct(r: Stage02Memory, run: Run, note: string): Pro
   const sha256 = digestOf(content)
   if (r.product && r.saved === sha256) return
   const file = docName(r)
-  r.product = await upload(r, r.product, { file, content, note, run })
+  // It may have been stored just before something broke.
+  if (r.product?.checksum !== sha256) r.product = await upload(r, r.product, { file, content, note, run })
   const { id: artifactId, currentVersion: version } = r.product
   await tell(driver, r, run, [line.event({ type: 'artifact', file, artifactId, version, sha256 })])
   void exportToVault(store, r, run, [{ file, content }], fold)

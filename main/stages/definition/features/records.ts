@@ -2,7 +2,7 @@
 
 import type { FailureKind } from '../../../pipeline'
 import type { Artifact, BacklogItem, Run, Stage } from '../../../session/records'
-import type { Work } from '../../common/record'
+import type { Work } from '../../common/stage-record'
 
 export type Priority = 'must' | 'should' | 'could' | 'wont'
 export type Effort = 'S' | 'M' | 'L' | 'XL'

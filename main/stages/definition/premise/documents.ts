@@ -6,9 +6,10 @@ import { commitStage, commitStageFile } from '../../../git'
 import { getArtifactContent } from '../../../session'
 import type { Run } from '../../../session/records'
 import { digestOf, readText, upload, withArtifact } from '../../common/documents'
-import { line, log } from '../../common/log'
-import { newestRun, pad2, targetOf } from '../../common/record'
-import { DOCUMENTS, fold, latestArtifact, pathOf, type Stage01Memory } from './memory'
+import { line } from '../../common/log'
+import { newestRun, pad2, targetOf } from '../../common/stage-record'
+import { tell } from '../../common/steps'
+import { DOCUMENTS, journal, latestArtifact, pathOf, type Stage01Memory } from './memory'
 import type { DocumentName } from './records'
 
 const textIn = (r: Stage01Memory, file: DocumentName) =>
@@ -44,18 +45,19 @@ export async function uploadDocuments(
   const changed = []
   for (const file of DOCUMENTS) {
     const content = await textIn(r, file)
+    if (!content?.trim() || digestOf(content) === r.uploads[file].at(-1)) continue
     const artifact = latestArtifact(r, file)
-    if (!content?.trim() || isKnown(r, file, digestOf(content))) continue
-    const saved = await upload(r, artifact, { file, content, note: `Run #${run.number}`, run })
+    const isStored = artifact?.checksum === digestOf(content)
+    // An earlier iteration has made it. Else it was stored, and the log doesn't know because something broke just then.
+    if (isStored && !r.runs.some(({ id }) => id === artifact.producedByRunId)) continue
+    const version = { file, content, note: `Run #${run.number}`, run }
+    const saved = isStored ? artifact : await upload(r, artifact, version)
     r.artifacts = withArtifact(r.artifacts, saved)
-    await log(r, run, [line.event(artifactEvent(saved, file, content))], fold)
+    await tell(journal, r, run, [line.event(artifactEvent(saved, file, content))])
     changed.push({ file, content })
   }
   return changed
 }
-
-const isKnown = (r: Stage01Memory, file: DocumentName, digest: string) =>
-  digest === r.uploads[file].at(-1) || digest === latestArtifact(r, file)?.checksum
 
 /**
  * Brings versions into the checkout that were made elsewhere: by hand, by an upload, on another computer. A text that was

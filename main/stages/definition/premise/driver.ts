@@ -8,14 +8,24 @@ import { ownVersions } from '../../../pipeline'
 import type { Run } from '../../../session/records'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
-import { pad2, targetOf } from '../../common/record'
 import { review } from '../../common/runs'
+import { pad2, targetOf } from '../../common/stage-record'
 import { isLeftOpen, resume, type StepDriver } from '../../common/steps'
 import { type StageStore, stageStore } from '../../common/store'
 import { turn } from '../../common/turn'
 import type { Job } from '../../common/work'
 import { bringIn, uploadDocuments } from './documents'
-import { blank, DOCUMENTS, fold, latestArtifact, phaseOf, place, type Stage01Memory, view } from './memory'
+import {
+  blank,
+  DOCUMENTS,
+  fold,
+  journal,
+  latestArtifact,
+  phaseOf,
+  place,
+  type Stage01Memory,
+  view,
+} from './memory'
 import { promptOf, systemPrompt } from './prompts'
 import type { Stage01View } from './records'
 
@@ -35,9 +45,8 @@ export const store: StageStore<Stage01Memory, Stage01View> = stageStore<Stage01M
 })
 
 export const driver: StepDriver<Stage01Memory, Stage01View> = {
+  ...journal,
   store,
-  fold,
-  unsaved: 'Couldn’t save the conversation',
   fits: (_, { params }) => params.feedback === undefined,
   async work(r, run, job, env) {
     const resumed = resumeSession(r.session?.id ?? null, r.lastTurnOk)

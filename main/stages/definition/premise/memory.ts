@@ -4,8 +4,8 @@ import { type FailureKind, failureKind, isStageDone } from '../../../pipeline'
 import type { Artifact, Run } from '../../../session/records'
 import { current } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine, unwritten } from '../../common/log'
-import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/record'
 import { type RetryNotice, retryNote } from '../../common/retries'
+import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/stage-record'
 import type {
   AnswerItem,
   ConversationEntry,
@@ -59,6 +59,9 @@ export function fold(r: Stage01Memory, line: LogLine): void {
   if (entry) r.entries.push(entry)
   if (event) EVENTS[event.type]?.(r, event, line.run)
 }
+
+/** How the log is written and read. */
+export const journal = { fold, unsaved: 'Couldn’t save the conversation' }
 
 const EVENTS: Record<string, (r: Stage01Memory, event: LogEvent, run: number) => void> = {
   session(r, { sessionId, model }) {

@@ -2,7 +2,7 @@
 
 import type { FailureKind } from '../../../pipeline'
 import type { Artifact, Run, Stage } from '../../../session/records'
-import type { Work } from '../../common/record'
+import type { Work } from '../../common/stage-record'
 
 export type Stage01Phase =
   'not_started' | 'answering' | 'brainstorm_review' | 'spec_questions' | 'spec_review' | 'approved'

@@ -154,6 +154,29 @@ test('words that the service could not take are kept until it can', async () => 
   expect(prompts(t).at(-1)).toBe(TOLD)
 })
 
+test('a document that was stored when the connection broke counts', async () => {
+  const t = await testStages()
+  const { fetch } = globalThis
+  const broken = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const response = await fetch(url, init)
+    if (init?.method !== 'POST' || !String(url).endsWith('/artifacts')) return response
+    throw new TypeError('fetch failed')
+  })
+  t.planTurn(/vask:start/, [writes('brainstorm.md', '# Tickets\n'), { say: 'Read it.' }])
+  const failed = await done(t, stage01.start(t.id))
+  expect(failed).toMatchObject({
+    phase: 'answering',
+    error: expect.stringMatching(/^Couldn’t upload brainstorm.md: /),
+  })
+  broken.mockRestore()
+  expect(await done(t, stage01.retry(t.id))).toMatchObject({
+    phase: 'brainstorm_review',
+    brainstorm: { currentVersion: 1 },
+    error: null,
+  })
+  expect(t.turns()).toHaveLength(1)
+})
+
 test('a stopped change leaves the SPEC as it was read, and that one is merged', async () => {
   const t = await testStages()
   t.planTurn(/vask:start/, [{ hang: true }])
