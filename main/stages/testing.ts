@@ -2,13 +2,14 @@
 // agents that do what a test has planned.
 
 import { execFileSync } from 'node:child_process'
-import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { onTestFinished, vi } from 'vitest'
+import { expect, onTestFinished, vi } from 'vitest'
 import { programDoubles } from '../../test/doubles/programs'
-import { registerReposHandlers } from '../git'
+import { registerReposHandlers, running } from '../git'
 import { workTree } from '../git/testing'
 import { call, createProject, getAllRunLogs, getProject, listStageRuns } from '../session'
 import type { NewProjectInput } from '../session/records'
@@ -49,9 +50,11 @@ const NOBODY = {
 export async function testStages(input: Partial<NewProjectInput> = {}) {
   const services = await testServices()
   const machine = testMachine('claude')
-  onTestFinished(() => {
+  onTestFinished(async () => {
+    // Approved stages are merged in the background, and programs of an application that was killed go on for a moment.
+    await vi.waitFor(() => expect(running()).toEqual([]), 20_000)
     vi.unstubAllEnvs()
-    rmSync(machine.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
+    await rm(machine.folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
   })
   for (const [name, value] of Object.entries(machine.env)) vi.stubEnv(name, value)
   registerReposHandlers(NOBODY)

@@ -79,13 +79,13 @@ const retry = (error: string): Click => {
 const CLICKS: { [Stage in keyof Views]: (view: Views[Stage]) => Click | null } = {
   stage01({ error, phase, conversation }) {
     if (error) return retry(error)
-    // This agent asks nothing before it writes the SPEC.
-    expect(phase).not.toBe('spec_questions')
-    if (phase === 'answering' || phase === 'spec_questions') {
+    if (phase === 'answering') {
       // Whoever has answered must not wait for an agent that isn't there.
       expect(conversation.findLast(({ kind }) => kind !== 'note')?.kind).toBe('assistant')
       return ['answer', ANSWERS]
     }
+    // This agent asks nothing before it writes the SPEC.
+    if (phase === 'spec_questions') throw new Error('The SPEC is missing.')
     const clicks = { not_started: 'start', brainstorm_review: 'approveBrainstorm', spec_review: 'approve' }
     return phase === 'approved' ? null : [clicks[phase]]
   },
