@@ -9,14 +9,14 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, vi } from 'vitest'
 import { programDoubles } from '../../test/doubles/programs'
-import { registerReposHandlers, running } from '../git'
+import { commitNow, registerReposHandlers, running } from '../git'
 import { workTree } from '../git/testing'
-import { call, createProject, getAllRunLogs, getProject, listStageRuns } from '../session'
+import { call, createProject, getAllRunLogs, listStageRuns } from '../session'
 import type { NewProjectInput } from '../session/records'
 import { must, testServices } from '../session/testing'
 
 /** A folder with the programs and the home that a user has, which this process takes for its own. */
-export function testMachine(...agents: string[]) {
+function testMachine(...agents: string[]) {
   const folder = mkdtempSync(join(tmpdir(), 'stages été '))
   const programs = programDoubles(folder, agents)
   const home = programs.env.HOME!
@@ -50,12 +50,6 @@ const NOBODY = {
 export async function testStages(input: Partial<NewProjectInput> = {}) {
   const services = await testServices()
   const machine = testMachine('claude')
-  onTestFinished(async () => {
-    // Approved stages are merged in the background, and programs of an application that was killed go on for a moment.
-    await vi.waitFor(() => expect(running()).toEqual([]), 20_000)
-    vi.unstubAllEnvs()
-    await rm(machine.folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
-  })
   for (const [name, value] of Object.entries(machine.env)) vi.stubEnv(name, value)
   registerReposHandlers(NOBODY)
   must(
@@ -77,11 +71,18 @@ export async function testStages(input: Partial<NewProjectInput> = {}) {
       ...input,
     }),
   )
+  onTestFinished(async () => {
+    // What waits to be committed, approved stages on their way to the base branch, and what is left of an application that
+    // was killed.
+    for (const { number } of project.stages) await commitNow(`${project.id}:${number}`)
+    await vi.waitFor(() => expect(running()).toEqual([]), 20_000)
+    vi.unstubAllEnvs()
+    await rm(machine.folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  })
   return {
     ...services,
     ...machine,
     id: project.id,
-    project: async () => must(await getProject(project.id)),
     /** What stands in the logs of a stage. */
     async log(stage: number): Promise<string[]> {
       const logs = must(await listStageRuns(project.id, stage)).map(async run =>

@@ -75,9 +75,9 @@ const FIELDS: { [Field in keyof FeatureFields]: (value: unknown) => FeatureField
 }
 
 /** Null when a name is missing or a priority can't be read. `partial` takes only the fields that are there. */
-export function cleanFields(raw: unknown, partial: true): Partial<FeatureFields> | null
-export function cleanFields(raw: unknown, partial?: false): FeatureFields | null
-export function cleanFields(raw: unknown, partial = false): Partial<FeatureFields> | null {
+function cleanFields(raw: unknown, partial: true): Partial<FeatureFields> | null
+function cleanFields(raw: unknown, partial?: false): FeatureFields | null
+function cleanFields(raw: unknown, partial = false): Partial<FeatureFields> | null {
   if (!isObject(raw)) return null
   const clean = Object.entries(FIELDS)
     .filter(([field]) => !partial || Object.hasOwn(raw, field))

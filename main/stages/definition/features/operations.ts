@@ -29,7 +29,7 @@ const NO_RUN = fail('invalid_state', 'This stage has no run yet.')
 const textOf = (value: unknown, longest = LONGEST.input) =>
   typeof value === 'string' ? value.trim().slice(0, longest) : ''
 
-export function cleanInputs(raw: unknown): Stage02Inputs {
+function cleanInputs(raw: unknown): Stage02Inputs {
   const { targetRelease, instructions } = (raw ?? {}) as Record<string, unknown>
   return {
     prioritization: 'MoSCoW',

@@ -52,7 +52,7 @@ export const systemPrompt = ({ mode }: Pick<Stage, 'mode'>): string =>
 export const premiseOf = ({ premise, description, name }: Project): string =>
   premise.trim() || description?.trim() || name
 
-export const formatAnswers = (items: readonly AnswerItem[]): string =>
+const formatAnswers = (items: readonly AnswerItem[]): string =>
   [
     'My answers:',
     '',
