@@ -1,82 +1,12 @@
-import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
-import { startGitHub } from '../doubles/github'
-import { programDoubles } from '../doubles/programs'
-import { openWorld, startApplication } from './application'
+import { test } from 'vitest'
+import { fromPremiseToFeatures } from './first-stages'
 
-const root = join(import.meta.dirname, '..', '..')
+const docs = join(import.meta.dirname, '..', '..', 'docs')
 
-test('a premise becomes a SPEC and then a list of features, in the window and in the repository', async () => {
-  const world = await openWorld()
-  const github = await startGitHub({
-    folder: join(world.folder, 'github'),
-    log: join(world.folder, 'github.log'),
-  })
-  onTestFinished(() => github.close())
-  const programs = programDoubles(join(world.folder, 'programs'), ['npm', 'claude'])
-  execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
-    env: programs.env,
-  })
-  const application = await startApplication({ world, env: { ...github.env, ...programs.env } })
-  const { page } = application
-  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
-  /** The pictures of the README: `PICTURES=1 npm test -- --project journeys first-stages`. */
-  const picture = async (name: string) => {
-    if (process.env.PICTURES) await page.screenshot({ path: join(root, 'docs', `${name}.png`) })
-  }
-
-  await page.getByLabel('Email').fill('ines@halden.example')
-  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
-  await page.keyboard.press('Enter')
-  await page.getByLabel('Workspace name').fill('Halden Works')
-  await page.keyboard.press('Enter')
-  await page.getByRole('link', { name: 'Integrations' }).click()
-  await page
-    .locator('[data-tool="claude_code"]')
-    .getByRole('button', { name: /^Claude Code/ })
-    .click()
-  await button('Connect Claude Code').click()
-  await page.getByText('Connected to the pipeline').waitFor()
-  await page.getByRole('link', { name: 'Projects' }).click()
-  await button('Import repository').first().click()
-  await button('Authorize GitHub').click()
-  await page.getByPlaceholder(/repositor/i).waitFor()
-  await page.keyboard.press('Escape')
-
-  await button('New project').first().click()
-  await page.getByLabel('Project name').fill('Guest Book')
-  await page.getByLabel('Premise').fill('Guests of a small hotel leave a greeting that the host looks after.')
-  await page.getByLabel('Owner').selectOption('acme')
-  await button('Create project').click()
-
-  // The agent asks, writes a brainstorm, and from it the SPEC. Each waits for its approval.
-  await page.getByText('Guests', { exact: true }).click()
-  await button('Send answers').click()
-  await button('Approve brainstorm').waitFor()
-  await picture('premise')
-  await button('Approve brainstorm').click()
-  const approve = (name: string) => button(`Approve ${name}`).and(page.locator(':enabled'))
-  await approve('SPEC.md').waitFor()
-  await page.getByPlaceholder(/change/i).fill('Greetings are at most 200 letters long.')
-  await button('Send to the agent').click()
-  await page.getByRole('main').getByText('Greetings are at most 200 letters long.').nth(1).waitFor()
-  await approve('SPEC.md').click()
-
-  await button('Generate features').first().click()
-  await approve('PRODUCT.md').waitFor()
-  await picture('features')
-  await approve('PRODUCT.md').click()
-  await page.getByText('03 · Visual identity').first().waitFor()
-  await page.getByRole('link', { name: 'Pipeline' }).first().click()
-  await page.getByRole('group', { name: '02 · Features' }).getByText('Done').waitFor()
-  await picture('pipeline')
-
-  // What was approved is on the base branch, in commits that say where they come from.
-  const repository = github.repository('acme/guest-book')
-  expect(await repository.git('show', 'main:.vask/specs/SPEC.md')).toContain(
-    'Greetings are at most 200 letters long.',
-  )
-  expect(await repository.git('log', '--format=%B', 'main')).toMatch(/^Plovin-Stage: /m)
-  expect(await application.quit()).toBe(0)
-})
+test('a premise becomes a SPEC and then a list of features, in the window and in the repository', () =>
+  fromPremiseToFeatures(
+    programs => programs.add('claude'),
+    // The pictures of the README: `PICTURES=1 npm test -- --project journeys first-stages`.
+    (page, name) => process.env.PICTURES && page.screenshot({ path: join(docs, `${name}.png`) }),
+  ))

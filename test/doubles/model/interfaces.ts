@@ -29,7 +29,8 @@ const textOf = (content: Body): string =>
         .at(-1) || ''
 
 const anthropic: Interface = {
-  lastText: body => textOf(body.messages?.at(-1)?.content),
+  // Claude Code lets notes of its own follow what the user says.
+  lastText: body => textOf(body.messages?.findLast(({ role }: Body) => role === 'user')?.content),
   events({ text, call }, model) {
     const usage = {
       input_tokens: INPUT - CACHED,

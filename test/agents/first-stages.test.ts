@@ -1,0 +1,66 @@
+// The first stages with Claude Code itself, and a model that does what a good one would: the commands, the conversation
+// that goes on and the documents are as its users have them.
+
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { onTestFinished, test } from 'vitest'
+import { BRAINSTORM, FEATURES, SPEC } from '../doubles/agents/sample-product.mjs'
+import { type ModelDouble, makeModel, type Reply } from '../doubles/model'
+import { startWebDoubles } from '../doubles/web'
+import { CHANGE, fromPremiseToFeatures, PREMISE } from '../journeys/first-stages'
+
+const QUESTION = {
+  id: 'q1',
+  title: 'Primary audience',
+  question: 'Who uses this first?',
+  kind: 'single',
+  options: ['Hosts', 'Guests'],
+  other: true,
+  optional: false,
+}
+
+/** What the agent is told last, and what the model makes of it. */
+function planTurns(model: ModelDouble, checkout: string) {
+  const turn = (told: RegExp, ...[first, ...more]: [Reply, ...Reply[]]) => {
+    model.plan(told, first)
+    model.plan(/./, ...more)
+  }
+  const pathOf = (name: string) => join(checkout, '.vask', 'specs', name)
+  const write = (name: string, content: string): Reply => ({
+    call: { tool: 'Write', input: { file_path: pathOf(name), content } },
+  })
+  const questions = `\`\`\`plovin-questions\n${JSON.stringify({ questions: [QUESTION] })}\n\`\`\``
+  const old_string = 'sees it on the page.'
+  const edit = { file_path: pathOf('SPEC.md'), old_string, new_string: `${old_string} ${CHANGE}` }
+
+  turn(new RegExp(`<premise>\\s*${PREMISE}`), { text: `One question first.\n\n${questions}` })
+  turn(/My answers:[\s\S]*Guests/, write('brainstorm.md', BRAINSTORM), { text: 'The brainstorm is there.' })
+  turn(/Write the SPEC of the product/, write('SPEC.md', SPEC), { text: 'The SPEC is there.' })
+  turn(/Change request for/, { call: { tool: 'Edit', input: edit } }, { text: `Now it says: ${CHANGE}` })
+  const features = write('features.json', JSON.stringify(FEATURES))
+  turn(new RegExp(`<spec>[\\s\\S]*${CHANGE}`), features, { text: 'Two features.' })
+}
+
+test('Claude Code takes a premise to approved features', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'model-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const log = join(folder, 'calls.jsonl')
+  const model = makeModel(log)
+  const web = await startWebDoubles(log, { model: model.serve })
+  onTestFinished(() => web.close())
+  await fromPremiseToFeatures(programs => {
+    const home = programs.env.HOME!
+    const [bin = ''] = programs.env.PATH!.split(delimiter)
+    symlinkSync(join(process.env.PLOVIN_REAL_AGENTS!, 'claude'), join(bin, 'claude'))
+    // As people do who have a gateway of their own.
+    const env = {
+      ANTHROPIC_BASE_URL: web.address('model'),
+      ANTHROPIC_AUTH_TOKEN: 'key-of-claude',
+      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+    }
+    mkdirSync(join(home, '.claude'))
+    writeFileSync(join(home, '.claude', 'settings.json'), JSON.stringify({ env }))
+    planTurns(model, join(home, 'Plovin', 'guest-book'))
+  })
+})
