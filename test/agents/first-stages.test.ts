@@ -5,20 +5,10 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { onTestFinished, test } from 'vitest'
-import { BRAINSTORM, FEATURES, SPEC } from '../doubles/agents/sample-product.mjs'
+import { BRAINSTORM, FEATURES, QUESTIONS, SPEC } from '../doubles/agents/sample-product.mjs'
 import { type ModelDouble, makeModel, type Reply } from '../doubles/model'
 import { startWebDoubles } from '../doubles/web'
 import { CHANGE, fromPremiseToFeatures, PREMISE } from '../journeys/first-stages'
-
-const QUESTION = {
-  id: 'q1',
-  title: 'Primary audience',
-  question: 'Who uses this first?',
-  kind: 'single',
-  options: ['Hosts', 'Guests'],
-  other: true,
-  optional: false,
-}
 
 /** What the agent is told last, and what the model makes of it. */
 function planTurns(model: ModelDouble, checkout: string) {
@@ -30,7 +20,7 @@ function planTurns(model: ModelDouble, checkout: string) {
   const write = (name: string, content: string): Reply => ({
     call: { tool: 'Write', input: { file_path: pathOf(name), content } },
   })
-  const questions = `\`\`\`plovin-questions\n${JSON.stringify({ questions: [QUESTION] })}\n\`\`\``
+  const questions = `\`\`\`plovin-questions\n${JSON.stringify(QUESTIONS)}\n\`\`\``
   const old_string = 'sees it on the page.'
   const edit = { file_path: pathOf('SPEC.md'), old_string, new_string: `${old_string} ${CHANGE}` }
 

@@ -8,6 +8,20 @@ const HOST = {
   description: 'The host signs in to look after the book.',
 }
 
+export const QUESTIONS = {
+  questions: [
+    {
+      id: 'q1',
+      title: 'Primary audience',
+      question: 'Who uses this first?',
+      kind: 'single',
+      options: ['Hosts', 'Guests'],
+      other: true,
+      optional: false,
+    },
+  ],
+}
+
 export const BRAINSTORM = `# Guest book
 
 Guests of a small hotel leave a greeting; the host looks after the book.

@@ -3,7 +3,16 @@
 
 import { existsSync, readFileSync } from 'node:fs'
 import { picture } from './picture.mjs'
-import { BRAINSTORM, BUILD_PLAN, CODE, FEATURES, IDENTITY, SPEC, VALIDATION } from './sample-product.mjs'
+import {
+  BRAINSTORM,
+  BUILD_PLAN,
+  CODE,
+  FEATURES,
+  IDENTITY,
+  QUESTIONS,
+  SPEC,
+  VALIDATION,
+} from './sample-product.mjs'
 
 const SPECS = '.vask/specs'
 
@@ -13,19 +22,6 @@ const file = (path, content) => ({
 })
 const answer = value => ({ say: `Here it is.\n\n\`\`\`json\n${JSON.stringify(value, null, 2)}\n\`\`\`` })
 
-const QUESTIONS = {
-  questions: [
-    {
-      id: 'q1',
-      title: 'Primary audience',
-      question: 'Who uses this first?',
-      kind: 'single',
-      options: ['Hosts', 'Guests'],
-      other: true,
-      optional: false,
-    },
-  ],
-}
 const ask = { say: `One question first.\n\n\`\`\`plovin-questions\n${JSON.stringify(QUESTIONS)}\n\`\`\`` }
 
 const spec = [file(`${SPECS}/SPEC.md`, SPEC), { say: 'The SPEC is written.' }]
