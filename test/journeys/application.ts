@@ -15,6 +15,7 @@ import { startWebDoubles, type WebDoubles } from '../doubles/web'
 const root = join(import.meta.dirname, '..', '..')
 const START_MS = 30_000
 const QUIT_MS = 15_000
+const LEFT_MS = 5000
 
 export interface Application {
   page: Page
@@ -72,6 +73,9 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   onTestFinished(async () => {
     if (child.exitCode === null && child.signalCode === null) child.kill('SIGKILL')
     await ended
+    // The browser of an application that was killed goes on writing for a moment, into the folder that goes next.
+    const until = Date.now() + LEFT_MS
+    while (processesOf(world.folder).length && Date.now() < until) await sleep(50)
   })
 
   const browser = await connect(port, child, () => output)
@@ -96,7 +100,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       child.kill('SIGTERM')
       const code = await Promise.race([ended, sleep(QUIT_MS, 'late' as const)])
       if (code === 'late') throw new Error(`The application did not quit.\n${output}`)
-      await expect.poll(() => processesOf(world.folder), { timeout: 5000 }).toEqual([])
+      await expect.poll(() => processesOf(world.folder), { timeout: LEFT_MS }).toEqual([])
       return code
     },
     async kill() {
