@@ -92,10 +92,25 @@ export function connectPage(names: PageNames, platform: string, script: () => Br
       }
   }
 
+  /** A `Response` would do the same in twice the time. */
+  async function unpack(packed: ArrayBuffer): Promise<string> {
+    const { writable, readable } = new DecompressionStream('deflate-raw')
+    const writer = writable.getWriter()
+    // What is wrong with the bytes shows at the other end.
+    writer.write(packed).catch(() => {})
+    writer.close().catch(() => {})
+    const reader = readable.getReader()
+    const decoder = new TextDecoder()
+    let text = ''
+    for (let part = await reader.read(); !part.done; part = await reader.read())
+      text += decoder.decode(part.value, { stream: true })
+    return text
+  }
+
   async function fetchLetter({ letter, id }: Letter): Promise<ToPage> {
     try {
-      const { body } = await fetch(names.letters + letter)
-      return await new Response(body?.pipeThrough(new DecompressionStream('deflate-raw'))).json()
+      const packed = await (await fetch(names.letters + letter)).arrayBuffer()
+      return parse(await unpack(packed))
     } catch (error) {
       if (id === undefined) throw error
       return { id, failure: `The answer got lost: ${error}` }

@@ -16,6 +16,8 @@ const deflate = promisify<InputType, ZlibOptions, Uint8Array>(deflateRaw)
 const WORLD = 'plovin-shell'
 /** A longer text reaches the page sooner when the page fetches it than when it is sent. */
 const LETTER_LENGTH = 50_000
+/** Left to itself, the library takes a detour for every 16 kB. */
+const PACKED_AT_ONCE = 1 << 20
 
 export interface TalkContext {
   desk: BridgeDesk
@@ -50,7 +52,7 @@ interface Load {
 
 export function createTalk(context: TalkContext): Talk {
   const names: PageNames = { post: randomUUID(), inbox: randomUUID(), letters: `${ORIGIN}/${randomUUID()}/` }
-  const letters = new Map<string, string>()
+  const letters = new Map<string, Promise<Uint8Array>>()
   const waiting = new Set<() => void>()
   let page: TalkingPage | null = null
   let load: Load = {}
@@ -116,7 +118,8 @@ export function createTalk(context: TalkContext): Talk {
     let detail = JSON.stringify(message)
     if (detail.length > LETTER_LENGTH) {
       const key = randomUUID()
-      letters.set(key, detail)
+      // The way to the page takes longer than packing and unpacking. It begins before the page asks.
+      letters.set(key, deflate(detail, { level: 1, chunkSize: PACKED_AT_ONCE }))
       detail = JSON.stringify({ letter: key, id: 'id' in message ? message.id : undefined } satisfies Letter)
     }
     page.session.tell('Runtime.callFunctionOn', {
@@ -127,15 +130,11 @@ export function createTalk(context: TalkContext): Talk {
     })
   }
 
-  /** Deflated, since the way to the page takes longer than packing and unpacking. */
   async function letter(key: string): Promise<Answer> {
-    const text = letters.get(key) ?? 'null'
+    const body = (await letters.get(key)) ?? new Uint8Array()
     letters.delete(key)
-    return {
-      status: 200,
-      headers: { 'access-control-allow-origin': '*' }, // a page of the development server has another origin
-      body: await deflate(text, { level: 1 }),
-    }
+    // A page of the development server has another origin.
+    return { status: 200, headers: { 'access-control-allow-origin': '*' }, body }
   }
 
   async function run(script: string, returnByValue: boolean): Promise<Protocol.Runtime.RemoteObject> {
