@@ -22,7 +22,10 @@ const PAGE_LIBRARIES = [
   'vitest-browser-react',
 ]
 
-/** Everything but the screens runs in Node.js, the screens in the installed browser. */
+/**
+ * Everything but the screens runs in Node.js, the screens in the installed browser. They take turns: a browser that has
+ * to share the machine with everything else is too slow to be tested.
+ */
 export default defineConfig({
   root,
   test: {
@@ -59,6 +62,7 @@ export default defineConfig({
         optimizeDeps: { include: PAGE_LIBRARIES },
         test: {
           name: 'screens',
+          sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           // How long a busy machine may take to show what a test waits for.
           expect: { poll: { timeout: 10_000 } },
@@ -92,6 +96,7 @@ export default defineConfig({
         root,
         test: {
           name: 'journeys',
+          sequence: { groupOrder: 2 },
           include: ['test/journeys/**/*.test.ts'],
           exclude,
           fileParallelism: false,
