@@ -11,9 +11,9 @@ import { connect } from '../main/shell/browser/connection'
 import { findBrowser } from '../main/shell/browser/find'
 import { buildSmallApp } from '../main/shell/testing/build'
 
-const ROUNDS = 6
+const ROUNDS = 8
 const ASKED = 500
-const ASKED_LARGE = 30
+const ASKED_LARGE = 60
 const GOALS = { start: 1.3, small: 1, large: 30 }
 
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
@@ -34,7 +34,9 @@ writeFileSync(
   }
   plovin.ask('say', 'loaded')
   addEventListener('load', async () => {
+    await new Promise(done => setTimeout(done, 2000)) // the browser goes on starting for a while
     await time('small', 50)
+    await time('large', 10)
     plovin.ask('say', { small: await time('small', ${ASKED}), large: await time('large', ${ASKED_LARGE}) })
   })`,
 )

@@ -27,7 +27,8 @@ const COMMON = [
   '--disable-sync',
   '--disable-background-networking',
   '--disable-component-update',
-  '--disable-features=Translate',
+  // The second: no process kept ready for a page that never comes. The window is there sooner without it.
+  '--disable-features=Translate,SpareRendererForSitePerProcess',
   // The message sound and the celebration start without a click.
   '--autoplay-policy=no-user-gesture-required',
   // The browser leaves the user's key store alone.
