@@ -59,6 +59,9 @@ const running = (pids: number[]) =>
     }
   })
 
+/** The browser's helpers end a moment after it. */
+const allGone = (pids: number[]) => vi.waitFor(() => expect(running(pids)).toEqual([]), { timeout: 20_000 })
+
 test('a killed application takes its browser along, and the next start opens the same profile', {
   timeout: 120_000,
 }, async () => {
@@ -69,7 +72,7 @@ test('a killed application takes its browser along, and the next start opens the
 
   const next = start('killed', { LOCK: '1' })
   await next.pids()
-  expect(running(pids)).toEqual([])
+  await allGone(pids)
 
   const second = start('killed', { LOCK: '1' }, 'plovin-sdlc://runs/run_1')
   expect(await second.ended).toBe(0)
@@ -79,7 +82,7 @@ test('a killed application takes its browser along, and the next start opens the
   next.child.kill('SIGTERM')
   expect(await next.ended).toBe(0)
   expect(next.said.at(-1)).toEqual(['will-quit'])
-  expect(running(await next.pids())).toEqual([])
+  await allGone(await next.pids())
 })
 
 test('two instances on one folder both have a window', { timeout: 120_000 }, async () => {

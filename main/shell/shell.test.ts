@@ -66,6 +66,7 @@ async function personAt(window: ShellWindow, data: string): Promise<Page> {
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   const page = browser.contexts()[0]?.pages()[0]
   if (!page) throw new Error('The browser shows no page.')
+  page.on('dialog', () => {}) // else Playwright answers the question whether to leave the page before the shell does
   await page.waitForLoadState()
   return page
 }
