@@ -11,7 +11,10 @@ export function useStickToEnd(length: number) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: every growth moves the end
   useLayoutEffect(() => {
     const body = bodyRef.current
-    if (body && following.current) body.scrollTop = body.scrollHeight
+    if (!body || !following.current) return
+    body.scrollTop = body.scrollHeight
+    // The reader may scroll up before word of this one comes.
+    lastTop.current = body.scrollTop
   }, [length])
   const onBodyScroll = () => {
     const { scrollHeight, scrollTop, clientHeight } = bodyRef.current!
