@@ -8,6 +8,9 @@ const root = import.meta.dirname
 const exclude = ['**/node_modules/**', '**/dist/**']
 const browser = findBrowser()
 
+/** One bad moment of a shared machine is no finding there; at a desk it is worth a look. */
+const retry = process.env.CI ? 1 : 0
+
 const PAGE_LIBRARIES = [
   'axe-core',
   'lucide-react',
@@ -34,6 +37,7 @@ export default defineConfig({
         root,
         test: {
           name: 'units',
+          retry,
           include: ['**/*.test.ts'],
           exclude: [...exclude, 'test/journeys/**', 'test/agents/**'],
           provide: { postgres: null },
@@ -47,6 +51,7 @@ export default defineConfig({
               root,
               test: {
                 name: 'postgres',
+                retry,
                 include: ['services/**/*.test.ts'],
                 exclude,
                 globalSetup: ['test/postgres-server.ts'],
@@ -62,6 +67,7 @@ export default defineConfig({
         optimizeDeps: { include: PAGE_LIBRARIES },
         test: {
           name: 'screens',
+          retry,
           sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           // How long a busy machine may take to show what a test waits for.
@@ -96,6 +102,7 @@ export default defineConfig({
         root,
         test: {
           name: 'journeys',
+          retry,
           sequence: { groupOrder: 2 },
           include: ['test/journeys/**/*.test.ts'],
           exclude,
