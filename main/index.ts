@@ -1,45 +1,16 @@
-// The main process: what happens at the start and at the end, in its fixed order.
+// The main process's first moments: its settings, its log, and whether it is the only one. If it is, the browser starts,
+// and takes long enough for everything else to load meanwhile. So nothing large may be imported here.
 
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { version } from '../package.json'
-import { startAgents } from './agents'
-import { answerUnbuiltChannels } from './core/bridge/unbuilt'
 import { loadConfig, setConfig, testModeProblems } from './core/config'
-import { initDiagnostics, registerDiagnosticsHandlers, stopDiagnostics } from './core/diagnostics'
-import { clearAccountData, setupEcosystemState } from './core/ecosystem'
+import { initDiagnostics } from './core/diagnostics'
 import { setShell, shell } from './core/shell'
-import { createWindow, registerAppHandlers, showWindow, type WindowSetup } from './core/window'
-import { initInterruptions, ready, registerWorkGuard, sessionChanged } from './core/work-guard'
-import { embedServices } from './embedded-services'
-import { type GitHubMirror, registerReposHandlers } from './git'
-import { registerIntegrationsHandlers, registerMcpHandlers, setVaskSource } from './integrations'
-import {
-  registerCommentsHandlers,
-  registerMetricsHandlers,
-  registerOnboardingHandlers,
-  registerPipelineFileHandlers,
-  registerPipelineHandlers,
-  registerTemplatesHandlers,
-} from './pipeline'
-import {
-  activeWorkspaceId,
-  forgetActiveWorkspace,
-  gateReads,
-  initDeepLinks,
-  inWorkspace,
-  onSessionChange,
-  registerAuthHandlers,
-  registerConnectivityHandlers,
-  registerDeepLinkHandlers,
-  registerVaultHandlers,
-  registerWorkspaceHandlers,
-  send,
-  startMonitor,
-} from './session'
+import { showWindow, type WindowSetup } from './core/window'
+import { initDeepLinks } from './session/links'
 import { createShell } from './shell'
-import { registerDefinitionStages } from './stages/definition'
 
 const TEST_CONFIGURATION_PROBLEM = 78
 
@@ -80,52 +51,8 @@ const { app } = shell()
 initDiagnostics(join(app.path('userData'), 'logs'))
 
 if (await initDeepLinks(() => showWindow(window))) {
-  await embedServices()
-  setupEcosystemState()
-  onSessionChange(clearAccountData)
-  app.on('ready', start)
-  app.on('window-all-closed', () => process.platform !== 'darwin' && app.quit())
-  app.on('will-quit', stopDiagnostics)
+  const { beginApplication } = await import('./application')
+  await beginApplication(window, build)
 } else {
   app.quit()
-}
-
-/** Until GitHub is one of the workspace’s integrations, there is no record to keep in step. */
-const gitHubMirror: GitHubMirror = {
-  catchUp: async () => {},
-  mirrorConnected: async () => {},
-  mirrorDisconnected: async () => {},
-}
-
-function start(): void {
-  void initInterruptions(app.path('userData'), { send, inWorkspace, activeWorkspaceId }).catch(() => {})
-  gateReads(ready)
-  onSessionChange(sessionChanged)
-  onSessionChange(forgetActiveWorkspace)
-  registerWorkGuard()
-
-  registerAuthHandlers()
-  registerWorkspaceHandlers()
-  registerPipelineHandlers()
-  registerPipelineFileHandlers()
-  registerReposHandlers(gitHubMirror)
-  registerMcpHandlers(gitHubMirror)
-  setVaskSource(join(build, 'vask'))
-  registerIntegrationsHandlers()
-  startAgents()
-  registerDefinitionStages()
-  registerConnectivityHandlers()
-  registerTemplatesHandlers()
-  registerOnboardingHandlers()
-  registerMetricsHandlers()
-  registerCommentsHandlers()
-  registerVaultHandlers()
-  registerDeepLinkHandlers()
-  registerDiagnosticsHandlers()
-  registerAppHandlers()
-  answerUnbuiltChannels()
-
-  startMonitor()
-  createWindow(window)
-  app.on('activate', () => !shell().windows.all().length && createWindow(window))
 }

@@ -23,7 +23,7 @@ export {
   gatewayUrl,
 } from './gateway/key'
 export { getIdToken, onSessionChange } from './id-token'
-export { initDeepLinks, registerDeepLinkHandlers } from './links/inbox'
+export { registerDeepLinkHandlers } from './links'
 export { reportNetworkError, reportReachable } from './reachability'
 export {
   createArtifact,

@@ -45,7 +45,6 @@ export function createShell(options: ShellOptions): Shell {
     browser,
     desk,
     bridgeScript: options.bridgeScript,
-    title: name,
     outside: openOutside,
     failed(error) {
       process.stderr.write(`${error instanceof Error ? error.message : error}\n`)

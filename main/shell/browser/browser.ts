@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto'
 import type { Protocol } from 'devtools-protocol'
 import { type BrowserCommand, browserArguments, freeProfile, windowArguments } from './command'
 import { type Connection, connect } from './connection'
-import { type Answer, blankPage, type Crash, createPage, type Look, type OpenPage, type Page } from './page'
+import { type Answer, type Crash, createPage, type Look, type OpenPage, type Page } from './page'
 
 export interface BrowserOptions {
   findProgram(): string
@@ -46,6 +46,12 @@ const NO_DISPLAY =
 /** The screens' origin: a name that never resolves. Their local storage hangs on it, so it never changes. */
 export const ORIGIN = 'https://plovin-arbenza.invalid'
 
+/**
+ * What a window opens with, and leaves before anything is loaded. Since it belongs to the screens' origin, the browser
+ * starts the process that the screens then run in; after any other page they would wait for a second one.
+ */
+const FIRST_ADDRESS = `${ORIGIN}/`
+
 export function createBrowser(options: BrowserOptions): Browser {
   const pages = new Map<string, OpenPage>()
   /** Windows on their way, by the mark in their first address. */
@@ -60,10 +66,10 @@ export function createBrowser(options: BrowserOptions): Browser {
     const mark = randomUUID()
     const page = new Promise<Page>(resolve => expected.set(mark, resolve))
     const first = !starting
-    starting ??= start(blankPage(look, mark), look)
+    starting ??= start(`${FIRST_ADDRESS}#${mark}`, look)
     try {
       const browser = await starting
-      if (!first) await openAnother(browser, blankPage(look, mark), look)
+      if (!first) await openAnother(browser, `${FIRST_ADDRESS}#${mark}`, look)
       const lost = browser.exited.then(({ reason }) => Promise.reject(new Error(reason)))
       const opened = await Promise.race([page, lost, tooLate(OPENING_MS)])
       // The size on the command line counts for the first window only.
@@ -199,6 +205,8 @@ export function createBrowser(options: BrowserOptions): Browser {
     const { requestId, request, frameId, resourceType } = event
     const isDocument = resourceType === 'Document'
     const page = pages.get(frameId)
+    // A new window's first request is left open until the window goes to its page: a refusal could be seen in it.
+    if (!page && request.url === FIRST_ADDRESS) return
     const reply = await page?.answer(request.url, isDocument).catch((): Answer => 'refuse')
     if (!reply || reply === 'refuse') {
       if (!page && isDocument && !emptyWindows.has(frameId)) options.outside(request.url)

@@ -1,14 +1,12 @@
-// One page of the browser, which is one window, and the empty page that each begins as.
+// One page of the browser, which is one window.
 
 import type { Protocol } from 'devtools-protocol'
 import type { Connection, Session } from './connection'
 
-/** How a window looks until its page is there. */
+/** How large a window begins. */
 export interface Look {
-  title: string
   width: number
   height: number
-  background: string
 }
 
 export type Answer =
@@ -61,10 +59,4 @@ export function createPage(connection: Connection, targetId: string, sessionId: 
     crashed: () => {},
     closed: () => {},
   }
-}
-
-/** An empty page in the window's colour. The mark tells the window apart from any other that opens. */
-export function blankPage({ title, background }: Look, mark: string): string {
-  const html = `<title>${title}</title><body style="background:${background}">`
-  return `data:text/html,${encodeURIComponent(html)}#${mark}`
 }

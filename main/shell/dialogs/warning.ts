@@ -16,7 +16,7 @@ export function createWarnings(browser: Browser, name: string): Dialogs['warn'] 
   return async (options, parent) => {
     await parent?.bringForward().catch(() => {})
     const title = options.title ?? name
-    const page = await browser.open({ title: name, width: WIDTH, height: HEIGHT, background: '#121927' })
+    const page = await browser.open({ width: WIDTH, height: HEIGHT })
     const dismissed = new Promise<number>(resolve => {
       page.closed = () => resolve(options.cancel)
     })

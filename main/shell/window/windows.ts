@@ -17,7 +17,6 @@ export interface WindowsOptions {
   browser: Browser
   desk: BridgeDesk
   bridgeScript: string
-  title: string
   outside(url: string): void
   /** No window can be shown at all, and none ever was. */
   failed(error: unknown): void
@@ -26,7 +25,7 @@ export interface WindowsOptions {
 export interface WindowDesk extends Windows {
   all(): AppWindow[]
   /** Opens the browser with an empty window, which the first `create` then takes. */
-  prepare(look: Omit<Look, 'title'>): void
+  prepare(look: Look): void
   closeAll(): Promise<void>
   on(event: 'created', run: (window: ShellWindow) => void): () => void
   on(event: 'all-closed', run: () => void): () => void
@@ -34,7 +33,7 @@ export interface WindowDesk extends Windows {
 }
 
 export function createWindows(options: WindowsOptions): WindowDesk {
-  const { browser, desk, bridgeScript, title, outside } = options
+  const { browser, desk, bridgeScript, outside } = options
   const events = createEmitter<{ created: [ShellWindow]; 'all-closed': []; report: [PageReport] }>()
   const open: AppWindow[] = []
   let prepared: { page: Promise<Page>; look: Look } | null = null
@@ -68,12 +67,12 @@ export function createWindows(options: WindowsOptions): WindowDesk {
 
   return {
     create(window) {
-      const { width, height, background } = window
+      const { width, height } = window
       const created = createWindow(++lastId, window, {
         desk,
         bridgeScript,
         outside,
-        openPage: crashed => openPage({ title, width, height, background }, crashed),
+        openPage: crashed => openPage({ width, height }, crashed),
         report: facts => events.emit('report', facts),
         ended(gone) {
           open.splice(open.indexOf(gone), 1)
@@ -87,9 +86,9 @@ export function createWindows(options: WindowsOptions): WindowDesk {
     all: () => [...open],
     focused: () => open.find(window => window.isFocused()) ?? null,
     prepare(look) {
-      const page = browser.open({ ...look, title })
+      const page = browser.open(look)
       page.catch(() => {}) // `create` meets the failure
-      prepared = { page, look: { ...look, title } }
+      prepared = { page, look }
     },
     async closeAll() {
       ending = true

@@ -1,0 +1,88 @@
+// What the application is made of, begun in its fixed order.
+
+import { join } from 'node:path'
+import { startAgents } from './agents'
+import { answerUnbuiltChannels } from './core/bridge/unbuilt'
+import { registerDiagnosticsHandlers, stopDiagnostics } from './core/diagnostics'
+import { clearAccountData, setupEcosystemState } from './core/ecosystem'
+import { shell } from './core/shell'
+import { createWindow, registerAppHandlers, type WindowSetup } from './core/window'
+import { initInterruptions, ready, registerWorkGuard, sessionChanged } from './core/work-guard'
+import { embedServices } from './embedded-services'
+import { type GitHubMirror, registerReposHandlers } from './git'
+import { registerIntegrationsHandlers, registerMcpHandlers, setVaskSource } from './integrations'
+import {
+  registerCommentsHandlers,
+  registerMetricsHandlers,
+  registerOnboardingHandlers,
+  registerPipelineFileHandlers,
+  registerPipelineHandlers,
+  registerTemplatesHandlers,
+} from './pipeline'
+import {
+  activeWorkspaceId,
+  forgetActiveWorkspace,
+  gateReads,
+  inWorkspace,
+  onSessionChange,
+  registerAuthHandlers,
+  registerConnectivityHandlers,
+  registerDeepLinkHandlers,
+  registerVaultHandlers,
+  registerWorkspaceHandlers,
+  send,
+  startMonitor,
+} from './session'
+import { registerDefinitionStages } from './stages/definition'
+
+/** `build` is the folder with the built screens and the command pack. */
+export async function beginApplication(window: WindowSetup, build: string): Promise<void> {
+  await embedServices()
+  setupEcosystemState()
+  onSessionChange(clearAccountData)
+  const { app } = shell()
+  app.on('ready', () => start(window, build))
+  app.on('window-all-closed', () => process.platform !== 'darwin' && app.quit())
+  app.on('will-quit', stopDiagnostics)
+}
+
+/** Until GitHub is one of the workspace’s integrations, there is no record to keep in step. */
+const gitHubMirror: GitHubMirror = {
+  catchUp: async () => {},
+  mirrorConnected: async () => {},
+  mirrorDisconnected: async () => {},
+}
+
+function start(window: WindowSetup, build: string): void {
+  const { app } = shell()
+  void initInterruptions(app.path('userData'), { send, inWorkspace, activeWorkspaceId }).catch(() => {})
+  gateReads(ready)
+  onSessionChange(sessionChanged)
+  onSessionChange(forgetActiveWorkspace)
+  registerWorkGuard()
+
+  registerAuthHandlers()
+  registerWorkspaceHandlers()
+  registerPipelineHandlers()
+  registerPipelineFileHandlers()
+  registerReposHandlers(gitHubMirror)
+  registerMcpHandlers(gitHubMirror)
+  setVaskSource(join(build, 'vask'))
+  registerIntegrationsHandlers()
+  startAgents()
+  registerDefinitionStages()
+  registerConnectivityHandlers()
+  registerTemplatesHandlers()
+  registerOnboardingHandlers()
+  registerMetricsHandlers()
+  registerCommentsHandlers()
+  registerVaultHandlers()
+  registerDeepLinkHandlers()
+  registerDiagnosticsHandlers()
+  registerAppHandlers()
+  answerUnbuiltChannels()
+
+  startMonitor()
+  createWindow(window)
+  app.on('activate', () => !shell().windows.all().length && createWindow(window))
+}

@@ -1,0 +1,1 @@
+export { initDeepLinks, registerDeepLinkHandlers } from './inbox'
