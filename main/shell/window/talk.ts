@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { promisify } from 'node:util'
-import { deflateRaw, type InputType, type ZlibOptions } from 'node:zlib'
+import { constants, deflateRaw, type InputType, type ZlibOptions } from 'node:zlib'
 import type { Protocol } from 'devtools-protocol'
 import { type BridgeDesk, parseFromPage } from '../bridge'
 import { ORIGIN } from '../browser/browser'
@@ -16,8 +16,8 @@ const deflate = promisify<InputType, ZlibOptions, Uint8Array>(deflateRaw)
 const WORLD = 'plovin-shell'
 /** A longer text reaches the page sooner when the page fetches it than when it is sent. */
 const LETTER_LENGTH = 50_000
-/** Left to itself, the library takes a detour for every 16 kB. */
-const PACKED_AT_ONCE = 1 << 20
+/** The parts of a text that are packed side by side. */
+const PART_LENGTH = 1 << 18
 
 export interface TalkContext {
   desk: BridgeDesk
@@ -115,15 +115,18 @@ export function createTalk(context: TalkContext): Talk {
 
   function deliver(message: ToPage, to: Load): void {
     if (!page || to !== load || !to.shell) return
-    let detail = JSON.stringify(message)
-    if (detail.length > LETTER_LENGTH) {
-      const key = randomUUID()
-      // The way to the page takes longer than packing and unpacking. It begins before the page asks.
-      letters.set(key, deflate(detail, { level: 1, chunkSize: PACKED_AT_ONCE }))
-      detail = JSON.stringify({ letter: key, id: 'id' in message ? message.id : undefined } satisfies Letter)
-    }
-    page.session.tell('Runtime.callFunctionOn', {
-      executionContextId: to.shell,
+    const text = JSON.stringify(message)
+    if (text.length <= LETTER_LENGTH) return post(text, to.shell)
+    const key = randomUUID()
+    const id = 'id' in message ? message.id : undefined
+    post(JSON.stringify({ letter: key, id } satisfies Letter), to.shell)
+    // The page is on its way for it meanwhile.
+    letters.set(key, pack(text))
+  }
+
+  function post(detail: string, shell: number): void {
+    page?.session.tell('Runtime.callFunctionOn', {
+      executionContextId: shell,
       functionDeclaration: 'function (type, detail) { dispatchEvent(new CustomEvent(type, { detail })) }',
       arguments: [{ value: names.inbox }, { value: detail }],
       silent: true,
@@ -172,6 +175,23 @@ export function createTalk(context: TalkContext): Talk {
     letter: url => (url.startsWith(names.letters) ? letter(url.slice(names.letters.length)) : null),
   }
 }
+
+/** One packed text, although its parts are packed at the same time: all but the last leave the end open. */
+async function pack(text: string): Promise<Uint8Array> {
+  const encoder = new TextEncoder()
+  const parts: Promise<Uint8Array>[] = []
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    end = start + PART_LENGTH
+    if (isFirstHalf(text.charCodeAt(end - 1))) end++
+    const finishFlush = end < text.length ? constants.Z_SYNC_FLUSH : constants.Z_FINISH
+    const options = { level: 1, chunkSize: PART_LENGTH, finishFlush }
+    parts.push(deflate(encoder.encode(text.slice(start, end)), options))
+  }
+  return Buffer.concat(await Promise.all(parts))
+}
+
+/** Of a character that takes two places in a text. */
+const isFirstHalf = (code: number) => code >= 0xd800 && code < 0xdc00
 
 async function within<T>(ms: number, work: Promise<T>): Promise<T> {
   let timer: NodeJS.Timeout | undefined
