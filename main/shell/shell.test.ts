@@ -135,7 +135,11 @@ describe('the window', { timeout: 30_000 }, () => {
         plovin.ask('broken').catch(failure),
         plovin.ask('unknown').catch(failure),
         plovin.ask('echo', circle).catch(() => 'refused'),
-        plovin.ask('echo', 'x'.repeat(300_000)).then(answer => (answer as string[])[2]?.length),
+        // Wherever such a text is cut, no character may be.
+        ...['', 'x'].map(start => {
+          const long = start + '😀'.repeat(150_000)
+          return plovin.ask('echo', long).then(answer => (answer as string[])[2] === long)
+        }),
       ])
     })
     expect(answers).toEqual([
@@ -144,7 +148,8 @@ describe('the window', { timeout: 30_000 }, () => {
       'It broke.',
       'Nothing answers on the channel unknown.',
       'refused',
-      300_000,
+      true,
+      true,
     ])
     expect(told).toEqual([[1, { a: null }]])
     expect(events).toEqual([])

@@ -116,12 +116,13 @@ export function createTalk(context: TalkContext): Talk {
   function deliver(message: ToPage, to: Load): void {
     if (!page || to !== load || !to.shell) return
     const text = JSON.stringify(message)
-    if (text.length <= LETTER_LENGTH) return post(text, to.shell)
-    const key = randomUUID()
-    const id = 'id' in message ? message.id : undefined
-    post(JSON.stringify({ letter: key, id } satisfies Letter), to.shell)
-    // The page is on its way for it meanwhile.
-    letters.set(key, pack(text))
+    if (text.length > LETTER_LENGTH) {
+      const key = randomUUID()
+      const id = 'id' in message ? message.id : undefined
+      post(JSON.stringify({ letter: key, id } satisfies Letter), to.shell)
+      // The page is on its way for it meanwhile.
+      letters.set(key, pack(text))
+    } else post(text, to.shell)
   }
 
   function post(detail: string, shell: number): void {
