@@ -106,7 +106,8 @@ export function ensureBuild() {
   mkdirSync(builds, { recursive: true })
   const vite = join(root, 'node_modules', 'vite', 'bin', 'vite.js')
   const env = { ...process.env, BUILD_OUT: unfinished, NODE_ENV: 'production' }
-  if (!run(process.execPath, [vite, 'build', '--app', '--logLevel', 'warn'], env)) {
+  // Another start may be building too: each has a folder of its own.
+  if (!run(process.execPath, [vite, 'build', '--app', '--bypass-lock', '--logLevel', 'warn'], env)) {
     rmSync(unfinished, { recursive: true, force: true })
     stop('The build failed.')
   }
