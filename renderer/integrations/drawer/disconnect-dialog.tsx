@@ -5,10 +5,9 @@ import type { ConnectorStatus } from '../../../main/integrations/connector'
 import type { ToolStatus } from '../../../main/integrations/tool-adapter'
 import { useAction } from '../../ui/data'
 import { OS } from '../../ui/format'
-import { Button, Dialog, InlineAlert } from '../../ui/kit'
+import { ConfirmDialog } from '../../ui/kit'
 import { type IntegrationRow, MCP_TOOL, stagesProse } from '../catalog'
 import { ExternalLink } from '../setup/pieces'
-import styles from './drawer.module.css'
 import { capitalize } from './status-alert'
 
 export interface DisconnectDialogProps {
@@ -28,35 +27,22 @@ export function DisconnectDialog({ row, local, service, onClose, onDisconnected 
     if (result.ok) onDisconnected()
   }
   return (
-    <Dialog
-      role="alertdialog"
-      size="sm"
+    <ConfirmDialog
       icon={Unplug}
-      iconTone="danger"
       title={`Disconnect ${name}?`}
+      confirm="Disconnect"
       busy={busy !== null}
+      error={error}
       onClose={onClose}
-      footer={
-        <>
-          <Button variant="ghost" disabled={busy !== null} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button variant="danger" icon={Unplug} loading={busy !== null} onClick={disconnect}>
-            Disconnect
-          </Button>
-        </>
-      }
+      onConfirm={disconnect}
     >
-      <div className={styles.question}>
-        <p>
-          {stagesUsed.length
-            ? `${capitalize(stagesProse(stagesUsed))} can’t start until it’s connected again.`
-            : 'Notifications stop until it’s connected again.'}{' '}
-          {row.setup === 'cli' ? programStays(local) : service && SERVICE_STAYS[service.kind]?.(service)}
-        </p>
-        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
-      </div>
-    </Dialog>
+      <p>
+        {stagesUsed.length
+          ? `${capitalize(stagesProse(stagesUsed))} can’t start until it’s connected again.`
+          : 'Notifications stop until it’s connected again.'}{' '}
+        {row.setup === 'cli' ? programStays(local) : service && SERVICE_STAYS[service.kind]?.(service)}
+      </p>
+    </ConfirmDialog>
   )
 }
 

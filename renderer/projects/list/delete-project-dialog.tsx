@@ -3,7 +3,7 @@ import { Trash2 } from 'lucide-react'
 import type { ProjectCard } from '../../../main/session/records'
 import { useAction } from '../../ui/data'
 import { OS } from '../../ui/format'
-import { Button, Dialog, InlineAlert } from '../../ui/kit'
+import { ConfirmDialog } from '../../ui/kit'
 import styles from './projects-screen.module.css'
 
 export interface DeleteProjectDialogProps {
@@ -24,34 +24,21 @@ export function DeleteProjectDialog({ project, onClose, onDeleted }: DeleteProje
     if (result.ok) onDeleted()
   }
   return (
-    <Dialog
-      role="alertdialog"
-      size="sm"
+    <ConfirmDialog
       icon={Trash2}
-      iconTone="danger"
       title={`Delete ${project.name}?`}
       subtitle={<span className={styles.mono}>{project.repository}</span>}
+      confirm={deleting ? 'Deleting…' : 'Delete project'}
       busy={deleting}
+      error={error}
       onClose={onClose}
-      footer={
-        <>
-          <Button disabled={deleting} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button variant="danger" loading={deleting} onClick={confirm}>
-            {deleting ? 'Deleting…' : 'Delete project'}
-          </Button>
-        </>
-      }
+      onConfirm={confirm}
     >
-      <div className={styles.question}>
-        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
-        <p>
-          The project and its pipeline — stages, runs and artifacts — are removed from your workspace. You
-          can’t undo this from the app.
-        </p>
-        <p className={styles.hint}>The repository and any copy on {OS.thisDevice} stay as they are.</p>
-      </div>
-    </Dialog>
+      <p>
+        The project and its pipeline — stages, runs and artifacts — are removed from your workspace. You can’t
+        undo this from the app.
+      </p>
+      <p className={styles.hint}>The repository and any copy on {OS.thisDevice} stay as they are.</p>
+    </ConfirmDialog>
   )
 }

@@ -5,8 +5,7 @@ import type { GitHubStatus } from '../../../main/git/github/connection'
 import { toolIconComponent } from '../../integrations/catalog'
 import { DeviceCode, ExternalLink, WaitingBox } from '../../integrations/setup/pieces'
 import { counted, OS, relativeTime } from '../../ui/format'
-import { Badge, Button, KVList, Pill } from '../../ui/kit'
-import { Confirm } from './confirm'
+import { Badge, Button, ConfirmDialog, KVList, Pill } from '../../ui/kit'
 import styles from './repositories.module.css'
 import { Row, type RowProps } from './row'
 import type { Repos } from './use-repos'
@@ -51,22 +50,22 @@ export function GithubRow({ status, repos }: { status: GitHubStatus; repos: Repo
         status.valid && panel === 'manage' && <GithubManage status={status} />
       )}
       {panel === 'disconnect' && (
-        <Confirm
+        <ConfirmDialog
+          icon={Unplug}
           title="Disconnect GitHub?"
-          body={
-            <>
-              Plovin forgets the token on {OS.thisDevice}. Cloning, repository creation and pull requests on
-              GitHub stop until you connect again. To revoke it everywhere, also remove Plovin in{' '}
-              <ExternalLink href={status.manageUrl}>GitHub settings</ExternalLink>.
-            </>
-          }
           confirm="Disconnect"
           busy={repos.busy === 'github_disconnect'}
-          onCancel={() => setPanel(null)}
+          onClose={() => setPanel(null)}
           onConfirm={async () => {
             if (await repos.disconnectGithub()) setPanel(null)
           }}
-        />
+        >
+          <p>
+            Plovin forgets the token on {OS.thisDevice}. Cloning, repository creation and pull requests on
+            GitHub stop until you connect again. To revoke it everywhere, also remove Plovin in{' '}
+            <ExternalLink href={status.manageUrl}>GitHub settings</ExternalLink>.
+          </p>
+        </ConfirmDialog>
       )}
     </Row>
   )

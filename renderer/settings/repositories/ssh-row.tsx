@@ -1,10 +1,9 @@
 /** The user's own git server in the list of providers, reached over SSH with a key that Plovin makes. */
-import { Activity, KeyRound, Plug, SquareTerminal, Trash2 } from 'lucide-react'
+import { Activity, KeyRound, Plug, SquareTerminal, Trash2, Unplug } from 'lucide-react'
 import { useState } from 'react'
 import type { GitSshStatus } from '../../../main/git/repositories/ssh-server'
 import { OS, relativeTime } from '../../ui/format'
-import { Badge, Button } from '../../ui/kit'
-import { Confirm } from './confirm'
+import { Badge, Button, ConfirmDialog } from '../../ui/kit'
 import { DeployKey } from './deploy-key'
 import { Row, type RowProps } from './row'
 import { SshForm } from './ssh-form'
@@ -60,18 +59,23 @@ export function SshRow({ status, repos, open, onOpen }: SshRowProps) {
       {!configured && open && <SshForm repos={repos} onCancel={() => onOpen(false)} />}
       {showKey && <DeployKey publicKey={status.publicKey} fingerprint={status.fingerprint} />}
       {panel === 'remove' && (
-        <Confirm
+        <ConfirmDialog
+          icon={Unplug}
           title="Remove the SSH server?"
-          body={`Plovin deletes the server settings and the workspace deploy key from ${OS.thisDevice}. Remove the key from the server too.`}
           confirm="Remove"
           busy={busy === 'ssh_remove'}
-          onCancel={() => setPanel(null)}
+          onClose={() => setPanel(null)}
           onConfirm={async () => {
             if (!(await repos.removeSsh())) return
             setPanel(null)
             onOpen(false)
           }}
-        />
+        >
+          <p>
+            Plovin deletes the server settings and the workspace deploy key from {OS.thisDevice}. Remove the
+            key from the server too.
+          </p>
+        </ConfirmDialog>
       )}
     </Row>
   )

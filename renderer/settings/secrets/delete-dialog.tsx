@@ -2,9 +2,8 @@
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { stagesCell } from '../../integrations/catalog'
-import { Button, Dialog, InlineAlert } from '../../ui/kit'
+import { ConfirmDialog } from '../../ui/kit'
 import type { SecretDialogProps } from './rotate-dialog'
-import styles from './secrets.module.css'
 
 export function DeleteDialog({ vault, secret, onClose }: SecretDialogProps) {
   const { id, name, scope, projectName, stages } = secret
@@ -19,32 +18,19 @@ export function DeleteDialog({ vault, secret, onClose }: SecretDialogProps) {
   }
 
   return (
-    <Dialog
-      role="alertdialog"
-      size="sm"
+    <ConfirmDialog
       icon={Trash2}
-      iconTone="danger"
       title={`Delete ${name}?`}
+      confirm="Delete secret"
       busy={busy}
+      error={error}
       onClose={onClose}
-      footer={
-        <>
-          <Button disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button variant="danger" icon={Trash2} loading={busy} onClick={remove}>
-            Delete secret
-          </Button>
-        </>
-      }
+      onConfirm={remove}
     >
-      <div className={styles.form}>
-        <p>
-          Stages {stagesCell(stages)} of {where} stop receiving {name}. This can’t be undone: to use it again,
-          add it with its value.
-        </p>
-        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
-      </div>
-    </Dialog>
+      <p>
+        Stages {stagesCell(stages)} of {where} stop receiving {name}. This can’t be undone: to use it again,
+        add it with its value.
+      </p>
+    </ConfirmDialog>
   )
 }

@@ -1,7 +1,7 @@
 /** Asks before a member loses the workspace. */
-import { Trash2, TriangleAlert } from 'lucide-react'
+import { Trash2 } from 'lucide-react'
 import type { WorkspaceMember } from '../../../main/session/account-records'
-import { Button, Dialog } from '../../ui/kit'
+import { ConfirmDialog } from '../../ui/kit'
 import { nameOf } from './members'
 
 export interface RemoveDialogProps {
@@ -12,28 +12,17 @@ export interface RemoveDialogProps {
 }
 
 export const RemoveDialog = ({ member, busy, onClose, onRemove }: RemoveDialogProps) => (
-  <Dialog
-    role="alertdialog"
-    size="sm"
-    icon={TriangleAlert}
-    iconTone="danger"
+  <ConfirmDialog
+    icon={Trash2}
     title={`Remove ${nameOf(member)}?`}
+    confirm="Remove member"
     busy={busy}
     onClose={onClose}
-    footer={
-      <>
-        <Button disabled={busy} onClick={onClose}>
-          Cancel
-        </Button>
-        <Button variant="danger" icon={Trash2} loading={busy} onClick={onRemove}>
-          Remove member
-        </Button>
-      </>
-    }
+    onConfirm={onRemove}
   >
     <p>
       {member.email} loses access to every project of this workspace. Their comments and approvals stay in the
       history. To bring them back, invite them again.
     </p>
-  </Dialog>
+  </ConfirmDialog>
 )

@@ -3,7 +3,7 @@ import { CircleStop } from 'lucide-react'
 import type { Run, Stage } from '../../../../main/session/records'
 import { useAction } from '../../../ui/data'
 import { pad2 } from '../../../ui/format'
-import { Button, Dialog, InlineAlert } from '../../../ui/kit'
+import { ConfirmDialog } from '../../../ui/kit'
 
 export interface CancelRunDialogProps {
   stage: Pick<Stage, 'number' | 'name'>
@@ -23,31 +23,21 @@ export function CancelRunDialog({ stage, run, onClose }: CancelRunDialogProps) {
     if (result.ok) onClose()
   }
   return (
-    <Dialog
-      role="alertdialog"
-      size="sm"
+    <ConfirmDialog
       icon={CircleStop}
-      iconTone="danger"
       title={`Cancel run #${run.number}?`}
       subtitle={`${number} · ${stage.name}`}
+      confirm="Cancel run"
+      cancel="Keep running"
       busy={busy !== null}
+      error={error}
       onClose={onClose}
-      footer={
-        <>
-          <Button variant="ghost" disabled={busy !== null} onClick={onClose}>
-            Keep running
-          </Button>
-          <Button variant="danger" loading={busy !== null} onClick={cancel}>
-            Cancel run
-          </Button>
-        </>
-      }
+      onConfirm={cancel}
     >
       <p>
         Stage {number} stops and its output isn’t produced. The stage goes back to not started, and you can
         start it again.
       </p>
-      {error && <InlineAlert tone="danger">{error}</InlineAlert>}
-    </Dialog>
+    </ConfirmDialog>
   )
 }
