@@ -11,7 +11,9 @@ import { card, me, SIGNED_IN } from '../renderer/testing/people'
 import { findBrowser } from '../scripts/browser.mjs'
 import { ensureBuild } from '../scripts/prepare.mjs'
 
-const GOALS = { script: 250, draw: 300, frame: 20 }
+const GOALS = { script: 250, draw: 300, dropped: 0 }
+/** A frame that takes longer has kept the next one from being drawn. */
+const FRAME_MS = 20
 const LOADS = 12
 const LONG = 500
 const FRAMES = 200
@@ -87,6 +89,11 @@ async function scrolled(page: Page): Promise<number[]> {
     while (list.scrollHeight <= list.clientHeight || getComputedStyle(list).overflowY === 'visible') {
       list = list.parentElement!
     }
+    // Nobody scrolls before the page has come to rest after its first drawing.
+    const rest = () => new Promise(resolve => requestIdleCallback(resolve))
+    await rest()
+    await new Promise(done => setTimeout(done, 100))
+    await rest()
     const frame = () => new Promise<number>(requestAnimationFrame)
     const times: number[] = []
     for (let before = await frame(); times.length < frames; ) {
@@ -103,14 +110,14 @@ async function scrolled(page: Page): Promise<number[]> {
 const script = firstScripts()
 const signIn = await drawn(await open({ 'auth:bootstrap': SIGNED_OUT }))
 const projects = await drawn(await open(withProjects(12)))
-const between = (await scrolled(await open(withProjects(LONG)))).toSorted((a, b) => a - b)[FRAMES * 0.95]!
+const dropped = (await scrolled(await open(withProjects(LONG)))).filter(time => time > FRAME_MS).length
 await browser.close()
 
 const table = [
   ['first script, compressed', `${script.toFixed(0)} kB`, script, GOALS.script],
   ['sign-in drawn', `${signIn.toFixed(0)} ms`, signIn, GOALS.draw],
   ['projects drawn', `${projects.toFixed(0)} ms`, projects, GOALS.draw],
-  [`list of ${LONG} scrolling, 95% of frames`, `${between.toFixed(1)} ms`, between, GOALS.frame],
+  [`list of ${LONG} scrolling, frames dropped`, `${dropped} of ${FRAMES}`, dropped, GOALS.dropped],
 ] as const
 for (const [what, taken, value, goal] of table)
   console.log(`${value <= goal ? 'ok  ' : 'SLOW'} ${what}: ${taken} (goal ${goal})`)
