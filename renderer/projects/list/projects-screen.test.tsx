@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
@@ -71,6 +71,25 @@ describe('the list', () => {
     await button('Open').click()
     await expectPath('/pipeline')
     await expect.element(button('Project Clinic Intake')).toBeVisible()
+  })
+
+  test.each([1440, 1120])('keeps its length while it is scrolled, %i wide', async width => {
+    await page.viewport(width, 900)
+    onTestFinished(() => page.viewport(1440, 900))
+    const many = Array.from({ length: 60 }, (_, at) => ({
+      ...card(`Project ${at + 1}`),
+      description: at % 2 ? 'A guest book' : null,
+    }))
+    answer({ 'pipeline:list-projects': () => ok(many) })
+    await render(<App />)
+    await expect.element(heading('Project 1')).toBeVisible()
+    const list = heading('Project 1').element().closest('ul')!
+    const before = list.clientHeight
+    const last = list.lastElementChild!
+    last.scrollIntoView()
+    const drawn = () => last.firstElementChild!.checkVisibility({ contentVisibilityAuto: true })
+    await expect.poll(drawn).toBe(true)
+    expect(Math.abs(list.clientHeight - before)).toBeLessThan(20)
   })
 
   test('deletes a project once it is confirmed, from the keyboard alone', async () => {
