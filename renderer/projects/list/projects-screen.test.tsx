@@ -73,23 +73,20 @@ describe('the list', () => {
     await expect.element(button('Project Clinic Intake')).toBeVisible()
   })
 
-  test.each([1440, 1120])('keeps its length while it is scrolled, %i wide', async width => {
+  test.each([1440, 1120])('counts a row out of sight as high as it is, %i wide', async width => {
     await page.viewport(width, 900)
     onTestFinished(() => page.viewport(1440, 900))
-    const many = Array.from({ length: 60 }, (_, at) => ({
-      ...card(`Project ${at + 1}`),
-      description: at % 2 ? 'A guest book' : null,
-    }))
+    const described = (at: number) => ({ description: at % 2 ? 'A guest book' : null })
+    const many = Array.from({ length: 60 }, (_, at) => card(`Project ${at + 1}`, [], described(at)))
     answer({ 'pipeline:list-projects': () => ok(many) })
     await render(<App />)
-    await expect.element(heading('Project 1')).toBeVisible()
-    const list = heading('Project 1').element().closest('ul')!
-    const before = list.clientHeight
-    const last = list.lastElementChild!
-    last.scrollIntoView()
-    const drawn = () => last.firstElementChild!.checkVisibility({ contentVisibilityAuto: true })
-    await expect.poll(drawn).toBe(true)
-    expect(Math.abs(list.clientHeight - before)).toBeLessThan(20)
+    const list = page.getByRole('list', { name: 'Projects' })
+    await expect.poll(() => list.query()?.childElementCount).toBe(many.length)
+    const rows = [...list.element().children] as HTMLElement[]
+    const counted = rows.map(row => row.offsetHeight)
+    for (const row of rows) row.style.contentVisibility = 'visible'
+    const off = rows.map((row, at) => Math.abs(row.offsetHeight - counted[at]!))
+    expect(Math.max(...off)).toBeLessThanOrEqual(1)
   })
 
   test('deletes a project once it is confirmed, from the keyboard alone', async () => {
