@@ -205,7 +205,7 @@ export function createBrowser(options: BrowserOptions): Browser {
     const { requestId, request, frameId, resourceType } = event
     const isDocument = resourceType === 'Document'
     const page = pages.get(frameId)
-    // A new window's first request is left open until the window goes to its page: a refusal could be seen in it.
+    // Left open until the window goes to its page: a refusal would take the address by which the window is known.
     if (!page && request.url === FIRST_ADDRESS) return
     const reply = await page?.answer(request.url, isDocument).catch((): Answer => 'refuse')
     if (!reply || reply === 'refuse') {
