@@ -44,7 +44,7 @@ setShell(
     openCommand: settings.openCommand,
     launchEnv: process.env as Record<string, string>,
     bridgeScript: readFileSync(join(build, 'page', 'page.js'), 'utf8'),
-    firstWindow: { width: 1440, height: 900, background: '#0B1220' },
+    firstWindow: { width: 1440, height: 900 },
   }),
 )
 const { app } = shell()

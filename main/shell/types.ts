@@ -18,7 +18,7 @@ export interface ShellOptions {
   launchEnv: Record<string, string> // for the programs that open addresses and files
   bridgeScript: string // a classic script that declares `var bridgeScript`, a BridgeScript
   /** How the first window looks. With it the browser starts as soon as it is certain that a window comes. */
-  firstWindow?: Pick<WindowOptions, 'width' | 'height' | 'background'>
+  firstWindow?: Pick<WindowOptions, 'width' | 'height'>
   dialogs?: Dialogs // stand-ins for tests
   keyStore?: KeyStore
 }

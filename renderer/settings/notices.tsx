@@ -1,6 +1,7 @@
 /** What a settings page says about the last thing that was done there. */
-import { X } from 'lucide-react'
-import { Button, InlineAlert } from '../ui/kit'
+import { TriangleAlert, X } from 'lucide-react'
+import { Button, Icon, InlineAlert, Loading } from '../ui/kit'
+import styles from './page.module.css'
 
 export interface NoticeProps {
   tone: 'danger' | 'success'
@@ -18,3 +19,23 @@ export const Notice = ({ tone, text, onDismiss }: NoticeProps) =>
       {text}
     </InlineAlert>
   )
+
+export interface MissingProps {
+  loading: boolean
+  /** What is said while it is on its way, and when it didn't come. */
+  words: { loading: string; failed: string }
+}
+
+/** In place of what a page shows, until it is there. */
+export const Missing = ({ loading, words }: MissingProps) => (
+  <div className={styles.missing}>
+    {loading ? (
+      <Loading>{words.loading}</Loading>
+    ) : (
+      <>
+        <Icon icon={TriangleAlert} />
+        {words.failed}
+      </>
+    )}
+  </div>
+)

@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { type BrowserContext, chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { findBrowser } from '../../../scripts/browser.mjs'
+import { addPasskeyDevice } from '../../../test/doubles/passkeys'
 import { setShell } from '../../core/shell'
 import { fakeShell } from '../../core/testing/fake-shell'
 import { EMAIL, PASSWORD, signInWorld } from '../account/testing'
@@ -167,18 +168,7 @@ test('a passkey signs in through the account portal, and no address in the brows
   const world = await begin()
   await tokensOfInes(world)
   const { app, page, signIn } = await startWith({ PLOVIN_ACCOUNT_URL: world.portal }, world)
-  const devtools = await page.context().newCDPSession(page)
-  await devtools.send('WebAuthn.enable')
-  await devtools.send('WebAuthn.addVirtualAuthenticator', {
-    options: {
-      protocol: 'ctap2',
-      transport: 'internal',
-      hasResidentKey: true,
-      hasUserVerification: true,
-      isUserVerified: true,
-      automaticPresenceSimulation: true,
-    },
-  })
+  await addPasskeyDevice(page)
   await page.goto(`${world.portal}/account`)
   await page.getByLabel('Email').fill(EMAIL)
   await page.getByLabel('Password').fill(PASSWORD)

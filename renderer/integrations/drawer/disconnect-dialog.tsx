@@ -31,6 +31,7 @@ export function DisconnectDialog({ row, local, service, onClose, onDisconnected 
       icon={Unplug}
       title={`Disconnect ${name}?`}
       confirm="Disconnect"
+      confirmIcon={Unplug}
       busy={busy !== null}
       error={error}
       onClose={onClose}

@@ -1,7 +1,7 @@
 /** Every tool in its group: how the pipeline reaches it, which stages use it, how it is doing. */
-import { Activity, Clock, Ellipsis, PanelRight } from 'lucide-react'
+import { Activity, Clock, PanelRight } from 'lucide-react'
 import { OS } from '../../ui/format'
-import { Button, Menu, MenuItem, Pill, StatusDot, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
+import { MenuItem, Pill, RowMenu, StatusDot, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
 import {
   CONNECTION_LABEL,
   type IntegrationGroup,
@@ -132,7 +132,7 @@ function Row({ row, active, testing, onSelect, onTest }: RowProps) {
         <span className={styles.age}>{shortAgo(lastUsedAt)}</span>
       </TD>
       <TD className={styles.actions} onClick={event => event.stopPropagation()}>
-        <RowMenu row={row} testing={testing} onSelect={onSelect} onTest={onTest} />
+        <ToolMenu row={row} testing={testing} onSelect={onSelect} onTest={onTest} />
       </TD>
     </TR>
   )
@@ -144,25 +144,11 @@ function Status({ row: { setup, status } }: { row: IntegrationRow }) {
   return <StatusDot tone={tone}>{label}</StatusDot>
 }
 
-function RowMenu({ row: { name, setup, status }, testing, onSelect, onTest }: Omit<RowProps, 'active'>) {
+function ToolMenu({ row: { name, setup, status }, testing, onSelect, onTest }: Omit<RowProps, 'active'>) {
   const testable = setup !== null && status !== 'disconnected'
   const reason = setup ? 'Connect it first.' : `Plovin can’t set it up from ${OS.thisDevice} yet.`
   return (
-    <Menu
-      align="right"
-      className={styles.menu}
-      trigger={({ open, toggle }) => (
-        <Button
-          variant="ghost"
-          size="sm"
-          icon={Ellipsis}
-          aria-label={`More for ${name}`}
-          aria-haspopup="menu"
-          aria-expanded={open}
-          onClick={toggle}
-        />
-      )}
-    >
+    <RowMenu label={`More for ${name}`} className={styles.menu}>
       {close => (
         <>
           <MenuItem
@@ -185,6 +171,6 @@ function RowMenu({ row: { name, setup, status }, testing, onSelect, onTest }: Om
           />
         </>
       )}
-    </Menu>
+    </RowMenu>
   )
 }

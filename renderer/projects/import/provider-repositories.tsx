@@ -2,9 +2,10 @@
 import { Clock } from 'lucide-react'
 import type { CodeHostState } from '../../../main/integrations/answers'
 import { useApi } from '../../ui/data'
-import { Button, InlineAlert, Loading } from '../../ui/kit'
+import { InlineAlert, Loading } from '../../ui/kit'
 import { ConnectPanel } from './connect-panel'
 import styles from './import.module.css'
+import { NotListed } from './not-listed'
 import { RepositoryPicker, type RepositoryPickerProps } from './repository-picker'
 
 export function useProviders() {
@@ -19,18 +20,7 @@ export function ProviderRepositories({ providers, provider, ...picker }: Provide
   const { data, loading, error, reload } = providers
   const state: CodeHostState | undefined = data?.find(({ id }) => id === provider)
   if (error && !data) {
-    return (
-      <InlineAlert
-        tone="danger"
-        actions={
-          <Button variant="link" onClick={reload}>
-            Retry
-          </Button>
-        }
-      >
-        {error}
-      </InlineAlert>
-    )
+    return <NotListed error={error} onRetry={reload} />
   }
   if (loading) return <Loading className={styles.quiet}>Checking connection…</Loading>
   if (!state?.supported) {

@@ -4,8 +4,9 @@ import { type KeyboardEvent, useDeferredValue, useMemo, useState } from 'react'
 import type { GitHubRepository } from '../../../main/git/github/repositories'
 import { useApi } from '../../ui/data'
 import { counted, relativeTime } from '../../ui/format'
-import { Badge, Button, Field, Icon, InlineAlert, Loading, SearchInput } from '../../ui/kit'
+import { Badge, Field, Icon, Loading, SearchInput } from '../../ui/kit'
 import styles from './import.module.css'
+import { NotListed } from './not-listed'
 import { matchesQuery } from './repository-names'
 import type { Provider } from './sources'
 
@@ -52,16 +53,7 @@ export function RepositoryPicker({ provider, selected, onSelect, used, disabled 
       {loading ? (
         <Loading className={styles.quiet}>Loading repositories…</Loading>
       ) : error && !data ? (
-        <InlineAlert
-          tone="danger"
-          actions={
-            <Button variant="link" onClick={reload}>
-              Retry
-            </Button>
-          }
-        >
-          {error}
-        </InlineAlert>
+        <NotListed error={error} onRetry={reload} />
       ) : shown.length ? (
         <ul aria-label="Repositories" className={styles.repositories} onKeyDown={walkRows}>
           {shown.map(repository => (

@@ -54,6 +54,7 @@ export function GithubRow({ status, repos }: { status: GitHubStatus; repos: Repo
           icon={Unplug}
           title="Disconnect GitHub?"
           confirm="Disconnect"
+          confirmIcon={Unplug}
           busy={repos.busy === 'github_disconnect'}
           onClose={() => setPanel(null)}
           onConfirm={async () => {

@@ -75,6 +75,8 @@ test('what GitHub no longer accepts says so, and a failed disconnect leaves it a
   await expect.element(provider('GitHub').getByText(/^no organizations visible · connected/)).toBeVisible()
   await button('Disconnect').click()
   const dialog = page.getByRole('alertdialog', { name: 'Disconnect GitHub?' })
+  // Not the link in the text.
+  await expect.element(dialog.getByRole('button', { name: 'Cancel' })).toHaveFocus()
   await dialog.getByRole('button', { name: 'Disconnect' }).click()
   await expect.element(page.getByText('The keyring is locked.')).toBeInTheDocument()
   await expect.element(dialog).toBeVisible()

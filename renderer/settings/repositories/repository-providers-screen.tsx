@@ -1,10 +1,10 @@
 /** Where the pipeline clones from and opens pull requests, and how new projects begin there. */
-import { Cloud, GitBranch, TriangleAlert } from 'lucide-react'
+import { Cloud, GitBranch } from 'lucide-react'
 import { useState } from 'react'
 import { GitLabMark } from '../../projects/import/sources'
 import { OS } from '../../ui/format'
-import { Icon, Loading, SettingsSection } from '../../ui/kit'
-import { Notice } from '../notices'
+import { SettingsSection } from '../../ui/kit'
+import { Missing, Notice } from '../notices'
 import { SettingsActions, SettingsPage } from '../page'
 import { AddProvider } from './add-provider'
 import { CloneFolderField } from './clone-folder'
@@ -63,16 +63,10 @@ export function RepositoryProvidersScreen() {
               <SshRow status={status.ssh} repos={repos} open={sshOpen} onOpen={setSshOpen} />
             </ul>
           ) : (
-            <div className={styles.unknown}>
-              {loading ? (
-                <Loading>Checking your providers…</Loading>
-              ) : (
-                <>
-                  <Icon icon={TriangleAlert} />
-                  Couldn’t check the providers.
-                </>
-              )}
-            </div>
+            <Missing
+              loading={loading}
+              words={{ loading: 'Checking your providers…', failed: 'Couldn’t check the providers.' }}
+            />
           )}
         </SettingsSection>
         <SettingsSection

@@ -63,6 +63,7 @@ export function SshRow({ status, repos, open, onOpen }: SshRowProps) {
           icon={Unplug}
           title="Remove the SSH server?"
           confirm="Remove"
+          confirmIcon={Unplug}
           busy={busy === 'ssh_remove'}
           onClose={() => setPanel(null)}
           onConfirm={async () => {

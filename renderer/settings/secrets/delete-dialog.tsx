@@ -22,6 +22,7 @@ export function DeleteDialog({ vault, secret, onClose }: SecretDialogProps) {
       icon={Trash2}
       title={`Delete ${name}?`}
       confirm="Delete secret"
+      confirmIcon={Trash2}
       busy={busy}
       error={error}
       onClose={onClose}

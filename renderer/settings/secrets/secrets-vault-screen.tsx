@@ -1,10 +1,10 @@
 /** The secrets that stages get as environment variables. Values go in, and never come out again. */
-import { Info, KeyRound, Plus, TriangleAlert } from 'lucide-react'
+import { Info, KeyRound, Plus } from 'lucide-react'
 import { useState } from 'react'
 import type { SecretView } from '../../../main/session/vault/vault'
 import { OS } from '../../ui/format'
-import { Button, EmptyState, Icon, InlineAlert, Loading, SegmentedControl } from '../../ui/kit'
-import { Notice } from '../notices'
+import { Button, EmptyState, Icon, InlineAlert, SegmentedControl } from '../../ui/kit'
+import { Missing, Notice } from '../notices'
 import { SettingsActions, SettingsPage } from '../page'
 import { DeleteDialog } from './delete-dialog'
 import { NewSecretDialog } from './new-secret-dialog'
@@ -61,16 +61,10 @@ export function SecretsVaultScreen() {
       {state?.keyError && <InlineAlert tone="warning">{state.keyError}</InlineAlert>}
 
       {!state ? (
-        <div className={styles.unknown}>
-          {loading ? (
-            <Loading>Opening the vault…</Loading>
-          ) : (
-            <>
-              <Icon icon={TriangleAlert} />
-              Couldn’t load the vault.
-            </>
-          )}
-        </div>
+        <Missing
+          loading={loading}
+          words={{ loading: 'Opening the vault…', failed: 'Couldn’t load the vault.' }}
+        />
       ) : (
         <>
           <VaultCard state={state} vault={vault} />

@@ -1,5 +1,5 @@
 /** Who is in the workspace or invited to it, with what an admin can change about each. */
-import { Check, ChevronDown, Ellipsis, LifeBuoy, Minus, RefreshCw, Trash2 } from 'lucide-react'
+import { Check, ChevronDown, LifeBuoy, Minus, RefreshCw, Trash2 } from 'lucide-react'
 import type { WorkspaceMember } from '../../../main/session/account-records'
 import {
   Avatar,
@@ -8,6 +8,7 @@ import {
   Menu,
   MenuItem,
   Pill,
+  RowMenu,
   StatusDot,
   Table,
   TBody,
@@ -155,20 +156,7 @@ function MemberActions({ member, busy, onResend, onRemove }: { member: Workspace
     )
   }
   return (
-    <Menu
-      align="right"
-      trigger={({ open, toggle }) => (
-        <Button
-          variant="ghost"
-          size="sm"
-          icon={Ellipsis}
-          aria-label={`Actions for ${member.email}`}
-          aria-haspopup="menu"
-          aria-expanded={open}
-          onClick={toggle}
-        />
-      )}
-    >
+    <RowMenu label={`Actions for ${member.email}`}>
       {close => (
         <MenuItem
           danger
@@ -180,6 +168,6 @@ function MemberActions({ member, busy, onResend, onRemove }: { member: Workspace
           }}
         />
       )}
-    </Menu>
+    </RowMenu>
   )
 }

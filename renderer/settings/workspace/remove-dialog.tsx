@@ -1,5 +1,5 @@
 /** Asks before a member loses the workspace. */
-import { Trash2 } from 'lucide-react'
+import { Trash2, TriangleAlert } from 'lucide-react'
 import type { WorkspaceMember } from '../../../main/session/account-records'
 import { ConfirmDialog } from '../../ui/kit'
 import { nameOf } from './members'
@@ -13,9 +13,10 @@ export interface RemoveDialogProps {
 
 export const RemoveDialog = ({ member, busy, onClose, onRemove }: RemoveDialogProps) => (
   <ConfirmDialog
-    icon={Trash2}
+    icon={TriangleAlert}
     title={`Remove ${nameOf(member)}?`}
     confirm="Remove member"
+    confirmIcon={Trash2}
     busy={busy}
     onClose={onClose}
     onConfirm={onRemove}

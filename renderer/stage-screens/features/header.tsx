@@ -6,7 +6,7 @@ import { useMemberName } from '../../projects/pipeline/stages/members'
 import { stageTools, type ToolStatuses } from '../../projects/pipeline/stages/rules'
 import { useToolStatuses } from '../../projects/pipeline/stages/tool-statuses'
 import { formatCost, relativeTime, toolsLabel } from '../../ui/format'
-import { Badge, GateCard, type HeaderItem, Pill, StageRunHeader, StatusPill } from '../../ui/kit'
+import { Badge, GateCard, type HeaderItem, StageRunHeader, StalePill, StatusPill } from '../../ui/kit'
 import { useStageAccess } from '../../ui/session'
 import { gateName, type StageAgent, StageBranch, useStageAgent } from '../common'
 import { gateOf } from './gate'
@@ -61,15 +61,7 @@ export function Header02({ state, next, scope, premise }: Header02Props) {
       badge={
         <>
           <RunBadge state={state} />
-          {stage.stale && (
-            <Pill
-              size="sm"
-              tone="warning"
-              title="An earlier approved artifact was edited — this stage needs to run again."
-            >
-              Stale
-            </Pill>
-          )}
+          {stage.stale && <StalePill />}
         </>
       }
       meta={metaOf02(state, useToolStatuses(), agent)}

@@ -9,7 +9,7 @@ export { type KVItem, KVList } from './display/kv-list'
 export { Loading } from './display/loading'
 export { Banner, InlineAlert, type NoticeTone, Toast } from './display/notices'
 export { EmptyState, PageHeader } from './display/page'
-export { Badge, Pill, StatusDot, StatusPill } from './display/pills'
+export { Badge, Pill, StalePill, StatusDot, StatusPill } from './display/pills'
 export { ProgressBar, SegmentedProgress, StageProgress } from './display/progress'
 export { SkeletonBar, SkeletonBlock } from './display/skeleton'
 export {

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { findBrowser } from '../../../scripts/browser.mjs'
+import { addPasskeyDevice } from '../../../test/doubles/passkeys'
 import { bearer, PASSWORD, send, testServices } from '../../testing-server'
 import { isCallback } from './portal-app'
 
@@ -131,18 +132,7 @@ test('a forgotten password leads to a new one, a passkey, and back into the appl
   })
   onTestFinished(() => browser.close())
   const page = await browser.newPage()
-  const devtools = await page.context().newCDPSession(page)
-  await devtools.send('WebAuthn.enable')
-  await devtools.send('WebAuthn.addVirtualAuthenticator', {
-    options: {
-      protocol: 'ctap2',
-      transport: 'internal',
-      hasResidentKey: true,
-      hasUserVerification: true,
-      isUserVerified: true,
-      automaticPresenceSimulation: true,
-    },
-  })
+  await addPasskeyDevice(page)
 
   await page.goto(server.opened[0] ?? '')
   await page.getByLabel('New password').fill('a new password')

@@ -3,7 +3,7 @@ import { ChevronDown, ChevronRight, FileText, GitBranch, Globe } from 'lucide-re
 import type { ReactNode } from 'react'
 import type { Stage } from '../../../../main/session/records'
 import { type chipStatus, pad2, stageWhen } from '../../../ui/format'
-import { Badge, cx, Icon, type KitIcon, Pill, ToolChip } from '../../../ui/kit'
+import { Badge, cx, Icon, type KitIcon, StalePill, ToolChip } from '../../../ui/kit'
 import type { StageOutput } from './rules'
 import styles from './stage-row.module.css'
 
@@ -63,15 +63,7 @@ export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, chi
             <span title={stage.name} className={styles.name}>
               {stage.name}
             </span>
-            {stage.stale && (
-              <Pill
-                size="sm"
-                tone="warning"
-                title="An earlier approved artifact was edited — this stage needs to run again."
-              >
-                Stale
-              </Pill>
-            )}
+            {stage.stale && <StalePill />}
           </span>
           <span className={styles.chips}>
             {chips.slice(0, shown).map(chip => (

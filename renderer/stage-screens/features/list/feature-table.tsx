@@ -1,14 +1,13 @@
 /** The proposed features, each of which the user puts into the release or into the backlog. */
-import { Archive, ArchiveRestore, Ellipsis, Pencil, Trash2 } from 'lucide-react'
+import { Archive, ArchiveRestore, Pencil, Trash2 } from 'lucide-react'
 import type { DecidedFeature } from '../../../../main/stages/definition/features/records'
 import {
-  Button,
   Checkbox,
   cx,
-  Menu,
   MenuItem,
   MenuSeparator,
   Pill,
+  RowMenu,
   Table,
   TBody,
   TD,
@@ -170,20 +169,7 @@ function Actions({
   onRemove,
 }: Pick<RowProps, 'row' | 'onToggle' | 'onOpen' | 'onRemove'>) {
   return (
-    <Menu
-      align="right"
-      trigger={({ open, toggle }) => (
-        <Button
-          size="sm"
-          variant="ghost"
-          icon={Ellipsis}
-          aria-label={`Actions for ${row.name}`}
-          aria-haspopup="menu"
-          aria-expanded={open}
-          onClick={toggle}
-        />
-      )}
-    >
+    <RowMenu label={`Actions for ${row.name}`}>
       {close => {
         const then = (act: () => void) => () => {
           close()
@@ -206,6 +192,6 @@ function Actions({
           </>
         )
       }}
-    </Menu>
+    </RowMenu>
   )
 }

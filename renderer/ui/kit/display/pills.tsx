@@ -37,6 +37,17 @@ export function Badge({ status, variant, label, ...rest }: BadgeProps) {
   return <StatusPill {...preset} label={label ?? preset.label} {...rest} />
 }
 
+/** On a stage whose work rests on an artifact that has changed since. */
+export const StalePill = () => (
+  <Pill
+    size="sm"
+    tone="warning"
+    title="An earlier approved artifact was edited — this stage needs to run again."
+  >
+    Stale
+  </Pill>
+)
+
 export interface PillProps extends ComponentProps<'span'> {
   tone?: 'neutral' | 'accent' | 'success' | 'warning' | 'danger' | 'outline'
   size?: 'md' | 'sm'

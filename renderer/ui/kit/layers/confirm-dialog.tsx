@@ -10,6 +10,7 @@ export interface ConfirmDialogProps extends Pick<DialogProps, 'title' | 'subtitl
   icon: KitIcon
   /** What the button says that does it. */
   confirm: string
+  confirmIcon?: KitIcon
   /** What the button says that leaves everything as it is. */
   cancel?: string
   busy: boolean
@@ -22,6 +23,7 @@ export interface ConfirmDialogProps extends Pick<DialogProps, 'title' | 'subtitl
 export const ConfirmDialog = ({
   icon,
   confirm,
+  confirmIcon,
   cancel = 'Cancel',
   busy,
   error = null,
@@ -39,10 +41,11 @@ export const ConfirmDialog = ({
     onClose={onClose}
     footer={
       <>
-        <Button disabled={busy} onClick={onClose}>
+        {/* Before a link in the text: Enter, pressed too soon, must do no harm. */}
+        <Button variant="ghost" autoFocus disabled={busy} onClick={onClose}>
           {cancel}
         </Button>
-        <Button variant="danger" icon={icon} loading={busy} onClick={onConfirm}>
+        <Button variant="danger" icon={confirmIcon} loading={busy} onClick={onConfirm}>
           {confirm}
         </Button>
       </>

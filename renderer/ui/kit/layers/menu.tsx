@@ -1,5 +1,7 @@
 /** Menus and pop-overs, and what stands in a menu. */
+import { Ellipsis } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
+import { Button } from '../controls'
 import { cx } from '../cx'
 import { Icon, type KitIcon } from '../icon'
 import { Floating, type FloatingProps } from './floating'
@@ -9,6 +11,25 @@ type RoleGiven = Omit<FloatingProps, 'role'>
 
 export const Menu = (props: RoleGiven) => <Floating {...props} role="menu" />
 export const Popover = (props: RoleGiven) => <Floating {...props} role="dialog" />
+
+/** What can be done with a row, behind the three dots at its end. */
+export const RowMenu = ({ label, ...menu }: Omit<RoleGiven, 'trigger' | 'align'> & { label: string }) => (
+  <Menu
+    {...menu}
+    align="right"
+    trigger={({ open, toggle }) => (
+      <Button
+        variant="ghost"
+        size="sm"
+        icon={Ellipsis}
+        aria-label={label}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={toggle}
+      />
+    )}
+  />
+)
 
 export interface MenuItemProps extends ComponentProps<'button'> {
   icon?: KitIcon
