@@ -6,7 +6,7 @@ const NUMERIC = 1700
 export async function openPostgres(url: string) {
   const { default: pg } = await import('pg')
   const numbers = new Set<number>([INT8, NUMERIC])
-  return new pg.Pool({
+  const pool = new pg.Pool({
     connectionString: url,
     max: 20,
     types: {
@@ -16,4 +16,11 @@ export async function openPostgres(url: string) {
           : pg.types.getTypeParser(type, format as 'text')) as typeof pg.types.getTypeParser,
     },
   })
+  // A database that restarts ends its connections. The pool makes new ones, and a request that was under way fails; but
+  // an error that nobody hears ends the process, and the pool hears only connections that are not in use.
+  pool.on('error', error => {
+    if (!pool.ending) console.error(`[services] The database ended a connection: ${error.message}`)
+  })
+  pool.on('connect', connection => connection.on('error', () => {}))
+  return pool
 }

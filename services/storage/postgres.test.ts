@@ -1,0 +1,45 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import pg from 'pg'
+import { expect, inject, onTestFinished, test } from 'vitest'
+import { NEW_PROJECT } from '../pipeline/testing'
+import { emptyPostgres } from '../testing-postgres'
+import { firstPerson, serverProcess } from '../testing-process'
+
+const postgres = inject('postgres')
+
+test.runIf(postgres)('a server outlives every connection that its database ends', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'postgres-'))
+  const database = await emptyPostgres(postgres ?? '')
+  const server = await serverProcess(folder, database.url)
+  const operator = new pg.Client({ connectionString: postgres ?? '' })
+  await operator.connect()
+  onTestFinished(async () => {
+    await server.kill()
+    await operator.end()
+    await database.drop()
+    rmSync(folder, { recursive: true, force: true })
+  })
+  const headers = await firstPerson(server.addresses)
+  const address = `${server.addresses.PLOVIN_PIPELINE_API_URL}/projects`
+  const statusOf = async (init: RequestInit) =>
+    (await fetch(address, { headers, ...init }).catch(() => null))?.status
+  /** What a restart does: to idle connections, and to those in the middle of a change. */
+  const endConnections = () =>
+    operator.query('select pg_terminate_backend(pid) from pg_stat_activity where datname = $1', [
+      new URL(database.url).pathname.slice(1),
+    ])
+
+  await endConnections()
+  await expect.poll(() => statusOf({}), { timeout: 10_000 }).toBe(200)
+  for (let times = 0; times < 5; times++) {
+    const changes = Array.from({ length: 10 }, () =>
+      statusOf({ method: 'POST', body: JSON.stringify(NEW_PROJECT) }),
+    )
+    await Promise.race(changes)
+    await endConnections()
+    expect([201, 500]).toEqual(expect.arrayContaining(await Promise.all(changes)))
+  }
+  await expect.poll(() => statusOf({}), { timeout: 10_000 }).toBe(200)
+})
