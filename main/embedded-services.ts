@@ -22,7 +22,9 @@ export async function embedServices(env: Env = process.env): Promise<void> {
     })
     // Kept out of this process's environment, which the tools inherit: who knows the addresses can claim a server
     // that has no account yet.
-    setConfig(loadConfig({ ...services.addresses, ...env }))
+    // A blank one of the user's is unset, as everywhere: what it left to a default would go to an outside address.
+    const unset = Object.entries(services.addresses).filter(([name]) => !env[name]?.trim())
+    setConfig(loadConfig({ ...env, ...Object.fromEntries(unset) }))
     remember('sign-in address', new URL(services.addresses.PLOVIN_FIREBASE_IDENTITY_URL).pathname)
     app.on('will-quit', () => void services.close())
     services.ready.catch(unavailable)
