@@ -14,11 +14,14 @@ const AGENTS = {
   'opencode-ai': '1.19.5',
 }
 
+/** What two of them need run once: it puts the program for this system, which npm has brought, in its place. */
+const SET_UP = { '@anthropic-ai/claude-code': 'install.cjs', 'opencode-ai': 'postinstall.mjs' }
+
 ensureDependencies()
 
 const folder = join(tmpdir(), 'plovin-agents')
 const wanted = JSON.stringify({ private: true, dependencies: AGENTS }, null, 2)
-const installed = join(folder, '.installed')
+const installed = join(folder, '.ready')
 if (!existsSync(installed) || readFileSync(installed, 'utf8') !== wanted) {
   console.log(`Installing the agents into ${folder} …`)
   mkdirSync(folder, { recursive: true })
@@ -32,6 +35,18 @@ if (!existsSync(installed) || readFileSync(installed, 'utf8') !== wanted) {
   if (status !== 0) {
     console.error('The agents could not be installed. Are you online?')
     process.exit(1)
+  }
+  for (const [name, script] of Object.entries(SET_UP)) {
+    const setUp = spawnSync(process.execPath, [script], {
+      cwd: join(folder, 'node_modules', name),
+      stdio: 'inherit',
+      // It would fetch a program that is missing by itself.
+      env: { ...process.env, npm_config_offline: 'true' },
+    })
+    if (setUp.status !== 0) {
+      console.error(`${name} could not be set up. Delete ${folder} and try again.`)
+      process.exit(1)
+    }
   }
   writeFileSync(installed, wanted)
 }
