@@ -2,7 +2,7 @@
 // is another stand-in.
 
 import { spawnSync } from 'node:child_process'
-import { existsSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { addProgram } from './launcher.mjs'
@@ -24,11 +24,12 @@ const SCRIPTS = {
   'https://opencode.ai/install': ['opencode', '.opencode/bin/opencode'],
 }
 
-export default function installer({ name, args, folder }) {
-  return { npm, curl, uv: python, pipx: python, brew }[name]({ name, args, folder })
+export default function installer(call) {
+  return { npm, curl, uv: python, pipx: python, brew }[call.name](call)
 }
 
-function npm({ args, folder }) {
+/** State: `ofSystem`, when it came with the system and the user may not write where it keeps what is global. */
+function npm({ args, folder, state }) {
   const [command, wanted] = args
   if (command === 'view' && args[2] === 'version') {
     const latest = PACKAGES[wanted]?.[1]
@@ -36,19 +37,27 @@ function npm({ args, folder }) {
     console.error(`npm error 404 Not Found: ${wanted}`)
     return 1
   }
-  if (args.includes('--install-links')) return linkVask(folder)
-  const pkg = command === 'install' && wanted === '-g' && args[2].replace(/@latest$/, '')
+  const prefix = args.includes('--prefix') ? args[args.indexOf('--prefix') + 1] : folder
+  if (command === 'install' && prefix === folder && state.get().ofSystem) {
+    console.error(
+      'npm error code EACCES\nnpm error syscall mkdir\nnpm error path /usr/lib/node_modules/@acme',
+    )
+    return 243
+  }
+  if (args.includes('--install-links')) return linkVask(prefix)
+  const pkg = command === 'install' && wanted === '-g' && args.at(-1).replace(/@latest$/, '')
   if (!pkg) return realOne('npm', args, folder)
   if (!PACKAGES[pkg]) return 1
   const [program] = PACKAGES[pkg]
-  addProgram(folder, program, `lib/node_modules/${pkg}/bin/${program}`)
+  addProgram(folder, program, `lib/node_modules/${pkg}/bin/${program}`, prefix)
   console.log('added 1 package in 1s')
 }
 
 /** Our own package, as a checkout that is linked. */
-function linkVask(folder) {
+function linkVask(prefix) {
   const program = fileURLToPath(new URL('../../vask/bin/vask.js', import.meta.url))
-  symlinkSync(program, join(folder, 'bin', 'vask'))
+  mkdirSync(join(prefix, 'bin'), { recursive: true })
+  symlinkSync(program, join(prefix, 'bin', 'vask'))
 }
 
 function curl({ args, folder }) {

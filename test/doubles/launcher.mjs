@@ -9,14 +9,14 @@ const PROGRAM = fileURLToPath(new URL('./program.mjs', import.meta.url))
 
 const quoted = text => `'${text.replaceAll("'", `'\\''`)}'`
 
-/** `place`: where the program really lies, below the folder, as the installer of a package has it. */
-export function addProgram(folder, name, place = `bin/${name}`) {
-  const file = join(folder, place)
+/** `place`: where the program really lies, below the prefix, as the installer of a package has it. */
+export function addProgram(folder, name, place = `bin/${name}`, prefix = folder) {
+  const file = join(prefix, place)
   mkdirSync(dirname(file), { recursive: true })
   const command = [process.execPath, PROGRAM, name, folder].map(quoted).join(' ')
   writeFileSync(file, `#!/bin/sh\nexec ${command} "$@"\n`)
   chmodSync(file, 0o755)
-  const link = join(folder, 'bin', name)
+  const link = join(prefix, 'bin', name)
   if (link === file) return
   mkdirSync(dirname(link), { recursive: true })
   rmSync(link, { force: true })

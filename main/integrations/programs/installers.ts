@@ -1,7 +1,9 @@
 // The ways in which a program can be installed on this machine, and running one of them.
 
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { type Env, type Family, OS } from '../../core/platform'
-import { run, which } from '../../core/process'
+import { run, tildify, which } from '../../core/process'
 import type { InstallerOffer, InstallMethod, Outcome, ToolContext, ToolStatus } from '../tool-adapter'
 
 const INSTALL_MS = 10 * 60_000
@@ -12,8 +14,8 @@ export interface InstallSpec {
   script?: { address: string; shell: 'bash' | 'sh'; windows?: string }
   uv?: { pkg: string }
   pipx?: { pkg: string }
-  /** `folder`: the application brings the package itself, and no registry is asked. */
-  npm?: { pkg: string; folder?: string }
+  /** `folder`: the application brings the package itself, and no registry is asked. `prefix`: below which it goes. */
+  npm?: { pkg: string; folder?: string; prefix?: string }
   brew?: { formula: string } | { cask: string }
   /** For the installer, whichever it is. */
   env?: Env
@@ -28,6 +30,9 @@ const INSTALLER_LABEL: Record<InstallMethod, string> = {
   npm: 'npm',
   brew: 'Homebrew',
 }
+
+/** npm's words where a Node.js that came with the system keeps its packages: only administrators may write there. */
+const NOT_ALLOWED = /^npm (?:error|ERR!) code (?:EACCES|EROFS)$/m
 
 const POWERSHELL_ARGS = ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-Command']
 
@@ -52,7 +57,13 @@ export function installerArgs(
   if (method === 'uv') return ['tool', 'install', '--upgrade', uv?.pkg ?? '']
   if (method === 'pipx') return ['install', '--force', pipx?.pkg ?? '']
   if (method === 'npm') {
-    return ['install', '-g', ...(npm?.folder ? ['--install-links', npm.folder] : [`${npm?.pkg}@latest`])]
+    const place = npm?.prefix ? ['--prefix', npm.prefix] : []
+    return [
+      'install',
+      '-g',
+      ...place,
+      ...(npm?.folder ? ['--install-links', npm.folder] : [`${npm?.pkg}@latest`]),
+    ]
   }
   if (brew && 'formula' in brew) return ['install', brew.formula]
   // "install" leaves a cask that is there as it is.
@@ -67,7 +78,7 @@ export function installerCommand(
   family: Family,
   current?: Pick<ToolStatus, 'binary' | 'others'>,
 ): string {
-  if (method !== 'script') return [method, ...installerArgs(spec, method, current)].join(' ')
+  if (method !== 'script') return [method, ...installerArgs(spec, method, current).map(tildify)].join(' ')
   const { address = '', shell = 'sh', windows = '' } = spec.script ?? {}
   return family === 'windows' ? `irm ${windows} | iex` : `curl -fsSL ${address} | ${shell}`
 }
@@ -103,17 +114,22 @@ export async function runInstaller(
     const name = program === 'powershell' ? 'PowerShell' : program
     return failed(`${name} not found on ${OS.thisDevice}.`)
   }
-  const [file, args] =
-    method === 'script' ? scriptCommand(spec, found) : [found, installerArgs(spec, method, current)]
-
-  emit({ type: 'command', command: installerCommand(spec, method, OS.family, current) })
-  const result = await run(file, args, {
-    env: { ...env, NONINTERACTIVE: '1', ...spec.env },
-    timeoutMs: INSTALL_MS,
-    signal,
-    onLine: (stream, text) => emit({ type: 'line', stream, text }),
-  })
-  emit({ type: 'exit', code: result.code, ok: result.code === 0 })
+  const attempt = async (given: InstallSpec) => {
+    const [file, args] =
+      method === 'script' ? scriptCommand(given, found) : [found, installerArgs(given, method, current)]
+    emit({ type: 'command', command: installerCommand(given, method, OS.family, current) })
+    const result = await run(file, args, {
+      env: { ...env, NONINTERACTIVE: '1', ...given.env },
+      timeoutMs: INSTALL_MS,
+      signal,
+      onLine: (stream, text) => emit({ type: 'line', stream, text }),
+    })
+    emit({ type: 'exit', code: result.code, ok: result.code === 0 })
+    return result
+  }
+  let result = await attempt(spec)
+  if (spec.npm && method === 'npm' && NOT_ALLOWED.test(result.stderr))
+    result = await attempt({ ...spec, npm: { ...spec.npm, prefix: join(homedir(), '.local') } })
 
   if (result.aborted) return failed('Installation canceled.')
   if (result.timedOut) return failed('Installation timed out after 10 minutes.')
