@@ -36,9 +36,16 @@ test('uses the first copy that works, and tells what is wrong with the others', 
     ['~/place 0/tool', 'native binary not installed'],
     ['~/place 2/tool', null],
     ['~/place 3/tool', '<html>Sign in to the network</html>'],
-    ['~/place 4/tool', 'It did not answer `--version` within 2 s.'],
+    ['~/place 4/tool', 'It did not answer `--version` within 2 s. It may only be slow now: check again.'],
   ])
   expect(binaryPath({ binary, product: 'Tool' })).toMatch(/^\/.*\/home\/place 1\/tool$/)
+})
+
+test('a program that is only slow is there', async () => {
+  const { detect } = copies('exit 1', 'exec sleep 30')
+  const { state, binary } = await detect()
+  expect([state, binary?.path]).toEqual(['ready', '~/place 1/tool'])
+  expect(binaryPath({ binary, product: 'Tool' })).toMatch(/place 1\/tool$/)
 })
 
 test('a link and what it leads to count once, and a copy that fails alone is broken', async () => {

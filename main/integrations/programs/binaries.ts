@@ -7,7 +7,8 @@ import type { Env } from '../../core/platform'
 import { explainFailure, isExecutable, run, searchFiles, tildify } from '../../core/process'
 import type { Binary, BinarySource, ToolStatus } from '../tool-adapter'
 
-const VERSION_MS = 15_000
+/** How long a program may take to say what it is: some need seconds of processor time, on a computer that has none. */
+export const PATIENCE_MS = 60_000
 
 /** Names of the packages that the program comes in, and parts of the paths that its own installer uses. */
 export interface SourceMarkers {
@@ -21,6 +22,8 @@ export interface FoundVersion {
   version: string | null
   /** Why there is none. */
   error: string | null
+  /** It hasn't answered in time. That is no sign that it doesn't work. */
+  slow?: boolean
 }
 
 export type FindVersion = (path: string, real: string, env: Env) => Promise<FoundVersion>
@@ -35,19 +38,19 @@ export async function detectBinaries(
 ): Promise<FoundBinaries> {
   const found = await Promise.all(
     (await findCandidates(name, env)).map(async ({ path, real }): Promise<Binary> => {
-      const { version, error } = await findVersion(path, real, env)
-      const ok = version !== null
+      const { version, error, slow = false } = await findVersion(path, real, env)
+      const ok = version !== null || slow
       const source = classifySource(real, markers)
       return {
         path: tildify(path),
         version,
         source,
         ok,
-        error: ok ? null : (error ?? 'It failed to start.'),
+        error: version === null ? (error ?? 'It failed to start.') : null,
       }
     }),
   )
-  const binary = found.find(({ ok }) => ok) ?? found[0] ?? null
+  const binary = found.find(({ error }) => !error) ?? found.find(({ ok }) => ok) ?? found[0] ?? null
   return {
     binary,
     others: found.filter(other => other !== binary),
@@ -82,16 +85,20 @@ export function classifySource(realPath: string, markers: SourceMarkers): Binary
 
 /** The usual way to learn a program's version; `read` takes it from the output. */
 export const askVersion =
-  (read: (output: string) => string | undefined, timeoutMs = VERSION_MS): FindVersion =>
+  (read: (output: string) => string | undefined, timeoutMs = PATIENCE_MS): FindVersion =>
   async (path, _, env) => {
     const result = await run(path, ['--version'], { env, timeoutMs })
     const version = (result.code === 0 && read(result.stdout)) || null
     if (version) return { version, error: null }
-    const error = result.timedOut
-      ? `It did not answer \`--version\` within ${timeoutMs / 1000} s.`
-      : explainFailure(result.spawnError ?? `${result.stderr}\n${result.stdout}`)
-    return { version, error }
+    if (result.timedOut) return unanswered('--version', timeoutMs)
+    return { version, error: explainFailure(result.spawnError ?? `${result.stderr}\n${result.stdout}`) }
   }
+
+export const unanswered = (question: string, timeoutMs: number): FoundVersion => ({
+  version: null,
+  error: `It did not answer \`${question}\` within ${timeoutMs / 1000} s. It may only be slow now: check again.`,
+  slow: true,
+})
 
 /** Throws when the tool has no working program. */
 export function binaryPath({ binary, product }: Pick<ToolStatus, 'binary' | 'product'>): string {

@@ -78,6 +78,13 @@ test('signs in to ChatGPT with a one-time code, which the user hears of together
   expect((await codex.detect(tools.env)).auth.label).toBe('ChatGPT')
 })
 
+test('Codex works with an API key too, of which nothing is shown', async () => {
+  const tools = testTools('codex')
+  tools.set('codex', { account: 'API key' })
+  const { auth } = await codex.detect(tools.env)
+  expect(auth).toEqual({ state: 'signed_in', label: 'API key', detail: 'Logged in using an API key' })
+})
+
 test('a busy port is not blamed for every failed sign-in to ChatGPT', async () => {
   const tools = testTools('codex')
   const status = await codex.detect(tools.env)

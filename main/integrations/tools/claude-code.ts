@@ -3,7 +3,7 @@
 import type { Env } from '../../core/platform'
 import { firstNonEmpty, run } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
-import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
+import { askVersion, binaryPath, detectBinaries, PATIENCE_MS } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
 import { objectIn } from '../programs/output'
 import { runSignIn, signInOutcome } from '../programs/sign-in'
@@ -15,7 +15,6 @@ import { testClaude } from './claude-test'
 
 const SITE = 'claude.ai'
 const PACKAGE = '@anthropic-ai/claude-code'
-const STATUS_MS = 15_000
 
 const INSTALL: InstallSpec = {
   script: { address: `https://${SITE}/install.sh`, shell: 'bash', windows: `https://${SITE}/install.ps1` },
@@ -77,7 +76,7 @@ interface AuthReport {
 }
 
 async function readAuth(bin: string, env: Env): Promise<ToolAuth> {
-  const { stdout, stderr } = await run(bin, ['auth', 'status', '--json'], { env, timeoutMs: STATUS_MS })
+  const { stdout, stderr } = await run(bin, ['auth', 'status', '--json'], { env, timeoutMs: PATIENCE_MS })
   const report = objectIn(stdout) as AuthReport | null
   if (!report) {
     const detail = firstNonEmpty(stderr, stdout) ?? 'No sign-in status (update Claude Code).'

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Env } from '../../core/platform'
 import { explainFailure, firstNonEmpty, run } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
-import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
+import { askVersion, binaryPath, detectBinaries, PATIENCE_MS } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
 import { runSignIn, signInOutcome } from '../programs/sign-in'
 import { accountRow, programRows, toolStatus } from '../programs/status'
@@ -14,7 +14,6 @@ import { onDomains } from '../trusted-hosts'
 import { answered, interrupted, PROMPT, PROMPT_MS, TOKEN, unexpected } from './test-prompt'
 
 const PACKAGE = '@openai/codex'
-const STATUS_MS = 15_000
 const TEST_PROMPT = `${PROMPT} Do not run any commands.`
 
 const INSTALL: InstallSpec = {
@@ -71,17 +70,21 @@ const PORT_BUSY = 'The local sign-in port (1455) is busy. Close other Codex sign
 const portIsBusy = (output: string) =>
   /address already in use|1455/i.test(output.replace(/https?:\/\/\S+/g, ''))
 
+const loggedIn = (label: string): ToolAuth => ({
+  state: 'signed_in',
+  label,
+  detail: `Logged in using ${label === 'API key' ? 'an API key' : label}`,
+})
+
+/** Newer releases show a part of the key, which stays out of here. */
 const AUTH: [words: RegExp, ToolAuth][] = [
-  [/logged in using chatgpt/i, { state: 'signed_in', label: 'ChatGPT', detail: 'Logged in using ChatGPT' }],
-  [
-    /logged in using an api key/i,
-    { state: 'signed_in', label: 'API key', detail: 'Logged in using an API key' },
-  ],
+  [/logged in using chatgpt/i, loggedIn('ChatGPT')],
+  [/logged in using an api key|api key configured/i, loggedIn('API key')],
   [/not logged in/i, { state: 'signed_out', label: null, detail: 'Not logged in' }],
 ]
 
 async function readAuth(bin: string, env: Env): Promise<ToolAuth> {
-  const { stdout, stderr } = await run(bin, ['login', 'status'], { env, timeoutMs: STATUS_MS })
+  const { stdout, stderr } = await run(bin, ['login', 'status'], { env, timeoutMs: PATIENCE_MS })
   const known = AUTH.find(([words]) => words.test(`${stderr}\n${stdout}`))
   return known?.[1] ?? { state: 'unknown', label: null, detail: firstNonEmpty(stderr, stdout) ?? null }
 }

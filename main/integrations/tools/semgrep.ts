@@ -33,8 +33,7 @@ const INSTALL: InstallSpec = {
   env: QUIET,
 }
 
-/** Its first start takes long. */
-const findVersion = askVersion(output => /^(\d+\.\d+\.\d+)\s*$/m.exec(output)?.[1], 60_000)
+const findVersion = askVersion(output => /^(\d+\.\d+\.\d+)\s*$/m.exec(output)?.[1])
 
 export const semgrep: ToolAdapter = {
   toolId: 'semgrep',

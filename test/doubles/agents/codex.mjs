@@ -4,13 +4,18 @@ import { writeFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { codexTurn } from './codex-turn.mjs'
 
-/** State: `version`, `account` ("ChatGPT", "an API key"; null: signed out). */
+const ACCOUNT = {
+  ChatGPT: 'Logged in using ChatGPT',
+  'API key': 'API key configured - sk-doubl***45678\nAuthentication is checked when you send a request.',
+}
+
+/** State: `version`, `account` ("ChatGPT", "API key"; null: signed out). */
 export default async function codex({ args, folder, state }) {
   const { version = '0.177.3', account = 'ChatGPT' } = state.get()
   const [first, second] = args
   if (first === '--version') return void console.log(`codex-cli ${version}`)
   if (first === 'login' && second === 'status') {
-    console.error(account ? `Logged in using ${account}` : 'Not logged in')
+    console.error(ACCOUNT[account] ?? 'Not logged in')
     return account ? 0 : 1
   }
   if (first === 'login') {

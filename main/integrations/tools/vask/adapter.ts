@@ -4,7 +4,13 @@
 import { z } from 'zod'
 import { explainFailure, run, which } from '../../../core/process'
 import { inTemporaryFolder } from '../../../core/temporary-folder'
-import { binaryPath, detectBinaries, type FindVersion } from '../../programs/binaries'
+import {
+  binaryPath,
+  detectBinaries,
+  type FindVersion,
+  PATIENCE_MS,
+  unanswered,
+} from '../../programs/binaries'
 import { type InstallSpec, runInstaller } from '../../programs/installers'
 import { objectIn } from '../../programs/output'
 import { programRows, toolStatus, UNKNOWN_AUTH } from '../../programs/status'
@@ -15,7 +21,6 @@ import { NO_ANSWER, seconds } from '../test-prompt'
 import { readInstall, type VaskInstall } from './installed'
 import { cliVersionOf, newestVersion, VASK_PACKAGE, vaskSource } from './package'
 
-const HELP_MS = 15_000
 const COPY_MS = 2 * 60_000
 const CHECK_MS = 60_000
 
@@ -89,7 +94,8 @@ const knownVersion = (version: string | null | undefined): string | null =>
 
 const findVersion: FindVersion = async (path, real, env) => {
   const version = await cliVersionOf(real)
-  const result = await run(path, ['help'], { env, timeoutMs: HELP_MS })
+  const result = await run(path, ['help'], { env, timeoutMs: PATIENCE_MS })
+  if (result.timedOut) return { ...unanswered('help', PATIENCE_MS), version }
   const output = `${result.stderr}\n${result.stdout}`
   if (result.code !== 0) return { version: null, error: explainFailure(result.spawnError ?? output) }
   return { version: version ?? (/vask/i.test(output) ? UNKNOWN_VERSION : null), error: null }

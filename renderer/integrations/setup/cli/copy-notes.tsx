@@ -63,6 +63,6 @@ const Copies = ({ of, withVersion = false }: { of: Binary[]; withVersion?: boole
   of.map(({ path, version }, at) => (
     <Fragment key={path}>
       {at > 0 && ', '}
-      <BreakableText text={withVersion ? `${path} (${version})` : path} />
+      <BreakableText text={withVersion && version ? `${path} (${version})` : path} />
     </Fragment>
   ))
