@@ -24,8 +24,6 @@ export async function authorize(
       loopback.close()
     }
   } catch (error) {
-    // The server may have forgotten this application, which only shows on the page that the user saw: the next try
-    // introduces it again.
     clearGrant(server.toolId)
     const message = signal.aborted ? 'Authorization canceled.' : explainMcpError(error)
     return { ok: false, message }
@@ -45,8 +43,9 @@ async function askUser(
         .system.openAddress(href)
         .catch(() => {})
   })
-  // With a token, the library would renew it and ask nobody. The addresses of the server may have changed.
-  await changeGrant(server.toolId, ({ client }) => ({ client }))
+  // The application introduces itself anew each time: its listener has another address than the one that the server
+  // knows, and many servers insist on that. With a token, the library would renew it and ask nobody.
+  await changeGrant(server.toolId, () => ({}))
   const { auth } = await import('@modelcontextprotocol/sdk/client/auth.js')
   const options = { serverUrl: server.url, scope: server.scope, fetchFn: boundedFetch(signal) }
   if ((await auth(provider, options)) === 'AUTHORIZED') return

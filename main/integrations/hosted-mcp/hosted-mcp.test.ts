@@ -43,6 +43,8 @@ async function vendor(options: { tools?: Tools; pageSize?: number } = {}) {
   ) => {
     const authorizing = connector.authorize!(stop.signal, () => {})
     const answer = await visit(await openedPage(shell))
+    // Nobody comes back from a page that refuses.
+    if (answer instanceof Response && !answer.ok) stop.abort()
     return { ...(await authorizing), answer }
   }
   const calls = (call: string) => readCalls(log).filter(each => each.call === call).length
@@ -85,6 +87,11 @@ test('the services’ own server lets the application in, renews its access and 
 
   await connector.forget!()
   expect(await connector.status()).toMatchObject({ authorized: false, error: null })
+})
+
+test('a server that insists on the address it knows lets the application in again', async () => {
+  const { authorize } = await vendor()
+  for (let times = 0; times < 2; times++) expect(await authorize()).toMatchObject({ ok: true })
 })
 
 test('everybody who finds the access run out shares one renewal', async () => {

@@ -6,7 +6,8 @@ import type { Hono } from 'hono'
 const secret = (kind: string) => `${kind}_${randomBytes(16).toString('hex')}`
 
 export class Grants {
-  readonly clients = new Set<string>()
+  /** With the addresses that each may send the browser back to. */
+  readonly clients = new Map<string, string[]>()
   readonly codes = new Set<string>()
   private access = new Set<string>()
   private refresh = new Set<string>()
@@ -51,12 +52,14 @@ export function addSignIn(app: Hono<any>, grants: Grants): void {
 
   app.post('/register', async c => {
     const client = secret('client')
-    grants.clients.add(client)
-    return c.json({ ...(await c.req.json()), client_id: client }, 201)
+    const sent = await c.req.json()
+    grants.clients.set(client, sent.redirect_uris)
+    return c.json({ ...sent, client_id: client }, 201)
   })
   app.get('/authorize', c => {
     const { redirect_uri: redirect = '', state = '', client_id: client = '' } = c.req.query()
-    if (!grants.clients.has(client)) return c.text('This program isn’t known here.', 400)
+    if (!grants.clients.get(client)?.includes(redirect))
+      return c.text('This program isn’t known here, or not with this address.', 400)
     const code = secret('code')
     grants.codes.add(code)
     return c.redirect(`${redirect}?${new URLSearchParams({ code, state })}`)
