@@ -1,8 +1,11 @@
 // What the rest of the main process may use of repositories: checkouts, the branches of stages and phases, and the
 // commands for those who write to a checkout themselves.
 
+export { type HoldOptions, hold, type Tree } from './checkout/hold'
 export { githubOf } from './checkout/open'
+export { placeInside } from './checkout/place-inside'
 export { lockedGit, serialized } from './checkout/queue'
+export { inWorkTree } from './checkout/work-tree'
 export {
   type Checkout,
   type EnsureCheckoutOptions,
@@ -13,6 +16,7 @@ export {
   gitToken,
   type RepositoryDefaults,
 } from './checkout-types'
+export { type ChangedFile, changedFiles } from './commands/changed-files'
 export type { CheckoutHandle } from './commands/git'
 export { GitError } from './commands/git-error'
 export { CONTACT_EMAIL } from './commands/identity'
@@ -40,7 +44,7 @@ export { githubRepo, repoFolderName } from './repositories/addresses'
 export { type GitHubMirror, registerReposHandlers } from './repositories/handlers'
 export { getDefaults } from './repositories/settings'
 export type { GitActionEntry } from './run-log'
-export { commitStage, commitStageFile } from './stage-branches/commit'
+export { commitFiles, commitStage, commitStageFile, type StageFile } from './stage-branches/commit'
 export { PIPELINE_FILE_PATH } from './stage-branches/commit-tree'
 export { enterStage } from './stage-branches/enter'
 export { landCommitOnBase } from './stage-branches/land'
@@ -49,6 +53,7 @@ export { onBaseWork, onState } from './stage-branches/listeners'
 export { mergeStage } from './stage-branches/merge'
 export { running } from './stage-branches/notes'
 export { featuresDocName, featuresDocPaths } from './stage-branches/paths'
+export { readStageFile } from './stage-branches/read-file'
 export type { CommitMessage, RunRef, StageGitState, StageTarget } from './stage-branches/records'
 export { retry } from './stage-branches/retry'
 export { state } from './stage-branches/state'

@@ -1,12 +1,31 @@
-// One job at a time for each checkout, in the order in which they were handed in.
+// One git job at a time for each checkout, in the order in which they were handed in. While somebody has the folder to
+// itself, everybody else's jobs go on beside it.
 
 import type { Env } from '../../core/platform'
 import type { Checkout } from '../checkout-types'
 import type { CheckoutHandle } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import type { PhaseTarget } from '../phase-branches/records'
+import type { StageTarget } from '../stage-branches/records'
 import { recoverFiles } from './aside'
+import { beside, clearBeside } from './beside'
 import { open } from './open'
 
+/** Who has a folder to itself: a stage, or one phase of it. */
+export type Holder = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<PhaseTarget, 'phase'>>
+
+export interface JobOptions {
+  env?: Env
+  /** Whose job it is: whoever has the folder works in it, also in many small jobs. */
+  by?: Holder
+  /** "folder": the job makes no sense elsewhere, and fails while somebody else has it. "beside": it never needs it. */
+  where?: 'folder' | 'beside'
+  /** From this job on the folder belongs to who asks. */
+  take?: boolean
+}
+
 const queues = new Map<string, Promise<unknown>>()
+const holders = new Map<string, Holder>()
 
 /** A job must not hand another one to its own queue: that one would wait for it. */
 export function serialized<T>(path: string, job: () => Promise<T>): Promise<T> {
@@ -21,10 +40,25 @@ export function serialized<T>(path: string, job: () => Promise<T>): Promise<T> {
 export const lockedGit = <T>(
   checkout: Checkout,
   job: (handle: CheckoutHandle) => Promise<T>,
-  { env }: { env?: Env } = {},
+  { env, by, where, take }: JobOptions = {},
 ): Promise<T> =>
   serialized(checkout.path, async () => {
     const handle = await open(checkout, env)
+    await clearBeside(handle)
     await recoverFiles(handle)
+    const holder = holders.get(checkout.path)
+    const free = !holder || (by && isSame(holder, by))
+    if (where === 'folder' && !free) throw new GitError(occupied(holder))
+    if (where === 'beside' || !free) return beside(handle, job)
+    if (take && by) holders.set(checkout.path, by)
     return job(handle)
   })
+
+/** Gives the folder back. */
+export const letGo = ({ path }: Checkout): unknown => holders.delete(path)
+
+const isSame = (a: Holder, b: Holder) =>
+  a.project.id === b.project.id && a.stage.number === b.stage.number && a.phase?.number === b.phase?.number
+
+export const occupied = ({ stage }: Holder): string =>
+  `Stage ${String(stage.number).padStart(2, '0')} is working in this checkout.`

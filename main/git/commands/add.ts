@@ -15,7 +15,13 @@ export async function add(handle: CheckoutHandle, paths?: readonly string[]): Pr
   const wanted = paths ? await known(handle, paths) : ['.']
   if (!wanted.length) return
   const stale = await staleSubmodules(handle)
-  const args = ['add', '--all', ...only(wanted), ...stale.map(path => `:(exclude,literal)${path}`)]
+  const args = [
+    'add',
+    '--all',
+    ...(handle.sparse ? ['--sparse'] : []),
+    ...only(wanted),
+    ...stale.map(path => `:(exclude,literal)${path}`),
+  ]
   const result = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
   const embedded = EMBEDDED.exec(result.stderr)
   const folder = embedded?.[1] ?? embedded?.[2]

@@ -17,6 +17,8 @@ export interface CheckoutHandle {
   env: Env
   /** "owner/name" of a repository on GitHub. */
   github: string | null
+  /** Only some of the repository's files are in the work tree. */
+  sparse?: boolean
 }
 
 export interface GitOptions {

@@ -48,7 +48,7 @@ export const startBaseMerge = (
       }
       return { base, conflicts }
     },
-    { env },
+    { env, by: target, where: 'folder' },
   )
 
 export const abortBaseMerge = (target: PhaseTarget, { env }: { env?: Env } = {}): Promise<void> =>
@@ -59,7 +59,7 @@ export const abortBaseMerge = (target: PhaseTarget, { env }: { env?: Env } = {})
       const here = (await currentBranch(handle)) === (await phaseBranchOf(handle, target))
       if (here && (await merging(handle))) await git(handle, ['merge', '--abort'])
     },
-    { env },
+    { env, by: target, where: 'folder' },
   )
 
 /** Moves unfinished work into the user's git stash. False when there was none. */
@@ -70,6 +70,8 @@ export const stashPhaseWork = (
 ): Promise<boolean> =>
   lockedGit(target.checkout, async handle => (await dirty(handle)) && (await stash(handle, label)) !== null, {
     env,
+    by: target,
+    where: 'folder',
   })
 
 /** Which of these files still have conflict markers. */

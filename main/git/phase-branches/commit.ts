@@ -55,7 +55,7 @@ export const commitPhase = (
         pushError: error,
       }
     },
-    { env },
+    { env, by: target },
   )
 
 /** A merge of the base branch that an agent has finished takes in everything, the pipeline file too. */

@@ -20,11 +20,13 @@ interface EnterOptions {
   env?: Env
   onLine?: (text: string) => void
   runId?: string | null
+  /** Keeps everybody else out of the folder from now on. */
+  take?: boolean
 }
 
 export const enterPhase = (
   target: PhaseTarget,
-  { env, onLine = () => {}, runId }: EnterOptions = {},
+  { env, onLine = () => {}, runId, take }: EnterOptions = {},
 ): Promise<{ branch: string; base: string; warning: string | null }> =>
   lockedGit(
     target.checkout,
@@ -50,5 +52,5 @@ export const enterPhase = (
       await record(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
       return { branch, base, warning: warning ?? (offline && `Working offline: ${offline}`) }
     },
-    { env },
+    { env, by: target, take, where: 'folder' },
   )

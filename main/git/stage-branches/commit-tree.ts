@@ -13,18 +13,20 @@ export interface TreeOptions {
   overrides?: Record<string, string>
   /** Files that stay as they were committed last, when they were. */
   keep?: string[]
+  /** What stays out of the commit, whatever has changed there. */
+  leaveOut?: readonly string[]
 }
 
 /** Commits the work tree and gives the new commit; null when there is nothing to commit. */
 export async function commitTree(
   handle: CheckoutHandle,
   text: string,
-  { paths, overrides = {}, keep = [] }: TreeOptions = {},
+  { paths, overrides = {}, keep = [], leaveOut = [] }: TreeOptions = {},
 ): Promise<string | null> {
   await add(handle, paths)
   const committed = await Promise.all(keep.map(path => isCommitted(handle, path)))
   // The pipeline file has commits of its own on the base branch.
-  const left = [PIPELINE_FILE_PATH, ...keep.filter((_, at) => committed[at])]
+  const left = [PIPELINE_FILE_PATH, ...leaveOut, ...keep.filter((_, at) => committed[at])]
   const staged = await stagedFiles(handle)
   const out = staged.filter(file => left.some(path => file === path || file.startsWith(`${path}/`)))
   if (out.length) await must(handle, ['reset', '--quiet', 'HEAD', ...only(left)])

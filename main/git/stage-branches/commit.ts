@@ -1,5 +1,6 @@
 // Commits a stage's work on its branch and publishes it. A commit that can't be pushed waits for the next one.
 
+import { rm } from 'node:fs/promises'
 import type { Env } from '../../core/platform'
 import { replaceFile } from '../../core/replace-file'
 import { mustBeIdle } from '../checkout/must-be-idle'
@@ -8,10 +9,11 @@ import { add } from '../commands/add'
 import { aheadBehind } from '../commands/ahead-behind'
 import { commit } from '../commands/commit'
 import { currentBranch } from '../commands/current-branch'
-import { type CheckoutHandle, git } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { only } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
+import { someOf } from '../commands/some-of'
 import { record } from '../run-log'
 import { approved } from './approved'
 import { commitTree, type TreeOptions } from './commit-tree'
@@ -50,33 +52,64 @@ export async function commitStage(
   await stageJob(target, work, { env }).catch(() => {})
 }
 
-/** Writes one file of the stage and commits it alone. */
-export function commitStageFile(
+/** A file of a stage, as it is to be from now on. */
+export interface StageFile {
+  path: string
+  /** Null: there is no such file anymore. */
+  content: string | Uint8Array | null
+}
+
+/**
+ * Writes files of the stage and commits them alone, in one commit on its branch, whoever works in the folder meanwhile.
+ * Fails when they can't be committed. One that can't be pushed waits for the next push.
+ */
+export function commitFiles(
   target: StageTarget,
   wording: CommitMessage,
-  { path, content }: { path: string; content: string },
+  files: readonly StageFile[],
   { env }: { env?: Env } = {},
 ): Promise<void> {
   const { stage } = target
+  const paths = files.map(({ path }) => path)
   const work = async (handle: CheckoutHandle) => {
     const branch = await branchOf(handle, stage)
     if ((await currentBranch(handle)) !== branch) {
       if (approved(stage))
         throw new GitError(
-          `Stage ${pad2(stage.number)} is approved and merged: ${path} isn’t committed on its branch.`,
+          `Stage ${pad2(stage.number)} is approved and merged: ${someOf(paths)} isn’t committed on its branch.`,
         )
       await enterLocked(handle, target)
     }
     await mustBeIdle(handle)
     note(target, { busy: 'Committing…' })
-    replaceFile(await placeInside(handle, path), content)
-    await add(handle, [path])
-    const unchanged = await git(handle, ['diff', '--cached', '--quiet', ...only([path])])
-    const sha = unchanged.code === 0 ? null : await commit(handle, textOf(target, wording), [path])
+    for (const { path, content } of files) {
+      const place = await placeInside(handle, path)
+      if (content === null) await rm(place, { force: true })
+      else replaceFile(place, content)
+    }
+    await add(handle, paths)
+    const changed = await must(handle, [
+      'diff',
+      '--cached',
+      '--name-only',
+      '--no-renames',
+      '-z',
+      ...only(paths),
+    ])
+    const alone = changed.split('\0').filter(Boolean)
+    const sha = alone.length ? await commit(handle, textOf(target, wording), alone) : null
     await publish(handle, target, branch, wording, sha)
   }
   return stageJob(target, work, { env })
 }
+
+/** The same for one file. */
+export const commitStageFile = (
+  target: StageTarget,
+  wording: CommitMessage,
+  file: StageFile,
+  options?: { env?: Env },
+): Promise<void> => commitFiles(target, wording, [file], options)
 
 /** `sha` is the new commit; without one, what waited is pushed. */
 async function publish(

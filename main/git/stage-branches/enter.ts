@@ -28,12 +28,14 @@ interface EnterOptions {
   env?: Env
   onLine?: (text: string) => void
   runId?: string | null
+  /** Keeps everybody else out of the folder from now on. */
+  take?: boolean
 }
 
 /** Gives the branch's name. Throws with a sentence for the user, which the stage's note has too. */
 export async function enterStage(
   target: StageTarget,
-  { env, onLine, runId }: EnterOptions = {},
+  { env, onLine, runId, take }: EnterOptions = {},
 ): Promise<string> {
   const branch = await stageJob(
     target,
@@ -46,7 +48,7 @@ export async function enterStage(
       }
       return entered
     },
-    { env, hurry: true },
+    { env, take, where: 'folder', hurry: true },
   )
   afterBaseWork(target.project.id)
   return branch

@@ -17,10 +17,17 @@ import { pushStage } from './push-stage'
 import type { RunRef, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
-/** Never fails: the stage's note and the run's log say how it went. */
+interface MergeOptions {
+  env?: Env
+  run?: RunRef | null
+  /** Paths that stay uncommitted: what checks wrote. */
+  leaveOut?: readonly string[]
+}
+
+/** Never fails: the stage’s note and the run’s log say how it went. */
 export async function mergeStage(
   target: StageTarget,
-  { env, run }: { env?: Env; run?: RunRef | null } = {},
+  { env, run, leaveOut = [] }: MergeOptions = {},
 ): Promise<void> {
   const { project, stage } = target
   const work = async (handle: CheckoutHandle) => {
@@ -31,7 +38,8 @@ export async function mergeStage(
     await mustBeIdle(handle)
     if (!tips.local) await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
     if (!offline) await catchUp(handle, branch)
-    const left = tips.current && (await dirty(handle)) ? await commitLeftover(handle, target, run) : null
+    const left =
+      tips.current && (await dirty(handle)) ? await commitLeftover(handle, target, run, leaveOut) : null
     note(target, { busy: 'Pushing…' })
     const level = !offline && !left && tips.local === tips.remote
     const unpushed = level ? null : await pushStage(handle, target, branch)
@@ -40,9 +48,17 @@ export async function mergeStage(
     await mergeInto(handle, target, branch, base, { runId: run?.id })
     note(target, { busy: null, error: unpushed && `Couldn’t push ${branch}: ${unpushed}` })
   }
-  await stageJob(target, work, { env }).catch(() => {})
+  // It changes branches: while anybody works in the folder, it goes on elsewhere.
+  await stageJob(target, work, { env, by: undefined }).catch(() => {})
   afterBaseWork(project.id)
 }
 
-const commitLeftover = (handle: CheckoutHandle, { project, stage }: StageTarget, run?: RunRef | null) =>
-  commitTree(handle, message(`${stageSubject(stage)} as approved`, trailers(project, stage, run?.number)))
+function commitLeftover(
+  handle: CheckoutHandle,
+  { project, stage }: StageTarget,
+  run: RunRef | null | undefined,
+  leaveOut: readonly string[],
+) {
+  const text = message(`${stageSubject(stage)} as approved`, trailers(project, stage, run?.number))
+  return commitTree(handle, text, { leaveOut })
+}

@@ -1,13 +1,11 @@
-import type { Env } from '../../core/platform'
-import { lockedGit } from '../checkout/queue'
+import { type JobOptions, lockedGit } from '../checkout/queue'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { note } from './notes'
 import type { StageTarget } from './records'
 import { announce } from './state'
 
-interface StageJobOptions {
-  env?: Env
+interface StageJobOptions extends JobOptions {
   /** Goes on while the screens are being told. */
   hurry?: boolean
 }
@@ -16,7 +14,7 @@ interface StageJobOptions {
 export function stageJob<T>(
   target: StageTarget,
   work: (handle: CheckoutHandle) => Promise<T>,
-  { env, hurry = false }: StageJobOptions = {},
+  { hurry = false, ...options }: StageJobOptions = {},
 ): Promise<T> {
   const fail = (error: unknown): never => {
     note(target, { busy: null, error: messageOf(error) })
@@ -29,5 +27,5 @@ export function stageJob<T>(
         const told = announce(handle, target)
         return hurry ? undefined : told
       })
-  return lockedGit(target.checkout, job, { env }).catch(fail)
+  return lockedGit(target.checkout, job, { by: target, ...options }).catch(fail)
 }

@@ -1,0 +1,72 @@
+// Stages, their user and their agents in one folder.
+
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { commitFiles } from '../stage-branches/commit'
+import { mergeStage } from '../stage-branches/merge'
+import { noteOf } from '../stage-branches/notes'
+import { readStageFile } from '../stage-branches/read-file'
+import { type GitProject, gitProject } from '../testing'
+import { hold } from './hold'
+
+const SPEC = '.vask/specs/SPEC.md'
+const wording = { subject: 'docs: the spec' }
+const writeSpec = (shop: GitProject, content: string) =>
+  commitFiles(shop.stage(1), wording, [{ path: SPEC, content }])
+
+test('an edit and an approval of one stage go on while another stage’s agent has the folder', async () => {
+  const shop = gitProject()
+  shop.commit('large.txt', 'large\n')
+  shop.git('push', '--quiet')
+  await writeSpec(shop, 'v1\n')
+  await hold(shop.stage(7), {}, async tree => {
+    expect([tree.path, tree.branch, shop.branch()]).toEqual([
+      shop.path,
+      'plovin/stage-07-testing',
+      tree.branch,
+    ])
+    shop.write('README.md', 'half written')
+    shop.write('new.ts', 'half written')
+
+    await writeSpec(shop, 'v2\n')
+    expect(await readStageFile(shop.stage(1), SPEC)).toBe('v2\n')
+    shop.approve(1)
+    await mergeStage(shop.stage(1))
+
+    expect(noteOf('p1', 1)).toEqual({ busy: null, error: null })
+    expect(shop.remote.at('main', SPEC)).toBe('v2')
+    expect(shop.remote.git('ls-tree', '-r', '--name-only', 'main').split('\n')).toEqual([
+      SPEC,
+      'README.md',
+      'large.txt',
+    ])
+    expect([shop.branch(), shop.status()]).toEqual([tree.branch, ' M README.md\n?? new.ts'])
+  })
+  expect([shop.git('stash', 'list'), shop.git('worktree', 'list').split('\n').length]).toEqual(['', 1])
+})
+
+test('who wants the folder waits for it in line, reads for whom, and can stop', async () => {
+  const shop = gitProject()
+  const log: string[] = []
+  const turn = (stage: number, signal?: AbortSignal) =>
+    hold(shop.stage(stage), { signal, say: line => log.push(`${stage}: ${line}`) }, async tree => {
+      log.push(`${stage} has ${shop.branch()}`)
+      await wait(50)
+      expect(shop.branch()).toBe(tree.branch)
+    })
+  const stop = new AbortController()
+  const turns = [turn(6), turn(7, stop.signal), turn(8)]
+  await wait(10)
+  stop.abort(new Error('Stopped.'))
+  expect(await Promise.allSettled(turns)).toMatchObject([
+    { status: 'fulfilled' },
+    { reason: { message: 'Stopped.' } },
+    { status: 'fulfilled' },
+  ])
+  expect(log.filter(line => !line.includes('git '))).toEqual([
+    '7: Stage 06 is working in this checkout.',
+    '8: Stage 06 is working in this checkout.',
+    '6 has plovin/stage-06-implementation',
+    '8 has plovin/stage-08-deploy-test',
+  ])
+})

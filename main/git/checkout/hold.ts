@@ -1,0 +1,118 @@
+// Gives a stage the checkout's folder to itself, on its branch, for one turn, one task or one check. Whoever wants it
+// meanwhile waits, first come, first served.
+
+import type { Env } from '../../core/platform'
+import { getProject } from '../../session'
+import { enterPhase } from '../phase-branches/enter'
+import type { PhaseTarget } from '../phase-branches/records'
+import { enterStage } from '../stage-branches/enter'
+import type { StageTarget } from '../stage-branches/records'
+import { type Guarded, guard } from './guard'
+import { letGo, occupied } from './queue'
+
+/** The folder, for who has it to itself. */
+export interface Tree {
+  path: string
+  branch: string
+  /**
+   * Goes around everything that runs others' programs in the folder. Fails when they end on another branch. What they
+   * changed outside `writes` (paths, a folder stands for all below it; everything without them, nothing for `[]`)
+   * waits in git's stash then, under the name that comes back as `stashed`.
+   */
+  guard<T>(label: string, work: () => Promise<T>, writes?: readonly string[]): Promise<Guarded<T>>
+}
+
+export interface HoldOptions {
+  env?: Env
+  signal?: AbortSignal
+  /** Hears in a line what is waited for, and what git does. */
+  say?: (text: string) => void
+  runId?: string | null
+}
+
+type Target = StageTarget | PhaseTarget
+
+export async function hold<T>(
+  asked: Target,
+  { env, signal, say = () => {}, runId }: HoldOptions,
+  work: (tree: Tree) => Promise<T>,
+): Promise<T> {
+  const { checkout } = asked
+  const leave = await queueUp(asked, signal, say)
+  try {
+    const target = await asItIsNow(asked)
+    const options = { env, runId, onLine: say, take: true }
+    const branch =
+      'phase' in target ? await enterForPhase(target, options) : await enterStage(target, options)
+    signal?.throwIfAborted()
+    return await work({
+      path: checkout.path,
+      branch,
+      guard: (label, job, writes) => guard(target, branch, { env, label, writes }, job),
+    })
+  } finally {
+    letGo(checkout)
+    leave()
+  }
+}
+
+async function enterForPhase(
+  target: PhaseTarget,
+  options: Parameters<typeof enterPhase>[1] & { onLine: (text: string) => void },
+): Promise<string> {
+  const { branch, warning } = await enterPhase(target, options)
+  if (warning) options.onLine(warning)
+  return branch
+}
+
+/** Others may have approved the stage meanwhile, or opened it again. Without an answer, what was known counts. */
+async function asItIsNow<T extends Target>(target: T): Promise<T> {
+  const read = await getProject(target.project.id)
+  const stage = read.ok && read.data.stages.find(({ number }) => number === target.stage.number)
+  return stage ? { ...target, project: read.data, stage } : target
+}
+
+interface Place {
+  target: Target
+  /** Resolves when it isn't in the line anymore. */
+  left: Promise<void>
+}
+
+/** By folder, not by project: two projects may share a clone. The first in line has it. */
+const lines = new Map<string, Place[]>()
+
+/** Resolves when it is the target's turn, with the step that ends it. */
+async function queueUp(
+  target: Target,
+  signal: AbortSignal | undefined,
+  say: (text: string) => void,
+): Promise<() => void> {
+  signal?.throwIfAborted()
+  const { path } = target.checkout
+  const line = lines.get(path) ?? []
+  lines.set(path, line)
+  let leave = () => {}
+  const left = new Promise<void>(resolve => {
+    leave = resolve
+  })
+  const place = { target, left: left.then(() => void line.splice(line.indexOf(place), 1)) }
+  line.push(place)
+  for (let first = line[0]; first && first !== place; first = line[0]) {
+    say(occupied(first.target))
+    await endOrAbort(first.left, signal)
+    if (!signal?.aborted) continue
+    leave()
+    signal.throwIfAborted()
+  }
+  return leave
+}
+
+const endOrAbort = (end: Promise<void>, signal?: AbortSignal) =>
+  new Promise<void>(resolve => {
+    const go = () => {
+      signal?.removeEventListener('abort', go)
+      resolve()
+    }
+    signal?.addEventListener('abort', go, { once: true })
+    void end.then(go)
+  })

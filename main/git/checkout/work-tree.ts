@@ -1,0 +1,60 @@
+// A whole copy of one commit beside the checkout, for what is built, shown or read from it while the folder is in use.
+
+import { mkdir, readdir, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import type { Checkout } from '../checkout-types'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { sha } from '../commands/sha'
+import { exists } from '../exists'
+import { lockedGit } from './queue'
+
+/** Those in use. Whatever else is there was left by a process that is gone. */
+const used = new Set<string>()
+let count = 0
+
+/** `work` gets the copy's folder, which is gone afterwards. */
+export async function inWorkTree<T>(
+  checkout: Checkout,
+  commit: string,
+  work: (path: string) => Promise<T>,
+): Promise<T> {
+  const place = join(
+    dirname(checkout.path),
+    `.${basename(checkout.path)}.copies`,
+    `${process.pid}-${++count}`,
+  )
+  used.add(place)
+  try {
+    await lockedGit(checkout, async handle => {
+      await clear(handle, dirname(place))
+      await make(handle, commit, place)
+    })
+    return await work(place)
+  } finally {
+    used.delete(place)
+    await lockedGit(checkout, handle => clear(handle, dirname(place))).catch(() => {})
+  }
+}
+
+async function make(handle: CheckoutHandle, commit: string, place: string): Promise<void> {
+  const found = await sha(handle, commit)
+  if (!found) throw new GitError(`${commit} isn’t in ${handle.display} anymore.`)
+  await mkdir(dirname(place), { recursive: true })
+  // A link could lead out of the copy, and take what it finds there along.
+  const add = ['-c', 'core.symlinks=false', 'worktree', 'add', '--quiet', '--detach', place, found]
+  await must(handle, add, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  if (!(await exists(join(place, '.gitmodules')))) return
+  const submodules = ['-c', 'core.symlinks=false', 'submodule', '--quiet', 'update', '--init', '--recursive']
+  await must({ ...handle, dir: place }, submodules, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+}
+
+async function clear(handle: CheckoutHandle, folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
+    const place = join(folder, name)
+    if (used.has(place)) continue
+    await rm(place, { recursive: true, force: true, maxRetries: 5 })
+    await git(handle, ['worktree', 'remove', '--force', '--force', place])
+  }
+  if (!used.size) await rm(folder, { recursive: true, force: true })
+}
