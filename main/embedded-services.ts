@@ -17,7 +17,7 @@ export async function embedServices(env: Env = process.env): Promise<void> {
   try {
     const services = await beginServices({
       folder: join(app.path('userData'), 'services'),
-      openAddress: system.openAddress,
+      openAddress: address => system.openAddress(address, { secret: true }),
       keyStore: () => shell().keyStore,
     })
     // Kept out of this process's environment, which the tools inherit: who knows the addresses can claim a server

@@ -7,11 +7,15 @@ export const LIBRARY_PATH = '/sign-in-library'
 export const DOCS_PATH = '/docs/'
 export const RELEASES_PATH = '/releases'
 
-/** By the variables that the application reads them from. `identityPath` is where people sign in. */
-export const addressesAt = (address: string, identityPath: string) => ({
+/**
+ * By the variables that the application reads them from. `identityPath` is where people sign in, and embedded in the
+ * application also where they ask for a new password.
+ */
+export const addressesAt = (address: string, identityPath: string, embedded: boolean) => ({
   PLOVIN_B2C_URL: address,
   PLOVIN_PIPELINE_API_URL: address + PIPELINE_PATH,
   PLOVIN_FIREBASE_IDENTITY_URL: address + identityPath,
+  ...(embedded && { PLOVIN_PASSWORD_RESET_URL: `${address}${identityPath}/forgot-password` }),
   PLOVIN_FIREBASE_SECURETOKEN_URL: address + TOKEN_PATH,
   PLOVIN_FIREBASE_SDK_URL: address + LIBRARY_PATH,
   PLOVIN_ACCOUNT_URL: portalAddress({ address }),

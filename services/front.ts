@@ -4,6 +4,7 @@ import { type Context, Hono } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
 import { accountsApp } from './accounts/accounts-app'
 import { attempts } from './accounts/attempts'
+import { forgottenApp } from './accounts/forgotten'
 import { identityApp, tokenApp } from './accounts/identity'
 import { DOCS_PATH, LIBRARY_PATH, RELEASES_PATH, TOKEN_PATH } from './addresses'
 import { type House, PIPELINE_PATH, portalAddress } from './house'
@@ -12,7 +13,7 @@ import { releasesApp } from './releases'
 
 const BODY_BYTES = 1024 * 1024
 
-/** `identityPath` is where people sign in: a secret of this process while anybody who can sign in may be the first. */
+/** `identityPath` is where people sign in. Embedded in the application, it is a secret that nobody else knows. */
 export function front(house: House, identityPath: string): Hono {
   const app = new Hono()
   const portal = portalAddress(house)
@@ -40,6 +41,7 @@ export function front(house: House, identityPath: string): Hono {
   const serve = (path: string, service: { fetch: Hono['fetch'] }) =>
     app.all(`${path}/*`, c => service.fetch(c.req.raw, c.env))
   serve(PIPELINE_PATH, pipelineApp(house))
+  app.route(house.embedded ? identityPath : '/api/auth', forgottenApp(house))
   app.route('/api', accountsApp(house, tries))
   app.route(identityPath, identityApp(house, tries))
   app.route(TOKEN_PATH, tokenApp(house))

@@ -167,7 +167,7 @@ test('closing finishes the request that is under way and leaves no connection', 
   await once(unused, 'connect')
 
   const body = JSON.stringify({ email: 'ines@example.com' })
-  const sending = request(`${server.at.accounts}/auth/forgot-password`, {
+  const sending = request(server.services.addresses.PLOVIN_PASSWORD_RESET_URL ?? '', {
     method: 'POST',
     headers: { 'content-type': 'application/json', 'content-length': body.length, connection: 'keep-alive' },
   })

@@ -78,8 +78,8 @@ export async function beginServices(options: ServicesOptions) {
     const listener = await (team ? listen(team, serve) : listenAsBefore(folder, serve))
 
     const address = team?.address ?? `http://${team?.host ?? '127.0.0.1'}:${listener.port}`
-    // Only this process knows the address at which the first person signs in: no page on the web, and no other user
-    // of this computer, can claim the new server before them.
+    // Only this process knows the address at which the first person signs in and a forgotten password is replaced: no
+    // page on the web, and no other user of this computer, can claim the new server or an account on it.
     const identityPath = team ? '/identity/v1' : `/identity/${randomBytes(16).toString('hex')}/v1`
     const opening = import('./installation').then(({ openInstallation }) =>
       openInstallation(options, { keys, address, identityPath }),
@@ -92,7 +92,7 @@ export async function beginServices(options: ServicesOptions) {
     ready.catch(() => {})
 
     return {
-      addresses: addressesAt(address, identityPath),
+      addresses: addressesAt(address, identityPath, !team),
       ready,
       async close() {
         await listener.close(PATIENCE_MS)

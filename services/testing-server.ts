@@ -49,11 +49,18 @@ export async function testServices(options: Partial<ServicesOptions> = {}) {
       new URLSearchParams({ grant_type: 'refresh_token', refresh_token: refreshToken }),
     )
 
+  /** As the application asks for a new password. */
+  const forgot = (email: string) => {
+    const { PLOVIN_PASSWORD_RESET_URL, PLOVIN_B2C_URL } = services.addresses
+    return send('POST', PLOVIN_PASSWORD_RESET_URL ?? `${PLOVIN_B2C_URL}/api/auth/forgot-password`, { email })
+  }
+
   return {
     folder,
     clock,
     opened,
     signIn,
+    forgot,
     renew,
     get services() {
       return services

@@ -69,7 +69,7 @@ test('what only tests may open stays shut outside test mode', () => {
 test('test mode names everything that could reach beyond the test', () => {
   expect(testModeProblems(loadConfig({}))).toEqual([])
   expect(testModeProblems(loadConfig(SAFE))).toEqual([])
-  expect(testModeProblems(loadConfig({ PLOVIN_ENV: 'test' }))).toHaveLength(20)
+  expect(testModeProblems(loadConfig({ PLOVIN_ENV: 'test' }))).toHaveLength(21)
   const leaky = {
     ...SAFE,
     PLOVIN_DOCS_URL: 'http://127.0.0.1@docs.example/',

@@ -11,6 +11,8 @@ export interface Config {
   healthUrl: string
   firebaseIdentityUrl: string
   firebaseSecureTokenUrl: string
+  /** Sends its link to who has forgotten their password. */
+  passwordResetUrl: string
   firebaseSdkUrl: string
   githubApiUrl: string
   githubLoginUrl: string
@@ -103,6 +105,7 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
     pipelineApiUrl,
     healthUrl: plain('PLOVIN_HEALTH_URL', `${pipelineApiUrl}/health`),
     firebaseIdentityUrl: base('PLOVIN_FIREBASE_IDENTITY_URL', 'https://identitytoolkit.googleapis.com/v1'),
+    passwordResetUrl: plain('PLOVIN_PASSWORD_RESET_URL', `${b2cUrl}/api/auth/forgot-password`),
     firebaseSecureTokenUrl: base('PLOVIN_FIREBASE_SECURETOKEN_URL', 'https://securetoken.googleapis.com/v1'),
     firebaseSdkUrl: base('PLOVIN_FIREBASE_SDK_URL', 'https://www.gstatic.com/firebasejs/11.7.1'),
     githubApiUrl: base('PLOVIN_GITHUB_API_URL', 'https://api.github.com'),
@@ -144,6 +147,7 @@ const ADDRESSES = [
   ['PLOVIN_HEALTH_URL', 'healthUrl'],
   ['PLOVIN_FIREBASE_IDENTITY_URL', 'firebaseIdentityUrl'],
   ['PLOVIN_FIREBASE_SECURETOKEN_URL', 'firebaseSecureTokenUrl'],
+  ['PLOVIN_PASSWORD_RESET_URL', 'passwordResetUrl'],
   ['PLOVIN_FIREBASE_SDK_URL', 'firebaseSdkUrl'],
   ['PLOVIN_GITHUB_API_URL', 'githubApiUrl'],
   ['PLOVIN_GITHUB_LOGIN_URL', 'githubLoginUrl'],

@@ -5,6 +5,7 @@ import { networkInterfaces } from 'node:os'
 import { dirname, win32 } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Browser } from './browser/browser'
+import { privatePage } from './private-page'
 import { type Command, handOver, run } from './run'
 import type { ShellWindow, System } from './types'
 import type { PageReport } from './window/page'
@@ -72,9 +73,17 @@ export function createSystem({
   const start = (command: Command) => handOver({ ...command, env: launchEnv })
 
   return {
-    async openAddress(url) {
+    async openAddress(url, { secret = false } = {}) {
       if (!isSafeAddress(url)) throw new Error(`Only web and mail addresses are opened, not ${url}`)
-      await start(openCommandFor(process.platform, openCommand, new URL(url).href))
+      const { href } = new URL(url)
+      // Windows shows the command lines of a user's programs to nobody else.
+      const page = secret && process.platform !== 'win32' ? privatePage(href) : null
+      try {
+        await start(openCommandFor(process.platform, openCommand, page?.file ?? href))
+      } catch (error) {
+        page?.remove()
+        throw error
+      }
     },
     async reveal(path) {
       if (!existsSync(path)) throw new Error(`${path} does not exist.`)

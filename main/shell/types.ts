@@ -153,7 +153,8 @@ export interface Power {
 }
 
 export interface System {
-  openAddress(url: string): Promise<void> // system browser; rejects when the system refuses
+  /** In the system's browser. `secret`: no other user of the computer may see the address. Rejects when refused. */
+  openAddress(url: string, options?: { secret?: boolean }): Promise<void>
   reveal(path: string): Promise<void> // selected in the file manager
   openFolder(path: string): Promise<void>
   copyText(text: string): Promise<void>

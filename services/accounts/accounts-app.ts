@@ -1,7 +1,6 @@
-// The accounts service: who is signed in, the codes and keys that belong to them, and the way back in after a
-// forgotten password.
+// The accounts service: who is signed in, and the codes and keys that belong to them.
 
-import { type Context, Hono } from 'hono'
+import { Hono } from 'hono'
 import { z } from 'zod'
 import type { House } from '../house'
 import { answerFailures } from '../http/answers'
@@ -9,14 +8,9 @@ import { readBody } from '../http/body'
 import { Refusal } from '../http/refusal'
 import type { Attempts } from './attempts'
 import { type Holder, holderOf, isComplete } from './callers'
-import { Email } from './email'
+import { givenEmail } from './email'
 import { gatewayKeyOf } from './gateway-keys'
-import { isInvited, makeLink } from './links'
-import { accountOf } from './sign-in'
 import { sendCode, verifyCode } from './two-factor'
-
-const RESET_LASTS_MS = 30 * 60_000
-const RESET_AGAIN_MS = 60_000
 
 interface WithHolder {
   Variables: { holder: Holder }
@@ -31,20 +25,6 @@ export function accountsApp(house: House, attempts: Attempts): Hono<WithHolder> 
   app.post('/auth/sso/discover', async c => {
     await givenEmail(c)
     throw new Refusal('sso_not_configured', 'This server has no company sign-in.')
-  })
-
-  const resets = new Map<string, number>()
-  app.post('/auth/forgot-password', async c => {
-    const email = await givenEmail(c)
-    const now = house.now().getTime()
-    for (const [address, at] of resets) if (at + RESET_AGAIN_MS <= now) resets.delete(address)
-    // Embedded, each one opens the browser, whoever it is for.
-    const turn = house.embedded ? '' : email
-    if (resets.has(turn)) throw new Refusal('rate_limited', 'Wait a minute before you ask for another link.')
-    resets.set(turn, now)
-    // Not waited for: neither the answer nor its time tells whether there is an account.
-    house.inBackground(sendReset(house, email))
-    return c.json({ data: {} })
   })
 
   app.all('/support/tunnel', () => {
@@ -85,25 +65,6 @@ export function accountsApp(house: House, attempts: Attempts): Hono<WithHolder> 
   })
 
   return app
-}
-
-async function givenEmail(c: Context): Promise<string> {
-  const body = await c.req.json().catch(() => null)
-  const email = Email.safeParse(body?.email)
-  if (!email.success) throw new Refusal('invalid_email', 'Enter a valid email.')
-  return email.data
-}
-
-async function sendReset(house: House, email: string): Promise<void> {
-  const account = await accountOf(house.db, email)
-  if (account ? !account.is_active : !(await isInvited(house.db, email, house.now()))) return
-  const link = await makeLink(house, email, RESET_LASTS_MS)
-  await house.letters.send({
-    to: email,
-    subject: 'Choose a new password for Plovin Arbenza',
-    text: `Open this link to choose a new password. It works once, for 30 minutes:\n\n${link}\n\nIf you didn’t ask for it, do nothing: your password stays as it is.`,
-    link,
-  })
 }
 
 const profile = (holder: Holder) => ({

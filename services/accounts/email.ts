@@ -1,4 +1,6 @@
+import type { Context } from 'hono'
 import { z } from 'zod'
+import { Refusal } from '../http/refusal'
 
 /** An address as it is stored and compared: in lower case. */
 export const Email = z
@@ -7,3 +9,10 @@ export const Email = z
   .max(254)
   .regex(/^[^\s@,;<>"]+@[^\s@,;<>"]+\.[^\s@,;<>"]+$/, 'This isn’t an e-mail address.')
   .transform(address => address.toLowerCase())
+
+export async function givenEmail(c: Context): Promise<string> {
+  const body = await c.req.json().catch(() => null)
+  const email = Email.safeParse(body?.email)
+  if (!email.success) throw new Refusal('invalid_email', 'Enter a valid email.')
+  return email.data
+}

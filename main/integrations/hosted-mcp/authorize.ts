@@ -40,7 +40,7 @@ async function askUser(
     prompt(href, null)
     if (isTrustedPage(server, href))
       shell()
-        .system.openAddress(href)
+        .system.openAddress(href, { secret: true })
         .catch(() => {})
   })
   // The application introduces itself anew each time: its listener has another address than the one that the server

@@ -63,7 +63,7 @@ export const signIn = (toolId: string, mode: string, emit: Emit): Promise<Result
     const outcome = await adapter.signIn(mode, current, context, url => {
       if (adapter.opensBrowserFor?.(mode) && isTrustedAuthUrl(adapter, url))
         shell()
-          .system.openAddress(url)
+          .system.openAddress(url, { secret: true })
           .catch(() => {})
     })
     const status = await adapter.detect(context.env)

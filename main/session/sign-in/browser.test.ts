@@ -118,18 +118,20 @@ test('only the tab in which a sign-in was begun can end it', async () => {
   const result = signIn('passkey')
   await page.getByRole('button', { name: 'Confirm' }).waitFor()
 
-  const address = opened[0]!
+  const { origin } = new URL(opened[0]!)
+  // Another user of this computer finds the port, but not the page that tells how to answer.
+  expect((await fetch(origin)).status).toBe(404)
   const foreign = await browser.newPage()
-  await foreign.goto(`${address}done#${outcome('of a thief')}`)
+  await foreign.goto(`${origin}/done#${outcome('of a thief')}`)
   await foreign.getByText('Could not return to the app.').waitFor()
-  const post = await fetch(`${address}callback`, {
+  const post = await fetch(`${origin}/callback`, {
     method: 'POST',
     body: JSON.stringify({ idToken, refreshToken }),
   })
   expect(post.status).toBe(403)
   const tooLong = { method: 'POST', body: 'x'.repeat(1_000_001) }
-  await expect(fetch(`${address}callback`, tooLong)).rejects.toThrow()
-  expect((await fetch(address.replace('127.0.0.1', 'localhost'))).status).toBe(404)
+  await expect(fetch(`${origin}/callback`, tooLong)).rejects.toThrow()
+  expect((await fetch(opened[0]!.replace('127.0.0.1', 'localhost'))).status).toBe(404)
 
   await page.getByRole('button', { name: 'Confirm' }).click()
   await page.getByText('Signed in. You can close this tab.').waitFor()
@@ -140,11 +142,11 @@ test('only the tab in which a sign-in was begun can end it', async () => {
 test('an attempt that nobody ends runs out, and leaves no server behind', async () => {
   setShell(fakeShell('/nowhere'))
   const served: string[] = []
-  const pages = (address: string) => {
+  const start = (address: string) => {
     served.push(address)
-    return { '/': 'A page' }
+    return 'A page'
   }
-  const attempt = askBrowser({ name: 'sign-in', pages, read: () => ({}) as never }, AbortSignal.timeout(20))
+  const attempt = askBrowser({ name: 'sign-in', start, read: () => ({}) as never }, AbortSignal.timeout(20))
   await expect(attempt).rejects.toThrow('Timed out waiting for the sign-in in the browser.')
   await expect(fetch(served[0]!)).rejects.toThrow()
 })

@@ -42,7 +42,7 @@ async function runBrowserSignInFlow(settings: SignInSettings, provider: BrowserP
   const { firebaseSdkUrl } = config()
   return askBrowser({
     name: 'sign-in',
-    pages: (_, state) => ({ '/': buildAuthPageHtml(settings, provider, firebaseSdkUrl, state) }),
+    start: (_, state) => buildAuthPageHtml(settings, provider, firebaseSdkUrl, state),
     read({ idToken, refreshToken }) {
       const tokens = { idToken: textOf(idToken), refreshToken: textOf(refreshToken) }
       if (tokens.idToken && tokens.refreshToken) return tokens

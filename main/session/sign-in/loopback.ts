@@ -18,10 +18,11 @@ export interface BrowserFlow {
   /** How messages name it: "sign-in". */
   name: string
   /**
-   * The pages by their paths; the browser is sent to "/". Whatever answers gives `state` back: no foreign page can
-   * know it, and no tab of an earlier attempt.
+   * The page that the browser is sent to, and others by their paths. Whatever answers gives `state` back: no foreign
+   * page can know it, and no tab of an earlier attempt.
    */
-  pages(address: string, state: string): Record<string, string>
+  start(address: string, state: string): string
+  pages?: Record<string, string>
   /** Throws, with a message for the user, when this is no sign-in. */
   read(sent: Body): Tokens
 }
@@ -42,7 +43,9 @@ export async function askBrowser(
     server.listen(0, '127.0.0.1')
     await once(server, 'listening')
     const host = `127.0.0.1:${(server.address() as AddressInfo).port}`
-    const replyTo = repliesOf(flow, host)
+    // Others on this computer find the port, and the first page tells what an answer is accepted by.
+    const start = `/${randomBytes(24).toString('base64url')}`
+    const replyTo = repliesOf(flow, host, start)
     return await new Promise((resolve, reject) => {
       server.on('error', reject)
       server.on('request', async (request, response) => {
@@ -65,7 +68,7 @@ export async function askBrowser(
         reject(new Error(`Timed out waiting for the ${flow.name} in the browser.`)),
       )
       shell()
-        .system.openAddress(`http://${host}/`)
+        .system.openAddress(`http://${host}${start}`, { secret: true })
         .catch(() => reject(new Error('We couldn’t open your browser.')))
     })
   } finally {
@@ -75,9 +78,9 @@ export async function askBrowser(
 }
 
 /** What to say to each request; null for one that is too long to be read. */
-function repliesOf({ pages, read }: BrowserFlow, host: string) {
+function repliesOf(flow: BrowserFlow, host: string, start: string) {
   const state = randomBytes(24).toString('base64url')
-  const shown = new Map(Object.entries(pages(`http://${host}`, state)))
+  const shown = new Map(Object.entries({ ...flow.pages, [start]: flow.start(`http://${host}`, state) }))
 
   return async (request: IncomingMessage): Promise<Reply | null> => {
     const path = request.url?.split('?', 1)[0] ?? ''
@@ -92,7 +95,7 @@ function repliesOf({ pages, read }: BrowserFlow, host: string) {
     const isForm = request.headers['content-type']?.startsWith('application/x-www-form-urlencoded')
     const sent = isForm ? Object.fromEntries(new URLSearchParams(body)) : parseBody(body)
     if (sent.state !== state) return { status: 403 }
-    const outcome = outcomeOf(() => read(sent))
+    const outcome = outcomeOf(() => flow.read(sent))
     const isFailure = outcome instanceof Error
     return {
       // Who reports a failure has done their part.

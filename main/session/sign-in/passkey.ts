@@ -28,10 +28,8 @@ async function runDesktopPasskeyFlow(portal: string): Promise<Tokens> {
   if (!isAllowedAccountOrigin(portal)) throw new Error('Invalid account portal origin.')
   return askBrowser({
     name: 'passkey sign-in',
-    pages: (address, state) => ({
-      '/': passkeyStartHtml(portalAddress(portal, `${address}/done`, state), state),
-      '/done': PASSKEY_DONE_HTML,
-    }),
+    start: (address, state) => passkeyStartHtml(portalAddress(portal, `${address}/done`, state), state),
+    pages: { '/done': PASSKEY_DONE_HTML },
     read: tokensFromPasskeyCallback,
   })
 }

@@ -65,7 +65,7 @@ function friendlyFirebaseError(text: string): AuthFailure {
 
 export async function sendPasswordReset(input: string): Promise<AuthNotice> {
   const email = textOf(input).trim()
-  const answer = await postJson(`${config().b2cUrl}/api/auth/forgot-password`, { email }).catch(() => null)
+  const answer = await postJson(config().passwordResetUrl, { email }).catch(() => null)
   if (!answer) return refused(offline())
   if (!answer.ok) return refused(RESET_REFUSALS[answer.status] ?? NOT_MAILED)
   const message = `If there’s an account for ${email}, the instructions are on their way. The reset link is valid for 30 minutes.`

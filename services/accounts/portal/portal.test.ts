@@ -76,7 +76,7 @@ test('on a team’s server every account begins with a link that works once', as
   )
 
   // A link that has lain too long.
-  await send('POST', `${at.accounts}/auth/forgot-password`, { email: 'mia@example.com' })
+  await server.forgot('mia@example.com')
   await vi.waitFor(() => expect(readdirSync(folder)).toHaveLength(2))
   const reset = readdirSync(folder)
     .map(file => readFileSync(join(folder, file), 'utf8'))
@@ -119,9 +119,10 @@ test('a forgotten password leads to a new one, a passkey, and back into the appl
   expect(decodeURIComponent(none.headers.get('location') ?? '')).toContain('No+passkey+is+set+up')
 
   for (const email of ['nobody@example.com', 'ines@example.com']) {
-    const answer = await send('POST', `${at.accounts}/auth/forgot-password`, { email })
-    expect(answer).toMatchObject({ status: 200, data: {} })
-    expect((await send('POST', `${at.accounts}/auth/forgot-password`, { email })).status).toBe(429)
+    // Another user of this computer finds the port, and gets no link made.
+    expect((await send('POST', `${at.accounts}/auth/forgot-password`, { email })).status).toBe(401)
+    expect(await server.forgot(email)).toMatchObject({ status: 200, data: {} })
+    expect((await server.forgot(email)).status).toBe(429)
     server.clock.now = new Date(server.clock.now.getTime() + 60_000)
   }
   await vi.waitFor(() => expect(server.opened).toHaveLength(1))

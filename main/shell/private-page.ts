@@ -1,0 +1,55 @@
+// Takes the user's browser to an address without naming it in a command line, which everybody on the computer can read:
+// a page that leads there lies for a moment in a file that only this user can open.
+
+import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { downloads } from './folders'
+
+/** A browser that has to start first takes its time. */
+const LASTS_MS = 60_000
+
+/**
+ * Browsers in a sandbox see downloads, or at least what is not hidden in the user's own folder, and each has a
+ * temporary folder of its own. macOS asks the user before a program may look into either of the first two.
+ */
+const places = () => [
+  ...(process.platform === 'linux' ? [join(downloads(), '.plovin-'), join(homedir(), 'plovin-')] : []),
+  join(tmpdir(), 'plovin-'),
+]
+
+export function privatePage(address: string): { file: string; remove(): void } {
+  const folder = privateFolder()
+  const remove = () => {
+    process.off('exit', remove)
+    rmSync(folder, { recursive: true, force: true })
+  }
+  process.on('exit', remove)
+  setTimeout(remove, LASTS_MS).unref()
+  const file = join(folder, 'continue.html')
+  writeFileSync(file, pageTo(address), { mode: 0o600 })
+  return { file, remove }
+}
+
+function privateFolder(): string {
+  for (const place of places()) {
+    try {
+      const folder = mkdtempSync(place)
+      // Disks of other systems know no rights and show everything to everybody.
+      if (!(statSync(folder).mode & 0o077)) return folder
+      rmSync(folder, { recursive: true })
+    } catch {}
+  }
+  throw new Error('There is no folder that only you can read, so the address was not opened.')
+}
+
+function pageTo(address: string): string {
+  const href = address.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`)
+  return `<!doctype html>
+<meta charset="utf-8">
+<meta name="referrer" content="no-referrer">
+<meta http-equiv="refresh" content="0; url=${href}">
+<title>Plovin Arbenza</title>
+<a href="${href}">Continue</a>
+`
+}

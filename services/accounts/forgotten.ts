@@ -1,0 +1,44 @@
+// The way back in after a forgotten password: a one-time link to whoever reads the mail of that address. Embedded in the
+// application, the link opens in the browser of this computer, so only the application itself may ask for one.
+
+import { Hono } from 'hono'
+import type { House } from '../house'
+import { answerFailures } from '../http/answers'
+import { Refusal } from '../http/refusal'
+import { givenEmail } from './email'
+import { isInvited, makeLink } from './links'
+import { accountOf } from './sign-in'
+
+const LASTS_MS = 30 * 60_000
+const AGAIN_MS = 60_000
+
+export function forgottenApp(house: House): Hono {
+  const app = new Hono()
+  answerFailures(app)
+  const asked = new Map<string, number>()
+  app.post('/forgot-password', async c => {
+    const email = await givenEmail(c)
+    const now = house.now().getTime()
+    for (const [address, at] of asked) if (at + AGAIN_MS <= now) asked.delete(address)
+    // Embedded, each one opens the browser, whoever it is for.
+    const turn = house.embedded ? '' : email
+    if (asked.has(turn)) throw new Refusal('rate_limited', 'Wait a minute before you ask for another link.')
+    asked.set(turn, now)
+    // Not waited for: neither the answer nor its time tells whether there is an account.
+    house.inBackground(sendLink(house, email))
+    return c.json({ data: {} })
+  })
+  return app
+}
+
+async function sendLink(house: House, email: string): Promise<void> {
+  const account = await accountOf(house.db, email)
+  if (account ? !account.is_active : !(await isInvited(house.db, email, house.now()))) return
+  const link = await makeLink(house, email, LASTS_MS)
+  await house.letters.send({
+    to: email,
+    subject: 'Choose a new password for Plovin Arbenza',
+    text: `Open this link to choose a new password. It works once, for 30 minutes:\n\n${link}\n\nIf you didn’t ask for it, do nothing: your password stays as it is.`,
+    link,
+  })
+}
