@@ -25,7 +25,9 @@ import {
   SummaryTile,
 } from '../../ui/kit'
 import { Row, Spec, Stack } from '../layout'
+import { Findings } from './findings'
 import styles from './samples.module.css'
+import { Deployment } from './steps'
 
 const times = (count: number, state: SegmentState) => Array<SegmentState>(count).fill(state)
 
@@ -102,6 +104,12 @@ export function Stage() {
           />
         </Spec>
       </div>
+      <Spec id="list-steps" stretch>
+        <Deployment />
+      </Spec>
+      <Spec id="list-findings" stretch>
+        <Findings />
+      </Spec>
       <Row label="Pipeline (design)">
         <Spec id="segmented-progress-design" caption="Stage 7 of 10 · Testing in progress">
           <SegmentedProgress segments={DESIGN_SEGMENTS} label="Stage 7 of 10" />

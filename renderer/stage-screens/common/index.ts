@@ -1,4 +1,5 @@
 /** What every stage’s screen is made of. */
+export { Pane, PaneBody, PaneHead, Panes } from '../../ui/kit'
 export {
   defaultModelLabel,
   modelName,
@@ -14,7 +15,7 @@ export { useAutoStart } from './frame/auto-start'
 export { useFeedbackDraft } from './frame/feedback-draft'
 export { openTab } from './frame/open-tab'
 export { RunHistory } from './frame/run-history'
-export { Pane, PaneBody, PaneHead, Panes, StagePage } from './frame/stage-page'
+export { StagePage } from './frame/stage-page'
 export { type StageHandle, useStageView } from './frame/stage-view'
 export { Missing, StageLoading, TopBar } from './frame/top-bar'
 export { StageBranch } from './git/stage-branch'

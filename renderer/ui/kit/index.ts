@@ -1,5 +1,16 @@
 /** The components, words and helpers that screens are composed of. The styles start with `tokens.css`. */
 export { EnvChip, ToolChip, ToolChipAdd } from './containers/chips'
+export { List, type ListProps, ListRow, type ListRowProps } from './containers/list'
+export {
+  Foot,
+  type FootProps,
+  Pane,
+  PaneBody,
+  PaneHead,
+  PaneSection,
+  type PaneSectionProps,
+  Panes,
+} from './containers/pane'
 export { Card, CardTitle, Drawer, Panel, SettingsSection } from './containers/panels'
 export { Table, TBody, TD, TH, THead, TR } from './containers/table'
 export * from './controls'
@@ -11,11 +22,13 @@ export { Banner, InlineAlert, type NoticeTone, Toast } from './display/notices'
 export { EmptyState, PageHeader } from './display/page'
 export { Badge, Pill, StalePill, StatusDot, StatusPill } from './display/pills'
 export { ProgressBar, SegmentedProgress, StageProgress } from './display/progress'
+export { Sign } from './display/sign'
 export { SkeletonBar, SkeletonBlock } from './display/skeleton'
 export {
   BADGE_VARIANTS,
   type BadgeVariant,
   type SegmentState,
+  type SignState,
   STAGE_STATUS_LABEL,
   type StatusTone,
   segmentOf,

@@ -1,6 +1,5 @@
 /** A page to work in: the top bar, the stage’s head and notices, and under them panes from edge to edge. */
-import type { ComponentProps, ReactNode } from 'react'
-import { cx } from '../../../ui/kit'
+import type { ReactNode } from 'react'
 import styles from './stage-page.module.css'
 import { TopBar, type TopBarProps } from './top-bar'
 
@@ -20,27 +19,4 @@ export const StagePage = ({ actions, head, notices, children, ...bar }: StagePag
     <div className={styles.notices}>{notices}</div>
     {children}
   </>
-)
-
-/** The panes side by side, as wide as the class says. */
-export const Panes = ({ className, ...rest }: ComponentProps<'div'>) => (
-  <div className={cx(styles.panes, className)} {...rest} />
-)
-
-export const Pane = ({ className, ...rest }: ComponentProps<'section'>) => (
-  <section className={cx(styles.pane, className)} {...rest} />
-)
-
-/** What scrolls in a pane. Its width stays when a scroll bar appears, so that no line breaks anew. */
-export const PaneBody = ({ className, children }: { className?: string; children: ReactNode }) => (
-  <div className={styles.scroller}>
-    <div className={cx(styles.body, className)}>{children}</div>
-  </div>
-)
-
-export const PaneHead = ({ title, children }: { title: string; children?: ReactNode }) => (
-  <header className={styles.paneHead}>
-    <h2 className={styles.paneTitle}>{title}</h2>
-    {children}
-  </header>
 )

@@ -1,12 +1,17 @@
 /** How the states of stages, tools and gates are worded and marked, wherever they are shown. */
 import {
   Check,
+  CircleCheck,
   CircleDashed,
+  CircleMinus,
+  CircleQuestionMark,
+  CircleX,
   FastForward,
   Hourglass,
   LoaderCircle,
   MessageSquare,
   Pause,
+  Repeat,
   TriangleAlert,
   UserCheck,
   X,
@@ -16,7 +21,7 @@ import type { KitIcon } from '../icon'
 
 export type StatusTone = 'success' | 'accent' | 'warning' | 'danger' | 'neutral' | 'ghost'
 
-interface BadgePreset {
+export interface StatusPreset {
   tone: StatusTone
   icon: KitIcon
   label: string
@@ -38,9 +43,25 @@ export const BADGE_VARIANTS = {
   waiting_for_you: { tone: 'warning', icon: MessageSquare, label: 'Waiting for you' },
   token_expiring: { tone: 'warning', icon: TriangleAlert, label: 'Token expiring' },
   not_connected: { tone: 'ghost', icon: CircleDashed, label: 'Not connected' },
-} as const satisfies Record<string, BadgePreset>
+} as const satisfies Record<string, StatusPreset>
 
 export type BadgeVariant = keyof typeof BADGE_VARIANTS
+
+/** A line's own state: a cross says that it failed, a question mark that nobody could find out. */
+export const SIGNS = {
+  done: { tone: 'success', icon: CircleCheck, label: 'Done' },
+  passed: { tone: 'success', icon: CircleCheck, label: 'Passed' },
+  retried: { tone: 'warning', icon: Repeat, label: 'Passed on retry' },
+  needs_review: { tone: 'warning', icon: TriangleAlert, label: 'Needs review' },
+  waiting: { tone: 'warning', icon: MessageSquare, label: 'Waiting for you' },
+  failed: { tone: 'danger', icon: CircleX, label: 'Failed' },
+  unknown: { tone: 'danger', icon: CircleQuestionMark, label: 'Unknown' },
+  running: { tone: 'accent', icon: LoaderCircle, label: 'Running', spin: true },
+  queued: { tone: 'ghost', icon: CircleDashed, label: 'Queued' },
+  skipped: { tone: 'ghost', icon: CircleMinus, label: 'Skipped' },
+} as const satisfies Record<string, StatusPreset>
+
+export type SignState = keyof typeof SIGNS
 
 export const STAGE_STATUS_LABEL: Record<StageStatus, string> = {
   not_started: 'Not started',

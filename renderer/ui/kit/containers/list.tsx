@@ -1,0 +1,139 @@
+/**
+ * A list of steps, checks, tasks or plans: one line each, with everything of one kind under each other. Where the list
+ * is narrow, what explains a line goes under its name.
+ */
+import type { ComponentProps, MouseEventHandler, ReactNode } from 'react'
+import { cx } from '../cx'
+import styles from './list.module.css'
+
+export interface ListProps extends ComponentProps<'ul'> {
+  /** Room between the list's edges and its lines' content, for a list that reaches from edge to edge. */
+  inset?: number
+  /** A fixed width for the names, so that lists under each other share it. By itself it follows the longest name. */
+  nameWidth?: number
+}
+
+export function List({ inset = 0, nameWidth, className, style, ...rest }: ListProps) {
+  const sizes = { '--inset': `${inset}px`, ...(nameWidth && { '--name-width': `${nameWidth}px` }) }
+  return (
+    <div className={cx(styles.frame, className)} style={{ ...sizes, ...style }}>
+      <ul className={styles.list} {...rest} />
+    </div>
+  )
+}
+
+type Tone = 'accent' | 'success' | 'warning' | 'danger'
+
+export interface ListRowProps extends Omit<ComponentProps<'li'>, 'onClick'> {
+  /** A box to pick the line with. */
+  pick?: ReactNode
+  /** How it stands, usually a `Sign`. */
+  sign?: ReactNode
+  /** Its place in an order. */
+  number?: number
+  name: ReactNode
+  detail?: ReactNode
+  detailTone?: Tone
+  tool?: ReactNode
+  /** Small buttons of the line's own. */
+  actions?: ReactNode
+  time?: ReactNode
+  /** A word or a pill in place of a time. */
+  state?: ReactNode
+  stateTone?: Tone
+  /** Tints the line: what needs a person, or runs. */
+  tone?: Tone
+  /** The line whose details are on show. */
+  selected?: boolean
+  /** Whose turn hasn't come. */
+  muted?: boolean
+  /** Makes the whole line a button. */
+  onClick?: MouseEventHandler<HTMLButtonElement>
+  /** Whether a press has opened what lies under the line. */
+  expanded?: boolean
+  /** Lies under the line, on the ground. */
+  children?: ReactNode
+}
+
+export function ListRow({
+  pick,
+  sign,
+  number,
+  name,
+  detail,
+  detailTone,
+  tool,
+  actions,
+  time,
+  state,
+  stateTone,
+  tone,
+  selected = false,
+  muted = false,
+  onClick,
+  expanded,
+  className,
+  children,
+  ...rest
+}: ListRowProps) {
+  const explained = detail != null || tool != null
+  const ended = actions != null || time != null || state != null
+  const line = (
+    <>
+      <span className={styles.sign}>{sign ?? (number !== undefined && <Place>{number}</Place>)}</span>
+      <span
+        title={typeof name === 'string' ? name : undefined}
+        className={cx(styles.name, !explained && styles.wide)}
+      >
+        {sign != null && number !== undefined && <Place>{number}. </Place>}
+        {name}
+      </span>
+      {explained && (
+        <span className={styles.explained}>
+          <span
+            data-tone={detailTone}
+            title={typeof detail === 'string' ? detail : undefined}
+            className={styles.detail}
+          >
+            {detail}
+          </span>
+          {tool != null && <span className={cx(styles.tool, !ended && styles.toEnd)}>{tool}</span>}
+        </span>
+      )}
+      {time != null && <span className={cx(styles.end, styles.time)}>{time}</span>}
+      {state != null && (
+        <span data-tone={stateTone} className={styles.end}>
+          {state}
+        </span>
+      )}
+    </>
+  )
+  return (
+    <li
+      data-tone={selected ? 'accent' : tone}
+      className={cx(styles.row, selected && styles.selected, muted && styles.muted, className)}
+      {...rest}
+    >
+      {onClick ? (
+        <button
+          type="button"
+          aria-current={selected || undefined}
+          aria-expanded={expanded}
+          className={cx(styles.line, styles.pressable)}
+          onClick={onClick}
+        >
+          {line}
+        </button>
+      ) : (
+        <div className={styles.line}>{line}</div>
+      )}
+      {pick != null && <span className={styles.pick}>{pick}</span>}
+      {actions != null && <span className={styles.actions}>{actions}</span>}
+      {children != null && children !== false && (
+        <div className={cx(styles.under, pick != null && styles.underSign)}>{children}</div>
+      )}
+    </li>
+  )
+}
+
+const Place = ({ children }: { children: ReactNode }) => <span className={styles.number}>{children}</span>
