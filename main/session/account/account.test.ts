@@ -112,20 +112,23 @@ test('one renewal serves all who wait for it, and an answer for a session that w
   expect([await app.getIdToken(), existsSync(world.sessionFile)]).toEqual([expect.any(String), true])
 })
 
-test('an attempt that was given up in the browser ends nobody’s session when it runs out', async () => {
+test('of two sign-ins at once the later one counts, and only its user is shown', async () => {
   const world = await begin()
   const app = await world.start()
-  const tabClosed = gate()
-  app.shell.system.openAddress = async () => {
-    await tabClosed.passed
-    throw new Error('The browser has gone.')
-  }
-  const givenUp = app.shell.ask('auth:sign-in-google', { remember: true })
-  await app.signIn()
-  tabClosed.open()
-  expect(await givenUp).toMatchObject({ ok: false, error: { code: 'google_failed' } })
-  expect(await app.bootstrap()).toMatchObject({ status: 'authenticated' })
-  expect(await app.getIdToken()).not.toBeNull()
+  const slow = gate()
+  world.answer('me', { status: 200, json: { data: { email: 'earlier@example.com' } }, after: slow.passed })
+  const earlier = app.signIn()
+  await vi.waitFor(() => expect(world.asked).toContain('me'), 10_000)
+  world.answerAgain()
+  expect(await app.signIn()).toMatchObject({ ok: true })
+  const { refreshToken } = await app.storedSession()
+  slow.open()
+  expect(await earlier).toMatchObject({ ok: false, error: { code: 'overtaken' } })
+  expect(await app.bootstrap()).toMatchObject({
+    status: 'authenticated',
+    user: { email: 'ines@example.com' },
+  })
+  expect((await app.storedSession()).refreshToken).toBe(refreshToken)
 })
 
 const HOUR = 3600

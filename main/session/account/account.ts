@@ -43,25 +43,42 @@ export interface Tokens {
   expiresAt?: number
 }
 
+/** The attempt to sign in that waits for its tokens. */
+let waiting: AbortController | null = null
+
+/** What is still open in the browser may be finished minutes later, by whoever sits there then. */
+function giveUpWaiting(): void {
+  waiting?.abort(overtaken())
+  waiting = null
+}
+
+const overtaken = () => new AuthFailure('overtaken', 'This sign-in was given up for a later one.')
+
 /**
  * Every way to sign in comes through here with how it gets its tokens, and what to say when it fails for a reason of
- * its own. A failure leaves nobody signed in, unless somebody else has signed in meanwhile: an attempt that was given
- * up in the browser runs out minutes later.
+ * its own. The latest attempt counts: one that it overtook changes nothing any more. A failure leaves nobody signed in.
  */
 export async function signIn(
   remembered: unknown,
-  getTokens: () => Promise<Tokens>,
+  getTokens: (signal: AbortSignal) => Promise<Tokens>,
   explain: (error: unknown) => AuthError,
 ): Promise<SignInResult> {
+  giveUpWaiting()
+  const attempt = new AbortController()
+  waiting = attempt
   let session = currentSession()
   try {
-    const { refreshToken, idToken, expiresAt = jwtExpiryMs(idToken) } = await getTokens()
+    const { refreshToken, idToken, expiresAt = jwtExpiryMs(idToken) } = await getTokens(attempt.signal)
+    attempt.signal.throwIfAborted()
     session = startSession(refreshToken, idToken, expiresAt)
     await persistSession(session, remembered === true)
     await registerUser(session)
-    return { ok: true, state: await resolveState(session) }
+    const state = await resolveState(session)
+    // The window shows whom this answer names.
+    if (session !== currentSession()) throw overtaken()
+    return { ok: true, state }
   } catch (error) {
-    clearSession(session)
+    if (!attempt.signal.aborted) clearSession(session)
     return refused(error instanceof AuthFailure ? error : explain(error))
   }
 }
@@ -103,6 +120,8 @@ let booting: Promise<AuthState> | null = null
 
 /** What the window asks when it loads, and again after "unavailable". It never fails. */
 export function bootstrap(): Promise<AuthState> {
+  // A window that loads has forgotten what it waited for.
+  giveUpWaiting()
   booting ??= resume().finally(() => {
     booting = null
   })
@@ -131,6 +150,7 @@ async function resume(): Promise<AuthState> {
 }
 
 export async function logout(): Promise<void> {
+  giveUpWaiting()
   const session = currentSession()
   const told = api(session, '/api/auth/logout', { method: 'POST' }).catch(() => {})
   await Promise.race([told, sleep(LOGOUT_MS, undefined, { ref: false })])

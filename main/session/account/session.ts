@@ -52,13 +52,22 @@ export function clearSession(session: Session | null): void {
   sessionChanged()
 }
 
+let saving = Promise.resolve()
+
 /** Keeps the session for the next start when the user asked for it; else forgets an earlier one. */
-export async function persistSession(session: Session, remembered: boolean): Promise<void> {
+export function persistSession(session: Session, remembered: boolean): Promise<void> {
+  // One after the other: the file belongs to the latest session, however long an earlier one took to be sealed.
+  saving = saving.then(() => saveSession(session, remembered))
+  return saving
+}
+
+async function saveSession(session: Session, remembered: boolean): Promise<void> {
+  if (session !== current) return
   if (!remembered) return removeFile()
   const saved = await writeSealedFile(SESSION_FILE, { refreshToken: session.refreshToken })
   if (!saved.ok) console.warn(`[plovin] The session won’t outlive this start. ${saved.error.message}`)
-  // Signed out while it was being sealed: the file must not bring the session back.
-  if (!current) removeFile()
+  // Left while it was being sealed: the file must not bring the session back.
+  if (session !== current) removeFile()
 }
 
 /** The session of an earlier start, when there is one that this user's key store opens. */

@@ -70,11 +70,7 @@ const librarySource = (tokens: unknown) => `
 test('a sign-in with Google may need a second try, and ends with its tokens in the application alone', async () => {
   const world = await begin()
   const tokens = await tokensOfInes(world)
-  const library = await serve((_, response) => {
-    response.writeHead(200, { 'content-type': 'text/javascript', 'access-control-allow-origin': '*' })
-    response.end(librarySource(tokens))
-  })
-  const { app, page, opened, signIn } = await startWith({ PLOVIN_FIREBASE_SDK_URL: library }, world)
+  const { app, page, opened, signIn } = await startWith(await libraryFor(tokens), world)
   const result = signIn('google')
   const button = page.getByRole('button')
   await button.filter({ hasText: 'Continue with Google' }).click()
@@ -85,6 +81,30 @@ test('a sign-in with Google may need a second try, and ends with its tokens in t
   expect(await app.storedSession()).toEqual({ refreshToken: tokens.refreshToken })
   await expect(fetch(opened[0]!)).rejects.toThrow()
 })
+
+test('a sign-in that was left open in the browser takes no later one over when it is finished', async () => {
+  const world = await begin()
+  const { app, page, signIn } = await startWith(await libraryFor(await tokensOfInes(world)), world)
+  const left = signIn('google')
+  const button = page.getByRole('button')
+  await button.filter({ hasText: 'Continue with Google' }).click()
+  await button.filter({ hasText: 'Try again' }).waitFor()
+
+  await app.signIn()
+  const session = await app.storedSession()
+  await button.click()
+  await page.getByText('Could not sign in. Please try again.').waitFor()
+  expect(await left).toMatchObject({ ok: false, error: { code: 'overtaken' } })
+  expect(await app.storedSession()).toEqual(session)
+})
+
+async function libraryFor(tokens: unknown) {
+  const library = await serve((_, response) => {
+    response.writeHead(200, { 'content-type': 'text/javascript', 'access-control-allow-origin': '*' })
+    response.end(librarySource(tokens))
+  })
+  return { PLOVIN_FIREBASE_SDK_URL: library }
+}
 
 async function tokensOfInes(world: World) {
   const app = await world.start()
@@ -146,7 +166,8 @@ test('an attempt that nobody ends runs out, and leaves no server behind', async 
     served.push(address)
     return 'A page'
   }
-  const attempt = askBrowser({ name: 'sign-in', start, read: () => ({}) as never }, AbortSignal.timeout(20))
+  const flow = { name: 'sign-in', start, read: () => ({}) as never }
+  const attempt = askBrowser(flow, new AbortController().signal, 20)
   await expect(attempt).rejects.toThrow('Timed out waiting for the sign-in in the browser.')
   await expect(fetch(served[0]!)).rejects.toThrow()
 })

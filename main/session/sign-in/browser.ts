@@ -5,7 +5,7 @@ import { signIn, type Tokens } from '../account/account'
 import { recordOf, textOf } from '../account/exchange'
 import { getFirebaseConfig, type SignInSettings } from '../account/settings'
 import type { SignInChoice, SignInResult, SsoSignIn } from '../session-types'
-import { askBrowser } from './loopback'
+import { askBrowser, type BrowserFlow } from './loopback'
 import { type BrowserProvider, buildAuthPageHtml } from './pages'
 
 const SSO_PROVIDER_ID = /^(?:saml|oidc)\.[\w.-]+$/
@@ -30,17 +30,21 @@ function signInThroughBrowser(
 ): Promise<SignInResult> {
   return signIn(
     recordOf(input).remember,
-    async () => runBrowserSignInFlow(await getFirebaseConfig(), provider),
+    async givenUp => runBrowserSignInFlow(await getFirebaseConfig(), provider, givenUp),
     error => ({ code: `${provider.kind}_failed`, message: (error as Error).message || fallback }),
   )
 }
 
-async function runBrowserSignInFlow(settings: SignInSettings, provider: BrowserProvider): Promise<Tokens> {
+async function runBrowserSignInFlow(
+  settings: SignInSettings,
+  provider: BrowserProvider,
+  givenUp: AbortSignal,
+): Promise<Tokens> {
   if (provider.kind === 'sso' && !SSO_PROVIDER_ID.test(provider.providerId ?? '')) {
     throw new Error('The SSO provider for this email is invalid.')
   }
   const { firebaseSdkUrl } = config()
-  return askBrowser({
+  const flow: BrowserFlow = {
     name: 'sign-in',
     start: (_, state) => buildAuthPageHtml(settings, provider, firebaseSdkUrl, state),
     read({ idToken, refreshToken }) {
@@ -48,5 +52,6 @@ async function runBrowserSignInFlow(settings: SignInSettings, provider: BrowserP
       if (tokens.idToken && tokens.refreshToken) return tokens
       throw new Error('The browser sent back an invalid sign-in.')
     },
-  })
+  }
+  return askBrowser(flow, givenUp)
 }

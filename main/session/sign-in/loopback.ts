@@ -34,10 +34,13 @@ interface Reply {
   outcome?: Tokens | Error
 }
 
+/** `givenUp` ends it with its own reason. */
 export async function askBrowser(
   flow: BrowserFlow,
-  signal = AbortSignal.timeout(FLOW_TIMEOUT_MS),
+  givenUp: AbortSignal,
+  timeoutMs = FLOW_TIMEOUT_MS,
 ): Promise<Tokens> {
+  const timeout = AbortSignal.timeout(timeoutMs)
   const server = createServer()
   try {
     server.listen(0, '127.0.0.1')
@@ -64,9 +67,11 @@ export async function askBrowser(
         })
         response.end(page ?? (status === 404 ? '' : JSON.stringify({ ok: status === 200 })))
       })
-      signal.addEventListener('abort', () =>
+      timeout.addEventListener('abort', () =>
         reject(new Error(`Timed out waiting for the ${flow.name} in the browser.`)),
       )
+      givenUp.addEventListener('abort', () => reject(givenUp.reason))
+      givenUp.throwIfAborted()
       shell()
         .system.openAddress(`http://${host}${start}`, { secret: true })
         .catch(() => reject(new Error('We couldn’t open your browser.')))

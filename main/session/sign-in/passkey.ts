@@ -4,7 +4,7 @@ import { config, loadConfig } from '../../core/config'
 import { signIn, type Tokens } from '../account/account'
 import { type Body, parseBody, recordOf, textOf } from '../account/exchange'
 import type { SignInChoice, SignInResult } from '../session-types'
-import { askBrowser } from './loopback'
+import { askBrowser, type BrowserFlow } from './loopback'
 import { PASSKEY_DONE_HTML, passkeyStartHtml } from './pages'
 
 /** Where the maker's portal is, whatever the settings say. */
@@ -17,21 +17,22 @@ class Cancelled extends Error {
 export const signInWithPasskey = (input: SignInChoice): Promise<SignInResult> =>
   signIn(
     recordOf(input).remember,
-    () => runDesktopPasskeyFlow(config().accountUrl),
+    givenUp => runDesktopPasskeyFlow(config().accountUrl, givenUp),
     error => ({
       code: error instanceof Cancelled ? 'passkey_cancelled' : 'passkey_failed',
       message: (error as Error).message || 'We couldn’t sign you in with a passkey.',
     }),
   )
 
-async function runDesktopPasskeyFlow(portal: string): Promise<Tokens> {
+async function runDesktopPasskeyFlow(portal: string, givenUp: AbortSignal): Promise<Tokens> {
   if (!isAllowedAccountOrigin(portal)) throw new Error('Invalid account portal origin.')
-  return askBrowser({
+  const flow: BrowserFlow = {
     name: 'passkey sign-in',
     start: (address, state) => passkeyStartHtml(portalAddress(portal, `${address}/done`, state), state),
     pages: { '/done': PASSKEY_DONE_HTML },
     read: tokensFromPasskeyCallback,
-  })
+  }
+  return askBrowser(flow, givenUp)
 }
 
 /**
