@@ -45,6 +45,7 @@ export {
   updateTask,
 } from './service/build-plan'
 export { type Answer, call, gateReads, idempotent, path, send } from './service/client'
+export { activeDrive, driveAs, inDrive } from './service/drive'
 export {
   createBacklogItem,
   deleteBacklogItem,
@@ -81,11 +82,15 @@ export {
 export {
   appendRunLogs,
   cancelRun,
+  claimDrive,
+  driveMark,
+  endDrive,
   getAllRunLogs,
   getChecks,
   getRun,
   getRunLogs,
   getRunLogsWhere,
+  keepDrive,
   listRuns,
   listStageRuns,
   patchRun,

@@ -151,6 +151,8 @@ export interface Stage {
   artifactName: string
   /** The newest run, unless the stage is done or not started. */
   currentRunId: string | null
+  /** The newest run whatever the stage's status is. None before the first, nor after the stage was put back. */
+  lastRunId: string | null
   lastRunAt: string | null
   memberIds: string[]
   /** Its result comes from an earlier iteration. */
@@ -234,6 +236,18 @@ export interface Run {
   /** Why an automatic gate holds the run for a person. */
   holdReasons: string[]
   toolInvocations: ToolInvocation[]
+  /** Who works on it. Null: nobody does, or the service is older and can't say. */
+  drive: RunDrive | null
+}
+
+export interface RunDrive {
+  /** Counts up whenever somebody takes the run over or cancels it. */
+  number: number
+  /** The computer, by the id that it has given itself. */
+  device: string
+  memberId: string
+  /** Since that computer was last heard of. */
+  quietMs: number
 }
 
 export interface RunInputs {

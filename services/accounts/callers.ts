@@ -2,7 +2,7 @@
 
 import type { MiddlewareHandler } from 'hono'
 import type { House } from '../house'
-import type { Vars } from '../http/caller'
+import type { DriveMark, Vars } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { SessionKind } from './tables'
 import { readToken } from './tokens'
@@ -68,7 +68,20 @@ export function inWorkspace(house: House): MiddlewareHandler<Vars> {
     if (asked) memberships = memberships.where('workspace_id', '=', asked)
     const member = await memberships.executeTakeFirst()
     if (!member) throw notAMember()
-    c.set('caller', { ...person, workspaceId: member.workspace_id, memberId: member.id, role: member.role })
+    c.set('caller', {
+      ...person,
+      workspaceId: member.workspace_id,
+      memberId: member.id,
+      role: member.role,
+      drive: readMark(c.req.header('x-drive')),
+    })
     await next()
   }
+}
+
+function readMark(header: string | undefined): DriveMark | null {
+  if (!header) return null
+  const [, run, number] = /^([\w-]{1,80}):(\d{1,9})$/.exec(header) ?? []
+  if (!run) throw new Refusal('validation_failed', 'The header x-drive has another form: "<run>:<number>".')
+  return { run, number: Number(number) }
 }

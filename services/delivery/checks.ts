@@ -9,8 +9,8 @@ import { answer, answerPage, pageOf } from '../http/answers'
 import { queryCursor, queryNumber, readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
-import { runFor } from '../pipeline/store'
-import { type Db, hold } from '../storage/database'
+import { asDriver, inProject, runFor } from '../pipeline/store'
+import type { Db } from '../storage/database'
 import { fixTasksFor, taskRecord } from './fix-tasks'
 import type { DeliveryTables } from './tables'
 
@@ -52,14 +52,17 @@ export function checkRoutes(app: App, house: House): void {
   })
 
   app.post('/runs/:id/checks', allowed('canApproveDocuments'), async c => {
-    const run = await runFor(db, c.get('caller'), c.req.param('id'))
+    const caller = c.get('caller')
+    const run = await runFor(db, caller, c.req.param('id'))
     const { toolId, name, status } = await readBody(c, NewCheck)
     const id = newId('check')
-    await db
-      .insertInto('checks')
-      .values({ id, run_id: run.id, tool_id: toolId, name, status, summary: null, duration_ms: null })
-      .execute()
-    return answer(c, await checkFor(db, c.get('caller'), id), 201)
+    await asDriver(house, caller, tx =>
+      tx
+        .insertInto('checks')
+        .values({ id, run_id: run.id, tool_id: toolId, name, status, summary: null, duration_ms: null })
+        .execute(),
+    )
+    return answer(c, await checkFor(db, caller, id), 201)
   })
 
   app.patch('/checks/:id', allowed('canApproveDocuments'), async c => {
@@ -78,11 +81,13 @@ export function checkRoutes(app: App, house: House): void {
 
   async function changeCheck(caller: Caller, id: string, change: Updateable<DeliveryTables['checks']>) {
     await checkFor(db, caller, id)
-    await db
-      .updateTable('checks')
-      .set({ id, ...change })
-      .where('id', '=', id)
-      .execute()
+    await asDriver(house, caller, tx =>
+      tx
+        .updateTable('checks')
+        .set({ id, ...change })
+        .where('id', '=', id)
+        .execute(),
+    )
     return checkFor(db, caller, id)
   }
 
@@ -104,10 +109,11 @@ export function checkRoutes(app: App, house: House): void {
   })
 
   app.post('/checks/:id/findings', allowed('canApproveDocuments'), async c => {
-    const check = await checkFor(db, c.get('caller'), c.req.param('id'))
+    const caller = c.get('caller')
+    const check = await checkFor(db, caller, c.req.param('id'))
     const { findings } = await readBody(c, NewFindings)
     // One at a time keeps their order whatever the database does with a long list.
-    const rows = await db.transaction().execute(async tx => {
+    const rows = await asDriver(house, caller, async tx => {
       const stored: FindingRow[] = []
       for (const finding of findings) {
         const row = await tx
@@ -148,12 +154,12 @@ export function checkRoutes(app: App, house: House): void {
   })
 
   app.post('/findings/:id/fix-task', allowed('canApproveDocuments'), async c => {
-    const finding = await findingFor(db, c.get('caller'), c.req.param('id'))
-    const [task] = await db.transaction().execute(async tx => {
-      // Two requests at once must not make two tasks, nor two phases to put them in.
-      await hold(tx, 'projects', finding.projectId)
-      return fixTasksFor(tx, finding.projectId, [finding])
-    })
+    const caller = c.get('caller')
+    const finding = await findingFor(db, caller, c.req.param('id'))
+    // Two requests at once must not make two tasks, nor two phases to put them in.
+    const [task] = await inProject(house, caller, finding.projectId, tx =>
+      fixTasksFor(tx, finding.projectId, [finding]),
+    )
     return answer(c, task && taskRecord(task), 201)
   })
 
@@ -168,21 +174,18 @@ export function checkRoutes(app: App, house: House): void {
       throw new Refusal('validation_failed', 'Say why the finding is dismissed.')
     }
     await findingFor(db, caller, id)
-    const row = await db
-      .updateTable('findings')
-      .set(
-        resolution === 'open'
-          ? OPEN
-          : {
-              resolution,
-              resolution_reason: reason,
-              resolved_by: memberId,
-              resolved_at: house.now().toISOString(),
-            },
-      )
-      .where('id', '=', id)
-      .returningAll()
-      .executeTakeFirstOrThrow()
+    const change =
+      resolution === 'open'
+        ? OPEN
+        : {
+            resolution,
+            resolution_reason: reason,
+            resolved_by: memberId,
+            resolved_at: house.now().toISOString(),
+          }
+    const row = await asDriver(house, caller, tx =>
+      tx.updateTable('findings').set(change).where('id', '=', id).returningAll().executeTakeFirstOrThrow(),
+    )
     return findingRecord(row)
   }
 }

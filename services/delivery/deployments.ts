@@ -9,7 +9,7 @@ import { answer } from '../http/answers'
 import { queryNumber, readBody, Time } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
-import { projectFor, runFor } from '../pipeline/store'
+import { asDriver, projectFor, runFor } from '../pipeline/store'
 import { hold, type Tx } from '../storage/database'
 import { createDeployment, type DeploymentRow, deploymentRecord, liveDeployment } from './deployment-records'
 import { changeStep, retrySteps } from './deployment-steps'
@@ -84,16 +84,18 @@ export function deploymentRoutes(app: App, house: House): void {
         throw new Refusal('gate_not_satisfied', failed.map(item => item.detail).join(' '))
       }
     }
-    const row = await createDeployment(db, house, {
-      project_id: project.id,
-      environment: sent.environment,
-      route: sent.route,
-      image_tag: sent.imageTag,
-      commit_sha: sent.commit ?? null,
-      triggered_by: caller.memberId,
-      source: 'source' in sent && sent.source ? JSON.stringify(sent.source) : null,
-      options: 'options' in sent && sent.options ? JSON.stringify(sent.options) : null,
-    })
+    const row = await asDriver(house, caller, tx =>
+      createDeployment(tx, house, {
+        project_id: project.id,
+        environment: sent.environment,
+        route: sent.route,
+        image_tag: sent.imageTag,
+        commit_sha: sent.commit ?? null,
+        triggered_by: caller.memberId,
+        source: 'source' in sent && sent.source ? JSON.stringify(sent.source) : null,
+        options: 'options' in sent && sent.options ? JSON.stringify(sent.options) : null,
+      }),
+    )
     return answer(c, deploymentRecord(row), 201)
   })
 
@@ -111,15 +113,17 @@ export function deploymentRoutes(app: App, house: House): void {
     if (target.environment !== c.req.param('environment') || target.result !== 'succeeded') {
       throw new Refusal('invalid_state', 'Only a deployment that succeeded here can be brought back.')
     }
-    const row = await createDeployment(db, house, {
-      project_id: project.id,
-      environment: target.environment,
-      route: target.route,
-      image_tag: target.image_tag,
-      commit_sha: target.commit_sha,
-      rollback_target: target.id,
-      triggered_by: caller.memberId,
-    })
+    const row = await asDriver(house, caller, tx =>
+      createDeployment(tx, house, {
+        project_id: project.id,
+        environment: target.environment,
+        route: target.route,
+        image_tag: target.image_tag,
+        commit_sha: target.commit_sha,
+        rollback_target: target.id,
+        triggered_by: caller.memberId,
+      }),
+    )
     return answer(c, deploymentRecord(row), 201)
   })
 
@@ -128,7 +132,7 @@ export function deploymentRoutes(app: App, house: House): void {
     const change = await readBody(c, Change)
     return answer(
       c,
-      await changeDeployment(db, caller, c.req.param('id'), async (tx, row) => {
+      await changeDeployment(house, caller, c.req.param('id'), async (tx, row) => {
         if ('runId' in change) {
           const run = await runFor(tx, caller, change.runId)
           const runIds: string[] = JSON.parse(row.run_ids)
@@ -149,7 +153,7 @@ export function deploymentRoutes(app: App, house: House): void {
   app.patch('/deployments/:id/steps/:key', allowed('canDeploy'), async c => {
     const change = await readBody(c, StepChange)
     const key = c.req.param('key')
-    const { steps } = await changeDeployment(db, c.get('caller'), c.req.param('id'), async (_tx, row) => {
+    const { steps } = await changeDeployment(house, c.get('caller'), c.req.param('id'), async (_tx, row) => {
       const steps: DeployStep[] = JSON.parse(row.steps)
       if (!steps.some(step => step.key === key)) throw noSuchStep()
       const now = house.now().toISOString()
@@ -167,7 +171,7 @@ export function deploymentRoutes(app: App, house: House): void {
     const { fromStep } = await readBody(c, Retry)
     return answer(
       c,
-      await changeDeployment(db, c.get('caller'), c.req.param('id'), async (_tx, row) => {
+      await changeDeployment(house, c.get('caller'), c.req.param('id'), async (_tx, row) => {
         if (row.result !== 'failed') {
           throw new Refusal('invalid_state', 'This deployment didn’t fail: there’s nothing to retry.')
         }
@@ -181,12 +185,12 @@ export function deploymentRoutes(app: App, house: House): void {
 
 /** Two changes of one deployment run one after the other: both write its list of steps. */
 function changeDeployment(
-  db: House['db'],
+  house: House,
   caller: Caller,
   id: string,
   change: (tx: Tx, row: DeploymentRow) => Promise<Updateable<DeliveryTables['deployments']>>,
 ): Promise<Deployment> {
-  return db.transaction().execute(async tx => {
+  return asDriver(house, caller, async tx => {
     await hold(tx, 'deployments', id)
     const row = await tx.selectFrom('deployments').selectAll().where('id', '=', id).executeTakeFirst()
     if (!row) throw notFound('deployment')

@@ -6,7 +6,7 @@ import type { House } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed, type Request } from '../http/caller'
-import { projectFor } from '../pipeline/store'
+import { asDriver, projectFor } from '../pipeline/store'
 import type { Db } from '../storage/database'
 import { environmentOf } from './deployment-records'
 import { preflightOf } from './preflight'
@@ -42,13 +42,15 @@ export function environmentRoutes(app: App, house: House): void {
         dns: null,
         health: 'unknown',
       } as const
-      await db
-        .insertInto('environments')
-        .values({ ...nowhere, ...change, ...place })
-        .onConflict(known =>
-          known.columns(['project_id', 'environment']).doUpdateSet({ ...place, ...change }),
-        )
-        .execute()
+      await asDriver(house, c.get('caller'), tx =>
+        tx
+          .insertInto('environments')
+          .values({ ...nowhere, ...change, ...place })
+          .onConflict(known =>
+            known.columns(['project_id', 'environment']).doUpdateSet({ ...place, ...change }),
+          )
+          .execute(),
+      )
       return answer(c, await environmentOf(db, id, environment))
     })
   }
@@ -65,11 +67,13 @@ export function environmentRoutes(app: App, house: House): void {
     const { id } = await project(c)
     const { version, body } = await readBody(c, Notes)
     const written = { version: version ?? null, body, updated_at: house.now().toISOString() }
-    await db
-      .insertInto('release_notes')
-      .values({ project_id: id, ...written })
-      .onConflict(known => known.column('project_id').doUpdateSet(written))
-      .execute()
+    await asDriver(house, c.get('caller'), tx =>
+      tx
+        .insertInto('release_notes')
+        .values({ project_id: id, ...written })
+        .onConflict(known => known.column('project_id').doUpdateSet(written))
+        .execute(),
+    )
     return answer(c, await notesOf(db, id))
   })
 }

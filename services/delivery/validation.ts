@@ -7,7 +7,7 @@ import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed } from '../http/caller'
-import { runFor } from '../pipeline/store'
+import { asDriver, runFor } from '../pipeline/store'
 import type { Db } from '../storage/database'
 import type { DeliveryTables } from './tables'
 
@@ -46,9 +46,10 @@ export function validationRoutes(app: App, house: House): void {
 
   // A report that comes again changes the records that it names: what refers to their ids stays true.
   app.post('/runs/:id/scenarios', allowed('canApproveDocuments'), async c => {
-    const run = await runFor(db, c.get('caller'), c.req.param('id'))
+    const caller = c.get('caller')
+    const run = await runFor(db, caller, c.req.param('id'))
     const { scenarios } = await readBody(c, Scenarios)
-    const rows = await db.transaction().execute(async tx => {
+    const rows = await asDriver(house, caller, async tx => {
       const stored: ScenarioRow[] = []
       for (const { key, ...scenario } of scenarios) {
         const seen = {
@@ -78,9 +79,10 @@ export function validationRoutes(app: App, house: House): void {
   })
 
   app.post('/runs/:id/requirement-checks', allowed('canApproveDocuments'), async c => {
-    const run = await runFor(db, c.get('caller'), c.req.param('id'))
+    const caller = c.get('caller')
+    const run = await runFor(db, caller, c.req.param('id'))
     const { requirementChecks } = await readBody(c, Requirements)
-    const rows = await db.transaction().execute(async tx => {
+    const rows = await asDriver(house, caller, async tx => {
       const stored: RequirementRow[] = []
       for (const { requirementId, ...requirement } of requirementChecks) {
         const seen = {

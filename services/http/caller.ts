@@ -15,6 +15,14 @@ export interface Caller extends Person {
   workspaceId: string
   memberId: string
   role: Role
+  /** As what the request is sent: the work on a run, or (null) a person. */
+  drive: DriveMark | null
+}
+
+/** Names the run that somebody's application works on, and by which count it does so. */
+export interface DriveMark {
+  run: string
+  number: number
 }
 
 const ALL: readonly Role[] = ['admin', 'product_builder', 'reviewer']

@@ -11,7 +11,7 @@ import { notFound } from '../http/refusal'
 import type { Db, Tx } from '../storage/database'
 import type { Row } from './rows'
 import type { ProjectState } from './rules/project-state'
-import { inProject, projectFor, saveProject } from './store'
+import { asDriver, inProject, projectFor, saveProject } from './store'
 
 const Texts = z.array(z.string())
 const PhaseFields = z.object({
@@ -93,27 +93,30 @@ export function phaseRoutes(app: App, house: House): void {
   })
 
   app.post('/phases/:id/tasks', allowed('canApproveDocuments'), async c => {
-    const phase = await phaseFor(db, c.get('caller'), c.req.param('id'))
+    const caller = c.get('caller')
+    const phase = await phaseFor(db, caller, c.req.param('id'))
     const { externalId, name, status } = await readBody(c, NewTask)
-    const row = await db
-      .insertInto('tasks')
-      .values({
-        id: newId('task'),
-        project_id: phase.project_id,
-        phase_id: phase.id,
-        external_id: externalId ?? null,
-        name,
-        status,
-        steps: '[]',
-        files_changed: '[]',
-        pull_request: null,
-        origin: 'plan',
-        finding_id: null,
-        commit_sha: null,
-        reason: null,
-      })
-      .returningAll()
-      .executeTakeFirstOrThrow()
+    const row = await asDriver(house, caller, tx =>
+      tx
+        .insertInto('tasks')
+        .values({
+          id: newId('task'),
+          project_id: phase.project_id,
+          phase_id: phase.id,
+          external_id: externalId ?? null,
+          name,
+          status,
+          steps: '[]',
+          files_changed: '[]',
+          pull_request: null,
+          origin: 'plan',
+          finding_id: null,
+          commit_sha: null,
+          reason: null,
+        })
+        .returningAll()
+        .executeTakeFirstOrThrow(),
+    )
     return answer(c, taskRecord(row), 201)
   })
 
@@ -122,23 +125,26 @@ export function phaseRoutes(app: App, house: House): void {
     const sent = await readBody(c, TaskChange)
     const task = await db.selectFrom('tasks').select('phase_id').where('id', '=', id).executeTakeFirst()
     if (!task) throw notFound('task')
-    await phaseFor(db, c.get('caller'), task.phase_id)
-    const row = await db
-      .updateTable('tasks')
-      .set({
-        id,
-        ...(sent.status && { status: sent.status }),
-        ...(sent.steps && { steps: JSON.stringify(sent.steps) }),
-        ...(sent.filesChanged && { files_changed: JSON.stringify(sent.filesChanged) }),
-        ...(sent.pullRequest !== undefined && {
-          pull_request: sent.pullRequest && JSON.stringify(sent.pullRequest),
-        }),
-        ...(sent.commitSha !== undefined && { commit_sha: sent.commitSha }),
-        ...(sent.reason !== undefined && { reason: sent.reason }),
-      })
-      .where('id', '=', id)
-      .returningAll()
-      .executeTakeFirst()
+    const caller = c.get('caller')
+    await phaseFor(db, caller, task.phase_id)
+    const row = await asDriver(house, caller, tx =>
+      tx
+        .updateTable('tasks')
+        .set({
+          id,
+          ...(sent.status && { status: sent.status }),
+          ...(sent.steps && { steps: JSON.stringify(sent.steps) }),
+          ...(sent.filesChanged && { files_changed: JSON.stringify(sent.filesChanged) }),
+          ...(sent.pullRequest !== undefined && {
+            pull_request: sent.pullRequest && JSON.stringify(sent.pullRequest),
+          }),
+          ...(sent.commitSha !== undefined && { commit_sha: sent.commitSha }),
+          ...(sent.reason !== undefined && { reason: sent.reason }),
+        })
+        .where('id', '=', id)
+        .returningAll()
+        .executeTakeFirst(),
+    )
     if (!row) throw notFound('task')
     return answer(c, taskRecord(row))
   })

@@ -8,6 +8,7 @@ import { queryCursor, queryNumber, readBody } from '../http/body'
 import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { Tx } from '../storage/database'
+import { takenAway } from './drives'
 import { openIteration } from './iteration-store'
 import { readPipelineFile } from './pipeline-yaml'
 import { fullRecord, projectList } from './project-answers'
@@ -117,7 +118,11 @@ export function projectRoutes(app: App, house: House): void {
         .set({ deleted_at: house.now().toISOString() })
         .where('id', '=', id)
         .execute()
-      await tx.updateTable('runs').set({ workspace_id: null }).where('project_id', '=', id).execute()
+      await tx
+        .updateTable('runs')
+        .set(run => ({ workspace_id: null, ...takenAway(run) }))
+        .where('project_id', '=', id)
+        .execute()
     })
     return c.body(null, 204)
   })

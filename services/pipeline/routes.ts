@@ -3,6 +3,7 @@
 import type { House } from '../house'
 import type { App } from '../http/caller'
 import { artifactRoutes } from './artifacts'
+import { driveRoutes } from './drives'
 import { iterationRoutes } from './iterations'
 import { phaseRoutes } from './phases'
 import { pipelineChangeRoutes } from './pipeline-changes'
@@ -16,6 +17,7 @@ export function projectAreaRoutes(app: App, house: House): void {
   projectRoutes(app, house)
   stageRoutes(app, house)
   runRoutes(app, house)
+  driveRoutes(app, house)
   runLogRoutes(app, house)
   artifactRoutes(app, house)
   phaseRoutes(app, house)

@@ -41,8 +41,9 @@ export const projectRow = ({ stages: _, ...project }: ProjectState): Omit<Row<'p
   pipeline_file: written(project.pipeline_file),
 })
 
-export const readRun = (row: Row<'runs'>): RunState => ({
+export const readRun = (row: Row<'runs'> & { quiet_ms?: number | null }): RunState => ({
   ...row,
+  quiet_ms: row.quiet_ms ?? null,
   inputs: JSON.parse(row.inputs),
   error: parsed(row.error),
   cost: parsed(row.cost),
@@ -50,7 +51,7 @@ export const readRun = (row: Row<'runs'>): RunState => ({
   hold_reasons: JSON.parse(row.hold_reasons),
 })
 
-export const runRow = (run: RunState): Row<'runs'> => ({
+export const runRow = ({ quiet_ms: _, ...run }: RunState): Row<'runs'> => ({
   ...run,
   inputs: JSON.stringify(run.inputs),
   error: written(run.error),
@@ -79,6 +80,7 @@ export const stageRecord = (stage: StageState): Stage => ({
   maxAttempts: stage.max_attempts,
   artifactName: stage.artifact_name,
   currentRunId: AT_WORK.includes(stage.status) ? stage.last_run_id : null,
+  lastRunId: stage.last_run_id,
   lastRunAt: stage.last_run_at,
   memberIds: [],
   carried: stage.carried_from === null ? null : { fromIteration: stage.carried_from },
@@ -137,4 +139,15 @@ export const runRecord = (run: RunState): Run => ({
   outputs: run.outputs,
   holdReasons: run.hold_reasons,
   toolInvocations: [],
+  drive: driveOf(run),
 })
+
+export const driveOf = (run: RunState): Run['drive'] =>
+  run.drive_device === null
+    ? null
+    : {
+        number: run.drive,
+        device: run.drive_device,
+        memberId: run.drive_member ?? '',
+        quietMs: Math.max(0, run.quiet_ms ?? 0),
+      }

@@ -7,7 +7,7 @@ import type { House } from '../house'
 import { answer, answerPage, pageOf } from '../http/answers'
 import { queryCursor, queryNumber, readBody } from '../http/body'
 import { type App, allowed } from '../http/caller'
-import { runFor } from './store'
+import { asDriver, runFor } from './store'
 
 /** Both databases limit how many values one statement takes. */
 const LINES_AT_ONCE = 1000
@@ -28,9 +28,10 @@ export function runLogRoutes(app: App, house: House): void {
 
   // Closed runs take lines too: what people do with a stage's result is written down there.
   app.post('/runs/:id/logs', allowed('canApproveDocuments'), async c => {
-    const run = await runFor(db, c.get('caller'), c.req.param('id'))
+    const caller = c.get('caller')
+    const run = await runFor(db, caller, c.req.param('id'))
     const { chunks } = await readBody(c, Lines)
-    const lastSeq = await db.transaction().execute(async tx => {
+    const lastSeq = await asDriver(house, caller, async tx => {
       // Counting first keeps two that append at once apart.
       const { log_lines: last } = await tx
         .updateTable('runs')

@@ -6,21 +6,24 @@ import { evidenceOf } from '../delivery/evidence'
 import type { House } from '../house'
 import { answer, answerPage, pageOf } from '../http/answers'
 import { queryCursor, queryNumber, readBody, Time } from '../http/body'
-import { type App, allowed, type Request } from '../http/caller'
+import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { Tables } from '../storage/tables'
 import { toolsNeedingAttention } from '../team/integrations'
-import { type Row, readRun, runRecord, runRow } from './rows'
+import { Device, drivenElsewhere, isDrivenElsewhere } from './drives'
+import { readRun, runRecord, runRow } from './rows'
 import type { RunState } from './rules/project-state'
 import { afterRun, isClosed, refusedStatus } from './rules/running'
 import { refusedStart } from './rules/starting'
 import { queueRun, settle } from './settle'
-import { askedStage, inProject, projectFor, runFor, saveProject } from './store'
+import { askedStage, inProject, projectFor, quiet, runFor, saveProject } from './store'
 
 const STATUSES = ['queued', 'running', 'needs_review', 'done', 'failed', 'canceled'] as const
 const Start = z.object({
   trigger: z.enum(['user', 'auto']),
   teammateId: z.string().nullish(),
+  /** Works on the run at once, so that nobody else takes it in between. */
+  device: Device.nullish(),
   inputs: z.object({ params: z.record(z.string(), z.unknown()).nullish() }).nullish(),
 })
 const Change = z.object({
@@ -56,10 +59,12 @@ export function runRoutes(app: App, house: House): void {
         busy: newest?.status === 'queued' || newest?.status === 'running',
       })
       if (no) throw new Refusal(no.code, no.message)
+      if (newest && isDrivenElsewhere(newest, start.device)) throw drivenElsewhere(newest)
       const queued = await queueRun(tx, house, project, stage.number, {
         trigger: start.trigger,
         triggeredBy: caller.memberId,
         teammateId: start.teammateId,
+        device: start.device,
         params: start.inputs?.params ?? undefined,
       })
       await saveProject(tx, house, project, queued.project)
@@ -73,13 +78,18 @@ export function runRoutes(app: App, house: House): void {
     const rows = db
       .selectFrom('runs')
       .selectAll()
+      .select(quiet(db))
       .where('project_id', '=', project.id)
       .where('stage_number', '=', askedStage(project, c.req.param('number')).number)
     return newestFirst(c, rows)
   })
 
   app.get('/runs', async c => {
-    const rows = db.selectFrom('runs').selectAll().where('workspace_id', '=', c.get('caller').workspaceId)
+    const rows = db
+      .selectFrom('runs')
+      .selectAll()
+      .select(quiet(db))
+      .where('workspace_id', '=', c.get('caller').workspaceId)
     return newestFirst(c, rows)
   })
 
@@ -122,7 +132,7 @@ export function runRoutes(app: App, house: House): void {
     return inProject(house, caller, project_id, async (tx, project) => {
       const before = await runFor(tx, caller, id)
       const now = house.now().toISOString()
-      const run = timed(before, { ...before, ...change(before) }, now)
+      const run = letGo(caller, before, timed(before, { ...before, ...change(before) }, now))
       // Its log grows meanwhile, without a look at the project. Writing the id would make the database go through
       // that whole log.
       const { id: _, serial: __, log_lines: ___, ...row } = runRow(run)
@@ -164,8 +174,19 @@ function timed(before: RunState, run: RunState, now: string): RunState {
   return { ...run, finished_at, duration_ms: run.duration_ms ?? took, pause_mode: null }
 }
 
+/** Only a run that is under way is driven. Whoever is at it learns of a cancel that isn't their own. */
+function letGo({ drive }: Caller, before: RunState, run: RunState): RunState {
+  if (run.status === 'queued' || run.status === 'running' || run.status === before.status) return run
+  const isOwn = drive?.run === run.id
+  const number = run.status === 'canceled' && !isOwn ? run.drive + 1 : run.drive
+  return { ...run, drive: number, drive_device: null, drive_member: null }
+}
+
 /** Pages by the order of creation, so that runs which are added meanwhile disturb nothing. */
-async function newestFirst(c: Request, runs: SelectQueryBuilder<Tables, 'runs', Row<'runs'>>) {
+async function newestFirst(
+  c: Request,
+  runs: SelectQueryBuilder<Tables, 'runs', Parameters<typeof readRun>[0]>,
+) {
   const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 50 })
   const before = queryCursor(c)
   const [project, stage, iteration] = [

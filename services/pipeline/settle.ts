@@ -8,6 +8,7 @@ import { fixTasksFor } from '../delivery/fix-tasks'
 import { type House, newId } from '../house'
 import type { Tx } from '../storage/database'
 import { approveVersions } from './artifact-store'
+import { drivenBy, NOBODY_DRIVES, noteSign, takenAway } from './drives'
 import { featureInputs, shipIteration } from './iteration-store'
 import { readRun, runRow } from './rows'
 import { type Outcome, type ProjectState, type RunState, stageOf, type Todo } from './rules/project-state'
@@ -83,7 +84,7 @@ export async function cancelRuns(
 ): Promise<void> {
   await tx
     .updateTable('runs')
-    .set({ status: 'canceled', finished_at: at, pause_mode: null })
+    .set(run => ({ status: 'canceled', finished_at: at, pause_mode: null, ...takenAway(run) }))
     .where('project_id', '=', projectId)
     .where('stage_number', 'in', stages)
     .where('status', 'in', open)
@@ -94,6 +95,8 @@ export interface RunStart {
   trigger: Run['trigger']
   triggeredBy?: string | undefined
   teammateId?: string | null | undefined
+  /** The computer that works on it from the start. */
+  device?: string | null | undefined
   params?: Record<string, unknown> | undefined
   attempt?: number | undefined
   returnFrom?: ReturnOrigin | undefined
@@ -144,7 +147,11 @@ export async function queueRun(
     outputs: [],
     hold_reasons: [],
     log_lines: 0,
+    quiet_ms: null,
+    ...NOBODY_DRIVES,
+    ...(start.device && start.triggeredBy && drivenBy(0, start.device, start.triggeredBy)),
   })
   const run = readRun(await tx.insertInto('runs').values(row).returningAll().executeTakeFirstOrThrow())
+  if (run.drive_device) await noteSign(tx, run.id)
   return { project: withQueuedRun(project, stage, run), run }
 }

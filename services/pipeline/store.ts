@@ -1,9 +1,10 @@
 // Loads projects for the rules and stores how they went on. Changes of one project run one after the other.
 
+import { sql } from 'kysely'
 import type { House } from '../house'
 import type { Caller } from '../http/caller'
-import { notFound } from '../http/refusal'
-import { type Db, hold, type Tx } from '../storage/database'
+import { notFound, Refusal } from '../http/refusal'
+import { clock, type Db, engineOf, hold, type Tx } from '../storage/database'
 import { projectRow, readProject, readRun, stageRow } from './rows'
 import type { ProjectState, RunState, StageState } from './rules/project-state'
 import { cardOf, stageInFocus } from './rules/standing'
@@ -38,6 +39,7 @@ export async function runFor(db: Db, caller: Caller, id: string): Promise<RunSta
     .selectFrom('runs')
     .innerJoin('projects', 'projects.id', 'runs.project_id')
     .selectAll('runs')
+    .select(quiet(db))
     .where('runs.id', '=', id)
     .where('projects.workspace_id', '=', caller.workspaceId)
     .where('projects.deleted_at', 'is', null)
@@ -45,6 +47,10 @@ export async function runFor(db: Db, caller: Caller, id: string): Promise<RunSta
   if (!row) throw notFound('run')
   return readRun(row)
 }
+
+/** For how long nothing was heard of whoever works on a run. */
+export const quiet = (db: Db) =>
+  sql<number | null>`(select ${clock(db)} - at from drive_signs where run_id = runs.id)`.as('quiet_ms')
 
 /** A transaction that has the project to itself. */
 export function inProject<T>(
@@ -55,8 +61,31 @@ export function inProject<T>(
 ): Promise<T> {
   return house.db.transaction().execute(async tx => {
     await hold(tx, 'projects', id)
+    await mustStillDrive(tx, caller)
     return work(tx, await projectFor(tx, caller, id))
   })
+}
+
+/** A transaction for what work on a run may change without the rest of its project. */
+export function asDriver<T>(house: House, caller: Caller, work: (tx: Tx) => Promise<T>): Promise<T> {
+  return house.db.transaction().execute(async tx => {
+    await mustStillDrive(tx, caller)
+    return work(tx)
+  })
+}
+
+/** In a transaction it holds the run, so that nobody takes it over before all is written. */
+export async function mustStillDrive(db: Db, { drive }: Caller): Promise<void> {
+  if (!drive) return
+  const run = await db
+    .selectFrom('runs')
+    .select('drive')
+    .where('id', '=', drive.run)
+    .$if(db.isTransaction && engineOf(db) === 'postgres', rows => rows.forNoKeyUpdate())
+    .executeTakeFirst()
+  if (run?.drive !== drive.number) {
+    throw new Refusal('taken_over', 'This run was stopped, or goes on on another computer.')
+  }
 }
 
 /** Clients notice changes by times that differ, so a new one always comes after the old. */

@@ -114,7 +114,14 @@ export interface PipelineTables {
     hold_reasons: string
     /** How many lines its log has: the last one's `seq`. */
     log_lines: number
+    /** Counts who took it over, and who canceled it: whoever works on it by an older number has lost it. */
+    drive: Generated<number>
+    /** The computer and the member that work on it, if any do. */
+    drive_device: string | null
+    drive_member: string | null
   }
+  /** When the computer that works on a run was last heard of, in ms by the database's own clock. */
+  drive_signs: { run_id: string; at: number }
   run_logs: {
     run_id: string
     seq: number

@@ -30,13 +30,19 @@ export function engineOf(db: Db): Engine {
 
 const TURNS_LOCK = 7_305_012
 
+/** In ms. Servers that share a database agree on its time, not on their own. */
+export const clock = (db: Db) =>
+  engineOf(db) === 'postgres'
+    ? sql<number>`cast(extract(epoch from clock_timestamp()) * 1000 as bigint)`
+    : sql<number>`cast(unixepoch('subsec') * 1000 as integer)`
+
 /**
  * Holds a record for the rest of the transaction, so that two changes that start from the same state run one after
  * the other. SQLite has a single connection and therefore needs nothing.
  */
 export async function hold(tx: Tx, table: keyof Tables & string, id: string): Promise<void> {
   if (engineOf(tx) === 'postgres') {
-    await sql`select 1 from ${sql.table(table)} where id = ${id} for update`.execute(tx)
+    await sql`select 1 from ${sql.table(table)} where id = ${id} for no key update`.execute(tx)
   }
 }
 

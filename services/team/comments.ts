@@ -9,7 +9,7 @@ import { queryCursor, queryNumber, readBody } from '../http/body'
 import { type App, allowed, type Caller, mustBeAllowed } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { artifactFor } from '../pipeline/artifact-store'
-import { runFor } from '../pipeline/store'
+import { asDriver, runFor } from '../pipeline/store'
 import type { Db } from '../storage/database'
 import type { TeamTables } from './tables'
 
@@ -86,18 +86,20 @@ export function commentRoutes(app: App, house: House): void {
     const change = await readBody(c, Change)
     if ('resolved' in change) mustBeTheirs(caller, comment, 'resolve')
     else mustBeAllowed(caller, 'canApproveDocuments')
-    const row = await db
-      .updateTable('comments')
-      .set(
-        'resolved' in change
-          ? { resolved: change.resolved ? 1 : 0 }
-          : 'runId' in change
-            ? { run_id: (await runFor(db, caller, change.runId)).id }
-            : { sent_as_change_request: 1 },
-      )
-      .where('id', '=', comment.id)
-      .returningAll()
-      .executeTakeFirstOrThrow()
+    const row = await asDriver(house, caller, async tx =>
+      tx
+        .updateTable('comments')
+        .set(
+          'resolved' in change
+            ? { resolved: change.resolved ? 1 : 0 }
+            : 'runId' in change
+              ? { run_id: (await runFor(tx, caller, change.runId)).id }
+              : { sent_as_change_request: 1 },
+        )
+        .where('id', '=', comment.id)
+        .returningAll()
+        .executeTakeFirstOrThrow(),
+    )
     return answer(c, commentRecord(row))
   })
 

@@ -8,6 +8,7 @@ import { answer } from '../http/answers'
 import { queryCursor, queryNumber, readBody } from '../http/body'
 import type { App, Caller, Request } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
+import { asDriver } from '../pipeline/store'
 import { offerUpload, readContent } from '../storage/contents'
 import { type Db, hold } from '../storage/database'
 import { attach, SentAttachment, withCurrentStages } from './attachments'
@@ -123,7 +124,7 @@ function send(
   conversationId: string,
   sent: z.infer<typeof Sent> & { clientId: string },
 ): Promise<MessageRow> {
-  return house.db.transaction().execute(async tx => {
+  return asDriver(house, caller, async tx => {
     // One after the other, or a reader that polls could pass a message that is stored late.
     await hold(tx, 'conversations', conversationId)
     const known = await tx

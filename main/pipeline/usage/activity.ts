@@ -1,8 +1,8 @@
 // How long people have looked at the stages. The screens report every few seconds; what they report is added up here
 // and sent once a minute.
 
+import { device } from '../../core/device'
 import { activeWorkspaceId, inWorkspace, isWorkspaceId, path } from '../../session'
-import { device } from './device'
 import { send } from './send'
 
 const FLUSH_MS = 60_000

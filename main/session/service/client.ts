@@ -9,6 +9,7 @@ import { getIdToken } from '../id-token'
 import { reportNetworkError, reportReachable } from '../reachability'
 import { accessDenied } from '../workspace/access-lost'
 import { activeWorkspaceId } from '../workspace/active'
+import { activeDrive, driveLost } from './drive'
 
 type Headers = Record<string, string>
 
@@ -84,8 +85,10 @@ export async function request(
     return error instanceof Error && error.message ? fail('network_error', error.message) : unreachable()
   }
   if (!token) return fail('unauthorized', 'Your session expired. Sign in again.')
+  const drive = method === 'GET' ? null : activeDrive()
   const headers: Headers = {
     authorization: `Bearer ${token}`,
+    ...(drive && { 'x-drive': drive }),
     ...(workspaceId && { 'x-workspace-id': workspaceId }),
     ...(body !== undefined && { 'content-type': 'application/json' }),
     ...options.headers,
@@ -157,6 +160,7 @@ export function refusal(
   const code = textOr(body?.error?.code, 'internal_error')
   const message = textOr(body?.error?.message, otherwise)
   if (response.status === 403 && code === 'workspace_access_denied') accessDenied(workspaceId)
+  if (code === 'taken_over') driveLost()
   const details = body?.data ?? body?.error?.data
   return fail(code, message, isRecord(details) ? details : undefined)
 }

@@ -4,6 +4,7 @@ import { redact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import type { PauseMode, Run, RunChange, RunCheck, RunLogChunk, RunLogLine, RunStatus } from '../records'
 import { call, idempotent, path, send } from './client'
+import { inDrive } from './drive'
 import { nextCursor, readPages } from './pages'
 
 export const RUN_STATUSES = [
@@ -18,7 +19,13 @@ export const RUN_STATUSES = [
 export const startRun = (
   projectId: string,
   stage: number,
-  body: { trigger: Run['trigger']; teammateId?: string; inputs?: Pick<Run['inputs'], 'params'> },
+  body: {
+    trigger: Run['trigger']
+    teammateId?: string
+    /** This computer works on the run from its start. */
+    device?: string
+    inputs?: Pick<Run['inputs'], 'params'>
+  },
 ) => call<Run>('POST', path`/projects/${projectId}/stages/${stage}/runs`, body, idempotent())
 
 export const getRun = (id: string) => call<Run>('GET', path`/runs/${id}`)
@@ -30,6 +37,21 @@ export const cancelRun = (id: string) => call<Run>('POST', path`/runs/${id}/canc
 export const pauseRun = (id: string, mode: PauseMode) => call<Run>('POST', path`/runs/${id}/pause`, { mode })
 
 export const resumeRun = (id: string) => call<Run>('POST', path`/runs/${id}/resume`)
+
+// ── Who works on a run ───────────────────────────────────────────────────────────────────────────────────────────
+
+/** What the work on a run calls itself in its requests: see drive.ts. */
+export const driveMark = ({ id, drive }: Pick<Run, 'id' | 'drive'>): string | null =>
+  drive ? `${id}:${drive.number}` : null
+
+/** A run that another computer works on stays theirs (`conflict`), unless it is taken over. */
+export const claimDrive = (runId: string, claim: { device: string; takeOver?: boolean }) =>
+  inDrive(null, () => call<Run>('POST', path`/runs/${runId}/drive`, claim))
+
+/** Refused once the run was canceled or taken over (`taken_over`). */
+export const keepDrive = (runId: string) => call<null>('PUT', path`/runs/${runId}/drive`)
+
+export const endDrive = (runId: string) => call<Run>('DELETE', path`/runs/${runId}/drive`)
 
 export const getChecks = (runId: string) => call<RunCheck[]>('GET', path`/runs/${runId}/checks`)
 

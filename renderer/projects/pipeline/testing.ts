@@ -24,6 +24,7 @@ export const stagesOf = (statuses: StageStatus[], more: Record<number, Partial<S
         reasons: [],
       },
       currentRunId: RUN_OF.has(status) ? `run_${index + 1}` : null,
+      lastRunId: RUN_OF.has(status) ? `run_${index + 1}` : null,
       lastRunAt: status === 'not_started' ? null : '2026-03-05T13:00:00Z',
       memberIds: [],
       carried: null,
@@ -109,5 +110,6 @@ export const runOf = (stageNumber: number, more: Partial<Run> = {}): Run => ({
   outputs: [],
   holdReasons: [],
   toolInvocations: [],
+  drive: null,
   ...more,
 })

@@ -36,7 +36,10 @@ export type RunState = Read<
     outputs: ArtifactVersionRef[]
     hold_reasons: string[]
   }
->
+> & {
+  /** Since whoever drives it was last heard of. */
+  quiet_ms: number | null
+}
 
 /** The project as it goes on, and what has to be done beside it. */
 export interface Outcome {

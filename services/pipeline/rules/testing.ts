@@ -93,6 +93,10 @@ export const runOf = (stage: number, change: Partial<RunState> = {}): RunState =
   outputs: [],
   hold_reasons: [],
   log_lines: 0,
+  drive: 0,
+  drive_device: null,
+  drive_member: null,
+  quiet_ms: null,
   ...change,
 })
 

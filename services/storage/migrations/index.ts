@@ -4,6 +4,7 @@ import { accounts } from './002-accounts'
 import { pipeline } from './003-pipeline'
 import { team } from './004-team'
 import { delivery } from './005-delivery'
+import { drives } from './006-drives'
 
 /** In the order of their numbers, without gaps. */
-export const MIGRATIONS: readonly Migration[] = [house, accounts, pipeline, team, delivery]
+export const MIGRATIONS: readonly Migration[] = [house, accounts, pipeline, team, delivery, drives]

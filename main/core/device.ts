@@ -1,10 +1,11 @@
-// The id under which this computer reports how long stages were looked at.
+// The id by which the pipeline service tells this computer from others: whose work on a run it is, and who looked at a
+// stage for how long.
 
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { replaceFile } from '../../core/replace-file'
-import { shell } from '../../core/shell'
+import { replaceFile } from './replace-file'
+import { shell } from './shell'
 
 let deviceId: string | null = null
 

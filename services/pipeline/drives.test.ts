@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest'
+import type { Caller } from '../http/caller'
+import type { Ask } from '../testing'
+import { asDriver } from './store'
+import { testProject } from './testing'
+
+const codeOf = ({ status, error }: { status: number; error?: { code: string } }) => error?.code ?? status
+
+/** A run that was queued by itself, behind an automatic gate. */
+async function queuedRun() {
+  const stages = ['premise', 'features'].map(kind => ({ kind, gate: 'auto' }))
+  const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { stages } })
+  const home = await testProject({ pipelineFile: { content } })
+  await home.review(1)
+  const [, stage] = (await home.project()).stages
+  const { data: run } = await home.builder('GET', `/runs/${stage.lastRunId}`)
+  const claim = (device: string, takeOver = false, ask: Ask = home.builder) =>
+    ask('POST', `/runs/${run.id}/drive`, { device, takeOver })
+  const as = (number: number, id = run.id) => ({ 'x-drive': `${id}:${number}` })
+  return { ...home, run, claim, as, driven: async () => (await home.builder('GET', `/runs/${run.id}`)).data }
+}
+
+test('one computer works on a run, until another takes it over', async () => {
+  const { builder, run, claim, as, driven, member, here, project } = await queuedRun()
+  expect(run).toMatchObject({ drive: null, triggeredBy: null })
+  const claims = await Promise.all(['one', 'two', 'three'].map(device => claim(device)))
+  expect(claims.map(codeOf).sort()).toEqual([200, 'conflict', 'conflict'])
+  const won = claims.find(({ status }) => status === 200)?.data
+  expect(won).toMatchObject({ status: 'queued', drive: { number: 1, quietMs: expect.any(Number) } })
+  expect(won.triggeredBy).toBe(won.drive.memberId)
+  const lost = claims.find(({ status }) => status !== 200)
+  expect(lost?.error?.data?.drive).toMatchObject({ number: 1, device: won.drive.device })
+  const again = await claim(won.drive.device)
+  expect(again.data.drive.number).toBe(2)
+
+  const ben = await member(here, 'product_builder', 'Ben')
+  const before = (await project()).lastActivity
+  const taken = await claim('ben', true, ben)
+  expect(taken.data.drive).toMatchObject({ number: 3, device: 'ben' })
+  expect(taken.data.drive.memberId).not.toBe(won.drive.memberId)
+  expect(taken.data.triggeredBy).toBe(won.triggeredBy)
+  expect((await project()).lastActivity > before).toBe(true)
+
+  const active = (await project()).lastActivity
+  expect(codeOf(await builder('PUT', `/runs/${run.id}/drive`, {}, as(2)))).toBe('taken_over')
+  expect(codeOf(await builder('DELETE', `/runs/${run.id}/drive`, undefined, as(2)))).toBe('taken_over')
+  expect(codeOf(await builder('PUT', `/runs/${run.id}/drive`))).toBe('validation_failed')
+  expect(codeOf(await ben('PUT', `/runs/${run.id}/drive`, {}, as(3)))).toBe(204)
+  expect((await project()).lastActivity).toBe(active)
+  expect((await ben('DELETE', `/runs/${run.id}/drive`, undefined, as(3))).data.drive).toBeNull()
+  expect((await driven()).drive).toBeNull()
+  expect((await claim('one')).data.drive.number).toBe(4)
+})
+
+test('what comes from work that has lost its run is refused, but for what the work has cost', async () => {
+  const { builder, path, run, claim, as, driven } = await queuedRun()
+  const { data: phases } = await builder('POST', `${path}/phases`, { phases: [{ number: 1, name: 'Build' }] })
+  const { data: task } = await builder('POST', `/phases/${phases[0].id}/tasks`, { name: 'Sign in' })
+  const { data: check } = await builder('POST', `/runs/${run.id}/checks`, { toolId: 'semgrep', name: 'S' })
+  await claim('laptop')
+  expect((await builder('PATCH', `/runs/${run.id}`, { status: 'running' }, as(1))).status).toBe(200)
+
+  const document = { stageNumber: 2, fileName: 'PRODUCT.md', contentType: 'text/markdown', content: '# Shop' }
+  const line = { stream: 'stdout', text: 'Working…', ts: '2030-01-07T09:00:00Z' }
+  const { data: artifact } = await builder('POST', `${path}/artifacts`, document, as(1))
+  const writes: [method: string, path: string, body?: unknown][] = [
+    ['POST', `/runs/${run.id}/logs`, { chunks: [line] }],
+    ['POST', `${path}/artifacts`, document],
+    ['POST', `/artifacts/${artifact.id}/versions`, { content: '# Late' }],
+    ['PATCH', `/tasks/${task.id}`, { status: 'failed' }],
+    ['POST', `/phases/${phases[0].id}/tasks`, { name: 'Late' }],
+    ['PATCH', `/phases/${phases[0].id}`, { status: 'in_progress' }],
+    ['POST', `/runs/${run.id}/checks`, { toolId: 'semgrep', name: 'Late' }],
+    ['PATCH', `/checks/${check.id}`, { status: 'failed' }],
+    ['POST', `/checks/${check.id}/findings`, { findings: [{ severity: 'low', title: 'Late' }] }],
+    ['POST', `/runs/${run.id}/scenarios`, { scenarios: [] }],
+    ['POST', `/runs/${run.id}/requirement-checks`, { requirementChecks: [] }],
+    ['POST', `${path}/deployments`, { environment: 'test', imageTag: 'late' }],
+    ['PATCH', `/runs/${run.id}`, { status: 'failed' }],
+    ['POST', `${path}/stages/2/runs`, { trigger: 'user' }],
+    ['POST', `${path}/stages/2/approve`, {}],
+  ]
+  const turn = { agent: 'claude_code', finishedAt: line.ts, durationMs: 1, status: 'canceled' }
+  await builder('POST', `/runs/${run.id}/cancel`)
+  expect((await driven()).drive).toBeNull()
+  for (const [method, path, body] of writes) {
+    expect(codeOf(await builder(method, path, body, as(1))), `${method} ${path}`).toBe('taken_over')
+  }
+  expect(codeOf(await builder('POST', `/runs/${run.id}/agent-turns`, turn, as(1)))).toBe(204)
+  expect(codeOf(await builder('POST', `/runs/${run.id}/logs`, { chunks: [line] }))).toBe(201)
+})
+
+test('nobody takes a run over in the middle of a write, and the next write is refused', async () => {
+  const { builder, house, run, claim, as } = await queuedRun()
+  await claim('one')
+  let finish = () => {}
+  const begun = new Promise<void>(resolve => {
+    const caller = { drive: { run: run.id, number: 1 } } as Caller
+    void asDriver(house, caller, () => {
+      resolve()
+      return new Promise<void>(done => (finish = done))
+    })
+  })
+  await begun
+  const answered: string[] = []
+  const takeover = claim('two', true).then(({ data }) => answered.push(`drive ${data.drive.number}`))
+  const line = { stream: 'stdout', text: 'Late', ts: '2030-01-07T09:00:00Z' }
+  await new Promise(resolve => setTimeout(resolve, 300))
+  expect(answered).toEqual([])
+  finish()
+  await takeover
+  expect(answered).toEqual(['drive 2'])
+  expect(codeOf(await builder('POST', `/runs/${run.id}/logs`, { chunks: [line] }, as(1)))).toBe('taken_over')
+})

@@ -1,0 +1,103 @@
+// Who works on a run. Its application says so when it takes the run, shows now and then that it is still there, and lets
+// go in the end. Somebody else may take the run over meanwhile: what the first one sends after that is refused.
+
+import type { ExpressionBuilder } from 'kysely'
+import { z } from 'zod'
+import type { House } from '../house'
+import { answer } from '../http/answers'
+import { readBody } from '../http/body'
+import { type App, allowed, type Caller, type Request } from '../http/caller'
+import { Refusal } from '../http/refusal'
+import { clock, type Db, type Tx } from '../storage/database'
+import type { Tables } from '../storage/tables'
+import { driveOf, runRecord } from './rows'
+import type { RunState } from './rules/project-state'
+import { inProject, mustStillDrive, runFor, saveProject } from './store'
+
+export const Device = z.string().min(1).max(100)
+const Claim = z.object({ device: Device, takeOver: z.boolean().default(false) })
+
+export const NOBODY_DRIVES = { drive: 0, drive_device: null, drive_member: null } as const
+
+export const drivenBy = (before: number, device: string, memberId: string) => ({
+  drive: before + 1,
+  drive_device: device,
+  drive_member: memberId,
+})
+
+/** Whoever works on the run has lost it, and learns so with their next request. */
+export const takenAway = (run: ExpressionBuilder<Tables, 'runs'>) => ({
+  drive: run('drive', '+', 1),
+  drive_device: null,
+  drive_member: null,
+})
+
+export async function noteSign(db: Db, runId: string): Promise<void> {
+  const at = clock(db)
+  await db
+    .insertInto('drive_signs')
+    .values({ run_id: runId, at })
+    .onConflict(known => known.column('run_id').doUpdateSet({ at }))
+    .execute()
+}
+
+export const isDrivenElsewhere = (run: RunState, device: string | null | undefined) =>
+  run.drive_device !== null && run.drive_device !== device
+
+export const drivenElsewhere = (run: RunState) =>
+  new Refusal('conflict', `Run #${run.number} is worked on on another computer.`, { drive: driveOf(run) })
+
+export function driveRoutes(app: App, house: House): void {
+  app.post('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
+    const { device, takeOver } = await readBody(c, Claim)
+    const { memberId } = c.get('caller')
+    return changeDrive(c, async (tx, run) => {
+      if (run.status !== 'queued' && run.status !== 'running') {
+        throw new Refusal('conflict', `Run #${run.number} isn’t under way.`)
+      }
+      if (!takeOver && isDrivenElsewhere(run, device)) throw drivenElsewhere(run)
+      await noteSign(tx, run.id)
+      return { ...drivenBy(run.drive, device, memberId), triggered_by: run.triggered_by ?? memberId }
+    })
+  })
+
+  // Says that the work goes on. It never takes a run, and changes nothing that others would load again for.
+  app.put('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
+    const { id } = await drivenRun(c)
+    await noteSign(house.db, id)
+    return c.body(null, 204)
+  })
+
+  app.delete('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
+    await drivenRun(c)
+    return changeDrive(c, async () => ({ drive_device: null, drive_member: null }))
+  })
+
+  async function drivenRun(c: Request): Promise<RunState> {
+    const caller = c.get('caller')
+    const id = c.req.param('id') ?? ''
+    if (caller.drive?.run !== id) {
+      throw new Refusal('validation_failed', 'The header x-drive must name this run.')
+    }
+    await mustStillDrive(house.db, caller)
+    return runFor(house.db, caller, id)
+  }
+
+  async function changeDrive(
+    c: Request,
+    change: (
+      tx: Tx,
+      run: RunState,
+    ) => Promise<Partial<Pick<RunState, 'drive' | 'drive_device' | 'drive_member' | 'triggered_by'>>>,
+  ) {
+    const caller: Caller = c.get('caller')
+    const known = await runFor(house.db, caller, c.req.param('id') ?? '')
+    const run = await inProject(house, caller, known.project_id, async (tx, project) => {
+      const changed = await change(tx, await runFor(tx, caller, known.id))
+      await tx.updateTable('runs').set(changed).where('id', '=', known.id).execute()
+      await saveProject(tx, house, project, project)
+      return runFor(tx, caller, known.id)
+    })
+    return answer(c, runRecord(run))
+  }
+}

@@ -1,0 +1,21 @@
+import type { Migration } from '../migrate'
+
+export const drives: Migration = {
+  number: 6,
+  name: 'who drives a run',
+  async up(tx, { bigint }) {
+    const { schema } = tx
+    await schema
+      .alterTable('runs')
+      .addColumn('drive', 'integer', column => column.notNull().defaultTo(0))
+      .execute()
+    await schema.alterTable('runs').addColumn('drive_device', 'text').execute()
+    await schema.alterTable('runs').addColumn('drive_member', 'text').execute()
+    // Apart from the runs, whose rows are held while lines are added to their logs.
+    await schema
+      .createTable('drive_signs')
+      .addColumn('run_id', 'text', column => column.primaryKey().references('runs.id').onDelete('cascade'))
+      .addColumn('at', bigint, column => column.notNull())
+      .execute()
+  },
+}
