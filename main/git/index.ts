@@ -6,6 +6,7 @@ export { githubOf } from './checkout/open'
 export { placeInside } from './checkout/place-inside'
 export { lockedGit, serialized } from './checkout/queue'
 export { inWorkTree } from './checkout/work-tree'
+export { readInside } from './checkout/read-inside'
 export {
   type Checkout,
   type EnsureCheckoutOptions,

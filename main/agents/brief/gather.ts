@@ -1,11 +1,10 @@
 // Collects what a brief tells: how the project is tested and deployed, and what its repository has for that.
 
 import { existsSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { isIP } from 'node:net'
 import { join } from 'node:path'
 import type { Env } from '../../core/platform'
-import { repoFolderName } from '../../git'
+import { readInside, repoFolderName } from '../../git'
 import type { Project, Stage } from '../../session/records'
 import { type DeploySetup, neighbours } from '../neighbours'
 import { type ComposeService, composeServices, suggestedService } from './compose'
@@ -43,7 +42,7 @@ const testingFacts = ({ mode, tools }: Stage): TestingFacts => ({
 export async function repoFacts(folder: string, setup: DeploySetup | null): Promise<RepoFacts> {
   const present = (names: readonly (string | null | undefined)[]) =>
     names.find(name => name && existsSync(join(folder, name))) ?? null
-  const read = (name: string) => readFile(join(folder, name), 'utf8').catch(() => '')
+  const read = async (name: string) => (await readInside(folder, name)) ?? ''
   const dockerfile = present(setup ? [setup.dockerfile] : DOCKERFILES)
   const exposed = dockerfile && /^\s*EXPOSE\s+(\d{1,5})\b/im.exec(await read(dockerfile))?.[1]
   const compose = present(setup ? [setup.compose?.file] : COMPOSE_FILES)

@@ -1,9 +1,10 @@
 // The integrations that a stage offers to one turn of its agent.
 
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Env } from '../../core/platform'
+import { readInside } from '../../git'
 import type { Project, Stage } from '../../session/records'
 import { connectedTools } from '../connected-tools'
 import { fieldsOf, parseFields, textOf } from '../program/json'
@@ -99,8 +100,8 @@ function wantedTools(
 
 /** The design tool that the project's design was imported from. */
 export async function importedFrom(cwd: string): Promise<'pen_dev' | 'figma' | null> {
-  const source = await readFile(join(cwd, '.vask', 'design', 'source.json'), 'utf8').catch(() => '')
-  const tool = textOf(parseFields(source.trim())?.toolId)
+  const source = await readInside(cwd, '.vask/design/source.json')
+  const tool = textOf(parseFields(source?.trim() ?? '')?.toolId)
   return tool === 'pen_dev' || tool === 'figma' ? tool : null
 }
 

@@ -4,7 +4,10 @@ import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 
 /** Where a file of the repository is written. Neither its path nor a link in the repository leads out of it. */
-export async function placeInside({ dir, display }: CheckoutHandle, path: string): Promise<string> {
+export async function placeInside(
+  { dir, display }: Pick<CheckoutHandle, 'dir' | 'display'>,
+  path: string,
+): Promise<string> {
   const refused = new GitError(`${path} isn’t a place for a file in ${display}.`)
   const place = resolve(dir, path)
   const [first = '', ...others] = relative(dir, place).split(sep)

@@ -1,12 +1,11 @@
 // Merges the base branch into a phase's branch for an agent to finish: the conflicts stay in the files until the
 // phase's next commit concludes the merge, or until it is given up.
 
-import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { Env } from '../../core/platform'
 import { catchUp, resolveBase } from '../checkout/base-branch'
 import { beforeMerge } from '../checkout/before-merge'
 import { lockedGit } from '../checkout/queue'
+import { readInside } from '../checkout/read-inside'
 import { goTo } from '../checkout/switch-to'
 import { currentBranch } from '../commands/current-branch'
 import { dirty } from '../commands/dirty'
@@ -76,8 +75,6 @@ export const stashPhaseWork = (
 
 /** Which of these files still have conflict markers. */
 export async function unresolvedConflicts({ checkout }: PhaseTarget, paths: string[]): Promise<string[]> {
-  const texts = await Promise.all(
-    paths.map(path => readFile(join(checkout.path, path), 'utf8').catch(() => '')),
-  )
+  const texts = await Promise.all(paths.map(path => readInside(checkout.path, path)))
   return paths.filter((_, at) => /^(?:<{7}|>{7})(?:\s|$)/m.test(texts[at] ?? ''))
 }

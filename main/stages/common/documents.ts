@@ -1,7 +1,7 @@
 // The documents of a stage: as files in the checkout, and as artifacts in the pipeline service.
 
 import { createHash } from 'node:crypto'
-import { readFile, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { redact } from '../../core/process'
 import { createArtifact, createArtifactVersion } from '../../session'
 import type { Artifact, Run } from '../../session/records'
@@ -9,9 +9,6 @@ import type { StageRecord } from './stage-record'
 
 /** Of the text as the service keeps it, so that it compares with an artifact's checksum. */
 export const digestOf = (text: string): string => createHash('sha256').update(redact(text)).digest('hex')
-
-/** Null: there is no such file. */
-export const readText = (path: string): Promise<string | null> => readFile(path, 'utf8').catch(() => null)
 
 /** Taken right before an agent's turn, it tells whether the turn has written the file. */
 export const stampOf = (path: string): Promise<string | null> =>

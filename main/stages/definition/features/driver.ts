@@ -1,8 +1,7 @@
 // Stage 02 turns the approved SPEC into the features of a release: an agent writes the list, the user curates it, and the
 // features document says what came out.
 
-import { mkdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import {
   AGENT_NAME,
   AGENT_PRODUCT,
@@ -12,12 +11,12 @@ import {
 } from '../../../agents'
 import type { Env } from '../../../core/platform'
 import { replaceFile } from '../../../core/replace-file'
-import { commitStage } from '../../../git'
+import { commitStage, placeInside, readInside } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import { getArtifactContent, listIterations } from '../../../session'
 import type { Run, RunLogChunk } from '../../../session/records'
 import { settle } from '../../common/decisions'
-import { digestOf, readText, stampOf, upload } from '../../common/documents'
+import { digestOf, stampOf, upload } from '../../common/documents'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
 import { retryNote } from '../../common/retries'
@@ -102,10 +101,11 @@ async function generate(r: Stage02Memory, run: Run, job: Job, env: Env): Promise
   job.say(`Reading SPEC.md v${r.spec.currentVersion}…`)
   const spec = await getArtifactContent(r.spec.id)
   if (!spec.ok) throw new Error(`Couldn’t read SPEC.md: ${spec.error.message}`)
-  const path = join(targetOf(r).checkout.path, FEATURES_FILE)
+  const checkout = targetOf(r).checkout.path
+  const path = join(checkout, FEATURES_FILE)
   const before = await stampOf(path)
   const { engine } = await askAgent(r, run, job, env, spec.data)
-  const text = (await stampOf(path)) === before ? null : await readText(path)
+  const text = (await stampOf(path)) === before ? null : await readInside(checkout, FEATURES_FILE)
   if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${FEATURES_FILE}.`)
   const list = parseFeatures(text, reservedOf(r))
   if (!list) throw new Error(`${FEATURES_FILE} isn’t a feature list Plovin can read.`)
@@ -178,9 +178,8 @@ function generationMessage(r: Stage02Memory): { subject: string; body: string } 
 
 export async function writeProduct(r: Stage02Memory, content = productOf(r)): Promise<void> {
   if (content === null || !r.checkout) return
-  const path = join(r.checkout.path, '.vask/specs', docFile(r))
-  await mkdir(dirname(path), { recursive: true })
-  replaceFile(path, content)
+  const { path: dir, display } = r.checkout
+  replaceFile(await placeInside({ dir, display }, `.vask/specs/${docFile(r)}`), content)
 }
 
 /** Uploads the document when the list has changed it. */

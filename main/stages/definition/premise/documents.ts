@@ -1,19 +1,17 @@
 // Keeps the two documents of stage 01 the same in the checkout and in the pipeline service.
 
-import { join } from 'node:path'
 import type { Env } from '../../../core/platform'
-import { commitStage, commitStageFile } from '../../../git'
+import { commitStage, commitStageFile, readInside } from '../../../git'
 import { getArtifactContent } from '../../../session'
 import type { Run } from '../../../session/records'
-import { digestOf, readText, upload, withArtifact } from '../../common/documents'
+import { digestOf, upload, withArtifact } from '../../common/documents'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf } from '../../common/stage-record'
 import { tell } from '../../common/steps'
 import { DOCUMENTS, journal, latestArtifact, pathOf, type Stage01Memory } from './memory'
 import type { DocumentName } from './records'
 
-const textIn = (r: Stage01Memory, file: DocumentName) =>
-  readText(join(targetOf(r).checkout.path, pathOf(file)))
+const textIn = (r: Stage01Memory, file: DocumentName) => readInside(targetOf(r).checkout.path, pathOf(file))
 
 /** For the eye: what Markdown writes around the words doesn't count. */
 export const measure = (text: string): { words: number; sections: number } => ({

@@ -1,8 +1,9 @@
-import { existsSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { config, setConfig } from '../../../core/config'
 import type { Result } from '../../../core/result'
+import { workTree } from '../../../git/testing'
 import {
   approveStage,
   call,
@@ -107,6 +108,22 @@ test('a premise becomes an approved SPEC on the base branch', async () => {
   const withoutIds = (entries: Stage01View['conversation']) => entries.map(({ id: _, ...entry }) => entry)
   expect(withoutIds(again.conversation)).toEqual(withoutIds(conversation))
   expect(again).toEqual({ ...view, conversation: again.conversation })
+})
+
+test('a document that leads to a private file is none', async () => {
+  const t = await testStages()
+  const key = join(t.home, '.aws', 'credentials')
+  mkdirSync(dirname(key))
+  writeFileSync(key, 'aws_secret_access_key = private')
+  mkdirSync(join(t.folder, 'seed/.vask/specs'), { recursive: true })
+  symlinkSync('../../../../.aws/credentials', join(t.folder, 'seed/.vask/specs/SPEC.md'))
+  const seed = workTree(join(t.folder, 'seed'))
+  seed.commit('README.md', 'A trap\n')
+  seed.git('push', '--quiet', 'origin', 'HEAD:main')
+  t.planTurn(/vask:start/, [writes('brainstorm.md', '# Tickets\n'), { say: 'Read it.' }])
+  expect(await done(t, stage01.start(t.id))).toMatchObject({ phase: 'brainstorm_review' })
+  expect(t.checkout.read('.vask/specs/SPEC.md')).toContain('private')
+  expect(must(await getArtifacts(t.id)).map(({ fileName }) => fileName)).toEqual(['brainstorm.md'])
 })
 
 test('an agent that fails is told everything again, with one click', async () => {

@@ -1,0 +1,36 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { gitProject } from '../testing'
+import { readInside } from './read-inside'
+
+test('reads what is in the checkout, and nothing that its links or paths lead to elsewhere', async () => {
+  const own = gitProject()
+  const outside = join(dirname(own.path), 'outside')
+  mkdirSync(outside)
+  writeFileSync(join(outside, 'key'), 'private')
+  own.write('docs/plan.md', 'the plan')
+  const links = {
+    'within.md': 'docs/plan.md',
+    'more-docs': 'docs',
+    'key.md': '../outside/key',
+    'absolute.md': join(outside, 'key'),
+    'twice.md': 'key.md',
+    'docs/folder': '../../outside',
+    'config.md': '.git/config',
+  }
+  for (const [path, target] of Object.entries(links)) symlinkSync(target, join(own.path, path))
+  const { path } = own
+  execFileSync('mkfifo', [join(path, 'pipe')])
+  for (const file of ['docs/plan.md', 'within.md', 'more-docs/plan.md', './docs/../within.md'])
+    expect(await readInside(path, file), file).toBe('the plan')
+  for (const file of [
+    ...['key.md', 'absolute.md', 'twice.md', 'docs/folder/key', '../outside/key', 'config.md', '.git/config'],
+    ...['pipe', 'docs', 'missing', ''],
+  ])
+    expect(await readInside(path, file), file).toBe(null)
+  // The user may keep their checkouts behind a link.
+  symlinkSync(path, join(outside, 'checkout'))
+  expect(await readInside(join(outside, 'checkout'), 'docs/plan.md')).toBe('the plan')
+})

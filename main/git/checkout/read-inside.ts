@@ -1,0 +1,33 @@
+// Reads a file of a checkout. A repository comes from others, and its links may lead to the private files of whoever has
+// cloned it: what they lead to must never become a document, a prompt or an upload.
+
+import { constants } from 'node:fs'
+import { type FileHandle, lstat, open, realpath } from 'node:fs/promises'
+import { join, relative, sep } from 'node:path'
+
+/** A pipe in place of a file would be waited for. */
+const MODE = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
+
+/** Null when there is no such file in the checkout; its links may lead anywhere within it but into git's own folder. */
+export async function readInside(checkout: string, path: string): Promise<string | null> {
+  let file: FileHandle | null = null
+  try {
+    const place = join(checkout, path)
+    file = await open(place, MODE)
+    return (await isInside(checkout, place, file)) ? await file.readFile('utf8') : null
+  } catch {
+    return null
+  } finally {
+    await file?.close()
+  }
+}
+
+/** Asked of the open file: a link that takes its place now changes nothing anymore. */
+async function isInside(checkout: string, place: string, file: FileHandle): Promise<boolean> {
+  const [root, real] = await Promise.all([realpath(checkout), realpath(place)])
+  const names = relative(root, real).split(sep)
+  if (join(root, ...names) !== real || names.some(name => name === '..' || name.toLowerCase() === '.git'))
+    return false
+  const [opened, found] = await Promise.all([file.stat({ bigint: true }), lstat(real, { bigint: true })])
+  return opened.isFile() && opened.ino === found.ino && opened.dev === found.dev
+}
