@@ -5,8 +5,8 @@ export { type HoldOptions, hold, type Tree } from './checkout/hold'
 export { githubOf } from './checkout/open'
 export { placeInside } from './checkout/place-inside'
 export { lockedGit, serialized } from './checkout/queue'
-export { inWorkTree } from './checkout/work-tree'
 export { readInside } from './checkout/read-inside'
+export { inWorkTree } from './checkout/work-tree'
 export {
   type Checkout,
   type EnsureCheckoutOptions,

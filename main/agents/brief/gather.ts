@@ -42,7 +42,7 @@ const testingFacts = ({ mode, tools }: Stage): TestingFacts => ({
 export async function repoFacts(folder: string, setup: DeploySetup | null): Promise<RepoFacts> {
   const present = (names: readonly (string | null | undefined)[]) =>
     names.find(name => name && existsSync(join(folder, name))) ?? null
-  const read = async (name: string) => (await readInside(folder, name)) ?? ''
+  const read = async (name: string) => (await orNone(readInside(folder, name))) ?? ''
   const dockerfile = present(setup ? [setup.dockerfile] : DOCKERFILES)
   const exposed = dockerfile && /^\s*EXPOSE\s+(\d{1,5})\b/im.exec(await read(dockerfile))?.[1]
   const compose = present(setup ? [setup.compose?.file] : COMPOSE_FILES)

@@ -100,7 +100,7 @@ function wantedTools(
 
 /** The design tool that the project's design was imported from. */
 export async function importedFrom(cwd: string): Promise<'pen_dev' | 'figma' | null> {
-  const source = await readInside(cwd, '.vask/design/source.json')
+  const source = await readInside(cwd, '.vask/design/source.json').catch(() => null)
   const tool = textOf(parseFields(source?.trim() ?? '')?.toolId)
   return tool === 'pen_dev' || tool === 'figma' ? tool : null
 }

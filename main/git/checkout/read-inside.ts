@@ -8,15 +8,21 @@ import { join, relative, sep } from 'node:path'
 /** A pipe in place of a file would be waited for. */
 const MODE = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 
-/** Null when there is no such file in the checkout; its links may lead anywhere within it but into git's own folder. */
+const NO_FILE = ['ENOENT', 'ENOTDIR', 'EISDIR', 'ELOOP', 'ENXIO']
+
+/**
+ * Null when there is no such file in the checkout; its links may lead anywhere within it but into git's own folder.
+ * Rejects when it is there and can't be read.
+ */
 export async function readInside(checkout: string, path: string): Promise<string | null> {
   let file: FileHandle | null = null
   try {
     const place = join(checkout, path)
     file = await open(place, MODE)
     return (await isInside(checkout, place, file)) ? await file.readFile('utf8') : null
-  } catch {
-    return null
+  } catch (error) {
+    if (NO_FILE.includes((error as NodeJS.ErrnoException).code ?? '')) return null
+    throw error
   } finally {
     await file?.close()
   }

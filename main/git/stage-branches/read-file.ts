@@ -1,7 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { resolveBase } from '../checkout/base-branch'
-import { placeInside } from '../checkout/place-inside'
 import { lockedGit } from '../checkout/queue'
+import { readInside } from '../checkout/read-inside'
 import { tipsOf } from '../commands/branch-tips'
 import { must } from '../commands/git'
 import { only } from '../commands/pathspec'
@@ -19,11 +18,7 @@ export const readStageFile = (target: StageTarget, path: string): Promise<string
     async handle => {
       const branch = await branchOf(handle, target.stage)
       const { current, local, remote } = await tipsOf(handle, branch)
-      if (current)
-        return readFile(await placeInside(handle, path), 'utf8').catch(error => {
-          if (error.code === 'ENOENT') return null
-          throw error
-        })
+      if (current) return readInside(handle.dir, path)
       const tip = local ?? remote ?? localRef(await resolveBase(handle, target.project.facts.branch))
       const entry = await must(handle, ['ls-tree', '-z', tip, ...only([path])])
       const blob = /^\d+ blob (\w+)/.exec(entry)?.[1]
