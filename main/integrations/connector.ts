@@ -81,6 +81,8 @@ export interface ConnectorApp {
 
 export interface ConnectorTest extends Outcome {
   latencyMs: number
+  /** It fails of what is missing on this computer, or of this user's own access. Everybody else can go on with it. */
+  onlyHere?: boolean
   status: ConnectorStatus
   tokenExpiry?: string | null
 }

@@ -76,7 +76,7 @@ export async function appStatus(app: McpApp): Promise<ConnectorStatus> {
 async function test(app: McpApp) {
   const { latencyMs = 0, ...status } = await appStatus(app)
   const problem = problemOf(app, status)
-  if (problem) return { ok: false, latencyMs, message: problem, status }
+  if (problem) return { ok: false, onlyHere: true, latencyMs, message: problem, status }
   const { server, tools } = status
   const answered = server ? `${server.name} ${server.version}`.trim() : app.product
   const count = `${tools.length} ${tools.length === 1 ? 'tool' : 'tools'}`

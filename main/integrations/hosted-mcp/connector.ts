@@ -86,7 +86,8 @@ async function test(server: HostedServer) {
       : `Plovin isn’t authorized for your ${server.account} on ${OS.thisDevice} yet.`)
   const ok = authorized && !error
   // Read last: the test may have renewed the authorization.
-  return { ok, latencyMs, message, status, tokenExpiry: ok ? await tokenExpiry(server) : null }
+  const expiry = ok ? await tokenExpiry(server) : null
+  return { ok, onlyHere: !authorized, latencyMs, message, status, tokenExpiry: expiry }
 }
 
 async function tokenExpiry({ toolId, refreshTokenDays }: HostedServer): Promise<string | null> {

@@ -1,4 +1,5 @@
-// Tests a tool on this machine, and tells the workspace how that went: a stage only starts with tools that work.
+// Tests a tool on this machine, and tells the workspace what is true for everybody there: a stage only starts with tools
+// that work.
 
 import { getShellEnv } from '../../core/process'
 import { ok, type Result } from '../../core/result'
@@ -20,6 +21,7 @@ export const isExpiring = (expiry: string | null, now = Date.now()): boolean =>
 
 interface LocalTest extends Outcome {
   latencyMs: number
+  onlyHere: boolean
   connectionType: ConnectionType
   config: Record<string, string>
   local: ToolStatus | null
@@ -40,8 +42,9 @@ export async function testConnection(toolId: string): Promise<Result<ConnectionT
     if (!answer.ok) problems.push(answer.error.message)
   }
 
-  if (passed || registered) noted(await check(toolId, { ok: passed, latencyMs, message }))
-  if (passed || registered) {
+  // An "unreachable" tool holds the stages of the whole workspace back.
+  if (passed || (registered && !tested.onlyHere)) {
+    noted(await check(toolId, { ok: passed, latencyMs, message }))
     const written = passed ? await register(toolId, tested) : await patch(toolId, { status: 'unreachable' })
     noted(written)
     if (written.ok) integration = written.data
@@ -75,6 +78,7 @@ async function testProgram(adapter: ToolAdapter): Promise<LocalTest> {
   const { connectionType } = adapter
   return {
     ...outcome,
+    onlyHere: true,
     connectionType,
     config: { ...(await adapter.configFor(local)), ...config },
     local,
@@ -84,10 +88,10 @@ async function testProgram(adapter: ToolAdapter): Promise<LocalTest> {
 }
 
 async function testService(toolId: string, connector: Connector): Promise<LocalTest> {
-  const { status, tokenExpiry = null, ...outcome } = await connector.test()
+  const { status, tokenExpiry = null, onlyHere = false, ...outcome } = await connector.test()
   const config = { ...connector.configFor(status), ...(toolId === 'plovin_platform' && (await modelRow())) }
   const { connectionType } = connector
-  return { ...outcome, connectionType, config, local: null, mcp: status, tokenExpiry }
+  return { ...outcome, onlyHere, connectionType, config, local: null, mcp: status, tokenExpiry }
 }
 
 async function modelRow(): Promise<Record<string, string>> {

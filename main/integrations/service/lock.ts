@@ -6,6 +6,7 @@ const LONGEST_LINE = 4096
 
 interface Running {
   stop: AbortController
+  ended: Promise<unknown>
   /** To the program that waits for a line of the user's. */
   write: ((text: string) => void) | null
 }
@@ -21,8 +22,17 @@ export async function exclusive<T>(
   toolId: string,
   work: (turn: Turn) => Promise<Result<T>>,
 ): Promise<Result<T>> {
-  if (running.has(toolId)) return fail('busy', 'Another operation is already running for this tool.')
-  const mine: Running = { stop: new AbortController(), write: null }
+  // What was canceled is over in a moment.
+  for (let before = running.get(toolId); before; before = running.get(toolId)) {
+    if (!before.stop.signal.aborted)
+      return fail('busy', 'Another operation is already running for this tool.')
+    await before.ended
+  }
+  let end = () => {}
+  const ended = new Promise<void>(resolve => {
+    end = resolve
+  })
+  const mine: Running = { stop: new AbortController(), ended, write: null }
   running.set(toolId, mine)
   try {
     const setInput = (write: Running['write']) => {
@@ -33,6 +43,7 @@ export async function exclusive<T>(
     return fail('internal_error', (error as Error).message || 'Unexpected error.')
   } finally {
     running.delete(toolId)
+    end()
   }
 }
 

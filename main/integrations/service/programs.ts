@@ -37,8 +37,8 @@ export async function install(toolId: string, method: string, emit: Emit): Promi
     const outcome = await adapter.install(method, current, context)
     // The program may lie in a folder that is new on the search path.
     invalidateShellEnv()
-    const status = await adapter.detect(await getShellEnv())
     if (!outcome.ok) return fail('install_failed', outcome.message)
+    const status = await adapter.detect(await getShellEnv())
     if (status.state === 'ready') return ok(status)
     return fail('install_failed', 'The installer finished, but Plovin still can’t start the CLI.')
   })
@@ -66,8 +66,8 @@ export const signIn = (toolId: string, mode: string, emit: Emit): Promise<Result
           .system.openAddress(url, { secret: true })
           .catch(() => {})
     })
-    const status = await adapter.detect(context.env)
     if (!outcome.ok) return fail('sign_in_failed', outcome.message)
+    const status = await adapter.detect(context.env)
     return status.auth.state === 'signed_in'
       ? ok(status)
       : fail('sign_in_failed', STILL_MISSING[status.step2])

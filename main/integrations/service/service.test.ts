@@ -46,7 +46,7 @@ const status = (toolId: string): ConnectorStatus => ({
 
 /** A service whose test passes until it doesn't. */
 function testConnector(toolId: string, more: Partial<Connector> = {}) {
-  const outcome = { ok: true, tokenExpiry: null as string | null }
+  const outcome = { ok: true, onlyHere: false, tokenExpiry: null as string | null }
   registerConnector(toolId, {
     connectionType: 'mcp',
     status: async () => status(toolId),
@@ -62,7 +62,7 @@ function testConnector(toolId: string, more: Partial<Connector> = {}) {
   return outcome
 }
 
-test('installs a tool, signs in, connects it, and notices when it is gone', async () => {
+test('installs a tool, signs in and connects it; who lacks it here stops nobody else', async () => {
   const screens = await testScreens()
   const { ask, events, record, set, shell } = screens
   expect(await ask('test-connection', 'chatgpt')).toMatchObject({
@@ -107,16 +107,15 @@ test('installs a tool, signs in, connects it, and notices when it is gone', asyn
 
   screens.remove('codex')
   expect(await ask('test-connection', 'chatgpt')).toMatchObject({
-    data: { ok: false, integration: { status: 'unreachable' } },
-  })
-  expect(await assertToolsReady({ tools: ['chatgpt'] })).toMatchObject({
-    error: {
-      code: 'integration_unreachable',
-      message: 'ChatGPT is unreachable. Test its connection in Integrations, then start the stage again.',
+    data: {
+      ok: false,
+      message: expect.stringMatching(/^Codex CLI is not installed on /),
+      integration: { status: 'connected' },
     },
   })
-  expect(must(await ask('disconnect', 'chatgpt'))).toBeNull()
+  expect((await ask('list-checks', 'chatgpt')).data).toHaveLength(2)
   expect(await assertToolsReady({ tools: ['chatgpt'] })).toBeNull()
+  expect(must(await ask('disconnect', 'chatgpt'))).toBeNull()
 }, 60_000)
 
 test('one operation at a time for each tool, which can be typed to and canceled', async () => {
@@ -141,7 +140,10 @@ test('one operation at a time for each tool, which can be typed to and canceled'
   const again = ask('sign-in', 'claude_code', 'browser')
   await vi.waitFor(() => expect(events().filter(({ type }) => type === 'prompt')).toHaveLength(2), 15_000)
   await ask('cancel', 'claude_code')
+  // It isn't over yet, but nothing has to be waited for.
+  const next = ask('sign-in', 'claude_code', 'nope')
   expect(await again).toMatchObject({ error: { message: 'Sign-in canceled.' } })
+  expect(await next).toMatchObject({ error: { message: 'Unknown sign-in mode.' } })
 }, 60_000)
 
 test('what a page names and nobody knows becomes no command', async () => {
@@ -193,6 +195,26 @@ test('services are connected, and hold a stage back before their token expires',
   })
   const answer = await ask('mcp-status', 'sonarqube')
   expect(answer.data).not.toHaveProperty('latencyMs')
+})
+
+test('a service that answers nobody holds a stage back, one that this user can’t use doesn’t', async () => {
+  const { ask, record } = await testScreens()
+  const outcome = testConnector('sonarqube')
+  await ask('test-connection', 'sonarqube')
+  Object.assign(outcome, { ok: false, onlyHere: true })
+  expect(await ask('test-connection', 'sonarqube')).toMatchObject({ data: { ok: false } })
+  expect(await record('sonarqube')).toMatchObject({ status: 'connected' })
+
+  outcome.onlyHere = false
+  await ask('test-connection', 'sonarqube')
+  expect(await assertToolsReady({ tools: ['sonarqube'] })).toMatchObject({
+    error: {
+      code: 'integration_unreachable',
+      message: 'SonarQube is unreachable. Test its connection in Integrations, then start the stage again.',
+    },
+  })
+  expect(must(await ask('disconnect', 'sonarqube'))).toBeNull()
+  expect(await assertToolsReady({ tools: ['sonarqube'] })).toBeNull()
 })
 
 test('a test whose outcome can’t be noted down still tells how the tool is', async () => {
