@@ -6,20 +6,28 @@ import { CONNECTION_LABEL, type IntegrationRow, toolIconComponent } from './cata
 import styles from './integrations-screen.module.css'
 
 export interface ConnectToolMenuProps {
-  rows: IntegrationRow[]
+  /** None until they are known. */
+  rows: IntegrationRow[] | null
   onPick: (toolId: string) => void
 }
 
 export function ConnectToolMenu({ rows, onPick }: ConnectToolMenuProps) {
-  const missing = rows.filter(row => row.status === 'disconnected')
-  const offered = missing.filter(row => row.setup)
-  const later = missing.filter(row => !row.setup)
+  const missing = (rows ?? []).filter(row => row.status === 'disconnected')
+  const offered = missing.filter(row => row.setup || row.screen)
+  const later = missing.filter(row => !row.setup && !row.screen)
   return (
     <Menu
       align="right"
       className={styles.menu}
       trigger={({ open, toggle }) => (
-        <Button variant="primary" icon={Plus} aria-haspopup="menu" aria-expanded={open} onClick={toggle}>
+        <Button
+          variant="primary"
+          icon={Plus}
+          disabled={!rows}
+          aria-haspopup="menu"
+          aria-expanded={open}
+          onClick={toggle}
+        >
           Connect tool
         </Button>
       )}

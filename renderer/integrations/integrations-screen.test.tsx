@@ -3,12 +3,15 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../ui/kit/tokens.css'
 import type { GitHubStatus } from '../../main/git/github'
+import type { ReposStatus } from '../../main/git/repositories/handlers'
 import type { ToolStatus } from '../../main/integrations/tool-adapter'
 import { expectAccessible } from '../testing/accessibility'
 import { answer, callsOf, push } from '../testing/fake-bridge'
+import { HALDEN, me } from '../testing/people'
 import { ok, openProjectScreen, refused } from '../testing/project-screen'
 import { App } from '../ui/app/app'
 import { router } from '../ui/app/router'
+import { AuthProvider, WorkspaceProvider } from '../ui/session'
 import { mergeIntegrations } from './catalog'
 import { IntegrationDrawer } from './drawer/integration-drawer'
 import { programOf, recordOf, SIGNED_OUT, serviceOf } from './testing'
@@ -82,6 +85,51 @@ describe('the table', () => {
     await expect.element(page.getByText('Claude Code: Not signed in.')).toBeVisible()
     expect(callsOf('integrations:test-connection')).toEqual([['vask'], ['claude_code']])
   })
+
+  test('sends to Settings for GitHub, and says how it is there', async () => {
+    const github = { connected: true, valid: true } as GitHubStatus
+    const repositories = { github } as ReposStatus
+    await open('/integrations', { 'repos:status': () => ok(repositories) })
+    await expect.element(row('github').getByText('Connected')).toBeVisible()
+    await expect.element(page.getByRole('radio', { name: 'Connected 2' })).toBeVisible()
+    await row('github')
+      .getByRole('button', { name: /^GitHub/ })
+      .click()
+    const opened = () => router.state.location.pathname
+    await expect.poll(opened).toBe('/settings/repositories')
+    await router.navigate('/integrations?tool=github')
+    await expect.poll(opened).toBe('/settings/repositories')
+  })
+
+  test('keeps what it knows, and the tool that is being set up, when a refresh fails', async () => {
+    await open('/integrations?tool=claude_code', {
+      'integrations:local-status': () => ok(programOf({ auth: SIGNED_OUT })),
+      'integrations:sign-in': () => new Promise(() => {}),
+    })
+    await button('Sign in with Claude').click()
+    const event = { toolId: 'claude_code', op: 'sign_in' } as const
+    push('integrations:terminal-event', { ...event, type: 'command', command: 'claude auth login' })
+    const url = 'https://claude.example'
+    push('integrations:terminal-event', { ...event, type: 'prompt', url, code: null, input: true })
+    const code = page.getByLabelText(/^If the page shows a code/)
+    await code.fill('half a co')
+    answer({ 'integrations:list': () => refused('The Pipeline API didn’t answer.') })
+    const connection = { since: 0, nextCheckAt: null, checking: false }
+    push('connectivity:changed', { ...connection, online: false })
+    await expect.element(page.getByText('Tool checks paused')).toBeVisible()
+    push('connectivity:changed', { ...connection, online: true })
+    await expect.element(page.getByText('Couldn’t refresh the integrations')).toBeVisible()
+    await expect.element(code).toHaveValue('half a co')
+    await expect.element(row('claude_code').getByText('Connected')).toBeVisible()
+    expect(callsOf('integrations:cancel')).toEqual([])
+  })
+
+  test('tells of no tool that it isn’t connected before it knows', async () => {
+    await openProjectScreen('/integrations', { 'integrations:list': () => refused('No answer.') })
+    await render(<App />)
+    await expect.element(page.getByText('Couldn’t load integrations')).toBeVisible()
+    await expect.element(button('Connect tool')).toBeDisabled()
+  })
 })
 
 describe('a program', () => {
@@ -115,16 +163,84 @@ describe('a program', () => {
     await expect.element(page.getByRole('alert')).toHaveTextContent('npm not found.')
   })
 
-  test('that is signed out here is tested once, so that the workspace knows', async () => {
+  test.each([
+    {
+      what: 'the workspace takes for lost, but works here',
+      status: 'unreachable',
+      local: programOf(),
+      tests: 1,
+    },
+    {
+      what: 'this member may not manage',
+      status: 'unreachable',
+      local: programOf(),
+      mayManage: false,
+      tests: 0,
+    },
+    { what: 'only this computer lacks', status: 'connected', local: missing, tests: 0 },
+  ] as const)('that $what is tested unasked: $tests', async ({ status, local, tests, ...member }) => {
+    const mayManage = !('mayManage' in member)
+    const record = recordOf('claude_code', { status })
+    const access = me(HALDEN)
+    access.permissions.canManageIntegrations = mayManage
+    await open('/integrations?tool=claude_code', {
+      'workspace:resolve': () => ok({ status: 'ready', me: access }),
+      'integrations:list': () => ok([record]),
+      'integrations:local-status': () => ok(local),
+      'integrations:test-connection': () => tested(true, local),
+    })
+    await button('Check again').click()
+    await expect.element(button('Check again')).toBeEnabled()
+    await expect.element(page.getByText('Loading…')).not.toBeInTheDocument()
+    expect(callsOf('integrations:test-connection')).toHaveLength(tests)
+  })
+
+  test('whose sign-in nobody sees any more is given up, an installation goes on', async () => {
     const signedOut = programOf({ auth: SIGNED_OUT })
     await open('/integrations?tool=claude_code', {
-      'integrations:local-status': () => ok(signedOut),
-      'integrations:test-connection': () => tested(false, signedOut),
+      'integrations:local-status': () => ok(missing),
+      'integrations:install': () => new Promise(() => {}),
+      'integrations:sign-in': () => new Promise(() => {}),
     })
-    await expect.element(page.getByText('Not signed in.')).toBeVisible()
-    await button('Check again').click()
-    await expect.element(button('Sign in with Claude')).toBeEnabled()
-    expect(callsOf('integrations:test-connection')).toHaveLength(1)
+    const close = () => drawer('Claude Code').getByRole('button', { name: 'Close' }).click()
+    await button('Install Claude Code').click()
+    await close()
+    answer({ 'integrations:local-status': () => ok(signedOut) })
+    await row('claude_code')
+      .getByRole('button', { name: /^Claude Code/ })
+      .click()
+    await button('Sign in with Claude').click()
+    expect(callsOf('integrations:cancel')).toEqual([])
+    await close()
+    await expect.poll(() => callsOf('integrations:cancel')).toEqual([['claude_code']])
+  })
+
+  test('that is busy with something out of sight can be freed', async () => {
+    await open('/integrations?tool=claude_code', {
+      'integrations:local-status': () => ok(missing),
+      'integrations:install': () => refused('Another operation is already running for this tool.', 'busy'),
+      'integrations:cancel': () => {},
+    })
+    await button('Install Claude Code').click()
+    await button('Stop it').click()
+    await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+    expect(callsOf('integrations:cancel')).toEqual([['claude_code']])
+  })
+
+  test('shows its newest test', async () => {
+    const record = recordOf('claude_code')
+    await open('/integrations?tool=claude_code', {
+      'integrations:test-connection': () => tested(true, programOf()),
+    })
+    await expect.element(page.getByText('No checks recorded yet.')).toBeVisible()
+    const at = new Date().toISOString()
+    const recentCalls = [{ operation: 'connection_check' as const, ok: true, at }, ...record.recentCalls]
+    answer({
+      'integrations:list': () => ok([{ ...record, recentCalls }]),
+      'integrations:list-checks': () => ok([{ id: 'chk_1', ok: true, message: 'Found.', at, latencyMs: 9 }]),
+    })
+    await button('Test connection').click()
+    await expect.element(page.getByText('Found.')).toBeVisible()
   })
 
   test('is disconnected after a question; a refusal keeps it open', async () => {
@@ -185,7 +301,13 @@ describe('a service', () => {
     })
     const changed = vi.fn()
     const known = mergeIntegrations([]).find(({ toolId }) => toolId === 'github')!
-    await render(<IntegrationDrawer row={{ ...known, setup: 'mcp' }} onClose={vi.fn()} onChanged={changed} />)
+    await render(
+      <AuthProvider>
+        <WorkspaceProvider>
+          <IntegrationDrawer row={{ ...known, setup: 'mcp' }} onClose={vi.fn()} onChanged={changed} />
+        </WorkspaceProvider>
+      </AuthProvider>,
+    )
     await expect.element(page.getByText('Signed in as @ines')).toBeVisible()
     await expect.element(page.getByText('1 repository · no organizations visible')).toBeVisible()
     // The workspace didn’t know of the connection yet.

@@ -1,8 +1,9 @@
 /** The tools that stages call: all of them in one table, and the chosen one’s details beside it. */
 import { Activity, Plug, TriangleAlert, X } from 'lucide-react'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
-import { useSearchParams } from 'react-router'
-import { useApi } from '../ui/data'
+import { useNavigate, useSearchParams } from 'react-router'
+import { REPOS_KEY } from '../settings/repositories/use-repos'
+import { useApi, useCachedRequest } from '../ui/data'
 import { Page } from '../ui/frame/page'
 import { Button, EmptyState, InlineAlert, Loading, PageHeader, SegmentedControl } from '../ui/kit'
 import { useSelectedProject, useWorkspace } from '../ui/session'
@@ -14,6 +15,7 @@ import {
   needsAttention,
   notifyIntegrationsChanged,
   orderRows,
+  ownScreen,
 } from './catalog'
 import { ConnectToolMenu } from './connect-tool-menu'
 import { useTests } from './connection-tests'
@@ -33,7 +35,9 @@ export function IntegrationsScreen() {
   const { data, loading, error, reload } = useApi('integrations.list', () =>
     window.plovin!.integrations.list(),
   )
-  const rows = orderRows(mergeIntegrations(data ?? []))
+  const repositories = useCachedRequest(REPOS_KEY, () => window.plovin!.repos.status())
+  const here = repositories.data?.github.valid ? ['github'] : []
+  const rows = orderRows(mergeIntegrations(data ?? [], here))
   const changed = useCallback(() => {
     reload()
     notifyIntegrationsChanged()
@@ -42,7 +46,14 @@ export function IntegrationsScreen() {
 
   const [filter, setFilter] = useState<Filter>('all')
   const [selected, setSelected] = useState<string | null>(null)
-  const there = !loading && !error
+  // A refresh that fails takes nothing away: somebody may be in the middle of setting a tool up.
+  const there = data !== null
+  const navigate = useNavigate()
+  const choose = (toolId: string | null) => {
+    const screen = toolId && ownScreen(toolId)
+    if (screen) void navigate(screen)
+    else setSelected(toolId)
+  }
   useLinkedTool(there, toolId => {
     setFilter('all')
     setSelected(toolId)
@@ -58,7 +69,7 @@ export function IntegrationsScreen() {
           <Button icon={Activity} loading={testingAll} disabled={!there} onClick={testAll}>
             Test all connections
           </Button>
-          <ConnectToolMenu rows={rows} onPick={setSelected} />
+          <ConnectToolMenu rows={there ? rows : null} onPick={choose} />
         </>
       }
       aside={
@@ -86,7 +97,7 @@ export function IntegrationsScreen() {
             options={FILTERS.map(({ value, label, shows }) => ({
               value,
               label,
-              count: rows.filter(shows).length,
+              count: there ? rows.filter(shows).length : undefined,
             }))}
           />
         }
@@ -100,9 +111,22 @@ export function IntegrationsScreen() {
           {notice.text}
         </InlineAlert>
       )}
+      {there && error && (
+        <InlineAlert
+          tone="warning"
+          title="Couldn’t refresh the integrations"
+          actions={
+            <Button size="sm" onClick={reload}>
+              Try again
+            </Button>
+          }
+        >
+          {error}
+        </InlineAlert>
+      )}
       {loading ? (
         <Loading className={styles.middle}>Loading integrations…</Loading>
-      ) : error ? (
+      ) : !there ? (
         <EmptyState
           icon={TriangleAlert}
           title="Couldn’t load integrations"
@@ -119,7 +143,7 @@ export function IntegrationsScreen() {
           groups={groupRows(rows, shows)}
           selected={selected}
           testing={testing}
-          onSelect={toolId => setSelected(last => (last === toolId ? null : toolId))}
+          onSelect={toolId => choose(selected === toolId ? null : toolId)}
           onTest={testOne}
           empty={filter === 'connected' ? 'No tools are connected yet.' : 'Nothing needs attention.'}
         />
@@ -144,7 +168,10 @@ function useLinkedTool(there: boolean, choose: (toolId: string) => void) {
   const [params, setParams] = useSearchParams()
   const [sought, setSought] = useState<string | null>(null)
   const wanted = params.get('tool')
+  const navigate = useNavigate()
   const take = useEffectEvent((toolId: string) => {
+    const screen = ownScreen(toolId)
+    if (screen) return void navigate(screen, { replace: true })
     if (catalogTool(toolId)) {
       choose(toolId)
       setSought(toolId)

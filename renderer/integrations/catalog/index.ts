@@ -3,7 +3,14 @@ export { notifyIntegrationsChanged, useIntegrationsChanged } from './changes'
 export { orderRows, TOOL_GROUPS } from './groups'
 export { groupRows, type IntegrationGroup, type IntegrationRow, mergeIntegrations, shortAgo } from './rows'
 export { ToolBrandIcon, ToolIcon, toolIconComponent } from './tool-icon'
-export { catalogTool, setupNow, TOOL_CATALOG, type ToolCatalogEntry, type ToolSetup } from './tools'
+export {
+  catalogTool,
+  ownScreen,
+  setupNow,
+  TOOL_CATALOG,
+  type ToolCatalogEntry,
+  type ToolSetup,
+} from './tools'
 export {
   CONNECTION_LABEL,
   type HeldTool,

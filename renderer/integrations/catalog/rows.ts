@@ -1,7 +1,7 @@
 /** The catalog joined with what the workspace has connected: a row for every tool, in groups. */
 import type { IntegrationRecord } from '../../../main/integrations/records'
 import { TOOL_GROUPS } from './groups'
-import { setupNow, TOOL_CATALOG, type ToolSetup } from './tools'
+import { ownScreen, setupNow, TOOL_CATALOG, type ToolSetup } from './tools'
 
 export interface IntegrationRow
   extends Pick<
@@ -11,23 +11,31 @@ export interface IntegrationRow
   purpose: string
   stagesUsed: readonly number[]
   setup: ToolSetup | null
+  /** Where it is set up, when that isn't done beside the table. */
+  screen: string | null
   fallback: boolean
   provider: boolean
 }
 
-export function mergeIntegrations(records: readonly IntegrationRecord[]): IntegrationRow[] {
+/** `here`: connected on this machine, without a record of the workspace's. */
+export function mergeIntegrations(
+  records: readonly IntegrationRecord[],
+  here: readonly string[] = [],
+): IntegrationRow[] {
   const byTool = new Map(records.map(record => [record.toolId, record]))
   return TOOL_CATALOG.map(({ id, fallback = false, provider = false, ...tool }) => {
     const record = byTool.get(id)
-    const status = record?.status ?? 'disconnected'
+    const known = record?.status ?? 'disconnected'
+    const status = known === 'disconnected' && here.includes(id) ? 'connected' : known
     return {
       ...tool,
       toolId: id,
       setup: setupNow(id),
+      screen: ownScreen(id),
       fallback,
       provider,
       status,
-      connectionType: record && status !== 'disconnected' ? record.connectionType : tool.connectionType,
+      connectionType: record && known !== 'disconnected' ? record.connectionType : tool.connectionType,
       tokenExpiry: record?.tokenExpiry ?? null,
       lastUsedAt: record?.lastUsedAt ?? null,
       config: record?.config ?? {},

@@ -131,6 +131,11 @@ const SETUP_LATER: ReadonlySet<string> = new Set([
   'slack',
 ])
 
+/** Tools that another screen sets up, until there is a panel for them here. */
+const OWN_SCREEN: Partial<Record<string, string>> = { github: '/settings/repositories' }
+
+export const ownScreen = (id: string): string | null => OWN_SCREEN[id] ?? null
+
 /** How the tool can be set up now; one that comes later is shown as such. */
 export const setupNow = (id: string): ToolSetup | null =>
   SETUP_LATER.has(id) ? null : (BY_ID.get(id)?.setup ?? null)

@@ -18,6 +18,9 @@ export function useLocalTool(toolId: string, enabled: boolean, onChanged: () => 
     enabled,
     read: () => integrations.localStatus(toolId),
     unread: `Couldn’t check ${OS.thisDevice} for the CLI.`,
+    // Where the second step is no account, something is installed, which goes on.
+    needsUser: (running, status) =>
+      running === 'sign_in' && (status?.step2 === 'sign_in' || status?.step2 === 'account'),
   })
   return {
     ...tool,

@@ -20,6 +20,7 @@ export function useMcpTool(toolId: string, enabled: boolean, onChanged: () => vo
     enabled,
     read: () => integrations.mcpStatus(toolId),
     unread: 'Couldn’t check the MCP server.',
+    needsUser: running => running === 'authorize',
   })
 
   const watched = useRef(true)

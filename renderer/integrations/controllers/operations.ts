@@ -10,17 +10,21 @@ export interface ToolState<Status, Operation extends string> {
   checking: boolean
   busy: Operation | null
   error: string | null
+  /** Something else runs for the tool, which no panel shows any more. */
+  blocked: boolean
   /** How the last test went. */
   notice: { ok: boolean; text: string } | null
 }
 
-export interface ToolReader<Status> {
+export interface ToolReader<Status, Operation> {
   toolId: string
   /** Without it, nothing is asked or told. */
   enabled: boolean
   read: () => Promise<Result<Status>>
   /** When there is no answer at all. */
   unread: string
+  /** Only the user can finish it, and only here: it ends when its panel goes. */
+  needsUser: (running: Operation, status: Status | null) => boolean
 }
 
 export function useToolOperations<Status, Operation extends string>({
@@ -28,12 +32,14 @@ export function useToolOperations<Status, Operation extends string>({
   enabled,
   read,
   unread,
-}: ToolReader<Status>) {
+  needsUser,
+}: ToolReader<Status, Operation>) {
   const [state, setState] = useState<ToolState<Status, Operation>>({
     status: null,
     checking: enabled,
     busy: null,
     error: null,
+    blocked: false,
     notice: null,
   })
   const change = (more: Partial<ToolState<Status, Operation>>) => setState(last => ({ ...last, ...more }))
@@ -59,6 +65,14 @@ export function useToolOperations<Status, Operation extends string>({
   // biome-ignore lint/correctness/useExhaustiveDependencies: another tool has another status
   useEffect(() => void first(), [toolId, enabled])
 
+  const stop = () => {
+    window.plovin!.integrations.cancel(toolId).catch(() => {})
+  }
+  const leave = useEffectEvent(() => {
+    if (state.busy && needsUser(state.busy, state.status)) stop()
+  })
+  useEffect(() => () => leave(), [])
+
   return {
     ...state,
     change,
@@ -66,7 +80,7 @@ export function useToolOperations<Status, Operation extends string>({
     detect,
     /** After a disconnect, what happened before no longer holds. */
     forget() {
-      change({ notice: null, error: null })
+      change({ notice: null, error: null, blocked: false })
       return detect()
     },
     /** Answers whether it worked. `done` belongs to the operation. */
@@ -76,17 +90,23 @@ export function useToolOperations<Status, Operation extends string>({
       done: (data: T) => void | Promise<void>,
     ) {
       canceled.current = false
-      change({ busy, error: null, notice: null })
+      change({ busy, error: null, blocked: false, notice: null })
       const result = await ask(request, 'Something went wrong talking to the executor.')
       if (result.ok) await done(result.data)
-      else if (!canceled.current) change({ error: result.error.message })
+      else if (!canceled.current)
+        change({ error: result.error.message, blocked: result.error.code === 'busy' })
       change({ busy: null })
       return result.ok
     },
     /** The user knows why it ended: nothing is said of it. */
     cancel() {
       canceled.current = true
-      window.plovin!.integrations.cancel(toolId).catch(() => {})
+      stop()
+    },
+    /** Makes way for what the user wants now. */
+    unblock() {
+      stop()
+      change({ error: null, blocked: false })
     },
   }
 }

@@ -6,6 +6,7 @@ import type { Step2 } from '../../../main/integrations/tool-adapter'
 import { useApi } from '../../ui/data'
 import { OS, usable } from '../../ui/format'
 import { Button, Drawer, InlineAlert } from '../../ui/kit'
+import { useWorkspace } from '../../ui/session'
 import {
   CONNECTION_LABEL,
   type IntegrationRow,
@@ -62,11 +63,12 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
     test: active.test,
   })
 
+  // Every test is among the newest calls, also one that has changed nothing else.
   const checks = useApi(
     'integrations.listChecks',
     () => window.plovin!.integrations.listChecks(toolId),
     [toolId],
-    `${status} ${row.lastUsedAt}`,
+    `${status} ${row.lastUsedAt} ${row.recentCalls[0]?.at}`,
   )
   const lastCheck = checks.data?.[0]
   const alert = alertContent(row, lastCheck && !lastCheck.ok ? lastCheck.message : null)
@@ -113,7 +115,17 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
         </InlineAlert>
       )}
       {active.error && (
-        <InlineAlert ref={reveal} tone="danger">
+        <InlineAlert
+          ref={reveal}
+          tone="danger"
+          actions={
+            active.blocked && (
+              <Button size="sm" onClick={active.unblock}>
+                Stop it
+              </Button>
+            )
+          }
+        >
           {active.error}
         </InlineAlert>
       )}
@@ -206,20 +218,20 @@ interface Standing {
   test: () => void
 }
 
-/** Where the workspace and this machine disagree, one test tells the workspace. */
+/**
+ * Where the workspace takes a tool for lost that works here, one test tells it. Never the other way round: a tool that
+ * only this machine lacks would be lost for everybody.
+ */
 function useReconciling({ status, ready, shared, known, test }: Standing) {
   const settled = useRef<IntegrationStatus>(null)
-  const disagree = shared
-    ? !usable(status) && ready
-    : usable(status)
-      ? !ready
-      : status === 'unreachable' && ready
+  const mayTell = useWorkspace().me?.permissions.canManageIntegrations === true
+  const mendable = mayTell && ready && (shared ? !usable(status) : status === 'unreachable')
   const tell = useEffectEvent((disputed: IntegrationStatus) => {
     if (settled.current === disputed) return
     settled.current = disputed
     test()
   })
   useEffect(() => {
-    if (known && disagree) tell(status)
-  }, [known, disagree, status])
+    if (known && mendable) tell(status)
+  }, [known, mendable, status])
 }

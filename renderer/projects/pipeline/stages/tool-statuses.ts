@@ -6,14 +6,11 @@ import { chipStatus, toolName } from '../../../ui/format'
 import type { ToolStatuses } from './rules'
 import type { Chip } from './stage-row'
 
-/** Null until they are known, and when they can't be had. */
+/** Null until they are known. After that a failed refresh changes nothing. */
 export function useToolStatuses(): ToolStatuses {
-  const { data, error, reload } = useApi('integrations.list', () => window.plovin!.integrations.list())
+  const { data, reload } = useApi('integrations.list', () => window.plovin!.integrations.list())
   useIntegrationsChanged(reload)
-  return useMemo(
-    () => (data && !error ? new Map(data.map(({ toolId, status }) => [toolId, status])) : null),
-    [data, error],
-  )
+  return useMemo(() => data && new Map(data.map(({ toolId, status }) => [toolId, status])), [data])
 }
 
 export const chipsFor = (tools: readonly string[], statuses: ToolStatuses): Chip[] =>
