@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { OS } from '../../core/platform'
-import { firstLine } from '../../core/process'
+import { firstLine, redact } from '../../core/process'
 import { fail } from '../../core/result'
 import { findApp, isRunning, launchApp, type Outcome, penDev as pen, serverPath } from '../../integrations'
 import { mcpTools, type OfferContext, type Offered, offer } from './offer'
@@ -40,7 +40,7 @@ export async function openInPen(document: string, { background = false } = {}): 
   const launch = { bundleId: pen.bundleId, path, files: [document], background }
   const { code, stderr, stdout } = await launchApp(launch, { timeoutMs: OPEN_MS })
   if (code === 0) return { ok: true, message: '' }
-  return { ok: false, message: firstLine(stderr, stdout) || 'Couldn’t open Pen.dev.' }
+  return { ok: false, message: firstLine(redact(stderr), redact(stdout)) || 'Couldn’t open Pen.dev.' }
 }
 
 /** The first line of every script: it fails a call that would land in another document than the project's. */

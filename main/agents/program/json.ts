@@ -12,11 +12,11 @@ export const textOf = (value: unknown): string | null => (typeof value === 'stri
 export const numberOf = (value: unknown): number =>
   typeof value === 'number' && Number.isFinite(value) ? value : 0
 
-/** Null when the text is no JSON object. */
-export function parseFields(text: string): Fields | null {
+/** Null when the text is no JSON object. `read` takes each value inside, as for `JSON.parse`. */
+export function parseFields(text: string, read?: (field: string, value: unknown) => unknown): Fields | null {
   if (!text.startsWith('{')) return null
   try {
-    return fieldsOf(JSON.parse(text))
+    return fieldsOf(JSON.parse(text, read))
   } catch {
     return null
   }

@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import type { Env } from '../../core/platform'
-import { type ChildRunResult, type OutputStream, type RunOptions, run } from '../../core/process'
+import { type ChildRunResult, type OutputStream, type RunOptions, redact, run } from '../../core/process'
 import { type Fields, parseFields } from './json'
 import { endLeftovers } from './leftovers'
 
@@ -15,6 +15,13 @@ const LONGEST_EVENT = 2 ** 25
 
 const LINES_KEPT = 40
 const LONGEST_LINE = 1000
+
+/** Fields by which code tells events apart and finds things again. */
+const NAMES = /^(?:type|subtype|name|role|status|cwd|\w*path|\w*id)$/i
+
+/** People follow what agents do. */
+const withoutSecrets = (field: string, value: unknown) =>
+  typeof value === 'string' && !NAMES.test(field) ? redact(value) : value
 
 export interface AgentProgram extends Pick<RunOptions, 'cwd' | 'input' | 'onStdin' | 'timeoutMs' | 'signal'> {
   env: Env
@@ -47,14 +54,16 @@ export async function runAgent(
   }
 
   const take = (stream: OutputStream, line: string) => {
-    const event = stream === 'stdout' && line.length <= LONGEST_EVENT ? parseFields(line) : null
+    const event =
+      stream === 'stdout' && line.length <= LONGEST_EVENT ? parseFields(line, withoutSecrets) : null
     if (event) {
       clearTimeout(lingering)
       onEvent(event, finished)
       return
     }
-    if (line.trim() && said[stream].length < LINES_KEPT) said[stream].push(line.slice(0, LONGEST_LINE))
-    if (stream === 'stderr') onErrorLine?.(line)
+    if (line.trim() && said[stream].length < LINES_KEPT)
+      said[stream].push(redact(line).slice(0, LONGEST_LINE))
+    if (stream === 'stderr') onErrorLine?.(redact(line))
   }
 
   const id = randomUUID()

@@ -3,6 +3,7 @@
 import { basename } from 'node:path'
 import { firstNonEmpty } from '../process/text'
 import { record } from './active'
+import { clean } from './safe-url'
 
 export interface FinishedChild {
   file: string
@@ -20,6 +21,6 @@ export function recordCli(child: FinishedChild): void {
   const { file, args, code, ms, timedOut, aborted, spawnError, stdout, stderr } = child
   const failed = spawnError || timedOut || (code !== null && code !== 0 && !aborted)
   const stopped = timedOut ? 'timed out' : aborted ? 'aborted' : undefined
-  const message = spawnError ?? stopped ?? firstNonEmpty(stderr, stdout)
+  const message = spawnError ?? stopped ?? firstNonEmpty(clean(stderr), clean(stdout))
   record({ level: failed ? 'error' : 'info', kind: 'cli', bin: basename(file), args, code, ms, message })
 }

@@ -1,4 +1,4 @@
-// Outside programs: running and finding them, the environment they expect, and no secret in what they print.
+// Outside programs: running and finding them, the environment they expect, and no secret in what people see of them.
 
 export {
   childEnded,
@@ -10,7 +10,7 @@ export {
   trackTransport,
 } from './children'
 export { delimiter, fallbackBinDirs, joinPath, pathDirs, pathKeys, pathValue, withPath } from './path'
-export { MIN_SECRET_LENGTH, redact, redactBytes, remember } from './redact'
+export { exact, MIN_SECRET_LENGTH, redact, redactBytes, remember, withoutSecrets } from './redact'
 export { type ChildRunResult, type OutputStream, type RunOptions, run } from './run'
 export { getShellEnv, invalidateShellEnv } from './shell-env'
 export { explainFailure, firstLine, firstNonEmpty, stripAnsi, tildify } from './text'

@@ -9,15 +9,22 @@ remember('KEY', KEY)
 
 function read(...pieces: string[]) {
   const lines: string[] = []
+  const shown: string[] = []
   const partials: string[] = []
-  const reader = readOutput({ line: text => lines.push(text), partial: text => partials.push(text) })
+  const reader = readOutput({
+    line: text => lines.push(text),
+    shown: text => shown.push(text),
+    partial: text => partials.push(text),
+  })
   for (const piece of pieces) reader.take(piece)
-  return { text: reader.end(), lines, partials }
+  return { text: reader.end(), lines, shown, partials }
 }
 
-test('whatever the pieces, no secret, no terminal sequence and no doubled line end comes through', () => {
+test('whatever the pieces, code gets the plain text and people get it without secrets', () => {
   const output = `say tok-\x1b[1;32m12345678\x1b[0m\r\n\x1b]0;title\x07a tok-12345678-and-more\r\n\r\n${KEY}tok-12345678-a\r\x1bMlast tok-123`
-  const lines = [
+  const lines = ['say tok-12345678', 'a tok-12345678-and-more', '', ...KEY.trim().split('\n')]
+  lines.push('tok-12345678-a', 'last tok-123')
+  const shown = [
     'say [redacted TOKEN]',
     'a [redacted LONGER]',
     '',
@@ -30,7 +37,8 @@ test('whatever the pieces, no secret, no terminal sequence and no doubled line e
       const got = read(output.slice(0, first), output.slice(first, second), output.slice(second))
       expect(got.lines, `cut at ${first} and ${second}`).toEqual(lines)
       expect(got.text).toBe(lines.join('\n'))
-      expect(got.partials.join(' ')).not.toMatch(/tok-(?!123$)|line (one|two)|title/)
+      expect(got.shown).toEqual(shown)
+      expect(got.partials.join('')).not.toContain('title')
       expect(got.partials.join('')).not.toContain('\x1b')
     }
   }
@@ -43,18 +51,14 @@ test('what never becomes a terminal sequence stays readable, and is not held for
   expect(text).toBe(`${'never closed '.repeat(1000)}x`)
 })
 
-test('a prompt is shown although it ends like the beginning of a secret', () => {
-  expect(read('Type your t').partials).toEqual(['Type your t'])
-})
-
-test('keeps the later part of an output without end, and still no secret', () => {
+test('keeps the later part of an output without end, and no part of a secret', () => {
   const piece = `${'.'.repeat(2 ** 20 - 13)}tok-12345678\n`
   const { take, end } = readOutput({})
   for (let i = 0; i < 130; i++) take(piece)
   const text = end()
   expect(text.length).toBeLessThan(2 ** 27)
   expect(text.startsWith('[earlier output dropped]\n')).toBe(true)
-  expect(text).not.toContain('12345678')
+  expect(redact(text)).not.toContain('12345678')
 })
 
 test('lets go of a line that never ends', () => {

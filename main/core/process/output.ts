@@ -1,13 +1,13 @@
-// Reads what a child process prints: plain text without terminal sequences and secrets, whole and line by line,
-// however the pieces were cut on their way.
+// Reads what a child process prints: plain text without terminal sequences, whole and line by line, however the pieces
+// were cut on their way. Code gets it as it is, and people without secrets.
 
-import { redact, redactPieces } from './redact'
+import { redactPieces } from './redact'
 import { stripAnsi } from './text'
 
 /** A terminal sequence that goes on for longer than this is taken for text. */
 const SEQUENCE_LIMIT = 8192
 
-/** No prompt and no progress line is longer; showing a longer one as it grows would cost its square. */
+/** No prompt and no progress line is longer; handing on a longer one as it grows would cost its square. */
 const PARTIAL_LIMIT = 16_384
 
 /** What a result may hold, well below the longest text that the engine can make. */
@@ -15,27 +15,31 @@ const KEPT_LIMIT = 2 ** 27
 
 export interface OutputListener {
   line?: (text: string) => void
+  /** The unfinished last line, each time that it has grown. */
   partial?: (text: string) => void
+  /** A line for people to see. */
+  shown?: (text: string) => void
   /** Whether the whole text is there at the end. */
   keep?: boolean
 }
 
 export function readOutput(listener: OutputListener) {
   const plain = plainText()
-  const lines = listener.line || listener.partial ? lineReader(listener) : null
+  const { line, partial, shown, keep = true } = listener
+  const readers = [shown && shownLines(shown), (line || partial) && lineReader(line, partial)]
   const kept = keptText()
   const take = (text: string) => {
     if (!text) return
-    if (listener.keep !== false) kept.add(text)
-    lines?.take(text)
+    if (keep) kept.add(text)
+    for (const reader of readers) reader?.take(text)
   }
   return {
     take: (piece: string) => take(plain(piece)),
     /** Hands on the last line and gives the whole text. */
     end(): string {
       take(plain('', true))
-      lines?.end()
-      return redact(kept.text())
+      for (const reader of readers) reader?.end()
+      return kept.text()
     },
   }
 }
@@ -64,28 +68,34 @@ function openSequence(text: string): number {
   return start < 0 || text.length - start > SEQUENCE_LIMIT ? text.length : start
 }
 
-/** Secrets are replaced before the text is cut, so that a key of several lines is found too. */
-function lineReader({ line, partial }: OutputListener) {
-  const secrets = redactPieces()
+function lineReader(line?: (text: string) => void, partial?: (text: string) => void) {
   let pending = ''
-  const cut = (text: string) => {
-    const [first = '', ...others] = text.split('\n')
-    // What goes on for longer is no line, and would grow until no text can hold it.
-    pending = pending.length > KEPT_LIMIT ? first : pending + first
-    for (const next of others) {
-      line?.(pending)
-      pending = next
-    }
-  }
   return {
     take(text: string) {
-      cut(secrets.take(text))
-      const shown = pending + secrets.hint()
-      if (shown && shown.length <= PARTIAL_LIMIT) partial?.(shown)
+      const [first = '', ...others] = text.split('\n')
+      // What goes on for longer is no line, and would grow until no text can hold it.
+      pending = pending.length > KEPT_LIMIT ? first : pending + first
+      for (const next of others) {
+        line?.(pending)
+        pending = next
+      }
+      if (pending && pending.length <= PARTIAL_LIMIT) partial?.(pending)
     },
     end() {
-      cut(secrets.rest())
       if (pending) line?.(pending)
+    },
+  }
+}
+
+/** Secrets are replaced before the text is cut into lines, so that one of several lines is found too. */
+function shownLines(shown: (text: string) => void) {
+  const secrets = redactPieces()
+  const lines = lineReader(shown)
+  return {
+    take: (text: string) => lines.take(secrets.take(text)),
+    end() {
+      lines.take(secrets.rest())
+      lines.end()
     },
   }
 }
@@ -99,10 +109,12 @@ function keptText() {
       pieces.push(text)
       length += text.length
       if (length <= KEPT_LIMIT) return
-      // Redacted before it is cut: the rest of a secret would not be recognised.
-      const whole = redact(pieces.join(''))
-      pieces = ['[earlier output dropped]\n', whole.slice(whole.length / 2)]
-      length = whole.length / 2
+      const whole = pieces.join('')
+      const half = Math.floor(whole.length / 2)
+      // At the end of a line: the rest of a secret would be recognised by nobody.
+      const rest = whole.slice(whole.indexOf('\n', half) + 1 || half)
+      pieces = ['[earlier output dropped]\n', rest]
+      length = rest.length
     },
     text: () => pieces.join(''),
   }

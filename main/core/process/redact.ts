@@ -38,6 +38,16 @@ export function redact(text: string): string {
   return at ? clean + text.slice(at) : text
 }
 
+/**
+ * Marks a name in an event that code reads on: a branch, an address, a container. A secret may be called the same, and
+ * the name must still lead to what it names. Never for a value that somebody has typed or a program has printed.
+ */
+export const exact = (name: string): string => new String(name) as string
+
+/** For `JSON.stringify`: redacts all texts but those that are marked as exact. */
+export const withoutSecrets = (_key: string, value: unknown): unknown =>
+  typeof value === 'string' ? redact(value) : value
+
 /** Bytes that are no text come back as they are. */
 export function redactBytes(bytes: Uint8Array): Uint8Array {
   if (!names.size || !isUtf8(bytes)) return bytes
@@ -73,8 +83,6 @@ export function redactPieces() {
       held = ''
       return text
     },
-    /** The text held back, when it is part of the last line and too short to tell anything. */
-    hint: () => (held.length < MIN_SECRET_LENGTH / 2 && !held.includes('\n') ? held : ''),
   }
 }
 

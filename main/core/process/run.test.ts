@@ -30,6 +30,23 @@ test('hands on the lines of both streams, and the whole output at the end', asyn
   expect(lines.sort()).toEqual(['stderr oh', 'stdout a', 'stdout b', 'stdout c'])
 })
 
+test('gives code what was printed, and people no secret', async () => {
+  remember('GUESTBOOK', 'guestbook')
+  const lines: string[] = []
+  const result = await sh('echo feature/guestbook; echo refs/guestbook >&2; exit 1', {
+    onLine: (_, text) => lines.push(text),
+    onShown: (_, text) => lines.push(text),
+  })
+  expect(result).toMatchObject({ stdout: 'feature/guestbook\n', stderr: 'refs/guestbook\n' })
+  expect(lines.sort()).toEqual([
+    'feature/[redacted GUESTBOOK]',
+    'feature/guestbook',
+    'refs/[redacted GUESTBOOK]',
+    'refs/guestbook',
+  ])
+  expect(explainFailure(result.stderr)).toBe('refs/[redacted GUESTBOOK]')
+})
+
 test('answers a prompt as soon as it stands there, and keeps a character whole that arrives in two parts', async () => {
   let answer = (_: string) => {}
   const result = await node(
@@ -106,6 +123,6 @@ test('stands much output, in one line without an end too', async () => {
      require('fs').writeSync(1, 'x-in-the-flood')`,
     { onLine: () => {}, onPartial: () => partials++ },
   )
-  expect(result.stdout).toHaveLength(30_000_000 + '[redacted FLOOD]'.length)
+  expect(result.stdout).toHaveLength(30_000_000 + 'x-in-the-flood'.length)
   expect(partials).toBeLessThan(50)
 })

@@ -29,7 +29,10 @@ export interface RunOptions {
   onStdin?: (write: (text: string) => void, close: () => void) => void
   timeoutMs?: number
   signal?: AbortSignal
+  /** Lines as they were printed, for code that reads them. */
   onLine?: (stream: OutputStream, text: string) => void
+  /** The same lines without secrets, for people and logs. */
+  onShown?: (stream: OutputStream, text: string) => void
   /** The unfinished last line, each time that it has grown. */
   onPartial?: (stream: OutputStream, text: string) => void
   /** The child itself has ended. Programs that it left behind may still hold its output open, and the run with it. */
@@ -44,6 +47,7 @@ export interface ChildRunResult {
   /** Null when a signal ended the child and when it never ran. */
   code: number | null
   exitSignal?: NodeJS.Signals | null
+  /** Both as they were printed: whoever shows, logs or sends something of them redacts that. */
   stdout: string
   stderr: string
   timedOut: boolean
@@ -61,11 +65,12 @@ export async function run(
 ): Promise<ChildRunResult> {
   if (options.signal?.aborted) return { code: null, stdout: '', stderr: '', timedOut: false, aborted: true }
   const started = performance.now()
-  const { onLine, onPartial, keepOutput = true } = options
+  const { onLine, onShown, onPartial, keepOutput = true } = options
   const reader = (stream: OutputStream) =>
     readOutput({
       line: onLine && (text => onLine(stream, text)),
       partial: onPartial && (text => onPartial(stream, text)),
+      shown: onShown && (text => onShown(stream, text)),
       keep: keepOutput,
     })
   const stdout = reader('stdout')

@@ -2,6 +2,7 @@
 
 import { homedir } from 'node:os'
 import { sep } from 'node:path'
+import { redact } from './redact'
 
 const FAILURE_LENGTH = 160
 
@@ -21,10 +22,10 @@ export function firstNonEmpty(...texts: (string | null | undefined)[]): string |
 
 export const firstLine = (...texts: string[]): string => firstNonEmpty(...texts) ?? ''
 
-/** Why a tool failed to run, in one line. Takes the start error, else the output. */
+/** Why a tool failed to run, in one line for people. Takes the start error, else the output. */
 export function explainFailure(text: string): string {
   if (/spawn .+ ENOENT/.test(text)) return 'Its native binary is missing (incomplete install).'
-  const line = firstLine(text)
+  const line = firstLine(redact(text))
   if (!line) return 'It exited without output.'
   return line.length > FAILURE_LENGTH ? `${line.slice(0, FAILURE_LENGTH - 3)}…` : line
 }

@@ -1,6 +1,6 @@
-// What stood in the way of a git command, in one line.
+// What stood in the way of a git command, in one line for people.
 
-import type { ChildRunResult } from '../../core/process'
+import { type ChildRunResult, redact } from '../../core/process'
 import { someOf } from './some-of'
 
 const LONGEST = 300
@@ -16,7 +16,7 @@ export const NOT_LET_IN = /could not read Username for 'https:\/\/github\.com/
 
 export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
   if (timedOut) return 'git timed out.'
-  const output = `${stderr}\n${stdout}`
+  const output = redact(`${stderr}\n${stdout}`)
   const lock = LOCKED.exec(output)?.[1]
   if (lock)
     return `another git process is at work here, or one crashed and left ${lock} behind`.slice(0, LONGEST)

@@ -1,6 +1,7 @@
 // Shows, without touching the checkout, what merging the base branch into a phase's branch would bring.
 
 import type { Env } from '../../core/platform'
+import { redact } from '../../core/process'
 import { resolveBase } from '../checkout/base-branch'
 import { lockedGit } from '../checkout/queue'
 import { aheadBehind } from '../commands/ahead-behind'
@@ -75,7 +76,7 @@ async function describeConflict(
     git(handle, ['log', '-1', '--format=%s', since, ...only([path])]),
   ])
   const hunks = merged.stdout.match(/^<{7}(?: |$)/gm)?.length ?? null
-  const subject = log.stdout.trim()
+  const subject = redact(log.stdout.trim())
   const reason = subject ? `${base}: ${subject}`.slice(0, LONGEST_REASON) : `changed on ${base} too`
   return { path, hunks, reason, lockfile: false }
 }

@@ -45,7 +45,7 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
       env: await remoteEnv(url, safeEnv(request.env, unfinished)),
       timeoutMs: CLONE_TIMEOUT_MS,
       signal,
-      onLine: (_, line) => line.trim() && onLine?.(line.trim().replace(unfinished, display)),
+      onShown: (_, line) => line.trim() && onLine?.(line.trim().replace(unfinished, display)),
       windowsHide: true,
     })
   }

@@ -3,7 +3,7 @@
 import { existsSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Env, OS } from '../../core/platform'
-import { redact, tildify, which } from '../../core/process'
+import { tildify, which } from '../../core/process'
 import { open } from '../checkout/open'
 import { serialized } from '../checkout/queue'
 import { type EnsureCheckoutOptions, type EnsuredCheckout, GITHUB_HOST } from '../checkout-types'
@@ -80,7 +80,7 @@ async function holds(folder: string, { url, env }: CloneRequest): Promise<boolea
   try {
     const handle = await open({ path: folder, display: tildify(folder) }, env)
     const origin = await originOf(folder, handle.env)
-    return origin !== null && sameRemote(origin, redact(url)) && (await sha(handle, 'HEAD')) !== null
+    return origin !== null && sameRemote(origin, url) && (await sha(handle, 'HEAD')) !== null
   } catch {
     return false
   }

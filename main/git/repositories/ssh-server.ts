@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import type { SshSetup } from '../../core/bridge/repos'
 import { config } from '../../core/config'
 import { OS } from '../../core/platform'
-import { type ChildRunResult, firstLine, firstNonEmpty, run } from '../../core/process'
+import { type ChildRunResult, firstLine, firstNonEmpty, redact, run } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
 import { repositoriesFile } from './settings'
@@ -88,7 +88,7 @@ async function ensureKey(): Promise<string | null> {
   const made = await run(program('ssh-keygen'), args, { timeoutMs: 15_000 })
   if (made.code === 0) return null
   const reason = firstNonEmpty(made.stderr, made.stdout, made.spawnError) ?? 'ssh-keygen failed.'
-  return `Couldn’t generate the deploy key: ${reason}`
+  return `Couldn’t generate the deploy key: ${redact(reason)}`
 }
 
 export function removeSsh(): void {
@@ -133,7 +133,9 @@ function problemOf(
 }
 
 function welcomeOf({ stderr, stdout }: ChildRunResult): string {
-  const lines = `${stderr}\n${stdout}`.split('\n').map(line => line.trim())
+  const lines = redact(`${stderr}\n${stdout}`)
+    .split('\n')
+    .map(line => line.trim())
   const welcome = lines.find(line => line && !/^warning: permanently added/i.test(line))
   return welcome?.slice(0, LONGEST_GREETING) ?? 'Authenticated.'
 }

@@ -1,6 +1,7 @@
 import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { remember } from '../../core/process'
 import { activeWorkspaceId, createProject, getRunLogsWhere, startRun } from '../../session'
 import { must, testServices } from '../../session/testing'
 import { holdWorkspace } from '../../session/workspace/active'
@@ -22,8 +23,10 @@ const PRODUCT = {
   source: { mode: 'create', repositoryName: 'acme/shop', repositoryUrl: '' },
 } as const
 
-test('the run’s log, the screens and the work guard follow what git does', async () => {
+test('the run’s log, the screens and the work guard follow what git does, whatever the secrets', async () => {
   await testServices()
+  // A part of the branch’s name, which everything here has to find again.
+  remember('WORD', 'stage-01')
   const shop = gitProject()
   const project = must(await createProject(PRODUCT))
   const run = must(await startRun(project.id, 1, { trigger: 'user' }))

@@ -1,5 +1,6 @@
 // The state of a stage's branch as the stage screens show it. Read beside the checkout's queue, never changing anything.
 
+import { redact } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { getProject } from '../../session'
 import type { Project, Stage } from '../../session/records'
@@ -76,7 +77,7 @@ async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage
 async function lastCommit(handle: CheckoutHandle, ref: string): Promise<StageGitState['head']> {
   const { code, stdout } = await git(handle, ['log', '-1', '--format=%H%x00%s%x00%cI', ref])
   const [sha = '', subject = '', at = ''] = stdout.trim().split('\0')
-  return code === 0 && sha ? { sha, subject, at } : null
+  return code === 0 && sha ? { sha, subject: redact(subject), at } : null
 }
 
 /** Tells the screens. A state that can't be read isn't told. */

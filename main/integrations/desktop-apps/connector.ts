@@ -1,7 +1,7 @@
 // The desktop applications with an MCP server as the integrations see them.
 
 import { OS } from '../../core/platform'
-import { firstLine, tildify } from '../../core/process'
+import { firstLine, redact, tildify } from '../../core/process'
 import type { Connector, ConnectorStatus } from '../connector'
 import type { Outcome } from '../tool-adapter'
 import type { McpApp } from './apps'
@@ -99,6 +99,6 @@ export async function openApp(app: McpApp): Promise<Outcome> {
     return { ok: false, message: `${app.appName} isn’t installed on ${OS.thisDevice}.` }
   const result = await launchApp({ bundleId: app.bundleId, path }, { timeoutMs: OPEN_MS })
   if (result.code === 0) return { ok: true, message: `Opening ${app.appName}…` }
-  const message = firstLine(result.stderr, result.stdout) || `Couldn’t open ${app.appName}.`
+  const message = firstLine(redact(result.stderr), redact(result.stdout)) || `Couldn’t open ${app.appName}.`
   return { ok: false, message }
 }

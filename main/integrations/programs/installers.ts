@@ -122,7 +122,7 @@ export async function runInstaller(
       env: { ...env, NONINTERACTIVE: '1', ...given.env },
       timeoutMs: INSTALL_MS,
       signal,
-      onLine: (stream, text) => emit({ type: 'line', stream, text }),
+      onShown: (stream, text) => emit({ type: 'line', stream, text }),
     })
     emit({ type: 'exit', code: result.code, ok: result.code === 0 })
     return result

@@ -43,10 +43,8 @@ export async function runSignIn(
     timeoutMs: SIGN_IN_MS,
     signal,
     onStdin: acceptsInput ? write => setInput(write) : undefined,
-    onLine: (stream, text) => {
-      emit({ type: 'line', stream, text })
-      read(text.trim())
-    },
+    onShown: (stream, text) => emit({ type: 'line', stream, text }),
+    onLine: (_, text) => read(text.trim()),
   })
   setInput(null)
   emit({ type: 'exit', code: result.code, ok: result.code === 0 })

@@ -1,7 +1,7 @@
 // Claude Code: signs in to a Claude account from a terminal, and answers a test prompt without any tools.
 
 import type { Env } from '../../core/platform'
-import { firstNonEmpty, run } from '../../core/process'
+import { firstNonEmpty, redact, run } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { askVersion, binaryPath, detectBinaries, PATIENCE_MS } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
@@ -79,7 +79,7 @@ async function readAuth(bin: string, env: Env): Promise<ToolAuth> {
   const { stdout, stderr } = await run(bin, ['auth', 'status', '--json'], { env, timeoutMs: PATIENCE_MS })
   const report = objectIn(stdout) as AuthReport | null
   if (!report) {
-    const detail = firstNonEmpty(stderr, stdout) ?? 'No sign-in status (update Claude Code).'
+    const detail = firstNonEmpty(redact(stderr), redact(stdout)) ?? 'No sign-in status (update Claude Code).'
     return { state: 'unknown', label: null, detail }
   }
   if (report.loggedIn !== true) return { state: 'signed_out', label: null, detail: 'Not logged in' }

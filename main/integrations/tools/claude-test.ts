@@ -1,7 +1,7 @@
 // The test prompt for Claude Code: its answer comes as a stream of events, which the user sees in plain words.
 
 import { z } from 'zod'
-import { explainFailure, firstLine, type OutputStream, run } from '../../core/process'
+import { explainFailure, firstLine, type OutputStream, redact, run } from '../../core/process'
 import { binaryPath } from '../programs/binaries'
 import { objectIn } from '../programs/output'
 import type { ProbeResult, ToolContext, ToolStatus } from '../tool-adapter'
@@ -43,7 +43,7 @@ export async function testClaude(
     if (event?.type === 'system' && event.subtype === 'init') sessionId = event.session_id ?? null
     if (event?.type === 'assistant') model = event.message?.model ?? model
     if (event?.type === 'result') last = event
-    const shown = event ? describe(event) : line
+    const shown = redact(event ? describe(event) : line)
     if (shown.trim()) emit({ type: 'line', stream, text: shown })
   }
 
@@ -56,7 +56,7 @@ export async function testClaude(
   emit({ type: 'exit', code: result.code, ok: result.code === 0 })
 
   const final = last as StreamEvent | null
-  const reply = final?.result?.trim() ?? ''
+  const reply = redact(final?.result?.trim() ?? '')
   const tokensUsed = final && tokensIn(final)
   const ok = result.code === 0 && final?.is_error === false && reply.includes(TOKEN)
   const failure = () => {

@@ -3,7 +3,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Env } from '../../core/platform'
-import { explainFailure, firstNonEmpty, run } from '../../core/process'
+import { explainFailure, firstNonEmpty, redact, run } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { askVersion, binaryPath, detectBinaries, PATIENCE_MS } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
@@ -86,7 +86,13 @@ const AUTH: [words: RegExp, ToolAuth][] = [
 async function readAuth(bin: string, env: Env): Promise<ToolAuth> {
   const { stdout, stderr } = await run(bin, ['login', 'status'], { env, timeoutMs: PATIENCE_MS })
   const known = AUTH.find(([words]) => words.test(`${stderr}\n${stdout}`))
-  return known?.[1] ?? { state: 'unknown', label: null, detail: firstNonEmpty(stderr, stdout) ?? null }
+  return (
+    known?.[1] ?? {
+      state: 'unknown',
+      label: null,
+      detail: firstNonEmpty(redact(stderr), redact(stdout)) ?? null,
+    }
+  )
 }
 
 async function testPrompt(
@@ -104,13 +110,13 @@ async function testPrompt(
     env,
     signal,
     timeoutMs: PROMPT_MS,
-    onLine: (stream, text) => emit({ type: 'line', stream, text }),
+    onShown: (stream, text) => emit({ type: 'line', stream, text }),
   })
   const durationMs = Math.round(performance.now() - started)
   emit({ type: 'exit', code: result.code, ok: result.code === 0 })
 
   const { stdout, stderr } = result
-  const reply = (await readFile(answer, 'utf8').catch(() => stdout)).trim()
+  const reply = redact((await readFile(answer, 'utf8').catch(() => stdout)).trim())
   const after = (words: RegExp) => words.exec(stderr)?.[1] ?? null
   const model = after(/^model: (.+)$/m)
   const tokens = after(/^tokens used\n([\d.,]+)$/m)

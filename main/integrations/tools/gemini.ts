@@ -101,10 +101,8 @@ async function signIn(
       }
     },
     onPartial: (stream, text) => stream === 'stdout' && watch(text),
-    onLine: (stream, text) => {
-      if (stream === 'stdout') watch(text)
-      if (text.trim() && !text.startsWith('{')) emit({ type: 'line', stream, text })
-    },
+    onLine: (stream, text) => stream === 'stdout' && watch(text),
+    onShown: (stream, text) => text.trim() && !text.startsWith('{') && emit({ type: 'line', stream, text }),
   })
   setInput(null)
   emit({ type: 'exit', code: result.code, ok: result.code === 0 })

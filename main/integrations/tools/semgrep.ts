@@ -7,7 +7,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { Env } from '../../core/platform'
-import { explainFailure, firstLine, type OutputStream, run, tildify } from '../../core/process'
+import { explainFailure, firstLine, type OutputStream, redact, run, tildify } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
@@ -87,7 +87,7 @@ export const semgrep: ToolAdapter = {
     emit({ type: 'command', command: 'semgrep scan --config rule.yaml --json --metrics=off target.py' })
     const scan = await testScan(binaryPath(current), env, {
       signal,
-      onLine: (stream, text) =>
+      onShown: (stream, text) =>
         (stream === 'stderr' || !text.startsWith('{')) && emit({ type: 'line', stream, text }),
     })
     const { ok, latencyMs: durationMs } = scan
@@ -144,7 +144,7 @@ const ScanReport = z.object({
 const testScan = (
   bin: string,
   env: Env,
-  watch: { signal?: AbortSignal; onLine?: (stream: OutputStream, text: string) => void } = {},
+  watch: { signal?: AbortSignal; onShown?: (stream: OutputStream, text: string) => void } = {},
 ): Promise<Verification> =>
   inTemporaryFolder('semgrep', async cwd => {
     await Promise.all([writeFile(join(cwd, 'rule.yaml'), RULE), writeFile(join(cwd, 'target.py'), TARGET)])
@@ -161,7 +161,8 @@ const testScan = (
     if (!report) return failed(explainFailure(result.spawnError ?? `${result.stderr}\n${result.stdout}`))
     const findings = report.results.filter(({ check_id: id }) => id.endsWith(TEST_RULE_ID)).length
     if (findings !== 1) {
-      const reason = firstLine(report.errors[0]?.message ?? '') || `found ${findings} issues instead of 1`
+      const reason =
+        firstLine(redact(report.errors[0]?.message ?? '')) || `found ${findings} issues instead of 1`
       return failed(`The test scan didn’t work: ${reason}`)
     }
     return { ok: true, latencyMs, message: `test scan found the planted issue in ${seconds(latencyMs)}` }

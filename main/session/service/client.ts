@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { config } from '../../core/config'
-import { redact } from '../../core/process'
+import { redact, withoutSecrets } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { getIdToken } from '../id-token'
 import { reportNetworkError, reportReachable } from '../reachability'
@@ -127,8 +127,6 @@ export async function readBody<T>(
     return unreachable()
   }
 }
-
-const withoutSecrets = (_key: string, value: unknown) => (typeof value === 'string' ? redact(value) : value)
 
 /** For requests that create something: a copy of the request creates nothing more. */
 export const idempotent = (): Headers => ({ 'idempotency-key': randomUUID() })

@@ -1,6 +1,6 @@
 // Runs of the stages, and their logs.
 
-import { redact } from '../../core/process'
+import { exact, redact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import type { PauseMode, Run, RunChange, RunCheck, RunLogChunk, RunLogLine, RunStatus } from '../records'
 import { call, idempotent, path, send } from './client'
@@ -113,8 +113,14 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 const LOG_PAGE = '1000'
 const SHOWN_LINES = 400
 
+/** What the application writes for itself to read again. Its values were redacted when it was made. */
+const isEvent = ({ stream, text }: Pick<RunLogChunk, 'stream' | 'text'>) =>
+  stream === 'system' && /^plovin:(?:event|git) /.test(text)
+
 export const appendRunLogs = (runId: string, chunks: RunLogChunk[]) =>
-  call<{ lastSeq: number }>('POST', path`/runs/${runId}/logs`, { chunks })
+  call<{ lastSeq: number }>('POST', path`/runs/${runId}/logs`, {
+    chunks: chunks.map(chunk => (isEvent(chunk) ? { ...chunk, text: exact(chunk.text) } : chunk)),
+  })
 
 /** The end of the log, for people to follow. */
 export async function getRunLogs(
@@ -138,4 +144,5 @@ const readLog = (runId: string, query: Record<string, string> = {}, last?: numbe
   readPages(path`/runs/${runId}/logs`, { limit: LOG_PAGE, ...query }, { last, each: withoutSecrets })
 
 /** A value may have become a secret after it was written down. */
-const withoutSecrets = (line: RunLogLine): RunLogLine => ({ ...line, text: redact(line.text) })
+const withoutSecrets = (line: RunLogLine): RunLogLine =>
+  isEvent(line) ? line : { ...line, text: redact(line.text) }

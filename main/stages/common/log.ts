@@ -1,7 +1,7 @@
 // The log of a run is where a stage keeps what happened in it. Lines that were just written and lines that are read
 // again take the same road into the record, so that a restart changes nothing.
 
-import { redact } from '../../core/process'
+import { redact, withoutSecrets } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { appendRunLogs, getAllRunLogs } from '../../session'
 import type { Run, RunLogChunk } from '../../session/records'
@@ -29,15 +29,16 @@ export interface LogEvent {
 
 const chunk = (stream: RunLogChunk['stream'], kind: string, body: string): RunLogChunk => ({
   stream,
-  text: redact(`${PREFIX}${kind} ${body}`),
+  text: `${PREFIX}${kind} ${body}`,
   ts: new Date().toISOString(),
 })
 
 export const line = {
-  user: (text: string) => chunk('system', 'user', text),
-  assistant: (text: string) => chunk('stdout', 'assistant', text),
-  tool: (text: string) => chunk('stdout', 'tool', text),
-  event: (event: LogEvent) => chunk('system', 'event', JSON.stringify(event)),
+  user: (text: string) => chunk('system', 'user', redact(text)),
+  assistant: (text: string) => chunk('stdout', 'assistant', redact(text)),
+  tool: (text: string) => chunk('stdout', 'tool', redact(text)),
+  /** Names that the drivers read on are marked with `exact`. */
+  event: (event: LogEvent) => chunk('system', 'event', JSON.stringify(event, withoutSecrets)),
 }
 
 export function parseLine(text: string, id: string, run: number, at: string): LogLine | null {

@@ -5,7 +5,7 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Env } from '../../core/platform'
-import { redact } from '../../core/process'
+import { exact, withoutSecrets } from '../../core/process'
 import { replaceFile } from '../../core/replace-file'
 import type { Result } from '../../core/result'
 import { shell } from '../../core/shell'
@@ -121,7 +121,9 @@ function change(r: Authored, part: Partial<Step>): void {
 }
 
 function keep(r: Authored): void {
-  const kept = { ...r.step, user: activeUser(), iteration: r.project.iteration }
+  // The lines were redacted when they were made, and must compare with those in the run's log.
+  const lines = r.step?.lines.map(line => ({ ...line, text: exact(line.text) }))
+  const kept = { ...r.step, lines, user: activeUser(), iteration: r.project.iteration }
   try {
     mkdirSync(dirname(fileOf(r)), { recursive: true })
     replaceFile(fileOf(r), JSON.stringify(kept, withoutSecrets), 0o600)
@@ -129,8 +131,6 @@ function keep(r: Authored): void {
     console.error('[plovin] A step can’t be kept:', error)
   }
 }
-
-const withoutSecrets = (_key: string, value: unknown) => (typeof value === 'string' ? redact(value) : value)
 
 function drop(r: Authored): void {
   r.step = null

@@ -51,7 +51,7 @@ export const playwright: ToolAdapter = {
       env,
       signal,
       timeoutMs: DOWNLOAD_MS,
-      onLine: (stream, text) => emit({ type: 'line', stream, text }),
+      onShown: (stream, text) => emit({ type: 'line', stream, text }),
     })
     emit({ type: 'exit', code: result.code, ok: result.code === 0 })
     return downloadOutcome(result)

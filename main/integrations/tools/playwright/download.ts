@@ -2,7 +2,7 @@
 
 import type { Env } from '../../../core/platform'
 import { OS } from '../../../core/platform'
-import { type ChildRunResult, type OutputStream, run, stripAnsi } from '../../../core/process'
+import { type ChildRunResult, type OutputStream, redact, run, stripAnsi } from '../../../core/process'
 import type { Outcome } from '../../tool-adapter'
 import { INSTALL_ARGS, readBrowsers, readChromeForTesting } from './browsers'
 import { type BrowserChannel, sentence } from './server'
@@ -57,7 +57,7 @@ function downloadCft(bin: string, env: Env, onLine: Listener): Promise<Outcome> 
     const show = progressFilter(line => {
       for (const listener of listeners) listener(line)
     })
-    const outcome = run(bin, INSTALL_ARGS, { env, timeoutMs: DOWNLOAD_MS, onLine: (_, text) => show(text) })
+    const outcome = run(bin, INSTALL_ARGS, { env, timeoutMs: DOWNLOAD_MS, onShown: (_, text) => show(text) })
       .then(downloadOutcome)
       .finally(() => {
         running = null
@@ -114,7 +114,7 @@ const NOISE = /\d%.* of |^Downloading |^at /
 
 /** The cause that the installer gives in the middle of its output. */
 export function installFailure({ stdout, stderr }: Record<OutputStream, string>): string {
-  const lines = stripAnsi(`${stderr}\n${stdout}`)
+  const lines = stripAnsi(redact(`${stderr}\n${stdout}`))
     .split('\n')
     .map(line => line.trim())
     .filter(line => line && !NOISE.test(line))

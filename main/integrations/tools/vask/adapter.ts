@@ -63,7 +63,7 @@ export const vask: ToolAdapter = {
       env,
       signal,
       timeoutMs: COPY_MS,
-      onLine: (stream, text) => emit({ type: 'line', stream, text }),
+      onShown: (stream, text) => emit({ type: 'line', stream, text }),
     })
     emit({ type: 'exit', code: result.code, ok: result.code === 0 })
     if (result.aborted) return { ok: false, message: 'Installation canceled.' }
