@@ -13,18 +13,24 @@ export async function gatewayKeyOf(house: House, userId: string): Promise<string
   return `plv-${userId}-${proof}`
 }
 
-/** Whether somebody with an active account holds this key. */
-export async function isGatewayKey(house: House, key: string): Promise<boolean> {
+/**
+ * Who holds this key; null when nobody with an active account does. Since it never changes, somebody who was removed
+ * from the workspace still has theirs.
+ */
+export async function holderOfKey(house: House, key: string): Promise<{ isMember: boolean } | null> {
   const userId = FORM.exec(key)?.[1]
-  if (!userId) return false
+  if (!userId) return null
   const given = Buffer.from(key)
   const expected = Buffer.from(await gatewayKeyOf(house, userId))
-  if (given.length !== expected.length || !timingSafeEqual(given, expected)) return false
+  if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null
   const person = await house.db
     .selectFrom('users')
-    .select('id')
-    .where('id', '=', userId)
-    .where('is_active', '=', 1)
+    .leftJoin('members', join =>
+      join.onRef('members.user_id', '=', 'users.id').on('members.joined_at', 'is not', null),
+    )
+    .select('members.id as memberId')
+    .where('users.id', '=', userId)
+    .where('users.is_active', '=', 1)
     .executeTakeFirst()
-  return person !== undefined
+  return person ? { isMember: person.memberId !== null } : null
 }

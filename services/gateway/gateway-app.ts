@@ -2,7 +2,7 @@
 // passed on there in a stream, with the operator's key in place of the person's.
 
 import { type Context, Hono } from 'hono'
-import { isGatewayKey } from '../accounts/gateway-keys'
+import { holderOfKey } from '../accounts/gateway-keys'
 import type { House } from '../house'
 import type { ModelServer } from './models'
 
@@ -25,8 +25,10 @@ export function gatewayApp(house: House): Hono {
 
   app.use(async (c, next) => {
     const key = /^Bearer (\S+)$/i.exec(c.req.header('authorization') ?? '')?.[1]
+    const holder = key ? await holderOfKey(house, key) : null
     // Clients fetch their key again on this status, so nothing else may answer it.
-    if (!key || !(await isGatewayKey(house, key))) return refuse(c, 401, 'This gateway key isn’t known here.')
+    if (!holder) return refuse(c, 401, 'This gateway key isn’t known here.')
+    if (!holder.isMember) return refuse(c, 403, 'Only members of the workspace can use its AI models.')
     await next()
   })
 

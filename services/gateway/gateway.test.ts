@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { bearer, send, testServices } from '../testing-server'
+import { bearer, PASSWORD, send, testServices } from '../testing-server'
 
 async function withModels(answer?: (request: IncomingMessage, response: ServerResponse) => void) {
   let models = null
@@ -20,7 +20,8 @@ async function withModels(answer?: (request: IncomingMessage, response: ServerRe
   const { idToken } = await server.signIn('ines@example.com')
   const key = (await send('GET', `${server.at.accounts}/auth/litellm-token`, undefined, bearer(idToken))).data
     .token
-  return { base: server.services.addresses.PLOVIN_B2C_URL, key, auth: bearer(key) }
+  await send('POST', `${server.at.pipeline}/workspace`, { name: 'Halden' }, bearer(idToken))
+  return { server, idToken, base: server.services.addresses.PLOVIN_B2C_URL, key, auth: bearer(key) }
 }
 
 test('without models the list is empty and everything else says so; only unknown keys get a 401', async () => {
@@ -103,4 +104,26 @@ test('a refusal of the operator’s server is told in a sentence, and its 401 is
   expect(limited.headers.get('retry-after')).toBe('7')
   expect((await ask()).status).toBe(502)
   expect(await ask()).toMatchObject({ status: 500, error: { message: expect.stringContaining('500') } })
+})
+
+test('who was removed from the workspace uses its models no longer, though their key stays the same', async () => {
+  const { server, idToken, base } = await withModels((_, response) => void response.end('{}'))
+  const admin = bearer(idToken)
+  const members = `${server.at.pipeline}/workspace/members`
+  const invite = { email: 'mia@example.com', role: 'admin' }
+  const { id } = (await send('POST', members, invite, admin)).data
+  await server.forgot(invite.email)
+  await vi.waitFor(() => expect(server.opened).toHaveLength(1))
+  const link = server.opened[0]?.split('/').pop()
+  const chosen = { link, password: PASSWORD }
+  await send('POST', `${server.at.portal}/account/api/password`, chosen, { origin: server.at.portal })
+  const mia = bearer((await server.signIn(invite.email)).idToken)
+  const { token } = (await send('GET', `${server.at.accounts}/auth/litellm-token`, undefined, mia)).data
+  const ask = async () => (await send('POST', `${base}/v1/messages`, {}, bearer(token))).status
+
+  expect(await ask()).toBe(403)
+  await send('GET', `${server.at.pipeline}/me`, undefined, mia)
+  expect(await ask()).toBe(200)
+  expect((await send('DELETE', `${members}/${id}`, undefined, admin)).status).toBe(204)
+  expect(await ask()).toBe(403)
 })
