@@ -1,7 +1,7 @@
 // What all services of one installation share.
 
 import { createHash, randomBytes } from 'node:crypto'
-import type { Keys } from './accounts/keys'
+import type { GatewaySecret, Keys } from './accounts/keys'
 import type { Letters } from './accounts/letters'
 import type { ModelServer } from './gateway/models'
 import type { Database } from './storage/database'
@@ -12,7 +12,7 @@ export interface House {
   folder: string
   keys: Keys
   /** What the gateway keys are made from. */
-  gatewaySecret(): Promise<string>
+  gatewaySecret: GatewaySecret
   now(): Date
   /** Embedded in one person's application, or reachable by others. */
   embedded: boolean

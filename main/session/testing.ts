@@ -25,7 +25,7 @@ const PASSWORD = 'a password for tests'
 export type TestServices = Awaited<ReturnType<typeof testServices>>
 
 /** Ines is signed in and has created the workspace. Everything is gone when the test ends. */
-export async function testServices(options: Pick<ServicesOptions, 'models'> = {}) {
+export async function testServices(options: Pick<ServicesOptions, 'models' | 'keyStore'> = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'session-'))
   const data = join(folder, 'services')
   const userData = join(folder, 'user')
@@ -64,6 +64,8 @@ export async function testServices(options: Pick<ServicesOptions, 'models'> = {}
   return {
     shell,
     userData,
+    /** The folder of the services. */
+    data,
     db,
     signIn,
     signOut,

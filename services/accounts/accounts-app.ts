@@ -5,6 +5,7 @@ import { z } from 'zod'
 import type { House } from '../house'
 import { answerFailures } from '../http/answers'
 import { readBody } from '../http/body'
+import { PERMISSIONS } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { Attempts } from './attempts'
 import { type Holder, holderOf, isComplete } from './callers'
@@ -58,10 +59,29 @@ export function accountsApp(house: House, attempts: Attempts): Hono<WithHolder> 
     return c.json({ data: {} })
   })
 
-  app.get('/auth/litellm-token', async c => {
-    const holder = c.get('holder')
-    if (!isComplete(holder)) throw new Refusal('two_factor_required', 'Enter the code from your mail first.')
-    return c.json({ data: { token: await gatewayKeyOf(house, holder.id) } })
+  app.use('/auth/litellm-token', async (c, next) => {
+    if (!isComplete(c.get('holder')))
+      throw new Refusal('two_factor_required', 'Enter the code from your mail first.')
+    await next()
+  })
+
+  app.get('/auth/litellm-token', async c =>
+    c.json({ data: { token: await gatewayKeyOf(house, c.get('holder').id) } }),
+  )
+
+  // Everybody's key changes with it, so it is for those who look after the secrets.
+  app.post('/auth/litellm-token', async c => {
+    const { id } = c.get('holder')
+    const admin = await house.db
+      .selectFrom('members')
+      .select('id')
+      .where('user_id', '=', id)
+      .where('role', 'in', PERMISSIONS.canManageSecrets)
+      .where('joined_at', 'is not', null)
+      .executeTakeFirst()
+    if (!admin) throw new Refusal('forbidden', 'Only admins can do this.')
+    await house.gatewaySecret.beginAnew()
+    return c.json({ data: { token: await gatewayKeyOf(house, id) } })
   })
 
   return app

@@ -7,7 +7,7 @@ import type { House } from '../house'
 const FORM = /^plv-(usr_[a-z0-9]+)-[\w-]+$/
 
 export async function gatewayKeyOf(house: House, userId: string): Promise<string> {
-  const proof = createHmac('sha256', await house.gatewaySecret())
+  const proof = createHmac('sha256', await house.gatewaySecret.read())
     .update(userId)
     .digest('base64url')
   return `plv-${userId}-${proof}`

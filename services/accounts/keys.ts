@@ -23,39 +23,72 @@ export function installationKeys(folder: string): Keys {
   )
 }
 
+export interface GatewaySecret {
+  read(): Promise<string>
+  /** Makes a new one, but only in place of one that can never be opened here. That one's file is kept. */
+  beginAnew(): Promise<void>
+}
+
+/** The only refusal after which the user can begin anew. */
+export const SEALED_ELSEWHERE = 'key_sealed_elsewhere'
+
 /**
  * What every person's gateway key is made from. The vault's secrets are sealed under those keys, so this one lies in
  * a file of its own, closed by the system's key store where there is one.
  */
-export function gatewaySecret(folder: string, keyStore?: () => KeyStore): () => Promise<string> {
+export function gatewaySecret(folder: string, keyStore?: () => KeyStore): GatewaySecret {
   const file = join(folder, 'gateway-key.json')
-  const read = async () => {
+
+  async function open(): Promise<string> {
     // `sealed` is what the key store made of it, in base64.
     const stored = readSecret<{ key: string } | { sealed: string }>(file, ['key'], ['sealed'])
+    const store = keyStore?.()
     if (!stored) {
       const key = randomBytes(32).toString('hex')
-      const store = keyStore?.()
       const sealed = (await store?.available()) ? await store?.seal(key) : undefined
       writeSecret(file, sealed ? { sealed: Buffer.from(sealed).toString('base64') } : { key })
       return key
     }
     if ('key' in stored) return stored.key
-    const opened = await keyStore?.()
-      .open(Buffer.from(stored.sealed, 'base64'))
-      .catch(() => undefined)
+    const opened = await store?.open(Buffer.from(stored.sealed, 'base64')).catch(() => undefined)
     if (opened) return opened
-    throw new Refusal(
-      'key_unavailable',
-      'The system’s key store didn’t open your key. Unlock it and try again.',
-    )
+    // A store that is open, and still doesn't open this, has another key than the one that closed it.
+    if (store && !(await store.available())) {
+      const message = 'The system’s key store didn’t open your key. Unlock it and try again.'
+      throw new Refusal('key_unavailable', message)
+    }
+    const message =
+      'It was sealed with a key that this system’s key store doesn’t have: the store was reset, or the data came from elsewhere.'
+    throw new Refusal(SEALED_ELSEWHERE, message)
   }
+
   let known: Promise<string> | null = null
-  return () => {
-    known ??= read().catch(error => {
+  function read(): Promise<string> {
+    known ??= open().catch(error => {
       known = null
       throw error
     })
     return known
+  }
+
+  async function replace(): Promise<void> {
+    try {
+      await read()
+    } catch (error) {
+      if (!(error instanceof Refusal) || error.code !== SEALED_ELSEWHERE) throw error
+      renameSync(file, join(folder, `gateway-key-until-${new Date().toISOString().replace(/\D/g, '')}.json`))
+      await read()
+    }
+  }
+  let replacing: Promise<void> | null = null
+  return {
+    read,
+    beginAnew() {
+      replacing ??= replace().finally(() => {
+        replacing = null
+      })
+      return replacing
+    },
   }
 }
 

@@ -10,6 +10,7 @@ export const VaultChannels = {
   rotate: 'vault:rotate',
   remove: 'vault:remove',
   rotateMasterKey: 'vault:rotate-master-key',
+  beginAnew: 'vault:begin-anew',
 } as const
 
 export interface VaultRequests {
@@ -18,4 +19,5 @@ export interface VaultRequests {
   'vault:rotate': (id: string, input: NewValue) => Result<VaultState>
   'vault:remove': (id: string) => Result<VaultState>
   'vault:rotate-master-key': () => Result<VaultState>
+  'vault:begin-anew': () => Result<VaultState>
 }

@@ -6,6 +6,9 @@ import { fail, ok, type Result } from '../../core/result'
 import { getIdToken, onSessionChange } from '../id-token'
 import { exchange } from '../service/client'
 
+/** What it was made from lies sealed on this computer, and the key store has another key by now. */
+export const KEY_LOST = 'key_sealed_elsewhere'
+
 let key: string | null = null
 /** Changes with the session: a key that arrives late must not pass for the next user's. */
 let session = Symbol()
@@ -37,9 +40,15 @@ export async function gatewayKey({ refresh = false } = {}): Promise<Result<strin
   return fetched
 }
 
+/** For a key that can never be read on this computer again: a new one, which opens nothing that the old one sealed. */
+export async function newGatewayKey(): Promise<Result<string>> {
+  forgetGatewayKey()
+  return fetchKey('POST')
+}
+
 const signedOut = () => fail('unauthorized', 'Your Plovin session expired. Sign in again.')
 
-async function fetchKey(): Promise<Result<string>> {
+async function fetchKey(method = 'GET'): Promise<Result<string>> {
   let token: string | null
   try {
     token = await getIdToken()
@@ -48,7 +57,7 @@ async function fetchKey(): Promise<Result<string>> {
   }
   if (!token) return signedOut()
   const headers = { authorization: `Bearer ${token}` }
-  const answer = await exchange(`${config().b2cUrl}/api/auth/litellm-token`, { headers })
+  const answer = await exchange(`${config().b2cUrl}/api/auth/litellm-token`, { method, headers })
   if (!answer.ok) return fail('network_error', 'Couldn’t reach the Plovin Platform.')
   const { status } = answer.data
   if (status === 404) {
@@ -59,7 +68,8 @@ async function fetchKey(): Promise<Result<string>> {
   const issued = body?.data?.token
   if (!answer.data.ok || typeof issued !== 'string' || !issued) {
     const reason = body?.error?.message || body?.message || `The Plovin Platform answered ${status}.`
-    return fail('service_unavailable', redact(String(reason)))
+    const isLost = body?.error?.code === KEY_LOST
+    return fail(isLost ? KEY_LOST : 'service_unavailable', redact(String(reason)))
   }
   remember('Plovin Platform key', issued)
   return ok(issued)
@@ -68,5 +78,5 @@ async function fetchKey(): Promise<Result<string>> {
 interface KeyAnswer {
   data?: { token?: unknown }
   message?: string
-  error?: { message?: string }
+  error?: { code?: string; message?: string }
 }

@@ -4,7 +4,7 @@ import { OS } from '../../core/platform'
 import { remember } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import type { SecretRecord } from '../account-records'
-import { gatewayKey } from '../gateway/key'
+import { gatewayKey, KEY_LOST } from '../gateway/key'
 import { call } from '../service/client'
 import { keyIdOf } from './envelope'
 
@@ -20,9 +20,12 @@ export const listSecrets = (projectId?: string) =>
 /** What opens the signed-in user's own secrets. */
 export async function userKey(): Promise<Result<UserKey>> {
   const key = await gatewayKey()
-  return key.ok
-    ? ok({ key: key.data, keyId: keyIdOf(key.data) })
-    : fail('key_unavailable', `${OS.ThisDevice} can’t read your Plovin Platform key: ${key.error.message}`)
+  if (key.ok) return ok({ key: key.data, keyId: keyIdOf(key.data) })
+  const { code, message } = key.error
+  return fail(
+    code === KEY_LOST ? KEY_LOST : 'key_unavailable',
+    `${OS.ThisDevice} can’t read your Plovin Platform key: ${message}`,
+  )
 }
 
 /** Settings rather than secrets. Documents are full of them: hidden there, they would be given away. */

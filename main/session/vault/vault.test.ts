@@ -1,8 +1,9 @@
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { initDiagnostics } from '../../core/diagnostics'
 import { redact, run } from '../../core/process'
+import { createKeyStore } from '../../shell/key-store'
 import { sessionChanged } from '../id-token'
 import { createProject } from '../service/projects'
 import { appendRunLogs, getAllRunLogs, startRun } from '../service/runs'
@@ -12,7 +13,7 @@ import { invite } from '../workspace/members'
 import { keyIdOf, open, seal } from './envelope'
 import { readNewSecret, readNewValue } from './input'
 import { secretsFor, stageEnv } from './stage-env'
-import { create, remove, rotate, rotateMasterKey, state } from './vault'
+import { beginAnew, create, remove, rotate, rotateMasterKey, state } from './vault'
 
 const project = async () =>
   must(
@@ -168,6 +169,47 @@ test('without the key, secrets are listed and none is made', async () => {
   expect(await create(workspaceSecret('MORE', 'second value'))).toMatchObject({
     error: { code: 'key_unavailable' },
   })
+})
+
+/** The system's key store, with a key of its own, or locked. */
+function keyStoreOf(key: Buffer | null) {
+  const read = async () => {
+    if (!key) throw new Error('The store is locked.')
+    return key
+  }
+  return createKeyStore({ read, write: async () => {} })
+}
+
+test('a locked key store can be unlocked; after a reset of it the user begins anew, and nothing is thrown away', async () => {
+  const first = Buffer.alloc(32, 1)
+  let keyStore = keyStoreOf(first)
+  const services = await testServices({ keyStore: () => keyStore })
+  must(await create(workspaceSecret('API_TOKEN', 'first value')))
+  const restartWith = async (key: Buffer | null) => {
+    keyStore = keyStoreOf(key)
+    await services.stop()
+    await services.start()
+    await services.signIn('ines@example.com')
+    // Connections from before the restart fail once.
+    return vi.waitFor(async () => must(await state()))
+  }
+
+  const locked = await restartWith(null)
+  expect(locked.keyError).toContain('Unlock it and try again.')
+  expect(locked).not.toHaveProperty('keyLost')
+  expect(await beginAnew()).toMatchObject({ error: { message: locked.keyError?.split('key: ')[1] } })
+
+  const reset = await restartWith(Buffer.alloc(32, 2))
+  expect(reset).toMatchObject({ keyLost: true, keyError: expect.not.stringContaining('Unlock') })
+  expect(must(await beginAnew())).toMatchObject({ keyError: null, secrets: [{ usable: false }] })
+  must(await rotate(reset.secrets[0]!.id, { value: 'second value' }))
+  must(await beginAnew())
+  expect(must(await secretsFor('', 3)).env).toEqual({ API_TOKEN: 'second value' })
+
+  const kept = readdirSync(services.data).filter(file => file.startsWith('gateway-key-until-'))
+  expect(kept).toHaveLength(1)
+  const old = JSON.parse(readFileSync(join(services.data, kept[0]!), 'utf8'))
+  expect(await keyStoreOf(first).open(Buffer.from(old.sealed, 'base64'))).toMatch(/^[0-9a-f]{64}$/)
 })
 
 test('an envelope opens with its own key, under its own name, and unchanged', () => {

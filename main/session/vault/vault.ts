@@ -4,6 +4,7 @@ import { handle } from '../../core/bridge/handlers'
 import { VaultChannels } from '../../core/bridge/vault'
 import { fail, ok, type Result } from '../../core/result'
 import type { MeRecord, SecretEnvelope, SecretRecord } from '../account-records'
+import { KEY_LOST, newGatewayKey } from '../gateway/key'
 import { call, path } from '../service/client'
 import { type Identity, open, seal } from './envelope'
 import { type NewSecret, type NewValue, readNewSecret, readNewValue } from './input'
@@ -21,6 +22,8 @@ export interface VaultState {
   keyRotationDays: number
   /** Why nothing can be sealed or opened now. */
   keyError: string | null
+  /** It never can again on this computer: only `beginAnew` helps. */
+  keyLost?: boolean
   canManage: boolean
   /** After sealing everything anew: how many there were. */
   rotated?: number
@@ -36,6 +39,7 @@ export function registerVaultHandlers(): void {
   handle(VaultChannels.rotate, (_, id, input) => rotate(String(id), input))
   handle(VaultChannels.remove, (_, id) => remove(String(id)))
   handle(VaultChannels.rotateMasterKey, rotateMasterKey)
+  handle(VaultChannels.beginAnew, beginAnew)
 }
 
 export async function state(): Promise<Result<VaultState>> {
@@ -51,6 +55,7 @@ export async function state(): Promise<Result<VaultState>> {
     rotationDays: ROTATION_DAYS,
     keyRotationDays: KEY_ROTATION_DAYS,
     keyError: key.ok ? null : key.error.message,
+    ...(!key.ok && key.error.code === KEY_LOST && { keyLost: true }),
     canManage,
   })
 }
@@ -110,6 +115,12 @@ export async function rotateMasterKey(): Promise<Result<VaultState>> {
   if (!rewrapped.ok) return rewrapped
   const now = await state()
   return now.ok ? ok({ ...now.data, rotated: rewrapped.data }) : now
+}
+
+/** With a new key in place of a lost one. The secrets from before stay listed, until they get their values again. */
+export async function beginAnew(): Promise<Result<VaultState>> {
+  const key = await newGatewayKey()
+  return key.ok ? state() : key
 }
 
 const ownOf = (secrets: SecretRecord[], { keyId }: UserKey) =>

@@ -58,7 +58,21 @@ export function SecretsVaultScreen() {
       </SettingsActions>
       <Notice tone="danger" text={error} onDismiss={clearError} />
       <Notice tone="success" text={notice} onDismiss={clearNotice} />
-      {state?.keyError && <InlineAlert tone="warning">{state.keyError}</InlineAlert>}
+      {state?.keyError && (
+        <InlineAlert
+          tone="warning"
+          actions={
+            state.keyLost &&
+            canManage && (
+              <Button size="sm" loading={vault.busy === 'anew'} onClick={vault.beginAnew}>
+                Begin anew
+              </Button>
+            )
+          }
+        >
+          {state.keyError}
+        </InlineAlert>
+      )}
 
       {!state ? (
         <Missing

@@ -94,3 +94,14 @@ test('who may not manage secrets sees them, and why nothing can be done', async 
   await expect.element(button('Rotate SENTRY_DSN')).toBeDisabled()
   await expect.element(button('Rotate master key')).toBeDisabled()
 })
+
+test('a lost key can be replaced, by who looks after the secrets', async () => {
+  const keyError = 'This computer can’t read your Plovin Platform key: the store was reset.'
+  await open(vaultOf(SECRETS, { keyError, keyLost: true }), {
+    'vault:begin-anew': () => ok(vaultOf(SECRETS)),
+  })
+  await expectAccessible()
+  await button('Begin anew').click()
+  await expect.element(page.getByText('You have a new key.')).toBeVisible()
+  await expect.element(page.getByText(keyError)).not.toBeInTheDocument()
+})

@@ -8,7 +8,7 @@ import { counted, OS } from '../../ui/format'
 
 export type Vault = ReturnType<typeof useVault>
 
-type Operation = 'create' | 'rotate' | 'remove' | 'master'
+type Operation = 'create' | 'rotate' | 'remove' | 'master' | 'anew'
 
 export function useVault() {
   const [state, setState] = useState<VaultState | null>(null)
@@ -74,11 +74,16 @@ export function useVault() {
         () => vault.remove(id),
         () => `${name} was deleted.`,
       ),
+    async beginAnew() {
+      setError(await run('anew', vault.beginAnew, () => BEGUN_ANEW))
+    },
     async rotateMasterKey() {
       setError(await run('master', vault.rotateMasterKey, ({ rotated = 0 }) => newKeys(rotated)))
     },
   }
 }
+
+const BEGUN_ANEW = 'You have a new key. Rotate your secrets from before to give them their values again.'
 
 const newKeys = (rotated: number) =>
   rotated === 0
