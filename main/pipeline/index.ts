@@ -9,6 +9,7 @@ export {
   CLOSED_RUN_STATUSES,
   claimRun,
   closeRun,
+  driveRun,
   type FailureKind,
   failureKind,
   firstPendingBefore,

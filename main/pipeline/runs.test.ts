@@ -1,11 +1,13 @@
-import { expect, test } from 'vitest'
-import { getRun, patchRun, startRun } from '../session'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { device } from '../core/device'
+import { claimDrive, getRun, patchRun, startRun } from '../session'
 import type { Artifact, Run, Stage } from '../session/records'
 import { must } from '../session/testing'
 import { registerPipelineHandlers } from './handlers'
 import {
   claimRun,
   closeRun,
+  driveRun,
   failureKind,
   firstPendingBefore,
   ownVersions,
@@ -54,6 +56,37 @@ test('a claim that fails starts nothing twice', async () => {
   }
   expect(await claimRun(null, startTaken)).toMatchObject({ error: { code: 'conflict' } })
   expect(starts).toBe(1)
+})
+
+test('a run is driven by one computer, also a new one, until another takes it over', async () => {
+  const { ask, id, run } = await queuedRun()
+  const start = (device: string) => startRun(id, 1, { trigger: 'user', device })
+  const mine = must(await driveRun(run, start))
+  expect(mine).toMatchObject({ started: false, run: { status: 'running', drive: { number: 1 } } })
+  must(await claimDrive(run.id, { device: 'laptop', takeOver: true }))
+  const theirs = { error: { code: 'conflict', data: { drive: { number: 2, device: 'laptop' } } } }
+  expect(await driveRun(run, start)).toMatchObject(theirs)
+  expect(await driveRun(null, start)).toMatchObject(theirs)
+  expect(must(await driveRun(run, start, { takeOver: true })).run.drive?.number).toBe(3)
+
+  must(await ask('pipeline:cancel-run', run.id))
+  const fresh = must(await driveRun(run, start))
+  expect(fresh).toMatchObject({ started: true, closed: { id: run.id }, run: { drive: { number: 1 } } })
+  expect(must(await startRun(id, 1, { trigger: 'user', device: device() })).number).toBe(3)
+})
+
+test('a service that can’t tell who works on a run lets it be claimed as before', async () => {
+  const { id, run } = await queuedRun()
+  const { fetch } = globalThis
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    if (!String(url).endsWith('/drive')) return fetch(url, init)
+    const error = { code: 'not_found', message: 'Route POST /runs/x/drive not found' }
+    return Response.json({ error }, { status: 404 })
+  })
+  onTestFinished(() => void vi.restoreAllMocks())
+  const start = () => startRun(id, 1, { trigger: 'user' })
+  expect(must(await driveRun(run, start))).toMatchObject({ started: false, run: { status: 'running' } })
+  expect(await driveRun(run, start)).toMatchObject({ error: { code: 'conflict' } })
 })
 
 test('a run is closed with the cause of its failure, once', async () => {

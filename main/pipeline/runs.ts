@@ -1,8 +1,9 @@
 // How stage drivers take over, start and close the runs that their work is done in, and the questions that all of them
 // ask about runs and stages.
 
+import { device } from '../core/device'
 import { ok, type Result } from '../core/result'
-import { getRun, patchRun } from '../session'
+import { claimDrive, driveMark, getRun, inDrive, isMissingRoute, patchRun } from '../session'
 import type { Artifact, ArtifactVersionRef, Run, RunStatus, Stage } from '../session/records'
 
 export interface RunClaim {
@@ -40,11 +41,35 @@ export async function claimRun(
   return now.ok && isClosedRun(now.data) ? claimNew(start, now.data) : claimed
 }
 
+/**
+ * As `claimRun`, and this computer works on the run from then on: `run.drive` says by which count. A run that another
+ * one works on stays theirs (`conflict`, with its `drive`) unless it is taken over. A service that can't tell who works
+ * on what leaves `run.drive` out.
+ */
+export async function driveRun(
+  proposed: Run | null | undefined,
+  start: (device: string) => Promise<Result<Run>>,
+  { takeOver = false } = {},
+): Promise<Result<RunClaim>> {
+  const fresh = () => start(device())
+  if (!proposed || isClosedRun(proposed)) return claimNew(fresh, proposed ?? null)
+  const claimed = await claimDrive(proposed.id, { device: device(), takeOver })
+  if (isMissingRoute(claimed)) return claimRun(proposed, fresh)
+  if (claimed.ok) return setRunning(claimed.data, { started: false, closed: null })
+  if (claimed.error.code !== 'conflict') return claimed
+  const now = await getRun(proposed.id)
+  return now.ok && isClosedRun(now.data) ? claimNew(fresh, now.data) : claimed
+}
+
 async function claimNew(start: () => Promise<Result<Run>>, closed: Run | null): Promise<Result<RunClaim>> {
   const fresh = await start()
-  if (!fresh.ok) return fresh
-  const run = fresh.data.status === 'running' ? fresh : await patchRun(fresh.data.id, { status: 'running' })
-  return run.ok ? ok({ run: run.data, started: true, closed }) : run
+  return fresh.ok ? setRunning(fresh.data, { started: true, closed }) : fresh
+}
+
+async function setRunning(run: Run, how: Omit<RunClaim, 'run'>): Promise<Result<RunClaim>> {
+  if (run.status === 'running') return ok({ run, ...how })
+  const running = await inDrive(driveMark(run), () => patchRun(run.id, { status: 'running' }))
+  return running.ok ? ok({ run: running.data, ...how }) : running
 }
 
 const FAILURES: [RegExp, FailureKind][] = [
