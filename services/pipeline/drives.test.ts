@@ -90,6 +90,23 @@ test('what comes from work that has lost its run is refused, but for what the wo
   expect(codeOf(await builder('POST', `/runs/${run.id}/logs`, { chunks: [line] }))).toBe(201)
 })
 
+test('a run that is driven from its start can’t be replaced from elsewhere', async () => {
+  const { builder, path, start } = await testProject()
+  const { data: run } = await start(1, { trigger: 'user', device: 'one' })
+  expect(run).toMatchObject({ status: 'queued', drive: { number: 1, device: 'one' } })
+  expect((await start(1, { trigger: 'user', device: 'two' })).error).toMatchObject({
+    code: 'conflict',
+    data: { drive: { device: 'one' } },
+  })
+  expect((await start(1, { trigger: 'user', device: 'one' })).data).toMatchObject({ number: 2 })
+  expect((await builder('GET', `/runs/${run.id}`)).data).toMatchObject({ status: 'canceled', drive: null })
+
+  const { data: last } = await builder('GET', `${path}/stages/1/runs`)
+  await builder('DELETE', path)
+  const mark = { 'x-drive': `${last[0].id}:1` }
+  expect(codeOf(await builder('PUT', `/runs/${last[0].id}/drive`, {}, mark))).toBe('taken_over')
+})
+
 test('nobody takes a run over in the middle of a write, and the next write is refused', async () => {
   const { builder, house, run, claim, as } = await queuedRun()
   await claim('one')

@@ -162,3 +162,42 @@ test('an iteration ships what was chosen and hands the rest to the next one', as
   await finish(10, 5)
   expect(await backlog()).toEqual(['Faster done 2', 'GIFTS open null', 'SEARCH done 2'])
 })
+
+test('a new plan keeps what is built and being built, unless name and features are others', async () => {
+  const { builder, path } = await loopProject()
+  const phase = (number: number, name: string, features: string[], weeks = 1) => ({
+    number,
+    name,
+    features,
+    weeks,
+  })
+  const old = [
+    phase(1, 'Core', ['Sign in']),
+    phase(2, 'Shop', ['Cart', 'Search']),
+    phase(3, 'Mail', ['Letters']),
+    phase(4, 'Chat', []),
+    phase(5, 'Later', ['Reports']),
+  ]
+  const { data: before } = await builder('POST', `${path}/phases`, { phases: old })
+  await builder('POST', `${path}/phases/${before[0].id}/approve`)
+  for (const { id } of before.slice(1, 4)) {
+    await builder('POST', `/phases/${id}/tasks`, { name: 'Begun' })
+    await builder('PATCH', `/phases/${id}`, { status: 'in_progress' })
+  }
+  const { data: after } = await builder('PUT', `${path}/phases`, {
+    phases: [
+      phase(1, 'Basics', ['Sign in'], 2),
+      phase(2, 'Market', ['Search', 'Cart'], 2),
+      phase(3, 'Mail', ['Letters', 'Newsletter'], 2),
+      phase(4, 'Talk', []),
+      phase(5, 'Later', ['Reports']),
+    ],
+  })
+  expect(after).toMatchObject([
+    { id: before[0].id, name: 'Core', status: 'merged', weeks: 1 },
+    { id: before[1].id, name: 'Shop', status: 'in_progress', weeks: 2, tasks: [{ name: 'Begun' }] },
+    { id: before[2].id, features: ['Letters', 'Newsletter'], tasks: [{ name: 'Begun' }] },
+    { name: 'Talk', status: 'pending', tasks: [] },
+    { name: 'Later', status: 'pending' },
+  ])
+})

@@ -58,16 +58,21 @@ export function phaseRoutes(app: App, house: House): void {
     return planned(c, (tx, project) => addPhases(tx, project, phases))
   })
 
-  // What is merged already isn't built again: a phase that comes back in the new plan stays as it is.
+  // What is built or being built keeps its tasks when it comes back in the new plan.
   app.put('/projects/:id/phases', allowed('canApproveDocuments'), async c => {
     const { phases } = await readBody(c, Plan)
     return planned(c, async (tx, project) => {
       const before = await buildPhases(tx, project).execute()
       const kept = before.filter(
-        old =>
-          old.status === 'merged' &&
-          phases.some(({ number, name }) => number === old.number && name === old.name),
+        old => old.status !== 'pending' && phases.some(phase => isSamePhase(old, phase)),
       )
+      for (const { id, number, status } of kept) {
+        const phase = phases.find(phase => phase.number === number)
+        // Its name stays: that of its branch is made from it. What is merged was built by the old plan.
+        if (phase && status !== 'merged') {
+          await tx.updateTable('phases').set(plannedFields(phase)).where('id', '=', id).execute()
+        }
+      }
       const replaced = before.filter(old => !kept.includes(old)).map(({ id }) => id)
       if (replaced.length) await tx.deleteFrom('phases').where('id', 'in', replaced).execute()
       const isNew = ({ number }: { number: number }) => !kept.some(old => old.number === number)
@@ -184,9 +189,26 @@ const buildPhases = (db: Db, { id, iteration }: ProjectState) =>
     .where('iteration', '=', iteration)
     .where('kind', 'is', null)
 
-async function addPhases(tx: Tx, project: ProjectState, phases: z.infer<typeof PhaseFields>[]) {
+type PlannedPhase = z.infer<typeof PhaseFields>
+
+/** Renamed, or with other features, a phase is still the same; with both it's another. */
+function isSamePhase(old: Row<'phases'>, { number, name, features }: PlannedPhase): boolean {
+  const inOrder = (features: string[]) => JSON.stringify([...features].sort())
+  const hasSameFeatures = features.length > 0 && inOrder(features) === inOrder(JSON.parse(old.features))
+  return number === old.number && (name === old.name || hasSameFeatures)
+}
+
+const plannedFields = ({ features, weeks, exitCriteria, risks }: PlannedPhase) => ({
+  features: JSON.stringify(features),
+  weeks: weeks ?? null,
+  exit_criteria: JSON.stringify(exitCriteria),
+  risks: JSON.stringify(risks),
+})
+
+async function addPhases(tx: Tx, project: ProjectState, phases: PlannedPhase[]) {
   const ids: string[] = []
-  for (const { number, name, weeks, features, exitCriteria, risks } of phases) {
+  for (const phase of phases) {
+    const { number, name } = phase
     const id = newId('phase')
     ids.push(id)
     await tx
@@ -199,10 +221,7 @@ async function addPhases(tx: Tx, project: ProjectState, phases: z.infer<typeof P
         name,
         kind: null,
         status: 'pending',
-        features: JSON.stringify(features),
-        weeks: weeks ?? null,
-        exit_criteria: JSON.stringify(exitCriteria),
-        risks: JSON.stringify(risks),
+        ...plannedFields(phase),
       })
       .execute()
   }

@@ -35,6 +35,18 @@ test('one application claims a run, and only the newest run moves its stage', as
   })
 })
 
+test('a rework that is canceled leaves the result before it to be approved', async () => {
+  const { builder, run, review, approve, statuses, project } = await testProject()
+  const first = await review(1)
+  for (let round = 0; round < 2; round++) {
+    await builder('POST', `/runs/${await run(1)}/cancel`)
+    expect(await statuses()).toMatch(/^needs_review/)
+    expect((await project()).stages[0].currentRunId).toBe(first)
+  }
+  expect((await approve(1)).status).toBe(200)
+  expect((await builder('GET', `/runs/${first}`)).data.status).toBe('done')
+})
+
 test('a stage waits for the stages before it and for its tools', async () => {
   const { builder, start, finish } = await testProject()
   expect(await start(2)).toMatchObject({

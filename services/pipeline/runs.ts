@@ -8,6 +8,7 @@ import { answer, answerPage, pageOf } from '../http/answers'
 import { queryCursor, queryNumber, readBody, Time } from '../http/body'
 import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { Refusal } from '../http/refusal'
+import type { Tx } from '../storage/database'
 import type { Tables } from '../storage/tables'
 import { toolsNeedingAttention } from '../team/integrations'
 import { Device, drivenElsewhere, isDrivenElsewhere } from './drives'
@@ -138,10 +139,25 @@ export function runRoutes(app: App, house: House): void {
       const { id: _, serial: __, log_lines: ___, ...row } = runRow(run)
       await tx.updateTable('runs').set(row).where('id', '=', id).execute()
       if (run.status === before.status) return runRecord(run)
-      await settle(tx, house, project, afterRun(project, run, await evidenceOf(tx, id), now))
+      const inReview = run.status === 'canceled' ? await runInReview(tx, run) : null
+      await settle(tx, house, project, afterRun(project, run, await evidenceOf(tx, id), now, inReview))
       return runRecord(await runFor(tx, caller, id))
     })
   }
+}
+
+async function runInReview(tx: Tx, { project_id, stage_number, iteration }: RunState) {
+  const row = await tx
+    .selectFrom('runs')
+    .selectAll()
+    .where('project_id', '=', project_id)
+    .where('stage_number', '=', stage_number)
+    .where('iteration', '=', iteration)
+    .where('status', '=', 'needs_review')
+    .orderBy('number', 'desc')
+    .limit(1)
+    .executeTakeFirst()
+  return row ? readRun(row) : null
 }
 
 const ended = (run: RunState) => new Refusal('conflict', `Run #${run.number} has already ended.`)

@@ -130,6 +130,17 @@ test('a failing stage of a loop sends the work back until the attempts are used 
   for (const [why, ...before] of stays) {
     expect(back(...before).todo, why).toEqual([])
   }
+
+  const failed = (stage: number, code: string) =>
+    doings(
+      afterRun(
+        projectAt(`${'d'.repeat(stage - 1)}r`.padEnd(10, '-'), { loop: LOOP }),
+        runOf(stage, { status: 'failed', error: { code, message: 'It failed.' } }),
+        NO_EVIDENCE,
+        AT,
+      ).todo,
+    ).includes('queue run')
+  expect([failed(8, 'exit'), failed(8, 'deploy_blocked'), failed(9, 'exit')]).toEqual([true, false, false])
 })
 
 test('a loop may go on over warnings, but over nothing worse', () => {

@@ -18,8 +18,8 @@ import { sendBack } from './returning'
 const CLOSED: readonly RunStatus[] = ['done', 'failed', 'canceled']
 export const isClosed = (status: RunStatus) => CLOSED.includes(status)
 
-/** The code of a run that ended because the application did: the work itself didn't fail. */
-const INTERRUPTED = 'interrupted'
+/** How runs end whose work didn't fail: the application did, or a server wasn't ready for it. */
+const NOT_THE_WORK: readonly (string | null | undefined)[] = ['interrupted', 'deploy_blocked']
 
 /** Why a run can't take this status, or null. Taking the same one again is fine, but only one may claim a run. */
 export function refusedStatus(run: RunState, status: RunStatus): No | null {
@@ -30,8 +30,17 @@ export function refusedStatus(run: RunState, status: RunStatus): No | null {
   return null
 }
 
-/** Called when the status changed. Only a stage's newest run moves it, and a done stage stays done. */
-export function afterRun(project: ProjectState, run: RunState, evidence: Evidence, at: string): Outcome {
+/**
+ * Called when the status changed. Only a stage's newest run moves it, and a done stage stays done. `inReview` is the
+ * stage's newest run whose result still waits for approval.
+ */
+export function afterRun(
+  project: ProjectState,
+  run: RunState,
+  evidence: Evidence,
+  at: string,
+  inReview: RunState | null = null,
+): Outcome {
   const stage = stageOf(project, run.stage_number)
   if (!stage || stage.last_run_id !== run.id || stage.status === 'done') return outcome(project)
 
@@ -48,9 +57,19 @@ export function afterRun(project: ProjectState, run: RunState, evidence: Evidenc
         }),
       )
     case 'canceled':
-      return outcome(changeStage(project, stage.number, NOT_STARTED))
+      return outcome(
+        changeStage(
+          project,
+          stage.number,
+          inReview
+            ? { status: 'needs_review', last_run_id: inReview.id, gate_reasons: inReview.hold_reasons }
+            : NOT_STARTED,
+        ),
+      )
     case 'failed': {
-      const back = run.error?.code === INTERRUPTED ? null : sendBack(project, stage, run, openFindings)
+      // What a validation found is mended or waived where it is.
+      const stays = NOT_THE_WORK.includes(run.error?.code) || stage.kind === 'validation'
+      const back = stays ? null : sendBack(project, stage, run, openFindings)
       return back ?? outcome(changeStage(project, stage.number, { status: 'failed' }))
     }
     case 'needs_review':
