@@ -5,7 +5,14 @@ import { describeWork, type WorkItem, workInFlight } from '../../core/work-guard
 import type { MeRecord, WorkspaceSummary } from '../account-records'
 import { call } from '../service/client'
 import { quietly } from './access-lost'
-import { activeUser, holdWorkspace, inWorkspace, isWorkspaceId, selectedWorkspaceId } from './active'
+import {
+  activeUser,
+  holdWorkspace,
+  inWorkspace,
+  isWorkspaceId,
+  selectedWorkspaceId,
+  selection,
+} from './active'
 import * as choices from './choices'
 import { isRole, noName } from './members'
 
@@ -42,7 +49,16 @@ export async function list(): Promise<Result<WorkspaceSummary[]>> {
   return ok(summaries((listed.data as { workspaces?: unknown } | null)?.workspaces ?? listed.data))
 }
 
-export async function select(workspaceId: unknown): Promise<Result<WorkspaceAccess>> {
+/** One after the other: what was chosen last holds, whichever is answered last. */
+let switches: Promise<unknown> = Promise.resolve()
+
+export function select(workspaceId: unknown): Promise<Result<WorkspaceAccess>> {
+  const selected = switches.then(() => selectNow(workspaceId))
+  switches = selected.catch(() => {})
+  return selected
+}
+
+async function selectNow(workspaceId: unknown): Promise<Result<WorkspaceAccess>> {
   if (!isWorkspaceId(workspaceId)) return fail('validation_failed', 'Pick a workspace.')
   if (workspaceId === selectedWorkspaceId()) return resolve()
   const work = workInFlight()
@@ -68,11 +84,12 @@ const stillRunning = (work: WorkItem[]) =>
     : `${work.length} pipeline stages are still running in this workspace. Wait for them to finish or stop them, then switch workspaces.`
 
 async function currentMe(): Promise<Result<MeRecord>> {
-  const selected = selectedWorkspaceId()
-  let me = await readMe()
-  // The refused workspace isn't selected any more: the service now names another.
-  if (selected && !me.ok && me.error.code === DENIED) me = await readMe()
-  return me.ok ? ok(hold(await withLastChoice(me.data))) : me
+  const asked = selection()
+  const read = await readMe()
+  const me = read.ok ? ok(await withLastChoice(read.data)) : read
+  // A switch or another user came in between, or the workspace was refused: the answer is about what was before.
+  if (selection() !== asked) return currentMe()
+  return me.ok ? ok(hold(me.data)) : me
 }
 
 /** Only for a user who has just come: later the selected workspace is the choice. */

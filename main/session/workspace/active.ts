@@ -4,8 +4,14 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
 const scope = new AsyncLocalStorage<string | null>()
-let heldWorkspace: string | null = null
-let heldUser: string | null = null
+
+interface Selection {
+  workspaceId: string | null
+  /** For whom it is selected. */
+  userId: string | null
+}
+
+let held: Selection = { workspaceId: null, userId: null }
 
 export const isWorkspaceId = (value: unknown): value is string =>
   typeof value === 'string' && /^[\w-]{1,80}$/.test(value)
@@ -18,18 +24,25 @@ export const inWorkspace = <T>(workspaceId: string | null | undefined, run: () =
   scope.run(isWorkspaceId(workspaceId) ? workspaceId : null, run)
 
 /** Work that outlives its request notes this when it begins, and makes its later calls `inWorkspace` with it. */
-export const activeWorkspaceId = (): string | null => scope.getStore() ?? heldWorkspace
+export const activeWorkspaceId = (): string | null => scope.getStore() ?? held.workspaceId
 
-export const selectedWorkspaceId = (): string | null => heldWorkspace
+export const selectedWorkspaceId = (): string | null => held.workspaceId
 
-/** For whom the workspace is selected. */
-export const activeUser = (): string | null => heldUser
+export const activeUser = (): string | null => held.userId
+
+/** Another one after every change, so that who waits for an answer can tell whether it still counts. */
+export const selection = (): Readonly<Selection> => held
 
 /** Without a user id, the user stays who they are. */
 export function holdWorkspace(workspaceId: string | null, userId?: string): void {
-  heldWorkspace = isWorkspaceId(workspaceId) ? workspaceId : null
-  if (userId !== undefined) heldUser = userId || null
+  const next = {
+    workspaceId: isWorkspaceId(workspaceId) ? workspaceId : null,
+    userId: userId === undefined ? held.userId : userId || null,
+  }
+  if (next.workspaceId !== held.workspaceId || next.userId !== held.userId) held = next
 }
 
 /** After a change of session: the next user starts with their own choice. */
-export const forgetActiveWorkspace = (): void => holdWorkspace(null, '')
+export function forgetActiveWorkspace(): void {
+  held = { workspaceId: null, userId: null }
+}

@@ -136,6 +136,31 @@ test('a switch is remembered for each user, and work under way stays where it be
   expect(choices(services)[me.user.id].workspaceId).toBe(first)
 })
 
+test('a check that is answered after a switch tells of the workspace that was chosen', async () => {
+  const services = await signedIn()
+  const me = await home()
+  const second = await secondWorkspace(services, me.user.id)
+  let answerCheck = () => {}
+  const { fetch } = globalThis
+  onTestFinished(() => void (globalThis.fetch = fetch))
+  globalThis.fetch = async (...request) => {
+    globalThis.fetch = fetch
+    const answer = await fetch(...request)
+    await new Promise<void>(resolve => (answerCheck = resolve))
+    return answer
+  }
+  const check = resolve()
+  await vi.waitFor(() => expect(globalThis.fetch).toBe(fetch))
+  must(await select(second))
+  answerCheck()
+  expect(must(await check)).toMatchObject({ me: { workspace: { id: second } } })
+  expect(selectedWorkspaceId()).toBe(second)
+
+  const switches = [select(me.workspace?.id), select(second)]
+  expect((await Promise.all(switches)).map(({ ok }) => ok)).toEqual([true, true])
+  expect(selectedWorkspaceId()).toBe(second)
+})
+
 test('a switch is refused while stages work, and comes back from a workspace that is closed', async () => {
   const services = await signedIn()
   const me = await home()

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf } from '../../testing/fake-bridge'
+import { answer, callsOf, push } from '../../testing/fake-bridge'
 import { HALDEN, me } from '../../testing/people'
 import { ok, openProjectScreen, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
@@ -109,6 +109,28 @@ test('a new name shows everywhere', async () => {
   await expect
     .element(page.getByRole('navigation', { name: 'Breadcrumb' }).getByRole('link'))
     .toHaveTextContent('Halden Labs')
+})
+
+test('when nobody can tell whether the workspace is open, a line says so and what was typed stays', async () => {
+  await open({
+    'workspace:rename': () => ok(me().workspace!),
+    'workspace:resolve': () => ok({ status: 'ready', me: me() }),
+  })
+  const box = page.getByRole('textbox', { name: 'E-mails to invite' })
+  await box.fill('ana@x.example')
+  answer({ 'workspace:resolve': () => refused('It took too long.', 'network_error') })
+  await page.getByRole('textbox', { name: 'Workspace name' }).fill('Halden Labs')
+  await button('Save changes').click()
+  await expect.element(page.getByText('We couldn’t check your access to this workspace.')).toBeVisible()
+  await expect.element(box).toHaveValue('ana@x.example')
+  answer({ 'workspace:resolve': () => ok({ status: 'ready', me: me() }) })
+  await button('Try again').click()
+  await expect.element(button('Try again')).not.toBeInTheDocument()
+
+  // One that has been left is another matter: what its screens ask for would come from elsewhere.
+  answer({ 'workspace:resolve': () => refused('It took too long.', 'network_error') })
+  push('workspace:access-lost')
+  await expect.element(page.getByRole('heading', { name: "We couldn't load your workspace" })).toBeVisible()
 })
 
 test('who is no admin sees the name and the roles, not the members', async () => {

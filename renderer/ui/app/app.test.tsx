@@ -114,6 +114,25 @@ describe('the gates', () => {
     await arrival('/projects')
   })
 
+  test('a switch holds, whichever check is answered after it', async () => {
+    const late: ((answer: ReturnType<typeof ready>) => void)[] = []
+    await render(<App />)
+    await expect.element(heading('Projects')).toBeVisible()
+    let switched = (_: ReturnType<typeof ready>) => {}
+    answer({
+      'workspace:resolve': () => new Promise(resolve => late.push(resolve)),
+      'workspace:select': () => new Promise(resolve => (switched = resolve)),
+    })
+    await button(/^Workspace/).click()
+    await button(/^Northern Harbour/).click()
+    await expect.poll(() => callsOf('workspace:select')).toHaveLength(1)
+    push('workspace:access-lost')
+    await expect.poll(() => late).toHaveLength(1)
+    late[0]!(ready())
+    switched(ready(OTHER))
+    await expect.element(button('Workspace Northern Harbour')).toBeVisible()
+  })
+
   test('a packaged build keeps the design catalog closed', async () => {
     answer({ 'app:info': () => ({ isPackaged: true }) as never })
     window.location.hash = '#/__catalog/chips'

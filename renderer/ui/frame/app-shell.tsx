@@ -4,6 +4,7 @@ import { ProjectsProvider, useRefreshing } from '../data'
 import { Titlebar } from '../kit'
 import { SelectedProjectProvider } from '../session'
 import styles from './app-shell.module.css'
+import { AccessBanner } from './notices/access-banner'
 import { ConnectivityBanner } from './notices/connectivity-banner'
 import { HarnessFallbackNotice } from './notices/harness-fallback'
 import { RemoteSupportIndicator } from './notices/support-indicator'
@@ -30,6 +31,7 @@ export function AppShell() {
             <Sidebar />
             <div className={styles.plane}>
               <ConnectivityBanner />
+              <AccessBanner />
               <RemoteSupportIndicator />
               <Content />
             </div>

@@ -13,6 +13,7 @@ interface WorkspaceState {
   status: 'loading' | 'error' | WorkspaceAccess['status']
   /** Null until the user may work in a workspace, or create the first. */
   me: MeRecord | null
+  /** Why the last check told nothing. What was known before holds on. */
   error: { code: string; message: string } | null
   /** When the access was last confirmed. */
   checkedAt: string | null
@@ -35,6 +36,9 @@ const NO_ANSWER = 'The Pipeline API didn’t answer.'
 
 /** These tell that the access isn't what it was taken for. */
 const CHECK_AGAIN: ReadonlySet<string> = new Set(['conflict', 'forbidden', 'workspace_invitation_required'])
+
+/** These close a workspace that was open; any other failure only says that nobody could tell. */
+const REFUSED: ReadonlySet<string> = new Set(['workspace_access_denied', 'forbidden'])
 
 async function ask<T>(
   request: (bridge: WorkspaceBridge) => Promise<Result<T>>,
@@ -64,10 +68,13 @@ function operationsOn(
 ) {
   let asked = 0
   let shown = 0
-  /** Requests may overtake each other: an answer to an older one than is shown says nothing new. */
+  /**
+   * Requests may overtake each other: an answer to an older one than is shown says nothing new. A change of the
+   * workspace takes its turn when it is done, so that no check that was on its way undoes it.
+   */
   const inTurn = () => {
     const turn = ++asked
-    return (answer: Result<WorkspaceAccess>) => {
+    return (answer: Result<WorkspaceAccess>, isLost = false) => {
       if (turn < shown) return
       shown = turn
       if (answer.ok) {
@@ -75,32 +82,37 @@ function operationsOn(
         setApiCacheScope(next.me?.user.id, next.me?.workspace?.id)
         change(last => ({ ...last, ...next }))
       } else if (answer.error.code === 'unauthorized') signOut()
-      else change(last => ({ ...last, status: 'error', error: answer.error }))
+      else {
+        const { error } = answer
+        const closes = isLost || REFUSED.has(error.code)
+        change(last => ({ ...last, error, status: last.me && !closes ? last.status : 'error' }))
+      }
     }
   }
 
-  async function refresh() {
+  async function check(isLost: boolean) {
     const take = inTurn()
     change(last => ({ ...last, checking: true }))
     const answer = await ask(bridge => bridge.resolve())
     change(last => ({ ...last, checking: false }))
-    take(answer)
+    take(answer, isLost)
     return answer
   }
+  const refresh = () => check(false)
 
   return {
     refresh,
+    /** The workspace is selected no more: what its screens ask for would be answered from another. */
+    accessLost: () => check(true),
     async createWorkspace(name: string) {
-      const take = inTurn()
       const answer = await ask(bridge => bridge.create(name))
-      if (answer.ok) take(answer)
+      if (answer.ok) inTurn()(answer)
       else if (CHECK_AGAIN.has(answer.error.code)) await refresh()
       return answer
     },
     async switchWorkspace(id: string) {
-      const take = inTurn()
       const answer = await ask(bridge => bridge.select(id), 'Couldn’t switch workspaces.')
-      if (answer.ok) take(answer)
+      if (answer.ok) inTurn()(answer)
       return answer
     },
     async reloadWorkspaces() {
@@ -127,14 +139,14 @@ export function WorkspaceProvider({ children }: { children: ReactNode }) {
   const { logout } = useAuth()
   const [state, setState] = useState(START)
   const [operations] = useState(() => operationsOn(setState, logout))
-  const { refresh } = operations
+  const { refresh, accessLost } = operations
 
   useEffect(() => {
     void refresh()
-    return window.plovin?.workspace.onAccessLost(refresh)
-  }, [refresh])
+    return window.plovin?.workspace.onAccessLost(accessLost)
+  }, [refresh, accessLost])
   useOnReconnect(() => {
-    if (state.status === 'error') void refresh()
+    if (state.error) void refresh()
   })
 
   const workspace = useMemo(
