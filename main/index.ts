@@ -2,7 +2,7 @@
 // and takes long enough for everything else to load meanwhile. So nothing large may be imported here.
 
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { version } from '../package.json'
 import { loadConfig, setConfig, testModeProblems } from './core/config'
@@ -45,6 +45,10 @@ setShell(
     launchEnv: process.env as Record<string, string>,
     bridgeScript: readFileSync(join(build, 'page', 'page.js'), 'utf8'),
     firstWindow: { width: 1440, height: 900 },
+    start: {
+      command: [process.execPath, resolve(process.argv[1] ?? '')],
+      env: settings.userDataDir ? { PLOVIN_USER_DATA_DIR: resolve(settings.userDataDir) } : {},
+    },
   }),
 )
 const { app } = shell()

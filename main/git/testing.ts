@@ -97,7 +97,7 @@ export function gitProject(defaults: Partial<RepositoryDefaults> = {}, disk = tm
     artifactName: '',
     gate: { approvedAt: null },
   }))
-  const project = { id: 'p1', facts: { branch: 'main' }, stages }
+  const project: StageTarget['project'] = { id: 'p1', facts: { branch: 'main' }, stages }
   return {
     ...own,
     folder,

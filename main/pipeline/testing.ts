@@ -7,7 +7,7 @@ import { onTestFinished } from 'vitest'
 import type { Requests } from '../core/bridge/channels'
 import { setShell } from '../core/shell'
 import { type FakeShell, fakeShell } from '../core/testing/fake-shell'
-import type { Project } from '../session/records'
+import type { Project, ProjectSource } from '../session/records'
 import { must, testServices } from '../session/testing'
 
 export type Ask = <C extends keyof Requests>(
@@ -40,11 +40,11 @@ export async function testScreens(...register: (() => void)[]) {
   return { ...services, ask: asker(services.shell), pushed }
 }
 
-export const shop = async (ask: Ask, name = 'Shop'): Promise<Project> =>
+export const shop = async (ask: Ask, name = 'Shop', mode: ProjectSource = 'create'): Promise<Project> =>
   must(
     await ask('pipeline:create-project', {
       name,
       premise: 'Sell things',
-      source: { mode: 'create', repositoryName: 'acme/shop', repositoryUrl: 'https://example.com/acme/shop' },
+      source: { mode, repositoryName: 'acme/shop', repositoryUrl: 'https://example.com/acme/shop' },
     }),
   )

@@ -69,6 +69,8 @@ export interface Project {
   templateName: string | null
   templateVersion: number | null
   pipelineFile: PipelineFileSync | null
+  /** Not told by an older service. */
+  source?: ProjectSource
   nextUp: { stageNumber: number; title: string; description: string | null; blockedBy: string[] } | null
 }
 
@@ -104,6 +106,9 @@ export interface PipelineFileSync {
   at: string
 }
 
+/** Its repository was made for the project; or was there, and is read first ("import") or left aside ("existing"). */
+export type ProjectSource = 'create' | 'import' | 'existing'
+
 export interface NewProjectInput {
   name: string
   premise: string
@@ -113,7 +118,7 @@ export interface NewProjectInput {
   /** The repository's own pipeline: it wins over the template. */
   pipelineFile?: { content: string } | null
   source: {
-    mode: 'create' | 'import' | 'existing'
+    mode: ProjectSource
     repositoryId?: string | null
     repositoryName: string
     repositoryUrl: string

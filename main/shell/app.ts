@@ -21,6 +21,8 @@ export interface AppContext {
 
 export interface AppDesk extends App {
   emit(event: 'activate' | 'window-all-closed'): void
+  /** The browser is gone by the user's wish: so is the application, unless somebody objects. Then its window is back. */
+  browserEnded(): void
 }
 
 export function createApp(context: AppContext): AppDesk {
@@ -96,5 +98,9 @@ export function createApp(context: AppContext): AppDesk {
       return events.on(event as 'ready', run as () => void)
     },
     emit: event => events.emit(event),
+    browserEnded() {
+      quit()
+      if (!quitting) events.emit('activate')
+    },
   } as AppDesk
 }

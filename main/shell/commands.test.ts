@@ -5,7 +5,8 @@ import { browserArguments, windowArguments } from './browser/command'
 import { browserPlaces } from './browser/find'
 import { kdialog, osascript, windowsForms, zenity } from './dialogs/programs'
 import { defaultUserData } from './folders'
-import { desktopEntry, registryCommands } from './link-scheme'
+import { launcherFor } from './launcher'
+import { bundleCommands, desktopEntry, registryCommands } from './link-scheme'
 import { awakeCommand } from './power'
 import type { Command } from './run'
 import { isSafeAddress, openCommandFor, revealCommands } from './system'
@@ -72,6 +73,8 @@ test.each([
 ])('%s is opened: %s', (address, opened) => expect(isSafeAddress(address)).toBe(opened))
 
 const url = 'https://example.com/?a=1&b=2'
+const link = { scheme: 'plovin-sdlc', name: 'Plovin Arbenza' }
+const start = { command: ['/opt/node', `/home/a/it's "here"/start.mjs`], env: { DATA: '/data' } }
 const file = "/home/a/it's 100% é.md"
 
 test.each([
@@ -94,15 +97,51 @@ test.each([
   ['macOS', awakeCommand('darwin', 7), 'caffeinate -i -w 7'],
   [
     'Windows',
-    registryCommands('plovin-sdlc', 'C:\\Plovin Arbenza.exe')[2]!,
-    'reg.exe add HKCU\\Software\\Classes\\plovin-sdlc\\shell\\open\\command /ve /d "C:\\Plovin Arbenza.exe" "%1" /f',
+    registryCommands({
+      ...link,
+      program: 'C:\\d\\plovin-arbenza.cmd',
+      start: { command: ['C:\\node.exe', 'C:\\a b\\start.mjs'], env: {} },
+    })[2]!,
+    'reg.exe add HKCU\\Software\\Classes\\plovin-sdlc\\shell\\open\\command /ve /d "C:\\node.exe" "C:\\a b\\start.mjs" "%1" /f',
   ],
 ])('%s: %#', (_, command, expected) => expect(line(command)).toBe(expected))
 
 test('a desktop entry starts the program whatever its path holds', () => {
-  const entry = desktopEntry('plovin-sdlc', 'Plovin Arbenza', '/opt/50% $off/plovin')
+  const entry = desktopEntry({ ...link, program: '/opt/50% $off/plovin' })
   expect(entry).toContain('Exec="/opt/50%% \\\\$off/plovin" %u\n')
   expect(entry).toContain('MimeType=x-scheme-handler/plovin-sdlc;')
+  expect(desktopEntry({ ...link, program: '/opt/plovin' })).toContain('Exec=/opt/plovin %u\n')
+})
+
+test.each([
+  [
+    'linux',
+    '/data/plovin-arbenza',
+    `#!/bin/sh\nexec env DATA='/data' '/opt/node' '/home/a/it'\\''s "here"/start.mjs' "$@"\n`,
+  ],
+  ['darwin', '/data/Plovin Arbenza.app/Contents/MacOS/applet', null],
+  [
+    'win32',
+    '\\data\\plovin-arbenza.cmd',
+    `@chcp 65001 >nul\r\n@set "DATA=/data"\r\n@start "" /min "/opt/node" "/home/a/it's "here"/start.mjs"\r\n`,
+  ],
+])('%s: the application is started again by a program of its own', (platform, path, text) =>
+  expect(launcherFor(platform, '/data', 'Plovin Arbenza', start)).toEqual({ path, text }),
+)
+
+test('on macOS a small bundle takes the links, and passes each on as one argument', () => {
+  const { path: program } = launcherFor('darwin', '/data', 'Plovin Arbenza', start)
+  const commands = bundleCommands({ ...link, program, start })
+  expect(commands.map(({ program, args }) => [program.split('/').at(-1), args.at(-1)])).toMatchObject([
+    ['osacompile', 'end open location'],
+    ['plutil', '/data/Plovin Arbenza.app/Contents/Info.plist'],
+    ['plutil', '/data/Plovin Arbenza.app/Contents/Info.plist'],
+    ['codesign', '/data/Plovin Arbenza.app'],
+    ['lsregister', '/data/Plovin Arbenza.app'],
+  ])
+  expect(commands[0]!.args).toContain(
+    `do shell script "exec env DATA='/data' '/opt/node' '/home/a/it'\\\\''s \\"here\\"/start.mjs' " & quoted form of link & " > /dev/null 2>&1 &"`,
+  )
 })
 
 test('file dialogs get their texts as arguments, never as part of a script', () => {

@@ -14,6 +14,17 @@ export function defaultUserData(platform: string, env: Environment, home = homed
 
 const FOLDER = 'Plovin Arbenza'
 
+/** Where Linux keeps what belongs to a user's programs. */
+export const dataHome = (env: Environment = process.env, home = homedir()): string =>
+  env.XDG_DATA_HOME || posix.join(home, '.local', 'share')
+
+/**
+ * Not beside the user data on Linux: some of its programs, which open links where there is no desktop environment, know
+ * no quotes, and so no path with a blank in it.
+ */
+export const launcherFolder = (platform: string, userData: string): string =>
+  platform === 'linux' ? posix.join(dataHome(), 'plovin-arbenza') : userData
+
 /** The user's own folder for downloads, which has another name in other languages. */
 export function downloads(home = homedir(), env: Environment = process.env): string {
   const usual = join(home, 'Downloads')

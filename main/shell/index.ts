@@ -6,9 +6,10 @@ import { createBrowser, ORIGIN } from './browser/browser'
 import { findBrowser } from './browser/find'
 import { createDialogs } from './dialogs'
 import { createFocus } from './focus'
-import { defaultUserData, downloads } from './folders'
+import { defaultUserData, downloads, launcherFolder } from './folders'
 import { createInstanceLock } from './instance'
 import { createKeyStore, systemKey, testKey } from './key-store'
+import { launcherFor, writeLauncher } from './launcher'
 import { registerScheme } from './link-scheme'
 import { createNotices } from './notices'
 import { createPower } from './power'
@@ -39,7 +40,9 @@ export function createShell(options: ShellOptions): Shell {
     headless: options.background,
     debugPort: testMode ? debugPort : null,
     outside: openOutside,
+    staysWithoutWindow: process.platform === 'darwin',
     activated: () => app.emit('activate'),
+    ended: () => app.browserEnded(),
   })
   const windows = createWindows({
     browser,
@@ -54,6 +57,10 @@ export function createShell(options: ShellOptions): Shell {
   })
   const onReport = (run: Parameters<typeof windows.on>[1]) => void windows.on('report', run as () => void)
   const system = createSystem({ browser, testMode, openCommand, launchEnv, anyWindow, onReport })
+  const { start } = options
+  const folder = options.userDataDir ?? launcherFolder(process.platform, userData)
+  const launcher = start && launcherFor(process.platform, folder, name, start)
+  const program = launcher?.path ?? process.execPath
   const app = createApp({
     facts: {
       name,
@@ -61,13 +68,16 @@ export function createShell(options: ShellOptions): Shell {
       isPackaged: options.packaged,
       shellVersion: SHELL_VERSION,
       runtimeVersion: process.versions.node,
-      exePath: process.execPath,
+      exePath: program,
       path: folder => (folder === 'userData' ? userData : downloads()),
     },
     lock: createInstanceLock(userData),
-    registerScheme: scheme => registerScheme(scheme, name, process.execPath),
+    registerScheme: scheme => registerScheme({ scheme, name, program, start }),
     focus: createFocus(browser),
-    starting: () => options.firstWindow && windows.prepare(options.firstWindow),
+    starting() {
+      if (options.firstWindow) windows.prepare(options.firstWindow)
+      if (launcher) writeLauncher(launcher)
+    },
     mayClose: () => windows.all().every(window => window.mayClose()),
     closeAll: windows.closeAll,
   })

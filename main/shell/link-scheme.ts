@@ -1,23 +1,71 @@
 // Makes the application the system's handler of its own links. They come back as an argument of a new start.
 
 import { mkdir, writeFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { dataHome } from './folders'
+import { shellCommand } from './launcher'
 import { type Command, run } from './run'
+import type { Start } from './types'
 
-/** The registry entries that Windows looks a scheme up in. */
-export function registryCommands(scheme: string, program: string): Command[] {
+export interface Scheme {
+  scheme: string
+  name: string
+  /** What the system is to start. */
+  program: string
+  start?: Start
+}
+
+/**
+ * The registry entries that Windows looks a scheme up in. They name Node.js itself: anybody can write a link, and in the
+ * hands of a command script it could run something else.
+ */
+export function registryCommands({ scheme, program, start }: Scheme): Command[] {
   const key = `HKCU\\Software\\Classes\\${scheme}`
   const add = (...args: string[]): Command => ({ program: 'reg.exe', args: ['add', ...args, '/f'] })
+  const command = (start?.command ?? [program]).map(part => `"${part}"`).join(' ')
   return [
     add(key, '/ve', '/d', `URL:${scheme}`),
     add(key, '/v', 'URL Protocol', '/d', ''),
-    add(`${key}\\shell\\open\\command`, '/ve', '/d', `"${program}" "%1"`),
+    add(`${key}\\shell\\open\\command`, '/ve', '/d', `${command} "%1"`),
   ]
 }
 
-export function desktopEntry(scheme: string, name: string, program: string): string {
-  const quoted = program
+/**
+ * macOS hands links only to a bundle, as an event that Node.js can't receive. So a small script of the system's own kind
+ * becomes one, and passes them on.
+ */
+export function bundleCommands({ scheme, name, program, start }: Scheme): Command[] {
+  if (!start) return [] // a packaged application's own bundle names its schemes
+  const bundle = program.slice(0, program.indexOf('.app/') + '.app'.length)
+  const facts = join(bundle, 'Contents', 'Info.plist')
+  const quoted = shellCommand(start).replace(/["\\]/g, '\\$&')
+  const script = [
+    'on run',
+    `do shell script "${quoted} > /dev/null 2>&1 &"`,
+    'end run',
+    'on open location link',
+    `do shell script "${quoted} " & quoted form of link & " > /dev/null 2>&1 &"`,
+    'end open location',
+  ]
+  const types = JSON.stringify([{ CFBundleURLName: name, CFBundleURLSchemes: [scheme] }])
+  return [
+    { program: 'osacompile', args: ['-o', bundle, ...script.flatMap(line => ['-e', line])] },
+    {
+      program: 'plutil',
+      args: ['-replace', 'CFBundleIdentifier', '-string', `invalid.plovin.${scheme}`, facts],
+    },
+    { program: 'plutil', args: ['-replace', 'CFBundleURLTypes', '-json', types, facts] },
+    // What was changed has to be signed again before the system starts it.
+    { program: 'codesign', args: ['--force', '--sign', '-', bundle] },
+    { program: LAUNCH_SERVICES, args: ['-f', bundle] },
+  ]
+}
+
+const LAUNCH_SERVICES =
+  '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister'
+
+export function desktopEntry({ scheme, name, program }: Scheme): string {
+  const escaped = program
     .replace(/(["`$\\])/g, '\\$1')
     .replaceAll('\\', '\\\\')
     .replaceAll('%', '%%')
@@ -25,21 +73,23 @@ export function desktopEntry(scheme: string, name: string, program: string): str
     '[Desktop Entry]',
     'Type=Application',
     `Name=${name}`,
-    `Exec="${quoted}" %u`,
+    // Not every program that reads this knows quotes.
+    `Exec=${/^[\w./+-]+$/.test(program) ? program : `"${escaped}"`} %u`,
     'NoDisplay=true',
     `MimeType=x-scheme-handler/${scheme};`,
     '',
   ].join('\n')
 }
 
-/** False when the system declines. On macOS the bundle itself names its schemes. */
-export async function registerScheme(scheme: string, name: string, program: string): Promise<boolean> {
-  if (process.platform === 'darwin') return true
-  if (process.platform === 'win32') return allSucceed(registryCommands(scheme, program))
-  const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
+/** False when the system declines. */
+export async function registerScheme(wanted: Scheme): Promise<boolean> {
+  if (process.platform === 'darwin') return allSucceed(bundleCommands(wanted))
+  if (process.platform === 'win32') return allSucceed(registryCommands(wanted))
+  const { scheme } = wanted
+  const folder = join(dataHome(), 'applications')
   const file = `${scheme}.desktop`
   await mkdir(folder, { recursive: true })
-  await writeFile(join(folder, file), desktopEntry(scheme, name, program))
+  await writeFile(join(folder, file), desktopEntry(wanted))
   return allSucceed([{ program: 'xdg-mime', args: ['default', file, `x-scheme-handler/${scheme}`] }])
 }
 

@@ -19,8 +19,16 @@ export interface ShellOptions {
   bridgeScript: string // a classic script that declares `var bridgeScript`, a BridgeScript
   /** How the first window looks. With it the browser starts as soon as it is certain that a window comes. */
   firstWindow?: Pick<WindowOptions, 'width' | 'height'>
+  /** What started the application, where it isn't one program by itself. */
+  start?: Start
   dialogs?: Dialogs // stand-ins for tests
   keyStore?: KeyStore
+}
+export interface Start {
+  /** Node.js and its script. */
+  command: string[]
+  /** Settings without which it would be another instance. */
+  env: Record<string, string>
 }
 export type CreateShell = (options: ShellOptions) => Shell // starts no process, writes no file
 

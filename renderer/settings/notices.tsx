@@ -1,5 +1,5 @@
 /** What a settings page says about the last thing that was done there. */
-import { TriangleAlert, X } from 'lucide-react'
+import { RefreshCw, TriangleAlert, X } from 'lucide-react'
 import { Button, Icon, InlineAlert, Loading } from '../ui/kit'
 import styles from './page.module.css'
 
@@ -24,10 +24,11 @@ export interface MissingProps {
   loading: boolean
   /** What is said while it is on its way, and when it didn't come. */
   words: { loading: string; failed: string }
+  onRetry: () => void
 }
 
 /** In place of what a page shows, until it is there. */
-export const Missing = ({ loading, words }: MissingProps) => (
+export const Missing = ({ loading, words, onRetry }: MissingProps) => (
   <div className={styles.missing}>
     {loading ? (
       <Loading>{words.loading}</Loading>
@@ -35,6 +36,9 @@ export const Missing = ({ loading, words }: MissingProps) => (
       <>
         <Icon icon={TriangleAlert} />
         {words.failed}
+        <Button size="sm" icon={RefreshCw} onClick={onRetry}>
+          Try again
+        </Button>
       </>
     )}
   </div>

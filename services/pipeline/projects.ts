@@ -64,6 +64,7 @@ export function projectRoutes(app: App, house: House): void {
       repository: sent.source.repositoryName || null,
       repository_url: sent.source.repositoryUrl || null,
       branch: 'main',
+      source: sent.source.mode,
       owner: caller.displayName,
       created_at: now,
       paused: 0,

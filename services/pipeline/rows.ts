@@ -115,6 +115,7 @@ export const projectRecord = (project: ProjectState, buildPlanPhase: string | nu
   templateName: project.template_name,
   templateVersion: project.template_version,
   pipelineFile: project.pipeline_file,
+  source: project.source,
   nextUp: nextUp(project),
 })
 

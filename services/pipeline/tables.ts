@@ -14,6 +14,7 @@ import type {
   PhaseTask,
   PipelineKind,
   PipelineTemplate,
+  ProjectSource,
   RunLogChunk,
   RunStatus,
   StageKind,
@@ -32,6 +33,7 @@ export interface PipelineTables {
     repository: string | null
     repository_url: string | null
     branch: string
+    source: ProjectSource
     /** Display name of the person who made it. */
     owner: string
     created_at: string

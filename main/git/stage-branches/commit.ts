@@ -15,7 +15,7 @@ import { only } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
 import { record } from '../run-log'
-import { approved } from './approved'
+import { approved, isReadOnly } from './approved'
 import { commitTree, type TreeOptions } from './commit-tree'
 import { enterLocked } from './enter'
 import { branchOf, message, oneLine, pad2, trailers } from './names'
@@ -119,14 +119,13 @@ async function publish(
   { subject, run }: CommitMessage,
   sha: string | null,
 ): Promise<void> {
-  note(target, { busy: 'Pushing…' })
-  const error = await pushStage(handle, target, branch)
-  await record(
-    run?.id,
-    sha
-      ? { action: 'commit', branch, sha, subject: oneLine(subject), pushed: !error, error }
-      : { action: 'push', branch, error },
-  )
+  const held = isReadOnly(target.project)
+  if (!held) note(target, { busy: 'Pushing…' })
+  const error = held ? null : await pushStage(handle, target, branch)
+  if (sha) {
+    const commit = { action: 'commit', branch, sha, subject: oneLine(subject) } as const
+    await record(run?.id, { ...commit, pushed: !held && !error, error })
+  } else if (!held) await record(run?.id, { action: 'push', branch, error })
   note(target, { busy: null, error: error && `Couldn’t push ${branch}: ${error}` })
 }
 

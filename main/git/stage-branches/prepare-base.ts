@@ -12,7 +12,7 @@ import { hasRef } from '../commands/has-ref'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { validBranch } from '../commands/valid-branch'
-import { approved } from './approved'
+import { approved, isReadOnly } from './approved'
 import { commitTree } from './commit-tree'
 import { landed } from './landed'
 import { mergeInto } from './merge-into'
@@ -52,7 +52,7 @@ export async function prepareBase(
     warning ??= problem
   }
   try {
-    if (!level || unsettled.length) await pushBase(handle, base)
+    if (!isReadOnly(project) && (!level || unsettled.length)) await pushBase(handle, base)
     for (const target of earlier) note(target, { error: null })
   } catch (error) {
     warning ??= messageOf(error)

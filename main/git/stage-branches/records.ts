@@ -7,6 +7,7 @@ import type { Checkout } from '../checkout-types'
 export interface GitProject {
   id: string
   stages: GitStage[]
+  source?: Project['source']
   facts: Pick<Project['facts'], 'branch'>
 }
 export type GitStage = Pick<Stage, 'number' | 'name' | 'kind' | 'status' | 'artifactName'> & {
@@ -48,6 +49,8 @@ export interface StageGitState {
   unpushed: number | null
   /** Approved, and its branch is on the base branch or gone. */
   merged: boolean
+  /** Nothing is pushed before the user's first approval. */
+  held?: boolean
   branchUrl: string | null
   commitUrl: string | null
   error: string | null

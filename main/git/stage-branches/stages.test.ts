@@ -8,6 +8,23 @@ import { describe as stateOf } from './state'
 
 const FIRST = 'plovin/stage-01-premise'
 
+test('a repository that was there before its project gets nothing until the first approval', async () => {
+  const shop = gitProject()
+  const premise = shop.stage(1)
+  premise.project.source = 'import'
+  await enterStage(premise)
+  shop.write('.vask/specs/SPEC.md', '# Spec\n')
+  await commitStage(premise, { subject: 'docs: the spec' })
+  expect(shop.subjects(FIRST)[0]).toBe('docs: the spec')
+  expect(shop.remote.git('branch', '--list', '--format=%(refname:short)')).toBe('main')
+  expect(noteOf('p1', 1)).toEqual({ error: null, busy: null })
+  expect(await stateOf(premise.project, premise.stage)).toMatchObject({ held: true, commits: 1 })
+
+  shop.approve(1)
+  await mergeStage(premise)
+  expect(shop.remote.at('main', '.vask/specs/SPEC.md')).toBe('# Spec')
+})
+
 test('a stage’s work goes from its branch to the base branch', async () => {
   const shop = gitProject()
   // Short names of branches are ambiguous from now on.

@@ -12,7 +12,7 @@ import { tipsOf } from '../commands/branch-tips'
 import { type CheckoutHandle, git } from '../commands/git'
 import { messageOf } from '../commands/git-error'
 import { localRef, remoteRef } from '../commands/refs'
-import { approved } from './approved'
+import { approved, isReadOnly } from './approved'
 import { landed } from './landed'
 import { pushState } from './listeners'
 import { branchName, branchOf, patternOf } from './names'
@@ -69,6 +69,7 @@ async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage
     commits: work?.ahead ?? 0,
     unpushed: remote?.ahead ?? null,
     merged,
+    held: isReadOnly(project),
     branchUrl: web && `${web}/commits/${shown.split('/').map(encodeURIComponent).join('/')}`,
     commitUrl: web && head && `${web}/commit/${head.sha}`,
   }

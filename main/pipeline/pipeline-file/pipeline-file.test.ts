@@ -2,8 +2,8 @@ import { chmodSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { gitProject } from '../../git/testing'
-import { registerWorkspaceHandlers } from '../../session'
-import type { TemplateInput } from '../../session/records'
+import { approveStage, patchRun, registerWorkspaceHandlers, startRun } from '../../session'
+import type { ProjectSource, TemplateInput } from '../../session/records'
 import { must, strangeService } from '../../session/testing'
 import { registerPipelineHandlers } from '../handlers'
 import { registerTemplatesHandlers } from '../templates/templates'
@@ -14,7 +14,7 @@ import type { PipelineFileState } from './records'
 const FILE = '.vask/pipeline.yaml'
 
 /** A project of the pipeline service, with its checkout and the remote. */
-async function versionedProject() {
+async function versionedProject(mode?: ProjectSource) {
   const screens = await testScreens(
     registerWorkspaceHandlers,
     registerPipelineHandlers,
@@ -23,7 +23,7 @@ async function versionedProject() {
   )
   const { ask, pushed } = screens
   must(await ask('workspace:resolve'))
-  const project = await shop(ask)
+  const project = await shop(ask, undefined, mode)
   const repository = gitProject()
   const colleague = repository.colleague()
   const compare = async (refresh = true) =>
@@ -156,6 +156,17 @@ test('after changes on both sides, and of a broken file, the user may keep what 
   const kept = must(await ask('pipeline:keep-plovin-pipeline', id, huge.file?.blob ?? ''))
   expect(kept).toMatchObject({ status: 'in_sync', file: { issues: [] } })
   expect(repository.remote.at('main', FILE)).toContain('name: Plans')
+})
+
+test('an imported repository gets the file once something is approved', async () => {
+  const { id, repository, compare } = await versionedProject('import')
+  expect(await compare()).toMatchObject({ status: 'missing', busy: null, error: null })
+  expect(repository.remote.subjects('main')).toHaveLength(1)
+  const run = must(await startRun(id, 1, { trigger: 'user' }))
+  must(await patchRun(run.id, { status: 'needs_review' }))
+  must(await approveStage(id, 1, { artifactVersions: [] }))
+  expect(await compare()).toMatchObject({ status: 'in_sync' })
+  expect(repository.remote.subjects('main')).toHaveLength(2)
 })
 
 test('a reviewer sees how things are, and changes nothing', async () => {

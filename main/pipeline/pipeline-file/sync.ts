@@ -1,7 +1,7 @@
 // One comparison of a project with the pipeline file in its repository. The file follows the project by itself; what
 // somebody has written into the file waits for the user.
 
-import { type Checkout, findCheckout, PIPELINE_FILE_PATH } from '../../git'
+import { type Checkout, findCheckout, isReadOnly, PIPELINE_FILE_PATH } from '../../git'
 import { activeWorkspaceId, checkPipelineFile, getProject, pipelineFileWritten } from '../../session'
 import type { FileCheck, Project } from '../../session/records'
 import { issuesOf } from '../templates/issues'
@@ -54,7 +54,7 @@ export async function runSync(projectId: string, keep?: SeenFile): Promise<Pipel
     }
     if (!check.ok) return end(check.error.message)
     const state = stateOf(project.data, checkout, file, check.data, await mayWrite())
-    if (!isToBeWritten(state, file, seen)) return publish(state)
+    if (!isToBeWritten(state, file, seen) || (!seen && isReadOnly(project.data))) return publish(state)
     const written = await write(state, project.data, checkout, file, check.data)
     if (written) return written
     seen = undefined

@@ -20,7 +20,7 @@ export async function initDeepLinks(show: () => unknown): Promise<boolean> {
   const { singleInstance, testMode } = config()
   if ((singleInstance || app.isPackaged) && !(await app.lockInstance())) return false
   showWindow = show
-  if (app.isPackaged && !testMode) void registerProtocol()
+  if (!testMode) void registerProtocol()
   app.on('open-url', receive)
   app.on('second-instance', argv => {
     const link = linkInArgv(argv)

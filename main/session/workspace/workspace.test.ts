@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -140,19 +141,18 @@ test('a check that is answered after a switch tells of the workspace that was ch
   const services = await signedIn()
   const me = await home()
   const second = await secondWorkspace(services, me.user.id)
-  let answerCheck = () => {}
+  const switched = new EventTarget()
   const { fetch } = globalThis
-  onTestFinished(() => void (globalThis.fetch = fetch))
-  globalThis.fetch = async (...request) => {
-    globalThis.fetch = fetch
+  const slow = vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
     const answer = await fetch(...request)
-    await new Promise<void>(resolve => (answerCheck = resolve))
+    await once(switched, 'done')
     return answer
-  }
+  })
+  onTestFinished(() => slow.mockRestore())
   const check = resolve()
-  await vi.waitFor(() => expect(globalThis.fetch).toBe(fetch))
+  await vi.waitFor(() => expect(slow).toHaveBeenCalled())
   must(await select(second))
-  answerCheck()
+  switched.dispatchEvent(new Event('done'))
   expect(must(await check)).toMatchObject({ me: { workspace: { id: second } } })
   expect(selectedWorkspaceId()).toBe(second)
 

@@ -15,8 +15,12 @@ export interface BrowserOptions {
   debugPort: number | null
   /** A page tried to open another page: it isn't opened, and this is the address. */
   outside(url: string): void
-  /** The browser's icon was clicked while it had no window (macOS). */
+  /** As is usual on macOS, the browser outlives its last window. */
+  staysWithoutWindow: boolean
+  /** The browser's icon was clicked while it had no window. */
   activated(): void
+  /** The user ended the browser itself, from its menu. */
+  ended(): void
 }
 
 export interface Browser {
@@ -37,7 +41,6 @@ interface Running {
   leaving: boolean
 }
 
-const staysWithoutWindow = process.platform === 'darwin'
 const OPENING_MS = 30_000
 const CLOSING_MS = 3000
 const NO_DISPLAY =
@@ -53,6 +56,7 @@ export const ORIGIN = 'https://plovin-arbenza.invalid'
 const FIRST_ADDRESS = `${ORIGIN}/`
 
 export function createBrowser(options: BrowserOptions): Browser {
+  const { staysWithoutWindow } = options
   const pages = new Map<string, OpenPage>()
   /** Windows on their way, by the mark in their first address. */
   const expected = new Map<string, (page: Page) => void>()
@@ -124,7 +128,10 @@ export function createBrowser(options: BrowserOptions): Browser {
     running = browser
     void exited.then(crash => {
       running = starting = null
-      for (const page of [...pages.values()]) remove(page.target, crash)
+      // Browsers that fail end with another code, or by a signal.
+      const isWished = staysWithoutWindow && crash.code === 0 && !browser.leaving && version !== null
+      for (const page of [...pages.values()]) remove(page.target, isWished ? null : crash)
+      if (isWished) options.ended()
     })
 
     connection.on('Fetch.requestPaused', request => void answer(connection, request))

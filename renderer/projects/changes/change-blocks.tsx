@@ -1,7 +1,17 @@
 /** The planned changes of a pipeline's stages, as a short row or in full. Every preview of such a plan shows them. */
-import { Check, CircleDashed, LoaderCircle, Minus, Plus, Repeat, RotateCcw, SkipForward } from 'lucide-react'
+import {
+  Ban,
+  Check,
+  CircleDashed,
+  LoaderCircle,
+  Minus,
+  Plus,
+  Repeat,
+  RotateCcw,
+  SkipForward,
+} from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { ChangePlan, PlannedChange } from '../../../main/session/records'
+import type { ChangePlan, PlannedChange, Stage } from '../../../main/session/records'
 import { pad2 } from '../../ui/format'
 import { cx, Icon, InlineAlert, type KitIcon, StatusPill, type StatusTone } from '../../ui/kit'
 import styles from './changes.module.css'
@@ -20,8 +30,10 @@ const EFFECT_PILL: Record<PlannedChange['effect'], PillLook> = {
   next_run: { label: 'Next run', tone: 'accent', icon: SkipForward },
   applies: { label: 'Not started', tone: 'ghost', icon: CircleDashed },
   removed: { label: 'Removed', tone: 'danger', icon: Minus },
-  blocked: { label: 'Running', tone: 'accent', icon: LoaderCircle },
+  blocked: { label: 'Blocked', tone: 'danger', icon: Ban },
 }
+/** A stage that is at work blocks a change only until it is through. */
+const AT_WORK: PillLook = { label: 'Running', tone: 'accent', icon: LoaderCircle }
 const CHANGE_PILL: Partial<Record<PlannedChange['change'], PillLook>> = {
   added: { label: 'New stage', tone: 'accent', icon: Plus },
   loop: { label: 'Applies', tone: 'accent', icon: Repeat },
@@ -57,7 +69,15 @@ export function ChangeRow({ change }: { change: PlannedChange }) {
   )
 }
 
-export function ChangeBlock({ change }: { change: PlannedChange }) {
+type Standing = readonly Pick<Stage, 'number' | 'status'>[]
+
+function pillOf({ change, effect, previousNumber }: PlannedChange, stages: Standing): PillLook {
+  const status = stages.find(({ number }) => number === previousNumber)?.status
+  const atWork = effect === 'blocked' && (status === 'running' || status === 'queued')
+  return CHANGE_PILL[change] ?? (atWork ? AT_WORK : EFFECT_PILL[effect])
+}
+
+function ChangeBlock({ change, stages }: { change: PlannedChange; stages: Standing }) {
   const { previousNumber, stageNumber } = change
   const renumbered = change.change === 'updated' && previousNumber !== null && previousNumber !== stageNumber
   const lines = linesOf(change)
@@ -68,7 +88,7 @@ export function ChangeBlock({ change }: { change: PlannedChange }) {
         <span className={nameClass(change)}>{change.name}</span>
         {renumbered && <span className={styles.was}> (was {pad2(previousNumber)})</span>}
       </span>
-      <StatusPill {...(CHANGE_PILL[change.change] ?? EFFECT_PILL[change.effect])} />
+      <StatusPill {...pillOf(change, stages)} />
       {lines.length > 0 && (
         <dl className={styles.details}>
           {lines.map(({ label, text }, index) => (
@@ -93,11 +113,16 @@ function linesOf({ change, previousNumber, stageNumber, details }: PlannedChange
   return details.map((detail, index) => ({ ...detailLine(detail), label: index ? '' : 'Loop' }))
 }
 
-export const StageChanges = ({ changes }: Pick<ChangePlan, 'changes'>) => (
+export interface StageChangesProps extends Pick<ChangePlan, 'changes'> {
+  /** As they are now. */
+  stages: Standing
+}
+
+export const StageChanges = ({ changes, stages }: StageChangesProps) => (
   <ol aria-label="Stage changes" className={styles.blocks}>
     {changes.map((change, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: a plan is shown as it is, never rearranged
-      <ChangeBlock key={index} change={change} />
+      <ChangeBlock key={index} change={change} stages={stages} />
     ))}
   </ol>
 )

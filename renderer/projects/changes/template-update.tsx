@@ -151,7 +151,7 @@ export function TemplateChangesDialog({
       <div className={styles.plan}>
         <BlockedAlert title="This update can’t be applied yet." blocked={sync.blocked} />
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
-        <StageChanges changes={sync.changes} />
+        <StageChanges changes={sync.changes} stages={project.stages} />
       </div>
     </Dialog>
   )

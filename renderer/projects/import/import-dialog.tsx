@@ -21,7 +21,7 @@ const START_OPTIONS = [
   {
     value: 'analyze' as const,
     title: 'Analyze codebase first',
-    description: 'Rebuild spec and design from the code, then resume.',
+    description: 'Stage 01 reads the code and starts from what is there.',
   },
   {
     value: 'stage01' as const,
@@ -115,7 +115,7 @@ export function ImportRepositoryDialog({
     <Dialog
       width={640}
       title="Import repository"
-      subtitle="Plovin reads the codebase and rebuilds the spec before the pipeline resumes."
+      subtitle="Makes a project from a repository that you have. Its pipeline begins with stage 01."
       busy={submitting}
       onClose={close}
       footerNote="Read-only until you approve the first push"

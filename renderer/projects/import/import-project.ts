@@ -1,4 +1,5 @@
 /** Makes the project, and sets its branch where the service takes it for another. */
+import type { Result } from '../../../main/core/result'
 import type { GitHubRepository } from '../../../main/git/github/repositories'
 import type { NewProjectInput, PipelineTemplate, Project } from '../../../main/session/records'
 import { ask } from '../../ui/data'
@@ -29,13 +30,9 @@ export async function importProject(choices: ImportChoices): Promise<ImportOutco
   )
   if (!created.ok) return { project: null, error: created.error.message }
 
-  const { id, name, facts } = created.data
+  const { name } = created.data
   const { branch } = choices
-  if (!branch || branch === facts.branch) return { project: created.data, error: null }
-  const updated = await ask(
-    () => window.plovin!.pipeline.updateProject(id, { branch }),
-    'Plovin got no answer.',
-  )
+  const updated = await putOnBranch(created.data, branch)
   return updated.ok
     ? { project: updated.data, error: null }
     : {
@@ -43,6 +40,12 @@ export async function importProject(choices: ImportChoices): Promise<ImportOutco
         error: `${name} was imported, but its branch couldn’t be set to ${branch}: ${updated.error.message}`,
       }
 }
+
+/** The service takes every new project for one on "main". */
+export const putOnBranch = async (project: Project, branch: string): Promise<Result<Project>> =>
+  !branch || branch === project.facts.branch
+    ? { ok: true, data: project }
+    : ask(() => window.plovin!.pipeline.updateProject(project.id, { branch }), 'Plovin got no answer.')
 
 function inputOf({ name, repository, startFrom, template, pipelineFile }: ImportChoices): NewProjectInput {
   const description = repository.description?.trim()

@@ -157,8 +157,13 @@ describe('a new project', () => {
     const stop = onProjectCreated(announced)
     answer({
       'repos:create-repository': ({ owner, name }) =>
-        ok({ fullName: `${owner}/${name}`, htmlUrl: `https://github.com/${owner}/${name}` }) as never,
+        ok({
+          fullName: `${owner}/${name}`,
+          htmlUrl: `https://github.com/${owner}/${name}`,
+          defaultBranch: 'trunk',
+        }) as never,
       'pipeline:create-project': ({ name }) => ok(project(name)),
+      'pipeline:update-project': (_, { branch }) => ok(project('Menus', branch)),
     })
     await open()
     await userEvent.keyboard('Café Menu!')
@@ -178,6 +183,7 @@ describe('a new project', () => {
     await expect.element(button('Project Menus')).toBeVisible()
     expect(announced).toHaveBeenCalledExactlyOnceWith({ name: 'Menus' })
     stop()
+    expect(callsOf('pipeline:update-project')).toEqual([['prj_new', { branch: 'trunk' }]])
     expect(callsOf('repos:create-repository')).toEqual([
       [{ owner: 'halden', name: 'table-menu', private: true, description: 'Guests read the menu.' }],
     ])

@@ -4,6 +4,7 @@ import type { Project } from '../../../main/session/records'
 import { ask, useApi } from '../../ui/data'
 import { counted } from '../../ui/format'
 import { Button, Dialog, Field, InlineAlert, Input, Textarea } from '../../ui/kit'
+import { putOnBranch } from '../import/import-project'
 import styles from './new-project.module.css'
 import { useNewRepository } from './new-repository'
 import { RepositoryField } from './repository-field'
@@ -54,7 +55,7 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
       repository.setRefusal(created.error.message)
       return
     }
-    const { fullName, htmlUrl } = created.data
+    const { fullName, htmlUrl, defaultBranch } = created.data
     const project = await ask(
       () =>
         window.plovin!.pipeline.createProject({
@@ -66,8 +67,12 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
         }),
       'Plovin got no answer.',
     )
-    // After a success nothing can be pressed until the dialog's owner takes it away.
-    if (project.ok) return onCreated(project.data)
+    if (project.ok) {
+      // Git finds the branch by itself: a failure here only leaves the wrong name on the screen.
+      const placed = await putOnBranch(project.data, defaultBranch)
+      // After a success nothing can be pressed until the dialog's owner takes it away.
+      return onCreated(placed.ok ? placed.data : project.data)
+    }
     setSubmitting(false)
     setError(
       `${fullName} was created on GitHub, but the project wasn’t: ${project.error.message} Import the repository instead.`,

@@ -76,7 +76,7 @@ export function PipelineFileDialog({ project, state, plan, actions, onClose }: P
         {detached && <p className={styles.text}>{detached}</p>}
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
         {plan.changes.length > 0 ? (
-          <StageChanges changes={plan.changes} />
+          <StageChanges changes={plan.changes} stages={project.stages} />
         ) : (
           <p className={styles.text}>The stages stay as they are.</p>
         )}

@@ -73,6 +73,19 @@ test('without a project, the most recent ones are offered', async () => {
   await expect.element(group('01 · Premise / Need')).toBeVisible()
 })
 
+test('a project that somebody has deleted is gone, whatever was seen of it before', async () => {
+  const project = projectOf(stagesOf([]))
+  const before = await open(project)
+  await expect.element(group('01 · Premise / Need')).toBeVisible()
+  await before.unmount()
+  await open(project, {
+    'pipeline:get-project': () => fail('This project doesn’t exist any more.', 'not_found'),
+  })
+  await expect.element(page.getByText('This project doesn’t exist any more.')).toBeVisible()
+  await button('Choose another project').click()
+  await expect.element(page.getByText('No project selected')).toBeVisible()
+})
+
 describe('the list of stages', () => {
   const checks: RunCheck[] = [
     {
@@ -333,6 +346,26 @@ describe('changing the pipeline', () => {
       ['prj_tidewatch', 'fast', 2],
       ['prj_tidewatch', 'fast', 3],
     ])
+  })
+
+  test('tells a stage that is at work from one whose work keeps its place', async () => {
+    const changes = ([2, 4] as const).map(number => ({
+      change: 'moved' as const,
+      name: `Stage ${number}`,
+      stageNumber: number + 1,
+      previousNumber: number,
+      effect: 'blocked' as const,
+      details: [],
+    }))
+    await open(projectOf(stagesOf(done(3, 'running'))), {
+      'templates:list': () => ok([template('fast', 'Fast')]),
+      'pipeline:get-template-switch': () => ok({ ...plan('Fast'), changes }),
+    })
+    await button('Change pipeline').click()
+    await page.getByRole('radio', { name: /^Fast/ }).click()
+    const rows = page.getByRole('list', { name: 'Stage changes' }).getByRole('listitem')
+    await expect.element(rows.first()).toHaveTextContent(/Blocked/)
+    await expect.element(rows.last()).toHaveTextContent(/Running/)
   })
 
   test('forgets a template that is gone', async () => {

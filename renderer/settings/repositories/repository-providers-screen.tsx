@@ -66,6 +66,7 @@ export function RepositoryProvidersScreen() {
             <Missing
               loading={loading}
               words={{ loading: 'Checking your providers…', failed: 'Couldn’t check the providers.' }}
+              onRetry={repos.reload}
             />
           )}
         </SettingsSection>

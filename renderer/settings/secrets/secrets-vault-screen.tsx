@@ -78,6 +78,7 @@ export function SecretsVaultScreen() {
         <Missing
           loading={loading}
           words={{ loading: 'Opening the vault…', failed: 'Couldn’t load the vault.' }}
+          onRetry={vault.reload}
         />
       ) : (
         <>

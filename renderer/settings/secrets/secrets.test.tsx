@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import { expectAccessible } from '../../testing/accessibility'
-import { answer, callsOf } from '../../testing/fake-bridge'
+import { answer, callsOf, push } from '../../testing/fake-bridge'
 import { ok, openProjectScreen, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { SECRETS, secretOf, vaultOf } from '../testing'
@@ -31,6 +31,20 @@ test('the vault tells what is due, and which secrets are someone else’s', asyn
   await expectAccessible()
   await page.getByRole('radio', { name: 'Project 1' }).click()
   await expect.element(row('SENTRY_DSN')).not.toBeInTheDocument()
+})
+
+test('a vault that couldn’t be opened is tried again, also by itself when the connection is back', async () => {
+  await openProjectScreen('/settings/secrets', { 'vault:list': () => refused('It took too long.') })
+  await render(<App />)
+  await button('Try again').click()
+  await expect.poll(() => callsOf('vault:list')).toHaveLength(2)
+  await expect.element(page.getByText('Couldn’t load the vault.')).toBeVisible()
+  answer({ 'vault:list': () => ok(vaultOf(SECRETS)) })
+  const state = { since: Date.now(), nextCheckAt: null, checking: false }
+  push('connectivity:changed', { ...state, online: false })
+  await expect.element(page.getByText('No internet connection.')).toBeVisible()
+  push('connectivity:changed', { ...state, online: true })
+  await expect.element(row('SENTRY_DSN')).toBeVisible()
 })
 
 test('a new secret keeps every line of its value; a refusal keeps what was typed', async () => {

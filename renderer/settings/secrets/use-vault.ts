@@ -1,33 +1,26 @@
 /** The workspace's secrets, and what can be done with them. Nothing of it is kept on this side. */
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { NewSecret, NewValue } from '../../../main/session/vault/input'
 import type { VaultState } from '../../../main/session/vault/vault'
 import { ask } from '../../ui/data'
 import { counted, OS } from '../../ui/format'
+import { useFirstLoad } from '../loading'
 
 export type Vault = ReturnType<typeof useVault>
 
 type Operation = 'create' | 'rotate' | 'remove' | 'master' | 'anew'
 
 export function useVault() {
-  const [state, setState] = useState<VaultState | null>(null)
-  const [loading, setLoading] = useState(true)
   const [busy, setBusy] = useState<Operation | null>(null)
   const [error, setError] = useState<string | null>(null)
   const [notice, setNotice] = useState<string | null>(null)
-
-  async function reload() {
-    setLoading(true)
-    const listed = await ask(() => window.plovin!.vault.list(), 'Couldn’t load the vault.')
-    setLoading(false)
-    if (listed.ok) setState(listed.data)
-    else setError(listed.error.message)
-  }
-  const load = useEffectEvent(reload)
-  useEffect(() => {
-    void load()
-  }, [])
+  const {
+    data: state,
+    setData: setState,
+    loading,
+    load: reload,
+  } = useFirstLoad<VaultState>(() => window.plovin!.vault.list(), 'Couldn’t load the vault.', setError)
 
   /** Null, or why it failed. */
   async function run(

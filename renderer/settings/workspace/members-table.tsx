@@ -4,7 +4,6 @@ import type { WorkspaceMember } from '../../../main/session/account-records'
 import {
   Avatar,
   Button,
-  Loading,
   Menu,
   MenuItem,
   Pill,
@@ -37,13 +36,12 @@ interface Actions {
 }
 
 export interface MembersTableProps extends Actions {
-  members: WorkspaceMember[] | null
+  members: WorkspaceMember[]
   /** The user's own member id. */
   ownId: string | undefined
 }
 
 export function MembersTable({ members, ownId, ...actions }: MembersTableProps) {
-  if (!members) return <Loading>Loading the members…</Loading>
   return (
     <Table aria-label="Members">
       <THead>

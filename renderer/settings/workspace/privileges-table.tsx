@@ -1,12 +1,11 @@
 /** What each role may do. */
 import { Check, Minus } from 'lucide-react'
 import type { WorkspaceRole } from '../../../main/session/account-records'
-import { Loading, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
+import { Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
 import { PRIVILEGES, ROLE_LABEL } from './members'
 import styles from './workspace.module.css'
 
-export function PrivilegesTable({ roles }: { roles: WorkspaceRole[] | null }) {
-  if (!roles) return <Loading>Loading the roles…</Loading>
+export function PrivilegesTable({ roles }: { roles: WorkspaceRole[] }) {
   return (
     <Table aria-label="Privileges">
       <THead>

@@ -1,12 +1,13 @@
 /** The workspace: its name, who works in it, and what each role may do. */
 import { UserPlus } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import type { Result } from '../../../main/core/result'
-import type { WorkspaceMember, WorkspaceRole } from '../../../main/session/account-records'
+import type { WorkspaceMember } from '../../../main/session/account-records'
 import { ask } from '../../ui/data'
 import { Button, InlineAlert, SettingsSection } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
-import { Notice } from '../notices'
+import { useFirstLoad } from '../loading'
+import { Missing, Notice } from '../notices'
 import { SettingsActions, SettingsPage } from '../page'
 import { General } from './general'
 import { InviteRow } from './invite-row'
@@ -25,32 +26,13 @@ export function WorkspaceSettingsScreen() {
   const isAdmin = me?.permissions.canManageMembers ?? false
   const addresses = useRef<HTMLInputElement>(null)
 
-  const [members, setMembers] = useState<WorkspaceMember[] | null>(null)
-  const [roles, setRoles] = useState<WorkspaceRole[] | null>(null)
   const [error, setError] = useState<string | null>(null)
   const [notice, setNotice] = useState<string | null>(null)
   const [busy, setBusy] = useState<string | null>(null)
   const [removing, setRemoving] = useState<WorkspaceMember | null>(null)
   const bridge = window.plovin!.workspace
-
-  async function loadMembers() {
-    const listed = await ask(() => window.plovin!.workspace.members(), 'Couldn’t load the members.')
-    if (listed.ok) setMembers(listed.data.toSorted(byJoined))
-    else setError(listed.error.message)
-  }
-  async function loadRoles() {
-    const listed = await ask(() => window.plovin!.workspace.roles(), 'Couldn’t load the roles.')
-    if (listed.ok) setRoles(listed.data)
-    else setError(listed.error.message)
-  }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: loads when the page opens, and when the user becomes an admin
-  useEffect(() => {
-    if (isAdmin) void loadMembers()
-  }, [isAdmin])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: loads when the page opens
-  useEffect(() => {
-    void loadRoles()
-  }, [])
+  const members = useFirstLoad(() => bridge.members(), 'Couldn’t load the members.', setError, isAdmin)
+  const roles = useFirstLoad(() => bridge.roles(), 'Couldn’t load the roles.', setError)
 
   /** `key` says which control waits for it. */
   async function act<T>(key: string, request: () => Promise<Result<T>>, done: (answer: T) => string) {
@@ -60,11 +42,11 @@ export function WorkspaceSettingsScreen() {
     const result = await ask(request, FAILURE)
     if (result.ok) {
       setNotice(done(result.data))
-      await loadMembers()
+      await members.load()
     } else {
       setError(result.error.message || FAILURE)
       // Of several invites, some may have gone out.
-      if (key === 'invite') await loadMembers()
+      if (key === 'invite') await members.load()
     }
     setBusy(null)
     return result.ok
@@ -125,20 +107,28 @@ export function WorkspaceSettingsScreen() {
                   )
                 }
               />
-              <MembersTable
-                members={members}
-                ownId={me?.membership?.id}
-                busy={busy}
-                onRole={(member, role) =>
-                  act(
-                    `role:${member.id}`,
-                    () => bridge.setRole(member.id, role),
-                    () => `${nameOf(member)} is now ${ROLE_LABEL[role]}.`,
-                  )
-                }
-                onResend={({ id }) => act(`resend:${id}`, () => bridge.resend(id), resentMessage)}
-                onRemove={setRemoving}
-              />
+              {members.data ? (
+                <MembersTable
+                  members={members.data.toSorted(byJoined)}
+                  ownId={me?.membership?.id}
+                  busy={busy}
+                  onRole={(member, role) =>
+                    act(
+                      `role:${member.id}`,
+                      () => bridge.setRole(member.id, role),
+                      () => `${nameOf(member)} is now ${ROLE_LABEL[role]}.`,
+                    )
+                  }
+                  onResend={({ id }) => act(`resend:${id}`, () => bridge.resend(id), resentMessage)}
+                  onRemove={setRemoving}
+                />
+              ) : (
+                <Missing
+                  loading={members.loading}
+                  words={{ loading: 'Loading the members…', failed: 'Couldn’t load the members.' }}
+                  onRetry={members.load}
+                />
+              )}
             </div>
           ) : (
             <InlineAlert tone="info">Only admins see and manage the members of this workspace.</InlineAlert>
@@ -148,7 +138,15 @@ export function WorkspaceSettingsScreen() {
           title="Privileges"
           description="What each role can do in this workspace. Admins change members and their roles above."
         >
-          <PrivilegesTable roles={roles} />
+          {roles.data ? (
+            <PrivilegesTable roles={roles.data} />
+          ) : (
+            <Missing
+              loading={roles.loading}
+              words={{ loading: 'Loading the roles…', failed: 'Couldn’t load the roles.' }}
+              onRetry={roles.load}
+            />
+          )}
         </SettingsSection>
       </div>
       {removing && (

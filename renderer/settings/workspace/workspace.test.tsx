@@ -111,6 +111,22 @@ test('a new name shows everywhere', async () => {
     .toHaveTextContent('Halden Labs')
 })
 
+test('members and roles that didn’t come can be asked for again', async () => {
+  await openProjectScreen('/settings', {
+    'workspace:members': () => refused('It took too long.'),
+    'workspace:roles': () => refused('It took too long.'),
+  })
+  await render(<App />)
+  await expect.element(page.getByText('Couldn’t load the members.')).toBeVisible()
+  await expect.element(page.getByText('Couldn’t load the roles.')).toBeVisible()
+  answer(workspaceAnswers())
+  await button('Try again').first().click()
+  await expect.element(row('rui')).toBeVisible()
+  await button('Try again').click()
+  await expect.element(page.getByRole('table', { name: 'Privileges' })).toBeVisible()
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+})
+
 test('when nobody can tell whether the workspace is open, a line says so and what was typed stays', async () => {
   await open({
     'workspace:rename': () => ok(me().workspace!),

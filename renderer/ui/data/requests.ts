@@ -2,7 +2,14 @@
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import { useOnReconnect } from './connectivity'
-import { apiCacheKey, apiCacheScope, readApiCache, trackCachedRefresh, writeApiCache } from './response-cache'
+import {
+  apiCacheKey,
+  apiCacheScope,
+  dropApiCache,
+  readApiCache,
+  trackCachedRefresh,
+  writeApiCache,
+} from './response-cache'
 
 const NO_DATA = 'Couldn’t load the data.'
 
@@ -80,15 +87,18 @@ export function useCachedRequest<T>(
   const load = useEffectEvent(async (isCurrent: () => boolean) => {
     const scope = apiCacheScope()
     const refreshed = trackCachedRefresh(key)
-    const result = await settle(request, fallback)
+    const result = await ask(request, fallback)
     refreshed()
     if (!isCurrent()) return
+    // What was deleted isn't shown any more; after any other failure the last answer is the best there is.
+    const gone = !result.ok && result.error.code === 'not_found'
     if (result.ok) writeApiCache(key, result.data, scope)
+    else if (gone) dropApiCache(key, scope)
     setShown(last => ({
       ...last,
-      data: result.ok ? result.data : last.data,
+      data: result.ok ? result.data : gone ? undefined : last.data,
       pending: false,
-      error: result.ok ? null : result.error,
+      error: result.ok ? null : result.error.message,
     }))
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: these are what loads anew

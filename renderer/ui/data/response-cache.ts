@@ -55,6 +55,14 @@ export function writeApiCache(key: string, data: unknown, under = scope): void {
   }
 }
 
+export function dropApiCache(key: string, under = scope): void {
+  try {
+    localStorage.removeItem(`${PREFIX}${under}.${key}`)
+  } catch {
+    // Without storage there is nothing to drop.
+  }
+}
+
 /** In a full storage, old answers make room. */
 export function keepText(name: string, text: string) {
   try {

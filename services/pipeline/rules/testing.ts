@@ -41,6 +41,7 @@ export function projectAt(letters: string, change: Partial<ProjectState> = {}): 
     repository_url: null,
     branch: 'main',
     owner: 'Ines',
+    source: 'create',
     created_at: AT,
     paused: 0,
     follow_up: null,

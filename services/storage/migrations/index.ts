@@ -5,6 +5,15 @@ import { pipeline } from './003-pipeline'
 import { team } from './004-team'
 import { delivery } from './005-delivery'
 import { drives } from './006-drives'
+import { projectSource } from './007-project-source'
 
 /** In the order of their numbers, without gaps. */
-export const MIGRATIONS: readonly Migration[] = [house, accounts, pipeline, team, delivery, drives]
+export const MIGRATIONS: readonly Migration[] = [
+  house,
+  accounts,
+  pipeline,
+  team,
+  delivery,
+  drives,
+  projectSource,
+]

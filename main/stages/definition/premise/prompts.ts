@@ -10,6 +10,10 @@ export const BRAINSTORM_APPROVED = 'Brainstorm approved — write the SPEC.'
 const WRITE_SPEC =
   '/vask:spec The user reviewed and approved .vask/specs/brainstorm.md in Plovin Arbenza. Proceed with the SPEC.'
 
+/** For a repository whose importer wants the product to go on from its code. */
+const READ_THE_CODE =
+  'This repository already holds the product’s code. Read it first, and start from what is there.'
+
 const EXAMPLE = {
   questions: [
     {
@@ -92,5 +96,9 @@ function commandFor(r: Stage01Memory, entry: ConversationEntry): string | null {
   if (feedbackOf(run) === entry.text) return changeRequest(entry.text)
   if (entry.text === BRAINSTORM_APPROVED) return WRITE_SPEC
   const isFirst = entry === r.entries.find(({ kind }) => kind === 'user')
-  return isFirst ? `/vask:start ${premiseOf(r.project)}` : null
+  if (!isFirst) return null
+  return [
+    `/vask:start ${premiseOf(r.project)}`,
+    ...(r.project.source === 'import' ? [READ_THE_CODE] : []),
+  ].join('\n\n')
 }

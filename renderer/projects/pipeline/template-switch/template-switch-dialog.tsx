@@ -270,7 +270,7 @@ function WhatChanges({ plan, project }: { plan: TemplatePlan; project: Project }
       <BlockedAlert title="This switch can’t be applied yet." blocked={plan.blocked} />
       {shipped && <InlineAlert tone="info">{shipped}</InlineAlert>}
       {plan.changes.length > 0 ? (
-        <StageChanges changes={plan.changes} />
+        <StageChanges changes={plan.changes} stages={project.stages} />
       ) : (
         <p className={styles.quiet}>
           The stages stay as they are. Only the template the project follows changes.

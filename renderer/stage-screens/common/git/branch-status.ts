@@ -1,7 +1,7 @@
 /** A stage’s way to the base branch in a few words. */
-import { Check, GitMerge, LoaderCircle, TriangleAlert, Upload } from 'lucide-react'
+import { Check, GitMerge, LoaderCircle, Lock, TriangleAlert, Upload } from 'lucide-react'
 import type { StageGitState } from '../../../../main/git'
-import { counted } from '../../../ui/format'
+import { counted, OS } from '../../../ui/format'
 import type { KitIcon } from '../../../ui/kit'
 
 export interface BranchStatus {
@@ -18,7 +18,7 @@ export interface BranchStatus {
 const notPushed = (commits: number) => `${counted(commits, 'commit')} not pushed`
 
 export function branchStatus(
-  { busy, error, merged, base, unpushed, commits }: StageGitState,
+  { busy, error, merged, base, unpushed, commits, held }: StageGitState,
   retrying: boolean,
 ): BranchStatus {
   if (busy || retrying) return { icon: LoaderCircle, tone: 'accent', text: busy ?? 'Retrying…', spin: true }
@@ -26,6 +26,15 @@ export function branchStatus(
   if (merged) {
     const warning = unpushed ? notPushed(unpushed) : undefined
     return { icon: GitMerge, tone: 'success', text: `Merged into ${base}`, warning }
+  }
+  if (held) {
+    const text = `On ${OS.thisDevice} until you approve it`
+    return {
+      icon: Lock,
+      tone: 'muted',
+      text,
+      title: 'Nothing is pushed to an imported repository before that.',
+    }
   }
   if (unpushed === null || unpushed > 0) {
     return {

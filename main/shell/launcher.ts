@@ -1,0 +1,57 @@
+// What starts the application again from outside: a link, or another application that found us in the status file. Run
+// from its sources, the application is Node.js with a script, which neither of them can name; so one small program does.
+
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, posix, win32 } from 'node:path'
+import type { Start } from './types'
+
+export interface Launcher {
+  /** The program to start. */
+  path: string
+  /** Null where the system makes it itself. */
+  text: string | null
+}
+
+const shellQuoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`
+
+export const shellCommand = ({ command, env }: Start): string => {
+  const settings = Object.entries(env).map(([name, value]) => `${name}=${shellQuoted(value)}`)
+  return ['exec env', ...settings, ...command.map(shellQuoted)].join(' ')
+}
+
+export function launcherFor(platform: string, folder: string, name: string, start: Start): Launcher {
+  // The system starts a bundle by its name, and its program is the one that macOS puts there.
+  if (platform === 'darwin')
+    return { path: posix.join(folder, `${name}.app`, 'Contents', 'MacOS', 'applet'), text: null }
+  if (platform === 'win32') {
+    const settings = Object.entries(start.env).map(([key, value]) => `@set "${key}=${batchText(value)}"`)
+    // Takes no arguments: a link could make this kind of script run something else.
+    const line = `@start "" /min ${start.command.map(part => `"${batchText(part)}"`).join(' ')}`
+    return {
+      path: win32.join(folder, 'plovin-arbenza.cmd'),
+      text: ['@chcp 65001 >nul', ...settings, line, ''].join('\r\n'),
+    }
+  }
+  return {
+    path: posix.join(folder, 'plovin-arbenza'),
+    text: `#!/bin/sh\n${shellCommand(start)} "$@"\n`,
+  }
+}
+
+const batchText = (text: string) => text.replaceAll('%', '%%')
+
+/** Written anew when the application has moved, or runs on another Node.js. */
+export function writeLauncher({ path, text }: Launcher): void {
+  if (text === null || readText(path) === text) return
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, text)
+  chmodSync(path, 0o755)
+}
+
+function readText(path: string): string | null {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return null
+  }
+}
