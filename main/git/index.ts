@@ -45,12 +45,8 @@ export { githubRepo, repoFolderName } from './repositories/addresses'
 export { type GitHubMirror, registerReposHandlers } from './repositories/handlers'
 export { getDefaults } from './repositories/settings'
 export type { GitActionEntry } from './run-log'
-<<<<<<< HEAD
-export { commitFiles, commitStage, commitStageFile, type StageFile } from './stage-branches/commit'
-=======
 export { isReadOnly } from './stage-branches/approved'
-export { commitStage, commitStageFile } from './stage-branches/commit'
->>>>>>> e87d650 (Hold pushes to an imported repository until something is approved, tell stage 01 to read its code, and open the application's own links)
+export { commitFiles, commitStage, commitStageFile, type StageFile } from './stage-branches/commit'
 export { PIPELINE_FILE_PATH } from './stage-branches/commit-tree'
 export { enterStage } from './stage-branches/enter'
 export { landCommitOnBase } from './stage-branches/land'
