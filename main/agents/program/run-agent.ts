@@ -1,11 +1,9 @@
 // Runs the program of a coding agent for one turn: hands on the events that it prints, and sees to it that nothing of it
 // goes on afterwards, however it ended.
 
-import { randomUUID } from 'node:crypto'
 import type { Env } from '../../core/platform'
 import { type ChildRunResult, type OutputStream, type RunOptions, redact, run } from '../../core/process'
 import { type Fields, parseFields } from './json'
-import { endLeftovers } from './leftovers'
 
 /** From the last event to the end of the program. */
 const LINGER_MS = 30_000
@@ -66,21 +64,13 @@ export async function runAgent(
     if (stream === 'stderr') onErrorLine?.(redact(line))
   }
 
-  const id = randomUUID()
-  const startedAt = Date.now()
-  let ending: Promise<void> | null = null
-  const endOthers = (pid: number | null) => {
-    ending ??= endLeftovers({ mark: `PLOVIN_TURN=${id}`, pid, startedAt })
-    return ending
-  }
-
   const result = await run(file, args, {
     ...options,
-    env: { ...env, PLOVIN_TURN: id },
+    env,
+    endsAll: true,
     signal: signal ? AbortSignal.any([signal, stop.signal]) : stop.signal,
     keepOutput: false,
     windowsHide: true,
-    onExit: pid => void endOthers(pid),
     onLine(stream, line) {
       if (thrown) return
       try {
@@ -92,7 +82,6 @@ export async function runAgent(
     },
   })
   clearTimeout(lingering)
-  await endOthers(null)
   const failure = thrown as { error: unknown } | null
   if (failure) throw failure.error
   const { stdout, stderr, ...ended } = result

@@ -7,6 +7,8 @@ export interface LiveChild {
   pid: number
   command: string
   startedAt: string
+  /** The name of a variable that all have in their environment which it started, when they are to end with it. */
+  mark?: string
 }
 
 const live = new Map<number, LiveChild>()
@@ -21,10 +23,10 @@ export function onChildrenChange(listener: () => void): () => void {
   return () => void listeners.delete(listener)
 }
 
-export function childStarted(pid: number | null | undefined, file: string): void {
+export function childStarted(pid: number | null | undefined, file: string, mark?: string): void {
   if (!pid) return
   live.delete(pid)
-  live.set(pid, { pid, command: basename(file), startedAt: new Date().toISOString() })
+  live.set(pid, { pid, command: basename(file), startedAt: new Date().toISOString(), mark })
   tell()
 }
 
@@ -35,10 +37,11 @@ export function childEnded(pid: number | null | undefined): void {
 export function trackChild<Child extends Pick<ChildProcess, 'pid' | 'once'>>(
   child: Child,
   file: string,
+  mark?: string,
 ): Child {
   const { pid } = child
   if (!pid) return child
-  childStarted(pid, file)
+  childStarted(pid, file, mark)
   // Once only: the system may give the number to another child before the streams of this one have closed.
   let running = true
   const end = () => {
@@ -66,6 +69,19 @@ export function trackTransport(
   return () => {
     pid = transport.pid
     childStarted(pid, file)
+  }
+}
+
+/** For the application's own end, when nothing can wait: each is asked to end, with the group that it leads. */
+export function signalChildren(): void {
+  for (const pid of live.keys()) {
+    for (const target of [-pid, pid]) {
+      try {
+        process.kill(target, 'SIGTERM')
+      } catch {
+        // It leads no group, or has ended.
+      }
+    }
   }
 }
 

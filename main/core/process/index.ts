@@ -1,17 +1,21 @@
 // Outside programs: running and finding them, the environment they expect, and no secret in what people see of them.
 
+export type { OutputStream } from './child'
 export {
   childEnded,
   childStarted,
   type LiveChild,
   liveChildren,
   onChildrenChange,
+  signalChildren,
   trackChild,
   trackTransport,
 } from './children'
+export { endLeftovers } from './leftovers'
 export { delimiter, fallbackBinDirs, joinPath, pathDirs, pathKeys, pathValue, withPath } from './path'
+export { isAlive, listProcesses, type RunningProcess, stopProcesses } from './processes'
 export { exact, MIN_SECRET_LENGTH, redact, redactBytes, remember, withoutSecrets } from './redact'
-export { type ChildRunResult, type OutputStream, type RunOptions, run } from './run'
+export { type ChildRunResult, type RunOptions, run } from './run'
 export { getShellEnv, invalidateShellEnv } from './shell-env'
 export { explainFailure, firstLine, firstNonEmpty, stripAnsi, tildify } from './text'
 export { executableNames, isExecutable, searchDirs, searchFiles, which } from './which'

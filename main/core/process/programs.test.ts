@@ -6,6 +6,7 @@ import { loadConfig, setConfig } from '../config'
 import { batchCommand, escapeArg } from './batch'
 import { childStarted, liveChildren, trackTransport } from './children'
 import { pathDirs, withPath } from './path'
+import { parseProcesses, processTree } from './processes'
 import { getShellEnv, invalidateShellEnv } from './shell-env'
 import { explainFailure, tildify } from './text'
 import { executableNames, which } from './which'
@@ -118,4 +119,27 @@ test('words for people', () => {
     '~/a',
     `${homedir()}er/a`,
   ])
+})
+
+test('a process tree has the children first, and none that only inherited its parent’s number', () => {
+  const now = Date.parse('2026-01-02T00:00:00Z')
+  const running = parseProcesses(
+    [
+      '   10     1 1-02:03:04 /bin/zsh -l',
+      '   11    10      05:00 node agent.js --flag "a b"',
+      '   12    11      04:59 git fetch',
+      '   13    10      04:00 sleep 1',
+      '   14    13   01:00:00 older than its parent',
+      `${process.pid}    10      05:00 this process`,
+      'PID PPID',
+    ].join('\n'),
+    now,
+  )
+  expect(running[0]).toEqual({
+    pid: 10,
+    parent: 1,
+    startedAt: now - 1000 * (((24 + 2) * 60 + 3) * 60 + 4),
+    command: '/bin/zsh -l',
+  })
+  expect(processTree([10, 12, 99], running)).toEqual([12, 11, 13, 10, 99])
 })

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { liveChildren, onChildrenChange } from './children'
+import { isAlive } from './processes'
 import { remember } from './redact'
 import { type RunOptions, run } from './run'
 import { explainFailure } from './text'
@@ -104,6 +105,22 @@ test('a time limit also ends the wait for output that outlives its child', async
   const result = await sh('sleep 60 & echo $!', { timeoutMs: 1000 })
   expect(result).toMatchObject({ code: 0, stdout: expect.stringMatching(/^\d+\n$/), timedOut: true })
   process.kill(Number(result.stdout))
+})
+
+test('what a program leaves running ends with it when that is asked for, also when it has left its group', async () => {
+  const leave = 'setsid sleep 600 & echo $!'
+  const { code, stdout, timedOut } = await sh(leave, { endsAll: true, timeoutMs: 60_000 })
+  expect([code, timedOut]).toEqual([0, false])
+  expect(isAlive(Number(stdout))).toBe(false)
+  const kept = await sh(`(${leave}) 2>&1 >"${folder}/kept"; cat "${folder}/kept"`, { timeoutMs: 2000 })
+  expect(isAlive(Number(kept.stdout))).toBe(true)
+  process.kill(Number(kept.stdout))
+})
+
+test('a program is in no group that Ctrl+C in the application’s terminal would reach', async () => {
+  const { stdout } = await sh('echo $$; ps -o pgid= -p $$')
+  const [pid, group] = stdout.split('\n').map(Number)
+  expect(group).toBe(pid)
 })
 
 test('lists a child while it lives', async () => {

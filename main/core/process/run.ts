@@ -1,62 +1,30 @@
 // The one way to run an outside program and wait for it. It never fails: whatever happens comes back as a result,
 // and within a few seconds once the run is stopped.
 
-import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
 import { recordCli } from '../diagnostics/cli'
-import { type Env, OS } from '../platform'
-import { batchCommand, isBatchFile } from './batch'
-import { trackChild } from './children'
+import { type ChildOptions, type Ending, execute, type OutputStream } from './child'
+import { endLeftovers } from './leftovers'
 import { readOutput } from './output'
-import { tildify } from './text'
 
-/** From SIGTERM to SIGKILL. */
-const STOP_GRACE_MS = 2000
-
-/** How long a stopped child's output may stay open, which programs that it left behind hold on to. */
-const DRAIN_MS = 500
-
-const LONGEST_TIMER_MS = 2 ** 31 - 1
-
-export type OutputStream = 'stdout' | 'stderr'
-
-export interface RunOptions {
-  env?: Env
-  cwd?: string
-  /** Written to the child's standard input, which is then closed. */
-  input?: string
-  /** Answers prompts and feeds a running agent. */
-  onStdin?: (write: (text: string) => void, close: () => void) => void
-  timeoutMs?: number
-  signal?: AbortSignal
+export interface RunOptions extends ChildOptions {
   /** Lines as they were printed, for code that reads them. */
   onLine?: (stream: OutputStream, text: string) => void
   /** The same lines without secrets, for people and logs. */
   onShown?: (stream: OutputStream, text: string) => void
   /** The unfinished last line, each time that it has grown. */
   onPartial?: (stream: OutputStream, text: string) => void
-  /** The child itself has ended. Programs that it left behind may still hold its output open, and the run with it. */
-  onExit?: (pid: number | null) => void
   /** False: the result has no output. For programs that print without end, whose lines are read as they come. */
   keepOutput?: boolean
-  /** No console window on Windows. */
-  windowsHide?: boolean
+  /** Whatever the program has started ends with it, however it ends: servers, watchers, helpers that left it. */
+  endsAll?: boolean
 }
 
-export interface ChildRunResult {
-  /** Null when a signal ended the child and when it never ran. */
-  code: number | null
-  exitSignal?: NodeJS.Signals | null
+export interface ChildRunResult extends Ending {
   /** Both as they were printed: whoever shows, logs or sends something of them redacts that. */
   stdout: string
   stderr: string
-  timedOut: boolean
-  aborted: boolean
-  /** Why the child could not be started, or failed outright. */
-  spawnError?: string
 }
-
-type Ending = Omit<ChildRunResult, 'stdout' | 'stderr'>
 
 export async function run(
   file: string,
@@ -75,106 +43,28 @@ export async function run(
     })
   const stdout = reader('stdout')
   const stderr = reader('stderr')
-  const ending = await execute(file, args, options, { stdout, stderr })
+  const readers = { stdout, stderr }
+  const ending = await (options.endsAll ? executeAll : execute)(file, args, options, readers)
   const result = { ...ending, stdout: stdout.end(), stderr: stderr.end() }
   recordCli({ file, args, ms: Math.round(performance.now() - started), ...result })
   return result
 }
 
-async function execute(
-  file: string,
-  args: readonly string[],
-  options: RunOptions,
-  readers: Record<OutputStream, { take: (piece: string) => void }>,
-): Promise<Ending> {
-  const explain = (error: unknown) => startError(file, options, error)
-  let child: ChildProcess
-  try {
-    child = start(file, args, options)
-  } catch (error) {
-    return { code: null, timedOut: false, aborted: false, spawnError: explain(error) }
+/** What is left behind ends as soon as the program has: it may hold the output open, and the run with it. */
+async function executeAll(...[file, args, options, readers]: Parameters<typeof execute>): Promise<Ending> {
+  // Each run has a mark of its own name: a program that it starts may run others in the same way.
+  const mark = `PLOVIN_RUN_${randomUUID().replaceAll('-', '')}`
+  const startedAt = Date.now()
+  let ending: Promise<void> | undefined
+  const endOthers = (pid: number | null) => {
+    ending ??= endLeftovers({ mark, pid, startedAt })
+    return ending
   }
-  trackChild(child, file)
-  for (const stream of ['stdout', 'stderr'] as const)
-    child[stream]?.setEncoding('utf8').on('data', readers[stream].take)
-  const ending = untilEnd(child, options, explain)
-  if (options.onExit) child.once('exit', () => options.onExit?.(child.pid ?? null))
-  feed(child, options)
-  return ending
-}
-
-function start(file: string, args: readonly string[], options: RunOptions): ChildProcess {
-  const { env = process.env, cwd, windowsHide, input, onStdin } = options
-  const batch = OS.family === 'windows' && isBatchFile(file)
-  return spawn(batch ? process.env.ComSpec || 'cmd.exe' : file, batch ? batchCommand(file, args) : args, {
-    env,
-    cwd,
-    windowsHide,
-    windowsVerbatimArguments: batch,
-    stdio: [input !== undefined || onStdin ? 'pipe' : 'ignore', 'pipe', 'pipe'],
-  })
-}
-
-function feed({ stdin }: ChildProcess, { input, onStdin }: RunOptions): void {
-  if (!stdin) return
-  // A child may end without reading what it is given.
-  stdin.on('error', () => {})
-  const write = (text: string) => void (stdin.writable && stdin.write(text))
-  const close = () => void stdin.end()
-  if (input !== undefined) {
-    write(input)
-    close()
+  const onExit = (pid: number | null) => {
+    void endOthers(pid)
+    options.onExit?.(pid)
   }
-  onStdin?.(write, close)
-}
-
-function untilEnd(
-  child: ChildProcess,
-  { timeoutMs, signal }: RunOptions,
-  explain: (error: unknown) => string,
-): Promise<Ending> {
-  return new Promise(resolve => {
-    const timers: NodeJS.Timeout[] = []
-    const stopped = { timedOut: false, aborted: false }
-    const after = (ms: number, step: () => void) => {
-      const timer = setTimeout(step, ms)
-      timers.push(timer)
-      return timer
-    }
-    const end = (ending: Pick<Ending, 'code' | 'exitSignal' | 'spawnError'>) => {
-      timers.forEach(clearTimeout)
-      signal?.removeEventListener('abort', abort)
-      for (const stream of [child.stdin, child.stdout, child.stderr]) stream?.destroy()
-      resolve({ ...stopped, ...ending })
-    }
-    const letGo = () => end({ code: child.exitCode, exitSignal: child.signalCode })
-    const stop = (reason: keyof typeof stopped) => {
-      if (stopped.timedOut || stopped.aborted) return
-      stopped[reason] = true
-      if (child.exitCode !== null || child.signalCode !== null) {
-        after(DRAIN_MS, letGo)
-        return
-      }
-      child.once('exit', () => after(DRAIN_MS, letGo))
-      child.kill('SIGTERM')
-      after(STOP_GRACE_MS, () => {
-        child.kill('SIGKILL')
-        after(DRAIN_MS, letGo)
-      }).unref()
-    }
-    const abort = () => stop('aborted')
-
-    if (timeoutMs) after(Math.min(timeoutMs, LONGEST_TIMER_MS), () => stop('timedOut'))
-    signal?.addEventListener('abort', abort)
-    child.once('error', error => end({ code: null, spawnError: explain(error) }))
-    child.once('close', (code, exitSignal) => end({ code, exitSignal }))
-  })
-}
-
-/** The platform blames the program when it is the working folder that is missing. */
-function startError(file: string, { cwd }: RunOptions, error: unknown): string {
-  const { code, syscall, message } = error as NodeJS.ErrnoException
-  if (!syscall?.startsWith('spawn')) return message
-  if (code === 'ENOENT' && cwd && !existsSync(cwd)) return `The folder ${tildify(cwd)} doesn’t exist.`
-  return `spawn ${file} ${code}`
+  const result = await execute(file, args, { ...options, mark, onExit }, readers)
+  await endOthers(null)
+  return result
 }

@@ -1,5 +1,5 @@
-// What a start of the application looks like to the next one: it works on a run, with a child process, until the
-// test ends it the hard way.
+// What a start of the application looks like to the next one: it works on a run, with a program that has started a server
+// of its own, until the test ends it the hard way.
 
 import { run } from '../process/run'
 import { setShell } from '../shell'
@@ -11,4 +11,6 @@ setShell(fakeShell(userData))
 await initInterruptions(userData)
 registerWorkGuard()
 guardWork(() => [{ projectId: 'prj_1', project: 'Shop', stage: 6, runId: 'run_1', workspaceId: 'wks_1' }])
-await run('sleep', ['600'])
+await run('sh', ['-c', 'setsid sleep 601 & echo $! > "$USER_DATA/server"; sleep 600; true'], {
+  endsAll: true,
+})

@@ -3,11 +3,19 @@
 
 import { mkdirSync, rmSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type LiveChild, liveChildren, onChildrenChange } from '../process'
+import {
+  endLeftovers,
+  isAlive,
+  type LiveChild,
+  listProcesses,
+  liveChildren,
+  onChildrenChange,
+  type RunningProcess,
+  stopProcesses,
+} from '../process'
 import { replaceFile } from '../replace-file'
 import type { Result } from '../result'
 import { type InFlightLedger, type InterruptedRun, ledgerFile, type RunInFlight, readLedgers } from './ledger'
-import { isAlive, listProcesses, type RunningProcess, stopProcesses } from './processes'
 import type { WorkItem } from './work'
 
 const SAVE_DELAY_MS = 200
@@ -106,6 +114,8 @@ async function cleanUp(files: string[], leftovers: LiveChild[], launchedAt: numb
     const running = await listProcesses()
     const ours = leftovers.filter(child => running.some(found => isLeftover(found, child, launchedAt)))
     await stopProcesses(ours.map(child => child.pid))
+    // What they had started may have outlived them.
+    for (const { mark } of leftovers) if (mark) await endLeftovers({ mark, pid: null, startedAt: launchedAt })
   }
   if (!unsaved) for (const file of files) rmSync(file, { force: true })
 }

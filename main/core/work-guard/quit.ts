@@ -4,10 +4,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Cancel, Off, ShellWindow } from '../../shell/types'
 import { OS } from '../platform'
-import { liveChildren } from '../process'
+import { liveChildren, signalChildren, stopProcesses } from '../process'
 import { shell } from '../shell'
 import { closeRunsForQuit, save, trackRuns } from './interruptions'
-import { stopProcesses } from './processes'
 import { describeWork, stopWork, type WorkItem, workInFlight } from './work'
 
 const TRACK_MS = 1000
@@ -30,7 +29,10 @@ export function registerWorkGuard(): void {
       if (closingQuits()) hold(event, window)
     })
   })
-  app.on('will-quit', save)
+  app.on('will-quit', () => {
+    signalChildren()
+    save()
+  })
   setInterval(track, TRACK_MS).unref()
   setInterval(keepAwake, AWAKE_MS).unref()
 }

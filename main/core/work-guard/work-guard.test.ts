@@ -69,7 +69,7 @@ const run = (runId: string) => ({ runId, projectId: 'prj_1', stage: 6, since: '2
 const noSuchPid = 2 ** 22 + 1
 
 /** Starts the application in a process of its own and ends it the hard way once it works on a run. */
-async function crash(): Promise<{ child: number }> {
+async function crash(): Promise<{ child: number; server: number }> {
   const fixture = JSON.stringify(join(import.meta.dirname, 'earlier-process.fixture.ts'))
   const script = `await (await import('vite')).runnerImport(${fixture})`
   const env = { ...process.env, USER_DATA: userData }
@@ -84,8 +84,9 @@ async function crash(): Promise<{ child: number }> {
   earlier.kill('SIGKILL')
   await ended
   const child = ledger.children[0].pid
-  onTestFinished(() => end(child))
-  return { child }
+  const server = Number(readFileSync(join(userData, 'server'), 'utf8'))
+  onTestFinished(() => [child, server].forEach(end))
+  return { child, server }
 }
 
 function end(pid: number) {
@@ -97,13 +98,13 @@ function end(pid: number) {
 }
 
 async function isRunning(pid: number): Promise<boolean> {
-  const { listProcesses } = await import('./processes')
+  const { listProcesses } = await import('../process/processes')
   return (await listProcesses()).some(found => found.pid === pid && !found.command.includes('<defunct>'))
 }
 
-test('after a crash the run is closed and the child process left behind is stopped', async () => {
-  const { child } = await crash()
-  expect(await isRunning(child)).toBe(true)
+test('after a crash the run is closed, and the child process left behind is stopped with all that it had started', async () => {
+  const { child, server } = await crash()
+  expect([await isRunning(child), await isRunning(server)]).toEqual([true, true])
 
   const service = fakeService({ run_1: { status: 'running' } })
   const { found, ready } = await start(service)
@@ -115,7 +116,7 @@ test('after a crash the run is closed and the child process left behind is stopp
   })
   expect(service.requests).toEqual(['GET /runs/run_1 in wks_1', 'PATCH /runs/run_1 in wks_1'])
   await vi.waitFor(() => expect(ledgers()).toEqual([]), 10_000)
-  expect(await isRunning(child)).toBe(false)
+  expect([await isRunning(child), await isRunning(server)]).toEqual([false, false])
 }, 40_000)
 
 test('every earlier ledger is taken over but that of a process that still runs', async () => {

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { parseProcesses, processTree } from './processes'
 import { quitQuestion } from './quit'
 import { guardWork, workInFlight } from './work'
 
@@ -38,27 +37,4 @@ test('reports of one stage make one item, with everything that is known of it', 
       'stops it and the step in progress is lost. The stage shows as interrupted',
     ),
   })
-})
-
-test('a process tree has the children first, and none that only inherited its parent’s number', () => {
-  const now = Date.parse('2026-01-02T00:00:00Z')
-  const running = parseProcesses(
-    [
-      '   10     1 1-02:03:04 /bin/zsh -l',
-      '   11    10      05:00 node agent.js --flag "a b"',
-      '   12    11      04:59 git fetch',
-      '   13    10      04:00 sleep 1',
-      '   14    13   01:00:00 older than its parent',
-      `${process.pid}    10      05:00 this process`,
-      'PID PPID',
-    ].join('\n'),
-    now,
-  )
-  expect(running[0]).toEqual({
-    pid: 10,
-    parent: 1,
-    startedAt: now - 1000 * (((24 + 2) * 60 + 3) * 60 + 4),
-    command: '/bin/zsh -l',
-  })
-  expect(processTree([10, 12, 99], running)).toEqual([12, 11, 13, 10, 99])
 })

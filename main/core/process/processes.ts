@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { OS } from '../platform'
-import { run } from '../process'
+import { answerOf } from './child'
 
 const KILL_GRACE_MS = 1500
 const POLL_MS = 100
@@ -25,8 +25,7 @@ export async function listProcesses(): Promise<RunningProcess[]> {
       ? ['powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LIST]]
       : ['ps', ['-A', '-ww', '-o', 'pid=,ppid=,etime=,command=']]
   const env = { ...process.env, LC_ALL: 'C', LANG: 'C' }
-  const { stdout } = await run(file, args, { env, timeoutMs: 5000, windowsHide: true })
-  return parseProcesses(stdout, Date.now())
+  return parseProcesses(await answerOf(file, args, { env, timeoutMs: 5000, windowsHide: true }), Date.now())
 }
 
 /** Each line: its number, its parent's, for how long it has run ([[days-]hours:]minutes:seconds), its command line. */
