@@ -3,6 +3,7 @@ import { FileText } from 'lucide-react'
 import { useState } from 'react'
 import { Avatar, FileChip, ToolChip, ToolChipAdd } from '../../ui/kit'
 import { Row, Spec, Stack } from '../layout'
+import styles from './samples.module.css'
 
 const TOOL_CHIPS = {
   connected: 'Claude Code',
@@ -52,6 +53,17 @@ export function Chips() {
         {PEOPLE.map((name, index) => (
           <Avatar key={name} name={name} color={index + 1} />
         ))}
+      </Row>
+      <Row label="Avatar (presença)">
+        <Spec id="avatar-presence" className={styles.people}>
+          <Avatar name="Ines Moreau" presence={{ tone: 'success', label: 'Active' }} />
+          <Avatar name="Jonas Weber" presence={{ tone: 'warning', label: 'Idle' }} />
+          <Avatar name="Lena Berg" presence={{ tone: 'ghost', label: 'Offline' }} />
+        </Spec>
+        <Spec id="avatar-kinds" className={styles.people}>
+          <Avatar kind="agent" name="Atlas" />
+          <Avatar kind="project" name="Clinic Intake" />
+        </Spec>
       </Row>
     </Stack>
   )

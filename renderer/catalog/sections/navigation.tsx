@@ -3,6 +3,7 @@ import {
   Bell,
   Building2,
   Cable,
+  Download,
   Eye,
   Folder,
   GitBranch,
@@ -13,6 +14,7 @@ import {
   Pause,
   Plug,
   RefreshCw,
+  SlidersHorizontal,
 } from 'lucide-react'
 import { useState } from 'react'
 import {
@@ -35,6 +37,7 @@ import styles from './samples.module.css'
 export function Navigation() {
   const [tab, setTab] = useState('findings')
   const [filter, setFilter] = useState('all')
+  const [intent, setIntent] = useState('answer')
   const [source, setSource] = useState('github')
   return (
     <Stack>
@@ -102,6 +105,31 @@ export function Navigation() {
           }
         />
       </Spec>
+      <Spec
+        id="topbar-narrow"
+        stretch
+        caption="Estreita: os botões discretos ficam só com o ícone"
+        className={styles.narrow}
+      >
+        <Topbar
+          crumbs={[
+            { label: 'Clinic Intake', to: '/projects' },
+            { label: 'Pipeline', to: '/pipeline' },
+            { label: '09 · Automated validation' },
+          ]}
+          actions={
+            <>
+              <Button variant="ghost" icon={SlidersHorizontal}>
+                Test settings
+              </Button>
+              <Button variant="ghost" icon={Download}>
+                Download report
+              </Button>
+              <Button icon={RefreshCw}>Re-run validation</Button>
+            </>
+          }
+        />
+      </Spec>
       <Spec id="tabs" stretch>
         <Tabs
           label="Run detail"
@@ -131,6 +159,18 @@ export function Navigation() {
               { value: 'gitlab', label: 'GitLab', icon: GitBranch },
               { value: 'bitbucket', label: 'Bitbucket', icon: GitBranch },
               { value: 'url', label: 'Git address', icon: Link2, disabled: true },
+            ]}
+          />
+        </Spec>
+        <Spec id="segmented-sm">
+          <SegmentedControl
+            size="sm"
+            label="What you write"
+            value={intent}
+            onChange={setIntent}
+            options={[
+              { value: 'answer', label: 'Answer' },
+              { value: 'ask', label: 'Ask' },
             ]}
           />
         </Spec>

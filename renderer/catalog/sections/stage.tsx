@@ -14,6 +14,8 @@ import {
 } from 'lucide-react'
 import {
   Badge,
+  Card,
+  ChartHead,
   CounterTile,
   GateCard,
   KpiTile,
@@ -119,6 +121,13 @@ export function Stage() {
         <Spec id="segmented-progress-states" caption="done · current · review · failed · pending">
           <SegmentedProgress segments={EVERY_STATE} titles={EVERY_STATE} label="One of each state" />
         </Spec>
+        <Spec id="segmented-progress-sm" caption="sm">
+          <SegmentedProgress
+            size="sm"
+            segments={[...times(4, 'done'), 'review', ...times(3, 'pending')]}
+            label="4 of 8 tasks done"
+          />
+        </Spec>
         <Spec id="segmented-progress-12" caption="12 segmentos (cobertura do 04)">
           <SegmentedProgress segments={[...times(11, 'done'), 'review']} label="11 of 12 screens done" />
         </Spec>
@@ -135,6 +144,15 @@ export function Stage() {
     </Stack>
   )
 }
+
+const FIGURES = [
+  ['Tasks completed', '173'],
+  ['Success rate', '92.5%'],
+  ['Avg. task duration', '6m 42s'],
+  ['Tokens used', '41.8M'],
+  ['Agent cost', '$63.40'],
+  ['Human interventions', '21'],
+] as const
 
 const BARS = { accent: 0.33, warning: 0.69, success: 0.92, danger: 0.15 } as const
 
@@ -183,6 +201,26 @@ export function Stats() {
             context="vs last 30 days"
           />
         </StatStrip>
+      </Spec>
+      <Spec id="stat-strip-columns" stretch>
+        <StatStrip columns={6}>
+          {FIGURES.map(([label, value]) => (
+            <KpiTile key={label} label={label} value={value} context="vs prev. 14d" />
+          ))}
+        </StatStrip>
+      </Spec>
+      <Spec id="chart-head" stretch>
+        <Card>
+          <ChartHead
+            title="Agentic delivery vs. man-hour estimate"
+            note="What each stage was estimated to take a human team, against what it actually took with agents"
+            legend={[
+              { label: 'Estimate', tone: 'ghost' },
+              { label: 'Agent runtime', tone: 'accent' },
+              { label: 'Human review', tone: 'inverse' },
+            ]}
+          />
+        </Card>
       </Spec>
       <Spec id="summary-tiles" stretch className={styles.summary}>
         <SummaryTiles />

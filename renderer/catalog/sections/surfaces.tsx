@@ -38,6 +38,7 @@ import {
 } from '../../ui/kit'
 import type from '../../ui/kit/type.module.css'
 import { Spec, Stack } from '../layout'
+import { Pictures } from './pictures'
 import styles from './samples.module.css'
 
 const TOOLS = [
@@ -78,87 +79,90 @@ const CHECKS = [
 
 export function Surfaces() {
   return (
-    <div className={styles.surfaces}>
-      <Stack>
-        <Spec id="card" stretch>
+    <Stack>
+      <div className={styles.surfaces}>
+        <Stack>
+          <Spec id="card" stretch>
+            <Card>
+              <CardTitle>Project</CardTitle>
+              <div className={type['dialog-title']}>Clinic Intake</div>
+              <KVList
+                items={[
+                  { key: 'Repository', value: 'halden/clinic-intake', mono: true },
+                  { key: 'Branch', value: 'main', mono: true },
+                  { key: 'Started', value: 'Feb 11, 2026' },
+                  { key: 'Container', value: 'healthy :8080', mono: true, tone: 'success' },
+                  { key: 'Proxy host', value: 'not configured', mono: true, tone: 'danger' },
+                ]}
+              />
+            </Card>
+          </Spec>
           <Card>
-            <CardTitle>Project</CardTitle>
-            <div className={type['dialog-title']}>Clinic Intake</div>
-            <KVList
-              items={[
-                { key: 'Repository', value: 'halden/clinic-intake', mono: true },
-                { key: 'Branch', value: 'main', mono: true },
-                { key: 'Started', value: 'Feb 11, 2026' },
-                { key: 'Container', value: 'healthy :8080', mono: true, tone: 'success' },
-                { key: 'Proxy host', value: 'not configured', mono: true, tone: 'danger' },
-              ]}
-            />
+            <CardTitle aside={<Button variant="link">View all</Button>}>Artifacts</CardTitle>
+            <div className={styles.outputs}>
+              <OutputRow name="SPEC.md" sub="v3 · approved" />
+              <OutputRow name="PRODUCT.md" sub="v2 · approved" />
+            </div>
           </Card>
-        </Spec>
-        <Card>
-          <CardTitle aside={<Button variant="link">View all</Button>}>Artifacts</CardTitle>
-          <div className={styles.outputs}>
-            <OutputRow name="SPEC.md" sub="v3 · approved" />
-            <OutputRow name="PRODUCT.md" sub="v2 · approved" />
-          </div>
-        </Card>
-      </Stack>
-      <Stack>
-        <Spec id="panel" stretch>
-          <Panel title="Checks" count={8} flush>
-            {CHECKS.map(({ name, tool, time }) => (
-              <div key={name} className={styles.check}>
-                <Icon icon={ShieldCheck} size={16} className={styles.passed} />
-                <div className={styles.grow}>
-                  <div className={type.cut}>{name}</div>
-                  <div className={styles.remark}>{tool}</div>
+        </Stack>
+        <Stack>
+          <Spec id="panel" stretch>
+            <Panel title="Checks" count={8} flush>
+              {CHECKS.map(({ name, tool, time }) => (
+                <div key={name} className={styles.check}>
+                  <Icon icon={ShieldCheck} size={16} className={styles.passed} />
+                  <div className={styles.grow}>
+                    <div className={type.cut}>{name}</div>
+                    <div className={styles.remark}>{tool}</div>
+                  </div>
+                  <span className={cx(type['mono-face'], styles.muted)}>{time}</span>
                 </div>
-                <span className={cx(type['mono-face'], styles.muted)}>{time}</span>
-              </div>
-            ))}
-          </Panel>
-        </Spec>
-        <Spec id="table" stretch className={styles.wide}>
-          <Table>
-            <THead>
-              <tr>
-                <TH>Tool</TH>
-                <TH>Connection</TH>
-                <TH>Used in stages</TH>
-                <TH>Status</TH>
-                <TH>Last used</TH>
-                <TH>
-                  <span className={styles.unseen}>Actions</span>
-                </TH>
-              </tr>
-            </THead>
-            <TBody>
-              {TOOLS.map(({ name, sub, kind, stages, status, label, last }) => (
-                <TR key={name} selected={status === 'warning'}>
-                  <TD>
-                    <div className={styles.strong}>{name}</div>
-                    <div className={styles.remark}>{sub}</div>
-                  </TD>
-                  <TD>
-                    <Pill size="sm" mono>
-                      {kind}
-                    </Pill>
-                  </TD>
-                  <TD className={type['mono-face']}>{stages}</TD>
-                  <TD>
-                    <StatusDot tone={status}>{label}</StatusDot>
-                  </TD>
-                  <TD className={styles.muted}>{last}</TD>
-                  <TD>
-                    <Button variant="ghost" size="sm" icon={Ellipsis} aria-label={`Actions for ${name}`} />
-                  </TD>
-                </TR>
               ))}
-            </TBody>
-          </Table>
-        </Spec>
-      </Stack>
-    </div>
+            </Panel>
+          </Spec>
+          <Spec id="table" stretch className={styles.wide}>
+            <Table>
+              <THead>
+                <tr>
+                  <TH>Tool</TH>
+                  <TH>Connection</TH>
+                  <TH>Used in stages</TH>
+                  <TH>Status</TH>
+                  <TH>Last used</TH>
+                  <TH>
+                    <span className={styles.unseen}>Actions</span>
+                  </TH>
+                </tr>
+              </THead>
+              <TBody>
+                {TOOLS.map(({ name, sub, kind, stages, status, label, last }) => (
+                  <TR key={name} selected={status === 'warning'}>
+                    <TD>
+                      <div className={styles.strong}>{name}</div>
+                      <div className={styles.remark}>{sub}</div>
+                    </TD>
+                    <TD>
+                      <Pill size="sm" mono>
+                        {kind}
+                      </Pill>
+                    </TD>
+                    <TD className={type['mono-face']}>{stages}</TD>
+                    <TD>
+                      <StatusDot tone={status}>{label}</StatusDot>
+                    </TD>
+                    <TD className={styles.muted}>{last}</TD>
+                    <TD>
+                      <Button variant="ghost" size="sm" icon={Ellipsis} aria-label={`Actions for ${name}`} />
+                    </TD>
+                  </TR>
+                ))}
+              </TBody>
+            </Table>
+          </Spec>
+        </Stack>
+      </div>
+      <Pictures />
+    </Stack>
   )
 }
 

@@ -40,6 +40,28 @@ export function TerminalDemo() {
             <TerminalLine tone="success">✓ Task done: 6 files, +214 −38, waiting for review</TerminalLine>
           </Terminal>
         </Spec>
+        <Spec id="terminal-flush" stretch className={styles.framed}>
+          <Terminal
+            flush
+            dot
+            title="claude-code · waiting for your answer on VASK-13"
+            meta="tokens 186k · $0.84 this task"
+          >
+            <TerminalLine>● Read src/answers/withdraw.ts</TerminalLine>
+            <TerminalMessage author="You" from="you" tag="commented · 24 min ago">
+              Nurses have two minutes a patient. The newest change comes first.
+            </TerminalMessage>
+            <TerminalMessage author="Claude Code" from="agent" tag="noted · no code changes">
+              Noted for this task and the next ones: newest first, everywhere.
+            </TerminalMessage>
+            <TerminalMessage author="Claude Code" from="agent" tone="warn" tag="asks · waiting for you">
+              A patient can take an answer back. Should the nurse still see it, struck through?
+            </TerminalMessage>
+            <TerminalMessage author="Claude Code" from="agent" tone="error" tag="stopped">
+              The session ended before the task was done.
+            </TerminalMessage>
+          </Terminal>
+        </Spec>
       </Stack>
       <Stack>
         <Spec id="output-rows" stretch>

@@ -12,10 +12,12 @@ export {
   Panes,
 } from './containers/pane'
 export { Card, CardTitle, Drawer, Panel, SettingsSection } from './containers/panels'
+export { PictureCard, type PictureCardProps, Plate } from './containers/picture-card'
 export { Table, TBody, TD, TH, THead, TR } from './containers/table'
 export * from './controls'
 export { cx } from './cx'
 export { Avatar } from './display/avatar'
+export { ChartHead, type ChartHeadProps } from './display/chart-head'
 export { type KVItem, KVList } from './display/kv-list'
 export { Loading } from './display/loading'
 export { Banner, InlineAlert, type NoticeTone, Toast } from './display/notices'

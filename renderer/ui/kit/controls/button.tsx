@@ -32,6 +32,7 @@ export function Button({
       {...button}
       {...(loading && { 'aria-busy': true, 'aria-disabled': true, onClick: swallow })}
       type={type}
+      data-variant={variant}
       disabled={disabled || variant === 'disabled'}
       className={cx(styles.button, styles[variant], styles[size], !children && styles.square, className)}
     >

@@ -18,6 +18,7 @@ export interface SegmentedControlProps<T extends string> {
   onChange: (value: T) => void
   /** Names the group for assistive technology. */
   label: string
+  size?: 'md' | 'sm'
   className?: string
 }
 
@@ -28,6 +29,7 @@ export function SegmentedControl<T extends string>({
   value,
   onChange,
   label,
+  size = 'md',
   className,
   ...root
 }: SegmentedControlProps<T>) {
@@ -49,7 +51,7 @@ export function SegmentedControl<T extends string>({
       {...root}
       role="radiogroup"
       aria-label={label}
-      className={cx(styles.group, className)}
+      className={cx(styles.group, size === 'sm' && styles.sm, className)}
       onKeyDown={chooseNeighbour}
     >
       {options.map(option => (

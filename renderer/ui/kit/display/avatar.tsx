@@ -1,4 +1,7 @@
-/** A person or an agent as a round badge of initials. The same name has the same colour everywhere. */
+/**
+ * A badge of initials. People are round and have their name's colour everywhere; agents and projects are grey, so that
+ * they are told apart before they are read.
+ */
 import type { ComponentProps } from 'react'
 import { cx } from '../cx'
 import styles from './avatar.module.css'
@@ -10,17 +13,44 @@ export interface AvatarProps extends Omit<ComponentProps<'span'>, 'color' | 'chi
   size?: 'xs' | 'sm' | 'md' | 'lg' | 'xl'
   /** A colour of the palette, from 1 on, in place of the name's own. */
   color?: number
+  kind?: 'person' | 'agent' | 'project'
+  /** A dot that tells whether they are there. */
+  presence?: { tone: 'success' | 'warning' | 'ghost'; label: string }
 }
 
-export function Avatar({ name, size = 'md', color, className, style, ...rest }: AvatarProps) {
+export function Avatar({ presence, className, style, ...avatar }: AvatarProps) {
+  if (!presence) return <Initials className={className} style={style} {...avatar} />
+  return (
+    <span className={cx(styles.present, className)} style={style}>
+      <Initials {...avatar} />
+      <span
+        role="img"
+        aria-label={presence.label}
+        title={presence.label}
+        data-tone={presence.tone}
+        className={styles.presence}
+      />
+    </span>
+  )
+}
+
+function Initials({
+  name,
+  size = 'md',
+  color,
+  kind = 'person',
+  className,
+  style,
+  ...rest
+}: Omit<AvatarProps, 'presence'>) {
   const tint = (color === undefined ? codeSum(name) : color - 1) % PALETTE_SIZE
   return (
     <span
       role="img"
       aria-label={name}
       title={name}
-      className={cx(styles.avatar, styles[size], className)}
-      style={{ background: `var(--color-avatar-${tint + 1})`, ...style }}
+      className={cx(styles.avatar, styles[size], styles[kind], className)}
+      style={{ background: kind === 'person' ? `var(--color-avatar-${tint + 1})` : undefined, ...style }}
       {...rest}
     >
       {initials(name)}

@@ -12,6 +12,8 @@ export interface SegmentedProgressProps extends Omit<ComponentProps<'div'>, 'chi
   titles?: string[]
   /** The segments share the width that there is. */
   fluid?: boolean
+  /** Narrow segments, for a line inside a row or a tab. */
+  size?: 'md' | 'sm'
   label: string
 }
 
@@ -19,6 +21,7 @@ export function SegmentedProgress({
   segments,
   titles,
   fluid = false,
+  size = 'md',
   label,
   className,
   ...rest
@@ -27,7 +30,7 @@ export function SegmentedProgress({
     <div
       role="img"
       aria-label={label}
-      className={cx(styles.segments, fluid && styles.fluid, className)}
+      className={cx(styles.segments, fluid && styles.fluid, size === 'sm' && styles.sm, className)}
       {...rest}
     >
       {segments.map((state, index) => (

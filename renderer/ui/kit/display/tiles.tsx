@@ -30,7 +30,9 @@ export function KpiTile({
 }: KpiTileProps) {
   return (
     <div className={cx(styles.kpi, className)} {...rest}>
-      <div className={styles.label}>{label}</div>
+      <div title={typeof label === 'string' ? label : undefined} className={styles.kpiLabel}>
+        {label}
+      </div>
       <div className={styles.kpiValue}>{value}</div>
       {(delta != null || context != null) && (
         <div className={styles.change}>
@@ -114,7 +116,13 @@ export function UsageTile({
   )
 }
 
+export interface StatStripProps extends ComponentProps<'div'> {
+  /** How many stand side by side where there is room. By itself it follows the width. */
+  columns?: number
+}
+
 /** One frame around a row of tiles, with rules between them. */
-export function StatStrip({ className, ...rest }: ComponentProps<'div'>) {
-  return <div className={cx(styles.strip, className)} {...rest} />
+export function StatStrip({ columns, className, style, ...rest }: StatStripProps) {
+  const share = columns && { '--least': `max(128px, ${100 / columns}% - 1px)` }
+  return <div className={cx(styles.strip, className)} style={{ ...share, ...style }} {...rest} />
 }

@@ -1,11 +1,12 @@
 /** The strips at the top: the window's own, and the one that says where you are and what you can do here. */
 import { ChevronRight } from 'lucide-react'
-import type { ComponentProps, ReactNode } from 'react'
+import { type ComponentProps, type ReactNode, useRef } from 'react'
 import { Link } from 'react-router'
 import { cx } from '../cx'
 import { dragRegion, noDragRegion } from '../drag-region'
 import { Icon } from '../icon'
 import styles from './bars.module.css'
+import { useRoomForWords } from './room-for-words'
 
 export interface TitlebarProps extends Omit<ComponentProps<'div'>, 'children'> {
   title?: string
@@ -55,14 +56,16 @@ export function Breadcrumbs({ crumbs, className, ...rest }: BreadcrumbsProps) {
   )
 }
 
-export interface TopbarProps extends Omit<ComponentProps<'header'>, 'children'> {
+export interface TopbarProps extends Omit<ComponentProps<'header'>, 'children' | 'ref'> {
   crumbs: Crumb[]
   actions?: ReactNode
 }
 
 export function Topbar({ crumbs, actions, className, ...rest }: TopbarProps) {
+  const bar = useRef<HTMLElement>(null)
+  useRoomForWords(bar, 'nav li > :last-child', 'button[data-variant="ghost"]')
   return (
-    <header className={cx(styles.topbar, dragRegion, className)} {...rest}>
+    <header ref={bar} className={cx(styles.topbar, dragRegion, className)} {...rest}>
       <Breadcrumbs crumbs={crumbs} />
       {actions && <div className={cx(styles.actions, noDragRegion)}>{actions}</div>}
     </header>

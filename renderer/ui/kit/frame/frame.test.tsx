@@ -3,7 +3,8 @@ import { MemoryRouter } from 'react-router'
 import { expect, test } from 'vitest'
 import { render } from 'vitest-browser-react'
 import '../tokens.css'
-import { Breadcrumbs } from './bars'
+import { Button } from '../controls'
+import { Breadcrumbs, Topbar } from './bars'
 import { NavItem } from './nav'
 
 test('earlier crumbs lead back, the last one is where you are', async () => {
@@ -52,4 +53,41 @@ test('entries of the sidebar are named and marked in every state', async () => {
   const off = screen.getByRole('link', { name: 'Metrics' })
   await expect.element(off).toHaveAttribute('aria-disabled', 'true')
   await expect.element(off).not.toHaveAttribute('href')
+})
+
+const Bar = ({ width, name = 'Clinic Intake' }: { width: number; name?: string }) => (
+  <MemoryRouter>
+    <div style={{ width }}>
+      <Topbar
+        crumbs={[{ label: name, to: '/pipeline' }, { label: '09 · Automated validation' }]}
+        actions={
+          <>
+            <Button variant="ghost" icon={Plug}>
+              Download report
+            </Button>
+            <Button icon={Plug}>Re-run validation</Button>
+          </>
+        }
+      />
+    </div>
+  </MemoryRouter>
+)
+
+test('quiet buttons give their words away before a crumb is cut, and take them back', async () => {
+  const screen = await render(<Bar width={760} />)
+  const quiet = screen.getByRole('button', { name: 'Download report' })
+  const widthOf = (name: string) => screen.getByRole('button', { name }).element().clientWidth
+  const loud = widthOf('Re-run validation')
+  await expect.element(quiet).not.toHaveAttribute('title')
+
+  await screen.rerender(<Bar width={600} />)
+  await expect.element(quiet).toHaveAttribute('title', 'Download report')
+  expect([widthOf('Download report') < 40, widthOf('Re-run validation')]).toEqual([true, loud])
+  const crumb = screen.getByText('09 · Automated validation').element()
+  expect(crumb.scrollWidth).toBe(crumb.clientWidth)
+
+  await screen.rerender(<Bar width={760} />)
+  await expect.element(quiet).not.toHaveAttribute('title')
+  await screen.rerender(<Bar width={760} name="Warehouse Returns and Label Printing" />)
+  await expect.element(quiet).toHaveAttribute('title', 'Download report')
 })

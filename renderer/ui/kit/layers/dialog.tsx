@@ -18,6 +18,9 @@ import styles from './dialog.module.css'
 import { focusables, useFocusReturn, wrapFocus } from './focus'
 import { keepEvents, useLayer } from './stack'
 
+/** The first focus goes to something to act on: not to the closing button, a link in the note or a text that scrolls. */
+const TO_ACT_ON = ':not([data-close], [data-note] *, [role="log"])'
+
 export interface DialogProps extends Omit<ComponentProps<'dialog'>, 'title' | 'onSubmit' | 'ref'> {
   title: ReactNode
   subtitle?: ReactNode
@@ -64,7 +67,7 @@ export function Dialog({
   useLayoutEffect(() => {
     const own = panel.current!
     if (own.contains(document.activeElement)) return
-    const first = focusables(own).find(element => !element.matches('[data-close]'))
+    const first = focusables(own).find(element => element.matches(TO_ACT_ON))
     ;(first ?? own).focus()
   }, [])
 
@@ -144,7 +147,9 @@ export function Dialog({
           <div className={cx(styles.body, flush && styles.flush)}>{children}</div>
           {(footer || footerNote) && (
             <footer className={styles.footer}>
-              <div className={styles.note}>{footerNote}</div>
+              <div data-note className={styles.note}>
+                {footerNote}
+              </div>
               {footer}
             </footer>
           )}

@@ -5,6 +5,7 @@ import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../tokens.css'
 import { Button, Input, RadioCard, Select } from '../controls'
+import { Terminal } from '../terminal/terminal'
 import { Dialog, Menu, MenuItem, MenuPanel, Popover } from '.'
 
 const ignore = () => {}
@@ -185,6 +186,16 @@ describe('a dialog', () => {
     await expect.element(screen.getByRole('radio', { name: 'One' })).toHaveFocus()
     await press('{Escape}')
     await expect.element(screen.getByText('Ask')).toHaveFocus()
+  })
+
+  test('begins with something to act on, not with its log or its note', async () => {
+    const screen = await render(
+      <Opened footerNote={<Button>Checked just now</Button>} footer={<Button>Run again</Button>}>
+        <Terminal>2 checks failed</Terminal>
+      </Opened>,
+    )
+    await screen.getByText('Ask').click()
+    await expect.element(screen.getByRole('button', { name: 'Run again' })).toHaveFocus()
   })
 
   test('that takes the place of another returns the focus to where the first was opened', async () => {

@@ -1,6 +1,7 @@
 /** The views of a pane, of which one is open. */
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useRef } from 'react'
 import { cx } from '../cx'
+import { useRoomForWords } from '../frame/room-for-words'
 import styles from './tabs.module.css'
 
 export interface TabItem<T extends string = string> {
@@ -10,7 +11,8 @@ export interface TabItem<T extends string = string> {
   disabled?: boolean
 }
 
-export interface TabsProps<T extends string> extends Omit<ComponentProps<'div'>, 'onChange' | 'children'> {
+export interface TabsProps<T extends string>
+  extends Omit<ComponentProps<'div'>, 'onChange' | 'children' | 'ref'> {
   tabs: TabItem<T>[]
   value: T
   onChange: (id: T) => void
@@ -30,6 +32,8 @@ export function Tabs<T extends string>({
   className,
   ...rest
 }: TabsProps<T>) {
+  const strip = useRef<HTMLDivElement>(null)
+  useRoomForWords(strip, '[role="tablist"]', 'button:not([role="tab"])')
   const buttons = useRef(new Map<T, HTMLButtonElement | null>())
 
   function chooseNeighbour(event: KeyboardEvent) {
@@ -42,7 +46,7 @@ export function Tabs<T extends string>({
   }
 
   return (
-    <div className={cx(styles.strip, className)} {...rest}>
+    <div ref={strip} className={cx(styles.strip, className)} {...rest}>
       <div role="tablist" aria-label={label} className={styles.tabs} onKeyDown={chooseNeighbour}>
         {tabs.map(({ id, label: name, count, disabled }) => {
           const text = count === undefined ? name : `${name} (${count})`

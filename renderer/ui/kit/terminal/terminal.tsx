@@ -17,6 +17,8 @@ export interface TerminalProps extends Omit<ComponentProps<'section'>, 'title'> 
   bodyRef?: Ref<HTMLDivElement>
   onBodyScroll?: UIEventHandler<HTMLDivElement>
   bodyClassName?: string
+  /** Fills a pane from edge to edge: no frame, and its text starts where the pane's does. */
+  flush?: boolean
 }
 
 export function Terminal({
@@ -29,12 +31,13 @@ export function Terminal({
   bodyRef,
   onBodyScroll,
   bodyClassName,
+  flush = false,
   className,
   children,
   ...rest
 }: TerminalProps) {
   return (
-    <section className={cx(styles.terminal, className)} {...rest}>
+    <section className={cx(styles.terminal, flush && styles.flush, className)} {...rest}>
       {(title || meta || actions) && (
         <header className={styles.head}>
           {live ? (
@@ -98,12 +101,27 @@ export interface TerminalMessageProps extends ComponentProps<'div'> {
   author: ReactNode
   /** "you" is the user's side, any other the agent's. */
   from: string
+  /** What the message does, or when it came. */
+  tag?: ReactNode
+  /** In place of the side's own: "warn" asks for something, "error" tells that the work stopped. */
+  tone?: 'info' | 'success' | 'warn' | 'error'
 }
 
-export function TerminalMessage({ author, from, className, children, ...rest }: TerminalMessageProps) {
+export function TerminalMessage({
+  author,
+  from,
+  tag,
+  tone = from === 'you' ? 'info' : 'success',
+  className,
+  children,
+  ...rest
+}: TerminalMessageProps) {
   return (
-    <div className={cx(styles.said, from === 'you' ? styles.info : styles.success, className)} {...rest}>
-      <div className={styles.author}>{author}</div>
+    <div className={cx(styles.said, styles[tone], className)} {...rest}>
+      <div className={styles.author}>
+        {author}
+        {tag && <span className={styles.tag}>{tag}</span>}
+      </div>
       <div className={styles.words}>{children}</div>
     </div>
   )

@@ -1,0 +1,113 @@
+/** A picture with a few lines under it: a screen, a logo. What it shows is the content, so it has all the room. */
+import { type ComponentProps, type ReactNode, useId, useState } from 'react'
+import { cx } from '../cx'
+import { Loading } from '../display/loading'
+import styles from './picture-card.module.css'
+
+export interface PictureCardProps extends Omit<ComponentProps<'section'>, 'title'> {
+  src: string
+  /** What the picture stands on, for one that is to be seen whole. */
+  ground?: string
+  title: string
+  /** At the end of the title's line. */
+  sign?: ReactNode
+  note?: ReactNode
+  /** At the end of the note's line. */
+  action?: ReactNode
+  detail?: ReactNode
+  picked?: boolean
+  /** Frames the card, and colours the detail that says why. */
+  tone?: 'warning' | 'danger'
+  /** What is being done to the picture right now. */
+  busy?: ReactNode
+  /** Controls for the picture, on a `Plate`. They come with the pointer or the focus. */
+  plate?: ReactNode
+  onOpen?: () => void
+}
+
+export function PictureCard({
+  src,
+  ground,
+  title,
+  sign,
+  note,
+  action,
+  detail,
+  picked = false,
+  tone,
+  busy,
+  plate,
+  onOpen,
+  className,
+  ...rest
+}: PictureCardProps) {
+  const id = useId()
+  const [tall, setTall] = useState(false)
+  const picture = (
+    <img
+      src={src}
+      alt=""
+      loading="lazy"
+      draggable={false}
+      className={cx(styles.picture, (tall || ground) && styles.whole, ground && styles.mark)}
+      onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => setTall(naturalHeight > naturalWidth)}
+    />
+  )
+  return (
+    <section
+      aria-labelledby={id}
+      aria-busy={busy ? true : undefined}
+      data-tone={tone}
+      className={cx(styles.card, picked && styles.picked, className)}
+      {...rest}
+    >
+      <div className={styles.frame} style={{ background: ground }}>
+        {onOpen ? (
+          <button type="button" aria-label={`Open ${title}`} className={styles.open} onClick={onOpen}>
+            {picture}
+          </button>
+        ) : (
+          picture
+        )}
+        {plate && <div className={styles.plates}>{plate}</div>}
+        {busy && (
+          <div className={styles.busy}>
+            <Plate>
+              <Loading className={styles.doing}>{busy}</Loading>
+            </Plate>
+          </div>
+        )}
+      </div>
+      <div className={styles.words}>
+        <div className={styles.line}>
+          <h3 id={id} title={title} className={styles.title}>
+            {title}
+          </h3>
+          {sign}
+        </div>
+        {(note || action) && (
+          <div className={styles.line}>
+            <p title={typeof note === 'string' ? note : undefined} className={styles.note}>
+              {note}
+            </p>
+            {action}
+          </div>
+        )}
+        {detail && (
+          <p title={typeof detail === 'string' ? detail : undefined} className={styles.detail}>
+            {detail}
+          </p>
+        )}
+      </div>
+    </section>
+  )
+}
+
+/** A small dark ground, on which controls can be seen on any picture. */
+export const Plate = ({
+  align = 'left',
+  className,
+  ...rest
+}: ComponentProps<'div'> & { align?: 'left' | 'right' }) => (
+  <div className={cx(styles.plate, align === 'right' && styles.right, className)} {...rest} />
+)
