@@ -58,7 +58,7 @@ export function gatewaySecret(folder: string, keyStore?: () => KeyStore): Gatewa
       throw new Refusal('key_unavailable', message)
     }
     const message =
-      'It was sealed with a key that this system’s key store doesn’t have: the store was reset, or the data came from elsewhere.'
+      'It was sealed with a key that this system’s key store doesn’t have: the store was reset, or the data came from elsewhere. Begin anew in the secrets vault; your secrets then need their values again.'
     throw new Refusal(SEALED_ELSEWHERE, message)
   }
 

@@ -20,7 +20,7 @@ export async function signInWithPassword(
   house: House,
   attempts: Attempts,
   given: { email: unknown; password: unknown },
-  /** Whether somebody at this computer asks, and nobody else can. */
+  /** Whether the application asks that this server is embedded in, and nobody else can. */
   mayBeFirst: boolean,
 ): Promise<Account | SignInRefusal> {
   const read = Email.safeParse(given.email)
@@ -29,12 +29,13 @@ export async function signInWithPassword(
   const { password } = given
   if (typeof password !== 'string' || !password || password.length > PASSWORD_LENGTH.max)
     return 'MISSING_PASSWORD'
-  if (attempts.next(email) > 0) return 'TOO_MANY_ATTEMPTS_TRY_LATER'
+  const tries = triesOf(email, mayBeFirst)
+  if (attempts.next(tries) > 0) return 'TOO_MANY_ATTEMPTS_TRY_LATER'
 
   const known = await accountOf(house.db, email)
   const first = mayBeFirst && !(await anyWorkspace(house.db))
   if ((known || !first) && (await passwordMatches(password, known?.password ?? null, house.passwordCost))) {
-    attempts.succeeded(email)
+    attempts.succeeded(tries)
     return known?.is_active ? toAccount(known) : 'USER_DISABLED'
   }
   if (!first) return 'INVALID_LOGIN_CREDENTIALS'
@@ -49,8 +50,17 @@ export async function signInWithPassword(
     return addAccount(tx, email, hash, house.now())
   })
   if (!account) return 'INVALID_LOGIN_CREDENTIALS'
-  attempts.succeeded(email)
+  attempts.succeeded(tries)
   return toAccount(account)
+}
+
+/** Kept apart: what others on this computer guess on the account pages must not lock its user out of the application. */
+const triesOf = (email: string, fromApplication: boolean) =>
+  fromApplication ? `application ${email}` : email
+
+/** Whoever has a new password needn't wait for their tries with the old one. */
+export function forgiveMisses(attempts: Attempts, email: string): void {
+  for (const fromApplication of [true, false]) attempts.succeeded(triesOf(email, fromApplication))
 }
 
 export const accountOf = (db: Db, email: string) =>

@@ -13,7 +13,7 @@ import { useLink } from '../links'
 import { oneUse } from '../one-use'
 import { PASSWORD_LENGTH } from '../passwords'
 import { openSession } from '../sessions'
-import { signInWithPassword, toAccount } from '../sign-in'
+import { forgiveMisses, signInWithPassword, toAccount } from '../sign-in'
 import { sendCode, verifyCode } from '../two-factor'
 import { type Connections, Wish } from './connections'
 import { acceptPasskey, NewPasskey, PasskeyAnswer, passkeyUses } from './passkeys'
@@ -63,7 +63,7 @@ export function portalApi(house: House, attempts: Attempts, programs: Connection
 
   api.post('/password', async c => {
     const { link, email, password } = await readBody(c, Chosen)
-    attempts.succeeded(await useLink(house, link, { email: email ?? null, password }))
+    forgiveMisses(attempts, await useLink(house, link, { email: email ?? null, password }))
     return c.json({ data: {} })
   })
 

@@ -85,10 +85,17 @@ test('on a team’s server every account begins with a link that works once', as
   expect((await choose(/http\S+/.exec(reset ?? '')?.[0], PASSWORD)).error?.code).toBe('link_used')
 })
 
-test('repeated misses slow a sign-in down, for that address only', async () => {
+test('repeated misses slow a sign-in down, for that address only, and strangers’ misses not that of the application', async () => {
   const server = await testServices()
   const { idToken } = await server.signIn('ines@example.com')
   await send('POST', `${server.at.pipeline}/workspace`, { name: 'Halden' }, bearer(idToken))
+  const guess = { email: 'ines@example.com', password: 'a guess' }
+  const stranger = () =>
+    send('POST', `${server.at.portal}/account/api/sign-in`, guess, { origin: server.at.portal })
+  for (let tries = 0; tries < 5; tries++) await stranger()
+  expect((await stranger()).error?.message).toMatch(/^Too many attempts/)
+  expect((await server.signIn('ines@example.com')).status).toBe(200)
+
   const misses = await Promise.all([1, 2, 3, 4, 5, 6].map(() => server.signIn('ines@example.com', 'a guess')))
   expect(misses.map(answer => answer.error?.message).sort()).toEqual([
     ...Array(5).fill('INVALID_LOGIN_CREDENTIALS'),
