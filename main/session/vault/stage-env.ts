@@ -5,7 +5,8 @@ import { getShellEnv } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import type { SecretRecord } from '../account-records'
 import { open } from './envelope'
-import { hide, listSecrets, type UserKey, userKey } from './secrets'
+import { hide } from './hide'
+import { listSecrets, type UserKey, userKey } from './secrets'
 
 export interface StageSecrets {
   env: Record<string, string>

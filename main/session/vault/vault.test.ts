@@ -1,8 +1,9 @@
+import { generateKeyPairSync } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { initDiagnostics } from '../../core/diagnostics'
-import { redact, run } from '../../core/process'
+import { explainFailure, redact, run } from '../../core/process'
 import { createKeyStore } from '../../shell/key-store'
 import { sessionChanged } from '../id-token'
 import { createProject } from '../service/projects'
@@ -58,7 +59,7 @@ test('a stage reads its secrets, and nothing that it prints, logs or sends tells
 
   const script = 'echo "$API_TOKEN"; echo "$DEPLOY_KEY" | cat -n; echo "$API_TOKEN" >&2; exit 3'
   const printed: string[] = []
-  const child = await run('/bin/sh', ['-c', script], { env, onLine: (_, text) => printed.push(text) })
+  const child = await run('/bin/sh', ['-c', script], { env, onShown: (_, text) => printed.push(text) })
   console.warn('[plovin] The tool said', `${token} and ${key}`)
   await fetch(`http://127.0.0.1:9/?q=${token}`).catch(() => {})
   const next = must(await startRun(shop.id, 1, { trigger: 'user', inputs: { params: { note: token } } }))
@@ -67,10 +68,10 @@ test('a stage reads its secrets, and nothing that it prints, logs or sends tells
   log.compact()
 
   const everything = [
-    JSON.stringify([child, printed, next, stored, terminal.mock.calls, await state()]),
+    JSON.stringify([explainFailure(child.stderr), printed, next, stored, terminal.mock.calls, await state()]),
     readFileSync(join(userData, 'logs', 'client.jsonl'), 'utf8'),
   ].join()
-  expect(child.stdout).toContain('[redacted API_TOKEN]')
+  expect(printed).toContain('[redacted API_TOKEN]')
   for (const secret of [token, lines[1]!, lines[2]!]) expect(everything).not.toContain(secret)
 })
 
@@ -151,6 +152,28 @@ test('a setting that is kept as a secret garbles no text', async () => {
   must(await create(workspaceSecret('APP_ENV', 'production')))
   expect(must(await secretsFor('', 3)).env).toEqual({ APP_ENV: 'production' })
   expect(redact('Ready for production')).toBe('Ready for production')
+})
+
+test('a key inside a file of settings is hidden wherever it turns up, and the settings stay readable', async () => {
+  await testServices()
+  const { privateKey } = generateKeyPairSync('rsa', {
+    modulusLength: 1024,
+    publicKeyEncoding: { type: 'spki', format: 'pem' },
+    privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
+  })
+  const settings = {
+    type: 'service_account',
+    private_key_id: '8f14e45fceea167a5a36dedd4bea2543a1b2c3d4',
+    private_key: privateKey,
+    auth_provider_x509_cert_url: 'https://auth.example.com/oauth2/v1/certs/SharedProviders',
+  }
+  must(await create(workspaceSecret('ACCOUNT', JSON.stringify(settings, null, 2))))
+  const lines = privateKey.split('\n').filter(line => /^\S{64}$/.test(line))
+  for (const secret of [settings.private_key_id, ...lines])
+    expect(redact(`Uses ${secret}.`)).toBe('Uses [redacted ACCOUNT].')
+  const { private_key, private_key_id, ...ordinary } = settings
+  const document = JSON.stringify(ordinary, null, 2)
+  expect(redact(document)).toBe(document)
 })
 
 test('without the key, secrets are listed and none is made', async () => {

@@ -7,8 +7,9 @@ import type { MeRecord, SecretEnvelope, SecretRecord } from '../account-records'
 import { KEY_LOST, newGatewayKey } from '../gateway/key'
 import { call, path } from '../service/client'
 import { type Identity, open, seal } from './envelope'
+import { hide } from './hide'
 import { type NewSecret, type NewValue, readNewSecret, readNewValue } from './input'
-import { hide, listSecrets, type UserKey, userKey } from './secrets'
+import { listSecrets, type UserKey, userKey } from './secrets'
 
 export interface SecretView extends Omit<SecretRecord, 'envelope'> {
   /** Whether this user can open it; null while their key can't be read. */
