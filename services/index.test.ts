@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
@@ -159,6 +159,19 @@ test('a second server on the folder, or damaged keys, stop the start and leave e
   writeFileSync(keys, good)
   await server.restart()
 })
+
+test.each(['keys.json', 'gateway-key.json'])(
+  'a team’s server doesn’t go on with another %s than its data was begun with',
+  async file => {
+    const server = await testServices({ team: { host: '127.0.0.1', port: 0 } })
+    const place = join(server.folder, file)
+    const key = readFileSync(place)
+    rmSync(place)
+    await expect(server.restart()).rejects.toThrow(`begun with another ${file}`)
+    writeFileSync(place, key)
+    await server.restart()
+  },
+)
 
 test('closing finishes the request that is under way and leaves no connection', async () => {
   const server = await testServices()

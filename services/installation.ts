@@ -2,7 +2,7 @@
 
 import { join } from 'node:path'
 import { getRequestListener } from '@hono/node-server'
-import { gatewaySecret, type Keys } from './accounts/keys'
+import { gatewaySecret, type Keys, mustBelongTogether } from './accounts/keys'
 import { keptInFolder, type Letters, mailedBy, openedHere } from './accounts/letters'
 import { anyAccount, makeLink } from './accounts/links'
 import { PASSWORD_COST } from './accounts/passwords'
@@ -21,12 +21,19 @@ export async function openInstallation(
 ) {
   const { folder, team } = options
   const db = await openDatabase(options.database ?? privateFile(join(folder, 'data.db')))
+  const gateway = gatewaySecret(folder, options.keyStore)
+  if (team) {
+    await mustBelongTogether(db, folder, known.keys, gateway).catch(async error => {
+      await db.destroy()
+      throw error
+    })
+  }
   const background = new Set<Promise<unknown>>()
   const house: House = {
     db,
     folder,
     keys: known.keys,
-    gatewaySecret: gatewaySecret(folder, options.keyStore),
+    gatewaySecret: gateway,
     now: options.now ?? (() => new Date()),
     embedded: !team,
     address: known.address,

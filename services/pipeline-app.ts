@@ -3,6 +3,7 @@
 import { Hono } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
 import { getPath } from 'hono/utils/url'
+import { sql } from 'kysely'
 import { inWorkspace, signedIn } from './accounts/callers'
 import { memberRoutes } from './accounts/members'
 import { secretRoutes } from './accounts/secrets'
@@ -40,7 +41,13 @@ export function pipelineApp(house: House): Hono<Vars> {
   })
   answerFailures(app)
 
-  app.get('/health', c => c.json({ data: { status: 'ok' } }))
+  app.get('/health', async c => {
+    // What stands before several servers sends people to those that can work.
+    await sql`select 1`.execute(house.db).catch(() => {
+      throw new Refusal('database_unavailable', 'The server can’t reach its database right now.')
+    })
+    return c.json({ data: { status: 'ok' } })
+  })
   uploadRoute(app, house)
   app.use((c, next) => {
     // The limiter rebuilds a request that doesn't say its length, as deletions don't, and can't do so from the

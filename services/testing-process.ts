@@ -14,11 +14,16 @@ export interface ServerProcess {
   kill(): Promise<void>
 }
 
-export async function serverProcess(folder: string, database?: string): Promise<ServerProcess> {
+/** `errors`: whether what it complains about is shown. */
+export async function serverProcess(
+  folder: string,
+  database?: string,
+  errors: 'inherit' | 'ignore' = 'inherit',
+): Promise<ServerProcess> {
   const server = spawn(
     process.execPath,
     ['--input-type=module', '--eval', RUN, JSON.stringify([folder, database])],
-    { cwd: import.meta.dirname, stdio: ['ignore', 'inherit', 'inherit', 'ipc'] },
+    { cwd: import.meta.dirname, stdio: ['ignore', 'inherit', errors, 'ipc'] },
   )
   const ended = new Promise<void>(resolve => server.once('exit', () => resolve()))
   const addresses = await new Promise<Services['addresses']>((resolve, reject) => {

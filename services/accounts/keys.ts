@@ -4,9 +4,13 @@ import { randomBytes } from 'node:crypto'
 import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { KeyStore } from '../../main/shell/types'
+import { hashOf } from '../house'
 import { Refusal } from '../http/refusal'
+import type { Db } from '../storage/database'
 
 const KEY_LENGTH = 32
+const KEYS_FILE = 'keys.json'
+const GATEWAY_FILE = 'gateway-key.json'
 
 export interface Keys {
   /** Signs the tokens that prove who asks. */
@@ -16,7 +20,7 @@ export interface Keys {
 }
 
 export function installationKeys(folder: string): Keys {
-  const file = join(folder, 'keys.json')
+  const file = join(folder, KEYS_FILE)
   return (
     readSecret<Keys>(file, ['signing', 'api']) ??
     writeSecret(file, { signing: randomBytes(32).toString('hex'), api: randomBytes(16).toString('hex') })
@@ -37,7 +41,7 @@ export const SEALED_ELSEWHERE = 'key_sealed_elsewhere'
  * a file of its own, closed by the system's key store where there is one.
  */
 export function gatewaySecret(folder: string, keyStore?: () => KeyStore): GatewaySecret {
-  const file = join(folder, 'gateway-key.json')
+  const file = join(folder, GATEWAY_FILE)
 
   async function open(): Promise<string> {
     // `sealed` is what the key store made of it, in base64.
@@ -89,6 +93,34 @@ export function gatewaySecret(folder: string, keyStore?: () => KeyStore): Gatewa
       })
       return replacing
     },
+  }
+}
+
+/**
+ * A team's database may be on another machine than the folder. With a folder that is new, the server would go on with
+ * keys that are new, too, and hide what happened.
+ */
+export async function mustBelongTogether(db: Db, folder: string, keys: Keys, gateway: GatewaySecret) {
+  // One that can't be opened changes nothing: nobody can use it.
+  const secrets = { [KEYS_FILE]: keys.signing, [GATEWAY_FILE]: await gateway.read().catch(() => null) }
+  for (const [file, secret] of Object.entries(secrets)) {
+    if (!secret) continue
+    const fingerprint = hashOf(`fingerprint ${secret}`)
+    await db
+      .insertInto('installation_keys')
+      .values({ file, fingerprint })
+      .onConflict(known => known.doNothing())
+      .execute()
+    const known = await db
+      .selectFrom('installation_keys')
+      .select('fingerprint')
+      .where('file', '=', file)
+      .executeTakeFirstOrThrow()
+    if (known.fingerprint !== fingerprint) {
+      throw new Error(
+        `The database was begun with another ${file} than the one in ${folder}. Put that one there, or use its folder: without it nobody can read their secrets.`,
+      )
+    }
   }
 }
 

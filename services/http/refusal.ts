@@ -15,6 +15,7 @@ const STATUS = {
   payload_too_large: 413,
   rate_limited: 429,
   internal_error: 500,
+  database_unavailable: 503,
 } as const
 
 /** Codes without a row of their own refuse because of the state that things are in. */

@@ -12,7 +12,7 @@ const postgres = inject('postgres')
 test.runIf(postgres)('a server outlives every connection that its database ends', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'postgres-'))
   const database = await emptyPostgres(postgres ?? '')
-  const server = await serverProcess(folder, database.url)
+  const server = await serverProcess(folder, database.url, 'ignore')
   const operator = new pg.Client({ connectionString: postgres ?? '' })
   await operator.connect()
   onTestFinished(async () => {
@@ -23,13 +23,12 @@ test.runIf(postgres)('a server outlives every connection that its database ends'
   })
   const headers = await firstPerson(server.addresses)
   const address = `${server.addresses.PLOVIN_PIPELINE_API_URL}/projects`
-  const statusOf = async (init: RequestInit) =>
-    (await fetch(address, { headers, ...init }).catch(() => null))?.status
+  const statusOf = async (init: RequestInit, at = address) =>
+    (await fetch(at, { headers, ...init }).catch(() => null))?.status
+  const name = new URL(database.url).pathname.slice(1)
   /** What a restart does: to idle connections, and to those in the middle of a change. */
   const endConnections = () =>
-    operator.query('select pg_terminate_backend(pid) from pg_stat_activity where datname = $1', [
-      new URL(database.url).pathname.slice(1),
-    ])
+    operator.query('select pg_terminate_backend(pid) from pg_stat_activity where datname = $1', [name])
 
   await endConnections()
   await expect.poll(() => statusOf({}), { timeout: 10_000 }).toBe(200)
@@ -42,4 +41,13 @@ test.runIf(postgres)('a server outlives every connection that its database ends'
     expect([201, 500]).toEqual(expect.arrayContaining(await Promise.all(changes)))
   }
   await expect.poll(() => statusOf({}), { timeout: 10_000 }).toBe(200)
+
+  // While the database is away, the server says so to whoever sends people to it.
+  const health = () => statusOf({}, `${server.addresses.PLOVIN_PIPELINE_API_URL}/health`)
+  expect(await health()).toBe(200)
+  await operator.query(`alter database ${name} allow_connections false`)
+  await endConnections()
+  await expect.poll(health, { timeout: 10_000 }).toBe(503)
+  await operator.query(`alter database ${name} allow_connections true`)
+  await expect.poll(health, { timeout: 10_000 }).toBe(200)
 })

@@ -2,13 +2,15 @@
 
 const INT8 = 20
 const NUMERIC = 1700
+/** PostgreSQL usually takes 100 in all, and a team may run several of these servers. */
+const CONNECTIONS = 10
 
 export async function openPostgres(url: string) {
   const { default: pg } = await import('pg')
   const numbers = new Set<number>([INT8, NUMERIC])
   const pool = new pg.Pool({
     connectionString: url,
-    max: 20,
+    max: CONNECTIONS,
     types: {
       getTypeParser: ((type: number, format?: 'text' | 'binary') =>
         numbers.has(type)

@@ -8,6 +8,8 @@ import type { TeamTables } from '../team/tables'
 
 interface HouseTables {
   migrations: { number: number; name: string; at: string }
+  /** Told by their files' names. With others, nobody could read their secrets any more. */
+  installation_keys: { file: string; fingerprint: string }
   /** Answers to requests that carried an idempotency key: the same key is answered the same. */
   answers: { workspace_id: string; key: string; request: string; status: number; body: string; at: string }
 }

@@ -6,6 +6,7 @@ import { team } from './004-team'
 import { delivery } from './005-delivery'
 import { drives } from './006-drives'
 import { projectSource } from './007-project-source'
+import { installationKeys } from './008-installation-keys'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -16,4 +17,5 @@ export const MIGRATIONS: readonly Migration[] = [
   delivery,
   drives,
   projectSource,
+  installationKeys,
 ]

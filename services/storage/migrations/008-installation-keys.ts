@@ -1,0 +1,13 @@
+import type { Migration } from '../migrate'
+
+export const installationKeys: Migration = {
+  number: 8,
+  name: 'which keys the data belongs to',
+  async up(tx) {
+    await tx.schema
+      .createTable('installation_keys')
+      .addColumn('file', 'text', column => column.primaryKey())
+      .addColumn('fingerprint', 'text', column => column.notNull())
+      .execute()
+  },
+}
