@@ -1,10 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { StageView } from '../core/bridge/stage-views'
 import { answerUnbuiltChannels } from '../core/bridge/unbuilt'
 import { workInFlight } from '../core/work-guard'
+import { startRun } from '../session'
 import { must } from '../session/testing'
 import { registerPipelineHandlers } from './handlers'
 import { onPipelineChange } from './pipeline-changes'
-import { registerStageDriver, type StageDriver } from './stage-drivers'
+import { registerStage, type StageDriver } from './stage-drivers'
 import { shop, testScreens } from './testing'
 
 test('a project is made, imported, renamed, paused, taken up again and deleted', async () => {
@@ -25,7 +27,6 @@ test('a project is made, imported, renamed, paused, taken up again and deleted',
   })
 
   expect(must(await ask('pipeline:pause-project', id)).paused).toBe(true)
-  expect(await ask('pipeline:start-stage', id, 1)).toMatchObject({ error: { code: 'invalid_state' } })
   expect(must(await ask('pipeline:resume-project', id)).paused).toBe(false)
   expect(must(await ask('pipeline:list-repositories', 'blog'))).toMatchObject([{ name: 'acme/blog' }])
 
@@ -34,21 +35,22 @@ test('a project is made, imported, renamed, paused, taken up again and deleted',
   expect(must(await ask('pipeline:list-projects'))).toMatchObject([{ name: 'Blog' }])
 })
 
-test('a stage’s runs are started, canceled and listed', async () => {
+test('a stage’s runs are canceled and listed, and one without a driver isn’t started', async () => {
   const { ask } = await testScreens(registerPipelineHandlers)
   const { id } = await shop(ask)
-  const first = must(await ask('pipeline:start-stage', id, 1))
+  const first = must(await startRun(id, 1, { trigger: 'user' }))
   expect(must(await ask('pipeline:cancel-run', first.id)).status).toBe('canceled')
-  const second = must(await ask('pipeline:start-stage', id, 1))
-  expect(must(await ask('pipeline:get-stages', id))[0]).toMatchObject({
-    status: 'queued',
-    currentRunId: second.id,
+  expect(await ask('pipeline:start-stage', id, 5)).toMatchObject({
+    error: { code: 'open_stage', message: 'Open the stage to start it.' },
   })
+  expect(must(await ask('pipeline:list-stage-runs', id, 5, null))).toEqual([])
+  const second = must(await startRun(id, 1, { trigger: 'user' }))
+  expect(must(await ask('pipeline:get-stages', id))[0]).toMatchObject({ currentRunId: second.id })
   expect(must(await ask('pipeline:list-stage-runs', id, 1, null)).map(run => run.id)).toEqual([
     first.id,
     second.id,
   ])
-  expect(must(await ask('pipeline:list-runs', { projectId: id, status: ['queued'] }))).toMatchObject({
+  expect(must(await ask('pipeline:list-runs', { projectId: id, status: [second.status] }))).toMatchObject({
     runs: [{ id: second.id }],
     nextCursor: null,
   })
@@ -78,8 +80,8 @@ test('a driver that has handed itself in answers for its stage, works under guar
       calls.push([name, ...args])
       return view
     }
-  let show = (_: unknown) => {}
-  const driver: StageDriver<'stage04'> = {
+  let show = (_: StageView) => {}
+  const driver: StageDriver<'screen_flow'> = {
     state: operation('state'),
     generate: operation('generate'),
     retry: operation('retry'),
@@ -98,10 +100,13 @@ test('a driver that has handed itself in answers for its stage, works under guar
     },
     running: () => [{ projectId: 'prj_1', project: 'Shop', stage: 4, activity: 'Drawing' }],
     cancelAll: () => void calls.push(['cancelAll']),
+    peek: () => null,
+    halt: async id => void calls.push(['halt', id]),
+    forget: id => void calls.push(['forget', id]),
   }
   const { ask, shell, pushed } = await testScreens(
     registerPipelineHandlers,
-    () => registerStageDriver('stage04', driver),
+    () => registerStage('screen_flow', driver),
     answerUnbuiltChannels,
   )
   expect(await ask('pipeline:stage04-state', 'prj_1', 1 as unknown as boolean)).toEqual(view)
@@ -111,14 +116,17 @@ test('a driver that has handed itself in answers for its stage, works under guar
   await ask('pipeline:stage04-pick-pen')
   expect(calls).toEqual([
     ['state', 'prj_1', true],
-    ['approve', 'prj_1', false],
+    ['approve', 'prj_1', 1],
     ['import', 'prj_1', { link: 'x' }],
     ['cancel', 'prj_1'],
     ['pickPen', 1],
   ])
-  show('a new view')
-  expect(pushed('pipeline:stage04-event')).toEqual(['a new view'])
+  const shown = { projectId: 'prj_1' } as StageView
+  show(shown)
+  expect(pushed('pipeline:stage04-event')).toEqual([shown])
   expect(workInFlight()).toMatchObject([{ stage: 4, activity: 'Drawing' }])
+  must(await ask('pipeline:delete-project', (await shop(ask)).id))
+  expect(calls.at(-1)?.[0]).toBe('halt')
   expect(await ask('pipeline:stage05-state', 'prj_1')).toMatchObject({ error: { code: 'not_available' } })
   shell.app.quit()
   expect(calls.at(-1)).toEqual(['cancelAll'])

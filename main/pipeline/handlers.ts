@@ -8,12 +8,12 @@ import { shell } from '../core/shell'
 import { guardWork } from '../core/work-guard'
 import { onBaseWork, onState, retry, running, state } from '../git'
 import * as service from '../session'
-import type { Project } from '../session/records'
+import type { Project, Run } from '../session/records'
 import { download, downloadAll, downloadDiff, downloadPullRequestDiff } from './files/download'
 import { producers } from './files/producers'
 import { pickFile, uploadVersion } from './files/upload'
 import { pipelineChanged } from './pipeline-changes'
-import { cancelStageWork, stageWork } from './stage-drivers'
+import { beginStage, cancelStageWork, forgetStages, haltStages, stageWork } from './stage-drivers'
 
 const text = (value: unknown) => String(value ?? '')
 
@@ -22,7 +22,7 @@ export function registerPipelineHandlers(): void {
   answer(ProjectChannels.createProject, service.createProject)
   answer(ProjectChannels.getProject, service.getProject)
   answer(ProjectChannels.updateProject, service.updateProject)
-  answer(ProjectChannels.deleteProject, service.deleteProject)
+  answer(ProjectChannels.deleteProject, deleteProject)
   answer(ProjectChannels.pauseProject, service.pauseProject)
   answer(ProjectChannels.resumeProject, service.resumeProject)
 
@@ -39,12 +39,10 @@ export function registerPipelineHandlers(): void {
 
   answer(ProjectChannels.getStages, service.getStages)
   answer(ProjectChannels.getRun, service.getRun)
-  answer(ProjectChannels.cancelRun, service.cancelRun)
+  answer(ProjectChannels.cancelRun, cancelRun)
   answer(ProjectChannels.getRunLogs, service.getRunLogs)
   answer(ProjectChannels.getChecks, service.getChecks)
-  answer(ProjectChannels.startStage, (id, stage) =>
-    service.startRun(text(id), Number(stage), { trigger: 'user' }),
-  )
+  answer(ProjectChannels.startStage, startStage)
   answer(ProjectChannels.listStageRuns, (id, stage, iteration) =>
     service.listStageRuns(text(id), Number(stage), iteration == null ? null : Number(iteration)),
   )
@@ -85,6 +83,31 @@ export function registerPipelineHandlers(): void {
   onBaseWork(pipelineChanged)
   guardWork(() => [...stageWork(), ...running()], cancelStageWork)
   shell().app.on('will-quit', cancelStageWork)
+  service.onIterationChange(forgetStages)
+}
+
+/** The work of its stages on this computer ends with it. */
+async function deleteProject(id: string): Promise<Result<null>> {
+  const deleted = await service.deleteProject(text(id))
+  if (deleted.ok) await haltStages(text(id))
+  return deleted
+}
+
+async function cancelRun(id: string): Promise<Result<Run>> {
+  const canceled = await service.cancelRun(text(id))
+  if (!canceled.ok) return canceled
+  const { projectId, stageNumber } = canceled.data
+  const stages = await service.getStages(projectId)
+  const stage = stages.ok ? stages.data.find(({ number }) => number === stageNumber) : null
+  if (stage) await haltStages(projectId, service.kindOf(stage))
+  return canceled
+}
+
+async function startStage(id: string, stageNumber: number): Promise<Result<Run | null>> {
+  const stages = await service.getStages(text(id))
+  if (!stages.ok) return stages
+  const stage = stages.data.find(({ number }) => number === Number(stageNumber))
+  return beginStage(stage ? service.kindOf(stage) : null, text(id))
 }
 
 /** The operation takes what the screen has sent. */

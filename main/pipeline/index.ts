@@ -8,6 +8,7 @@ export { registerPipelineFileHandlers } from './pipeline-file/handlers'
 export {
   CLOSED_RUN_STATUSES,
   claimRun,
+  closedRun,
   closeRun,
   driveRun,
   type FailureKind,
@@ -20,7 +21,14 @@ export {
   queuedToClaim,
   type RunClaim,
 } from './runs'
-export { registerStageDriver, type StageDriver } from './stage-drivers'
+export {
+  type Driven,
+  driverOf,
+  peekAll,
+  registerStage,
+  type ShownApproval,
+  type StageDriver,
+} from './stage-drivers'
 export { registerTemplatesHandlers } from './templates/templates'
 export {
   type EstimatesRecord,

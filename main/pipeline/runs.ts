@@ -85,6 +85,23 @@ const FAILURES: [RegExp, FailureKind][] = [
 export const failureKind = (message: string | null | undefined): FailureKind =>
   FAILURES.find(([words]) => words.test(message ?? ''))?.[1] ?? 'error'
 
+/** What changes of a run that ends with a failure or a stop. */
+export function closedRun(
+  run: Pick<Run, 'startedAt'>,
+  message: string,
+  code: string = failureKind(message),
+  startedAt = run.startedAt,
+) {
+  const now = new Date()
+  const durationMs = Math.max(0, now.getTime() - Date.parse(startedAt ?? ''))
+  return {
+    status: code === 'canceled' ? ('canceled' as const) : ('failed' as const),
+    finishedAt: now.toISOString(),
+    ...(Number.isFinite(durationMs) && { durationMs }),
+    error: { message: message.slice(0, LONGEST_MESSAGE), code },
+  }
+}
+
 /** After a failure or a stop. Null: nothing had to be closed, or the service couldn't be asked. */
 export async function closeRun(
   run: Run | null | undefined,
@@ -92,15 +109,7 @@ export async function closeRun(
   startedAt?: string | null,
 ): Promise<Result<Run> | null> {
   if (!run || isClosedRun(run)) return null
-  const code = failureKind(message)
-  const now = new Date()
-  const durationMs = Math.max(0, now.getTime() - Date.parse(startedAt ?? run.startedAt ?? ''))
-  return patchRun(run.id, {
-    status: code === 'canceled' ? 'canceled' : 'failed',
-    finishedAt: now.toISOString(),
-    ...(Number.isFinite(durationMs) && { durationMs }),
-    error: { message: message.slice(0, LONGEST_MESSAGE), code },
-  }).catch(() => null)
+  return patchRun(run.id, closedRun(run, message, undefined, startedAt ?? undefined)).catch(() => null)
 }
 
 /** The run to claim in place of starting one: `known` is the newest that the driver knew, `latest` the newest now. */

@@ -1,25 +1,49 @@
-// The stages from the premise to the implementation are worked on by drivers of their own, which come later and hand
-// themselves in here. Until one has, nobody handles its channels.
+// The table of all stages. Each kind of stage is worked on by a driver, which comes later and hands itself in here, once:
+// from then on it answers its channels, shows its views, and takes part in what concerns all stages, like quitting.
 
+import type { Requests } from '../core/bridge/channels'
 import { handle } from '../core/bridge/handlers'
-import { StageChannels, type StagePushes, type StageRequests } from '../core/bridge/pipeline-stages'
+import { StageChannels } from '../core/bridge/pipeline-stages'
+import { Stage10Channels } from '../core/bridge/release'
+import type { StageView, StageViews } from '../core/bridge/stage-views'
+import { Stage08Channels } from '../core/bridge/test-deploy'
+import { Stage07Channels } from '../core/bridge/testing'
+import { Stage09Channels } from '../core/bridge/validation'
+import { fail, ok, type Result } from '../core/result'
 import { shell } from '../core/shell'
 import type { WorkItem } from '../core/work-guard'
-import type { StageKind } from '../session/records'
+import { STAGE_KINDS } from '../session'
+import type { Run, StageKind } from '../session/records'
 import type { ShellWindow } from '../shell/types'
 
-/** The drivers' names, by the kind of stage that they work on. */
-const DRIVERS = {
-  premise: 'stage01',
-  features: 'stage02',
-  visual_identity: 'stage03',
-  screen_flow: 'stage04',
-  phase_breakdown: 'stage05',
-  implementation: 'stage06',
-} as const satisfies Partial<Record<StageKind, string>>
-
-type DriverName = (typeof DRIVERS)[keyof typeof DRIVERS]
 type Table = typeof StageChannels
+
+/** The channels of one of the stages that share a table, without the stage's name: `stage01Edit` is `edit`. */
+type Of<Name extends string> = {
+  [Key in keyof Table as Key extends `${Name}${infer Rest}` ? Uncapitalize<Rest> : never]: Table[Key]
+}
+
+const channelsOf = <Name extends string>(name: Name) =>
+  Object.fromEntries(
+    Object.entries(StageChannels)
+      .filter(([key]) => key.startsWith(name))
+      .map(([key, channel]) => [key.charAt(name.length).toLowerCase() + key.slice(name.length + 1), channel]),
+  ) as Of<Name>
+
+const CHANNELS = {
+  premise: channelsOf('stage01'),
+  features: channelsOf('stage02'),
+  visual_identity: channelsOf('stage03'),
+  screen_flow: channelsOf('stage04'),
+  phase_breakdown: channelsOf('stage05'),
+  implementation: channelsOf('stage06'),
+  testing: Stage07Channels,
+  deploy_test: Stage08Channels,
+  validation: Stage09Channels,
+  deploy_production: Stage10Channels,
+} as const satisfies Record<StageKind, Record<string, string>>
+
+type Channels = typeof CHANNELS
 
 /** Where a dialog opens, the operation gets the window that asked as well. */
 interface Dialogs {
@@ -28,69 +52,83 @@ interface Dialogs {
   'pipeline:stage04-pick-pen': [over: ShellWindow]
 }
 
-type Operation<Channel> = Channel extends keyof StageRequests
+type Operation<Channel> = Channel extends keyof Requests
   ? (
-      ...args: Channel extends keyof Dialogs ? Dialogs[Channel] : Parameters<StageRequests[Channel]>
-    ) => ReturnType<StageRequests[Channel]> | Promise<ReturnType<StageRequests[Channel]>>
+      ...args: Channel extends keyof Dialogs ? Dialogs[Channel] : Parameters<Requests[Channel]>
+    ) => ReturnType<Requests[Channel]> | Promise<Awaited<ReturnType<Requests[Channel]>>>
   : never
 
-type NameOf<Key, Name extends DriverName> = Key extends `${Name}${infer Rest}`
-  ? Rest extends 'Event'
-    ? never
-    : Uncapitalize<Rest>
-  : never
+/** What somebody says who approves without the stage's screen: a teammate, another assistant. */
+export interface ShownApproval {
+  note?: string
+  acknowledge?: boolean
+  phase?: number
+  continueNext?: boolean
+  confirmation?: string
+}
 
-/**
- * An operation for each request of the stage, under the key of its channel without the stage's name (`stage01Edit` is
- * `edit`), and what the application itself needs of a driver.
- */
-export type StageDriver<Name extends DriverName> = {
-  [Key in keyof Table as NameOf<Key, Name>]: Operation<Table[Key]>
-} & {
+/** What the application itself needs of a driver. A stage's store gives all of it but the last two. */
+export interface Driven<View extends StageView = StageView> {
+  /** The view of a project that is in memory already. */
+  peek(projectId: string): View | null
+  /** Ends all that the stage does for a project on this computer. */
+  halt(projectId: string): Promise<void>
+  /** The next to ask has the stage read anew. */
+  forget(projectId: string): void
+  running(): WorkItem[]
+  /** At the end of the application: aborts all work, without waiting for its end. */
+  cancelAll(): void
   /** Takes the one listener that hears every new view. */
-  onState(listener: StagePushes[`pipeline:${Name}-event`]): void
-  running(): WorkItem[]
-  /** Aborts all work, without waiting for its end. */
-  cancelAll(): void
+  onState(listener: (view: View) => void): void
+  /** For a stage that can begin by itself: takes up what was sent back, or does what its first button does. */
+  begin?(projectId: string): Promise<Result<unknown>>
+  /** Approves what the mark stands for, or answers that it has changed. */
+  approveShown?(projectId: string, mark: string, approval?: ShownApproval): Promise<Result<unknown>>
 }
 
-/** What every driver has, whatever its views are like. */
-interface AnyDriver {
-  state(projectId: string, refresh?: boolean): unknown
-  onState(listener: (view: unknown) => void): void
-  running(): WorkItem[]
-  cancelAll(): void
+/** An operation for each channel of the stage, and what the application needs. */
+export type StageDriver<K extends StageKind> = {
+  [Name in Exclude<keyof Channels[K], 'event'>]: Operation<Channels[K][Name]>
+} & Driven<StageViews[K]>
+
+type AnyDriver = Driven & {
+  state(projectId: string, refresh?: boolean): Result<unknown> | Promise<Result<unknown>>
 }
 
-const drivers = new Map<DriverName, AnyDriver>()
+const drivers = new Map<StageKind, AnyDriver>()
 
 /** What an operation gets, where that isn't simply what the screen has sent. */
 const ARGUMENTS: Record<string, (from: ShellWindow, args: unknown[]) => unknown[]> = {
   'pipeline:stage03-download': (from, [projectId]) => [projectId, from],
   'pipeline:stage03-pick-logo': from => [from],
   'pipeline:stage04-pick-pen': from => [from],
-  'pipeline:stage04-approve': (_, [projectId, acknowledged]) => [projectId, acknowledged === true],
 }
 const withRefresh = (_: ShellWindow, [projectId, refresh]: unknown[]) => [projectId, Boolean(refresh)]
 const asSent = (_: ShellWindow, args: unknown[]) => args
 
-/** Once for each driver, at start-up. */
-export function registerStageDriver<Name extends DriverName>(name: Name, driver: StageDriver<Name>): void {
+/** Once for each kind, at start-up. */
+export function registerStage<K extends StageKind>(kind: K, driver: StageDriver<K>): void {
   const known = driver as unknown as AnyDriver
-  drivers.set(name, known)
-  for (const [key, channel] of Object.entries(StageChannels)) {
-    if (!key.startsWith(name)) continue
-    const operation = key.charAt(name.length).toLowerCase() + key.slice(name.length + 1)
-    if (operation === 'event') known.onState(view => shell().bridge.broadcast(channel, view))
-    else {
-      const run = (driver as Record<string, unknown>)[operation] as (...args: unknown[]) => never
-      const argumentsOf = ARGUMENTS[channel] ?? (operation === 'state' ? withRefresh : asSent)
-      handle(channel as keyof StageRequests, (from, ...args) => run(...argumentsOf(from, args)))
-    }
+  drivers.set(kind, known)
+  const { event, ...requests } = CHANNELS[kind]
+  known.onState(view => shell().bridge.broadcast(event, view))
+  for (const [name, channel] of Object.entries(requests)) {
+    const run = (driver as Record<string, unknown>)[name] as (...args: unknown[]) => never
+    const argumentsOf = ARGUMENTS[channel] ?? (name === 'state' ? withRefresh : asSent)
+    handle(channel as keyof Requests, (from, ...args) => run(...argumentsOf(from, args)))
   }
 }
 
-const inOrder = () => Object.values(DRIVERS).flatMap(name => drivers.get(name) ?? [])
+export const driverOf = <K extends StageKind>(kind: K): StageDriver<K> | undefined =>
+  drivers.get(kind) as unknown as StageDriver<K> | undefined
+
+const inOrder = () => STAGE_KINDS.flatMap(kind => drivers.get(kind) ?? [])
+
+/** The views of a project's stages that are in memory already. */
+export const peekAll = (projectId: string): StageView[] =>
+  inOrder().flatMap(driver => driver.peek(projectId) ?? [])
+
+// ── What concerns all stages ─────────────────────────────────────────────────────────────────────────────────────
 
 /** What the drivers have in flight on this computer. */
 export const stageWork = (): WorkItem[] => inOrder().flatMap(driver => driver.running())
@@ -99,12 +137,30 @@ export function cancelStageWork(): void {
   for (const driver of inOrder()) driver.cancelAll()
 }
 
+/** After a new iteration has begun. */
+export function forgetStages(projectId: string): void {
+  for (const driver of inOrder()) driver.forget(projectId)
+}
+
+/** The stage's work on this computer, or all of the project's. */
+export async function haltStages(projectId: string, kind?: StageKind | null): Promise<void> {
+  const halted = kind ? [drivers.get(kind)] : inOrder()
+  await Promise.all(halted.map(driver => driver?.halt(projectId)))
+}
+
 /** After somebody else has changed what the stage has made. */
 export async function reloadStage(kind: StageKind, projectId: string): Promise<void> {
-  const name = DRIVERS[kind as keyof typeof DRIVERS]
   try {
-    await drivers.get(name)?.state(projectId, true)
+    await drivers.get(kind)?.state(projectId, true)
   } catch {
     // The driver will tell of its trouble itself when somebody looks at the stage.
   }
+}
+
+/** Begins a stage that can do so by itself, and gives its run if there is one already. */
+export async function beginStage(kind: StageKind | null, projectId: string): Promise<Result<Run | null>> {
+  const driver = kind && drivers.get(kind)
+  if (!driver?.begin) return fail('open_stage', 'Open the stage to start it.')
+  const begun = await driver.begin(projectId)
+  return begun.ok ? ok(driver.peek(projectId)?.run ?? null) : begun
 }

@@ -24,6 +24,7 @@ export {
 } from './gateway/key'
 export { getIdToken, onSessionChange } from './id-token'
 export { registerDeepLinkHandlers } from './links'
+export { type Fact, type Outbox, outboxOf } from './outbox'
 export { reportNetworkError, reportReachable } from './reachability'
 export {
   createArtifact,
@@ -89,6 +90,7 @@ export {
   getChecks,
   getRun,
   getRunLogs,
+  getRunLogsAfter,
   getRunLogsWhere,
   keepDrive,
   listRuns,

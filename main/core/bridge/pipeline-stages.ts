@@ -81,7 +81,7 @@ export interface StageRequests {
   'pipeline:stage01-approve-brainstorm': (projectId: string) => Result<Stage01View>
   'pipeline:stage01-request-changes': (projectId: string, feedback: string) => Result<Stage01View>
   'pipeline:stage01-retry': (projectId: string) => Result<Stage01View>
-  'pipeline:stage01-approve': (projectId: string) => Result<Stage01View>
+  'pipeline:stage01-approve': (projectId: string, mark: string) => Result<Stage01View>
   'pipeline:stage01-cancel': (projectId: string) => void
   'pipeline:stage01-edit': (
     projectId: string,
@@ -99,7 +99,7 @@ export interface StageRequests {
   ) => Result<Stage02View>
   'pipeline:stage02-decide': (projectId: string, decision: FeatureDecision) => Result<Stage02View>
   'pipeline:stage02-retry': (projectId: string) => Result<Stage02View>
-  'pipeline:stage02-approve': (projectId: string) => Result<Stage02View>
+  'pipeline:stage02-approve': (projectId: string, mark: string) => Result<Stage02View>
   'pipeline:stage02-cancel': (projectId: string) => void
 
   'pipeline:stage03-state': (projectId: string, refresh?: boolean) => Result<Stage03View>

@@ -103,7 +103,7 @@ export interface ProjectRequests {
   'pipeline:cancel-run': (runId: string) => Result<Run>
   'pipeline:get-run-logs': (runId: string) => Result<{ lines: RunLogLine[]; truncated: boolean }>
   'pipeline:get-checks': (runId: string) => Result<RunCheck[]>
-  'pipeline:start-stage': (projectId: string, stageNumber: number) => Result<Run>
+  'pipeline:start-stage': (projectId: string, stageNumber: number) => Result<Run | null>
   'pipeline:list-stage-runs': (
     projectId: string,
     stageNumber: number,

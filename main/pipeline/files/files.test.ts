@@ -8,7 +8,7 @@ import { testGitHub } from '../../git/github/testing'
 import { appendRunLogs, createArtifact, createArtifactVersion, startRun, uploadBlob } from '../../session'
 import { must } from '../../session/testing'
 import { registerPipelineHandlers } from '../handlers'
-import { registerStageDriver, type StageDriver } from '../stage-drivers'
+import { registerStage, type StageDriver } from '../stage-drivers'
 import { shop, testScreens } from '../testing'
 import { safeName, slug } from './names'
 
@@ -21,7 +21,7 @@ const idleDriver = () => {
     onState() {},
     cancelAll() {},
   }
-  registerStageDriver('stage02', driver as unknown as StageDriver<'stage02'>)
+  registerStage('features', driver as unknown as StageDriver<'features'>)
 }
 
 async function withProject(name?: string) {

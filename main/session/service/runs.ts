@@ -117,10 +117,14 @@ const SHOWN_LINES = 400
 const isEvent = ({ stream, text }: Pick<RunLogChunk, 'stream' | 'text'>) =>
   stream === 'system' && /^plovin:(?:event|git) /.test(text)
 
-export const appendRunLogs = (runId: string, chunks: RunLogChunk[]) =>
-  call<{ lastSeq: number }>('POST', path`/runs/${runId}/logs`, {
-    chunks: chunks.map(chunk => (isEvent(chunk) ? { ...chunk, text: exact(chunk.text) } : chunk)),
-  })
+/** With a key, the same lines are taken once, however often they are sent. */
+export const appendRunLogs = (runId: string, chunks: readonly RunLogChunk[], key?: string) =>
+  call<{ lastSeq: number }>(
+    'POST',
+    path`/runs/${runId}/logs`,
+    { chunks: chunks.map(chunk => (isEvent(chunk) ? { ...chunk, text: exact(chunk.text) } : chunk)) },
+    key ? { 'idempotency-key': key } : {},
+  )
 
 /** The end of the log, for people to follow. */
 export async function getRunLogs(
@@ -132,6 +136,14 @@ export async function getRunLogs(
 }
 
 export const getAllRunLogs = (runId: string): Promise<Result<RunLogLine[]>> => readLog(runId)
+
+/** To the end, from the line behind this one on. */
+export const getRunLogsAfter = (
+  runId: string,
+  seq: number,
+  stream?: RunLogChunk['stream'],
+): Promise<Result<RunLogLine[]>> =>
+  readLog(runId, { ...(seq && { cursor: String(seq) }), ...(stream && { stream }) })
 
 /** The lines of one stream, or of one tool call or deployment step. */
 export const getRunLogsWhere = (

@@ -1,30 +1,61 @@
-// The end of a stage: the user's approval, and the way of its work onto the base branch.
+// The end of a stage: the user's approval of what they saw, and the way of its work onto the base branch.
 
-import type { Result } from '../../core/result'
+import type { StageViews } from '../../core/bridge/stage-views'
+import { fail, type Result } from '../../core/result'
 import { mergeStage } from '../../git'
 import { approveStage } from '../../session'
-import type { Approval } from '../../session/records'
-import { newestRun, type StageRecord, targetOf } from './stage-record'
+import type { Approval, StageKind } from '../../session/records'
+import { newestRun, type StageRecord, targetOf, type Work } from './record'
 import type { StageStore } from './store'
+import { exclusive } from './work'
 
-export async function submit<R extends StageRecord, V>(
-  store: StageStore<R, V>,
+export interface ApprovalOptions {
+  /** Saves what is left to save, and gives what is approved; null: the gate has opened by itself meanwhile. */
+  body(): Promise<Result<Approval | null>>
+  /** Null: the stage has no branch of its own. `leaveOut` are files that its checks have written. */
+  merge?: { leaveOut?: string[] } | null
+  /** When the work is on the base branch, or the merge has failed. */
+  merged?(): void
+  shown?: Work
+}
+
+/** Only what the mark stands for: whatever is newer has to be seen first. */
+export const approve = <K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
   r: R,
-  approval: Approval,
-): Promise<Result<unknown>> {
-  const approved = await approveStage(r.project.id, r.stage.number, approval)
-  if (!approved.ok) {
-    // Somebody has made a newer version: the user must see that one before they approve.
-    if (approved.error.code === 'conflict') await store.refresh(r)
-    return approved
+  mark: unknown,
+  { body, merge: merging = {}, merged, shown }: ApprovalOptions,
+): Promise<Result<StageViews[K]>> => {
+  const now = store.approves(r)
+  if (now?.mark !== mark) {
+    store.emit(r)
+    return Promise.resolve(
+      fail('conflict', `${now?.what ?? r.stage.name} changed. Look at it, then approve.`),
+    )
   }
-  r.stage = approved.data
-  await store.refresh(r)
-  void merge(r)
-  return approved
+  return exclusive(
+    store,
+    r,
+    async () => {
+      const approval = await body()
+      if (!approval.ok || !approval.data) return approval
+      const approved = await approveStage(r.project.id, r.stage.number, approval.data)
+      if (!approved.ok) {
+        // Somebody has made a newer version: the user must see that one before they approve.
+        if (approved.error.code === 'conflict') await store.refresh(r)
+        return approved
+      }
+      r.stage = approved.data
+      await store.refresh(r)
+      if (merging) void merge(r, merging).then(merged)
+      else merged?.()
+      return approved
+    },
+    shown,
+  )
 }
 
 /** Never fails: the stage's branch tells how it went. */
-export async function merge(r: StageRecord): Promise<void> {
-  if (r.checkout) await mergeStage(targetOf(r), { run: newestRun(r) })
+export async function merge(r: StageRecord, { leaveOut }: { leaveOut?: string[] } = {}): Promise<void> {
+  if (r.checkout) await mergeStage(targetOf(r), { run: newestRun(r), leaveOut })
 }

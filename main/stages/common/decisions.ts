@@ -1,23 +1,17 @@
 // The user's edits of what a stage has made. They count at once, are written into the log one by one, and reach the
 // repository in batches.
 
-import { fail, type Result } from '../../core/result'
-import { commitLater, commitNow, commitStage } from '../../git'
-import { type Fold, line, log } from './log'
-import { newestRun, type StageRecord, targetOf } from './stage-record'
+import type { StageViews } from '../../core/bridge/stage-views'
+import type { Result } from '../../core/result'
+import { commitFiles, commitLater, commitNow, type StageFile } from '../../git'
+import type { StageKind } from '../../session/records'
+import { line } from './log'
+import { newestRun, type StageRecord, targetOf } from './record'
 import type { StageStore } from './store'
-import { messageOf } from './work'
-
-/** A record whose result the user may edit. */
-export interface Curated<D> extends StageRecord {
-  /** Made and shown, but not in the log yet. */
-  pending: D[]
-}
 
 export interface Curation<R, D> {
-  fold: Fold<R>
-  /** Writes the documents into the checkout. */
-  write(r: R): Promise<void>
+  /** The documents as they are now. */
+  files(r: R): StageFile[]
   message(r: R, decisions: D[]): { subject: string; body: string | null }
 }
 
@@ -26,49 +20,30 @@ const uncommitted = new Map<string, unknown[]>()
 
 const commitId = ({ project, stage }: StageRecord) => `${project.id}:${stage.number}`
 
-export async function curate<D, R extends Curated<D>, V>(
-  store: StageStore<R, V>,
+export function curate<D, K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
   r: R,
   decision: D,
   curation: Curation<R, D>,
-): Promise<Result<V>> {
-  r.pending = [...r.pending, decision]
+): Result<StageViews[K]> {
+  const run = newestRun(r)
+  if (run) store.log(r, run, [line.event({ type: 'decision', decision })])
   store.emit(r)
-  const write = async () => {
-    const run = newestRun(r)
-    try {
-      if (run) await log(r, run, [line.event({ type: 'decision', decision })], curation.fold)
-    } finally {
-      r.pending = r.pending.filter(other => other !== decision)
-    }
-  }
-  const written = r.writes.then(write)
-  r.writes = written.catch(() => {})
-  try {
-    await written
-  } catch (error) {
-    store.emit(r)
-    return fail('save_failed', `Couldn’t save the change: ${messageOf(error)}`)
-  }
   commitSoon(r, decision, curation)
   return store.reply(r)
 }
 
-function commitSoon<D, R extends Curated<D>>(r: R, decision: D, { write, message }: Curation<R, D>): void {
+function commitSoon<D, R extends StageRecord>(r: R, decision: D, { files, message }: Curation<R, D>): void {
   if (!r.checkout) return
   const id = commitId(r)
   uncommitted.set(id, [...(uncommitted.get(id) ?? []), decision])
   commitLater(id, async () => {
     const decisions = (uncommitted.get(id) ?? []) as D[]
     uncommitted.delete(id)
-    if (!decisions.length || !r.checkout) return
-    await write(r)
-    await commitStage(targetOf(r), { ...message(r, decisions), run: newestRun(r) })
+    if (decisions.length && r.checkout)
+      await commitFiles(targetOf(r), { ...message(r, decisions), run: newestRun(r) }, files(r))
   })
 }
 
 /** Before an agent works on the documents, or people approve them. */
-export async function settle(r: StageRecord): Promise<void> {
-  await r.writes
-  await commitNow(commitId(r))
-}
+export const settle = (r: StageRecord): Promise<void> => commitNow(commitId(r))

@@ -1,14 +1,18 @@
-// The documents of a stage: as files in the checkout, and as artifacts in the pipeline service.
+// The documents of a stage, as artifacts in the pipeline service. Its files in the repository are git's: `commitFiles` and
+// `readStageFile`.
 
 import { createHash } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import { redact } from '../../core/process'
-import { createArtifact, createArtifactVersion } from '../../session'
+import { createArtifact, createArtifactVersion, uploadBlob } from '../../session'
 import type { Artifact, Run } from '../../session/records'
-import type { StageRecord } from './stage-record'
+import type { StageRecord } from './record'
 
-/** Of the text as the service keeps it, so that it compares with an artifact's checksum. */
-export const digestOf = (text: string): string => createHash('sha256').update(redact(text)).digest('hex')
+/** Of a text as the service keeps it, so that it compares with an artifact's checksum. */
+export const digestOf = (content: string | Uint8Array): string =>
+  createHash('sha256')
+    .update(typeof content === 'string' ? redact(content) : content)
+    .digest('hex')
 
 /** Taken right before an agent's turn, it tells whether the turn has written the file. */
 export const stampOf = (path: string): Promise<string | null> =>
@@ -19,7 +23,9 @@ export const stampOf = (path: string): Promise<string | null> =>
 
 export interface Upload {
   file: string
-  content: string
+  content: string | Uint8Array
+  /** "text/markdown" when left out. */
+  type?: string
   note: string
   /** Null: made by hand. */
   run: Run | null
@@ -29,19 +35,27 @@ export interface Upload {
 export async function upload(
   { project, stage }: StageRecord,
   artifact: Artifact | null,
-  { file, content, note, run }: Upload,
+  { file, content, type = 'text/markdown', note, run }: Upload,
 ): Promise<Artifact> {
+  const refused = (error: { message: string }) => new Error(`Couldn’t upload ${file}: ${error.message}`)
+  let stored: { content: string } | { blobId: string }
+  if (typeof content === 'string') stored = { content }
+  else {
+    const blob = await uploadBlob(file, type, content)
+    if (!blob.ok) throw refused(blob.error)
+    stored = { blobId: blob.data }
+  }
   const producedByRunId = run?.id ?? null
   const saved = artifact
-    ? await createArtifactVersion(artifact.id, { producedByRunId, content, note })
+    ? await createArtifactVersion(artifact.id, { producedByRunId, note, ...stored })
     : await createArtifact(project.id, {
         stageNumber: stage.number,
         fileName: file,
-        contentType: 'text/markdown',
+        contentType: type,
         producedByRunId,
-        content,
+        ...stored,
       })
-  if (!saved.ok) throw new Error(`Couldn’t upload ${file}: ${saved.error.message}`)
+  if (!saved.ok) throw refused(saved.error)
   return saved.data
 }
 

@@ -2,10 +2,8 @@
 // again take the same road into the record, so that a restart changes nothing.
 
 import { redact, withoutSecrets } from '../../core/process'
-import { ok, type Result } from '../../core/result'
-import { appendRunLogs, getAllRunLogs } from '../../session'
-import type { Run, RunLogChunk } from '../../session/records'
-import { type Authored, newestRun, type StageRecord } from './stage-record'
+import type { RunLogChunk } from '../../session/records'
+import { type Authored, newestRun } from './record'
 
 const PREFIX = 'plovin:'
 
@@ -18,9 +16,6 @@ export interface LogLine {
   body: string
 }
 
-/** What a line means for the record: no input or output. */
-export type Fold<R> = (r: R, line: LogLine) => void
-
 /** What stands in a line of the kind "event". It comes from a log that an older version may have written. */
 export interface LogEvent {
   type: string
@@ -30,7 +25,7 @@ export interface LogEvent {
 const chunk = (stream: RunLogChunk['stream'], kind: string, body: string): RunLogChunk => ({
   stream,
   text: `${PREFIX}${kind} ${body}`,
-  ts: new Date().toISOString(),
+  ts: stamp(),
 })
 
 export const line = {
@@ -41,11 +36,29 @@ export const line = {
   event: (event: LogEvent) => chunk('system', 'event', JSON.stringify(event, withoutSecrets)),
 }
 
+let last = 0
+
+/** A time that no other line has, to the millionth of a second. By it a line is known that arrives twice. */
+export function stamp(): string {
+  last = Math.max(last + 1, 1000 * Date.now() + Math.floor(1000 * Math.random()))
+  const millionths = String(last % 1000).padStart(3, '0')
+  return new Date(Math.floor(last / 1000)).toISOString().replace('Z', `${millionths}Z`)
+}
+
+/** Lines of earlier versions share the time of their batch. */
+export const isStamp = (at: string): boolean => /\.\d{6}Z$/.test(at)
+
 export function parseLine(text: string, id: string, run: number, at: string): LogLine | null {
   if (!text.startsWith(PREFIX)) return null
   const blank = text.indexOf(' ', PREFIX.length)
   const end = blank < 0 ? text.length : blank
-  return { id, run, at, kind: text.slice(PREFIX.length, end), body: text.slice(end + 1) }
+  return {
+    id: isStamp(at) ? at : id,
+    run,
+    at,
+    kind: text.slice(PREFIX.length, end),
+    body: text.slice(end + 1),
+  }
 }
 
 export function eventOf({ kind, body }: LogLine): LogEvent | null {
@@ -56,46 +69,6 @@ export function eventOf({ kind, body }: LogLine): LogEvent | null {
   } catch {
     return null
   }
-}
-
-let written = 0
-
-/** Everything in one request and with one time. Throws when the service doesn't take it. */
-export async function log<R extends StageRecord>(
-  r: R,
-  run: Run,
-  chunks: readonly RunLogChunk[],
-  fold: Fold<R>,
-): Promise<void> {
-  if (!chunks.length) return
-  const at = new Date().toISOString()
-  const saved = await appendRunLogs(
-    run.id,
-    chunks.map(chunk => ({ ...chunk, ts: at })),
-  )
-  if (!saved.ok) throw new Error(saved.error.message)
-  for (const { text } of chunks) {
-    const line = parseLine(text, `local-${++written}`, run.number, at)
-    if (line) fold(r, line)
-  }
-}
-
-/** Reads the logs of all runs into the record, and gives the drivers' own lines of the newest. */
-export async function replay<R extends StageRecord>(r: R, fold: Fold<R>): Promise<Result<string[]>> {
-  const logs = await Promise.all(r.runs.map(run => getAllRunLogs(run.id)))
-  let newest: string[] = []
-  for (const [index, read] of logs.entries()) {
-    if (!read.ok) return read
-    const run = r.runs[index]!.number
-    newest = []
-    for (const { seq, ts, text } of read.data) {
-      const line = parseLine(text, `${run}-${seq}`, run, ts)
-      if (!line || line.kind === 'git') continue
-      newest.push(text)
-      fold(r, line)
-    }
-  }
-  return ok(newest)
 }
 
 /** What was said and isn't in the log yet, as it will look there. */

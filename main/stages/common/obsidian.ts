@@ -1,9 +1,9 @@
 // Copies of a stage's documents for the user's Obsidian vault, when the stage has that tool.
 
 import { shell } from '../../core/shell'
-import type { Run } from '../../session/records'
-import { type Fold, line, log } from './log'
-import type { StageRecord } from './stage-record'
+import type { Run, StageKind } from '../../session/records'
+import { line } from './log'
+import type { StageRecord } from './record'
 import type { StageStore } from './store'
 import { messageOf } from './work'
 
@@ -27,12 +27,11 @@ export function exportDocumentsWith(write: ExportDocuments): void {
 }
 
 /** Nobody waits for it, and nothing fails by it: a line of the log tells how it went. */
-export async function exportToVault<R extends StageRecord, V>(
-  store: StageStore<R, V>,
+export async function exportToVault<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
   r: R,
   run: Run,
   documents: VaultDocument[],
-  fold: Fold<R>,
 ): Promise<void> {
   if (!r.stage.tools.includes('obsidian') || !documents.length) return
   const exported = await exportDocuments(r.project.name, documents, shell().app.version).catch(error => ({
@@ -42,6 +41,6 @@ export async function exportToVault<R extends StageRecord, V>(
   if (!exported) return
   const { written, error } = exported
   const told = error ? `Obsidian export failed: ${error}` : `Saved to Obsidian: ${written.join(', ')}`
-  await log(r, run, [line.tool(told)], fold).catch(() => {})
+  store.log(r, run, [line.tool(told)])
   store.emit(r)
 }

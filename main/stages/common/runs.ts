@@ -1,12 +1,12 @@
-// The runs that a stage's work is done in, from the claim to the review or the failure.
+// The ends of the runs that a stage's work is done in: a review, an automatic gate, a failure.
 
-import { claimRun, closeRun, isStageDone } from '../../pipeline'
-import { patchRun, startRun } from '../../session'
-import type { ArtifactVersionRef, Run } from '../../session/records'
-import { startNextStage } from '../starters'
+import { closedRun, isClosedRun, isStageDone } from '../../pipeline'
+import { patchRun, path } from '../../session'
+import type { ArtifactVersionRef, Run, StageKind } from '../../session/records'
+import { startNextStage, startReturnedStages } from '../starters'
 import { merge } from './approval'
-import { newestRun, type StageRecord } from './stage-record'
-import { runsOf, type StageStore } from './store'
+import type { StageRecord } from './record'
+import type { StageStore } from './store'
 
 export const isOpen = ({ status }: Run): boolean => status === 'queued' || status === 'running'
 
@@ -33,62 +33,65 @@ export function put(r: StageRecord, run: Run): Run {
   return run
 }
 
-/** Goes on in the newest run when it is open and fits, else in a new one. */
-export async function claim(
-  r: StageRecord,
-  fits: (newest: Run) => boolean,
-  params: Record<string, unknown>,
-): Promise<Run> {
-  const { project, stage } = r
-  const listed = await runsOf(project, stage)
-  if (listed.ok) r.runs = listed.data
-  const newest = newestRun(r)
-  const reused = newest && isOpen(newest) && fits(newest) ? newest : null
-  const start = () => startRun(project.id, stage.number, { trigger: 'user', inputs: { params } })
-  const claimed = await claimRun(reused, start)
-  if (!claimed.ok) {
-    const what = reused ? `claim run #${reused.number}` : 'start a run'
-    throw new Error(`Couldn’t ${what}: ${claimed.error.message}`)
-  }
-  if (claimed.data.closed) put(r, claimed.data.closed)
-  return put(r, claimed.data.run)
+const STOPPED_HALFWAY = 'The agent was stopped before it had finished.'
+
+export interface Ending {
+  /** "done" where no person needs to look at it. */
+  status?: 'needs_review' | 'done'
+  costUsd: number
+  outputs: ArtifactVersionRef[]
+  /** Why even an automatic gate must wait for a person. */
+  holdReasons?: string[]
 }
 
 /** Hands the run over to people, or on to the next stage when the gate opens by itself. */
-export async function review<R extends StageRecord, V>(
-  store: StageStore<R, V>,
+export async function finish<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
   r: R,
   run: Run,
-  { costUsd, outputs }: { costUsd: number; outputs: ArtifactVersionRef[] },
+  { status = 'needs_review', costUsd, outputs, holdReasons }: Ending,
 ): Promise<void> {
+  const stopped = r.controller?.signal.aborted === true
+  // Whoever reviews the run reads its log, and an automatic gate acts at once.
+  await store.delivered(r, stopped ? AbortSignal.timeout(ENDING_MS) : r.controller?.signal)
+  // No gate may open by itself for what was stopped half-way.
+  const reasons = [...(holdReasons ?? []), ...(stopped ? [STOPPED_HALFWAY] : [])]
   const finished = new Date()
   const durationMs = finished.getTime() - Date.parse(run.startedAt ?? '')
-  const amount = Number(costUsd.toFixed(6))
-  const reviewed = await patchRun(run.id, {
-    status: 'needs_review',
+  const finishedRun = await patchRun(run.id, {
+    status,
     finishedAt: finished.toISOString(),
     ...(Number.isFinite(durationMs) && { durationMs }),
-    cost: { amount, currency: 'USD', inputTokens: null, outputTokens: null },
+    cost: { amount: Number(costUsd.toFixed(6)), currency: 'USD', inputTokens: null, outputTokens: null },
     outputs,
+    ...(reasons.length && { holdReasons: reasons }),
   })
-  if (!reviewed.ok) {
-    throw new Error(`Couldn’t mark run #${run.number} for review: ${reviewed.error.message}`)
-  }
-  put(r, reviewed.data)
+  if (!finishedRun.ok)
+    throw new Error(`Couldn’t mark run #${run.number} for review: ${finishedRun.error.message}`)
+  put(r, finishedRun.data)
   await store.refresh(r)
   if (!isStageDone(r.stage)) return
   void merge(r)
   startNextStage(r.project, r.stage.number).catch(() => {})
 }
 
-/** After a failure, a stop, or an interruption that the work guard doesn't know of. */
-export async function close(r: StageRecord, run: Run, message: string): Promise<void> {
-  const closed = isInterruption(message)
-    ? await patchRun(run.id, {
-        status: 'failed',
-        finishedAt: new Date().toISOString(),
-        error: { code: INTERRUPTED, message },
-      })
-    : await closeRun(run, message)
-  if (closed?.ok) put(r, closed.data)
+/** After a failure or a stop. The service hears of it even if it can't be reached now. */
+export async function close<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
+  r: R,
+  run: Run,
+  message: string,
+  code?: string,
+): Promise<void> {
+  const known = r.runs.find(({ id }) => id === run.id) ?? run
+  if (isClosedRun(known)) return
+  const change = closedRun(known, message, code ?? (isInterruption(message) ? INTERRUPTED : undefined))
+  put(r, { ...known, ...change })
+  store.post(r, { method: 'PATCH', path: path`/runs/${run.id}`, body: change })
+  await store.delivered(r, AbortSignal.timeout(ENDING_MS)).catch(() => {})
+  const read = await store.refresh(r)
+  if (read.ok) startReturnedStages(read.data).catch(() => {})
 }
+
+/** How long the end of a run is waited for before the stage shows its own idea of it. */
+const ENDING_MS = 5000

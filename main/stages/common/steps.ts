@@ -4,24 +4,24 @@
 
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import type { Env } from '../../core/platform'
-import { exact, withoutSecrets } from '../../core/process'
+import type { StageViews } from '../../core/bridge/stage-views'
 import { replaceFile } from '../../core/replace-file'
 import type { Result } from '../../core/result'
 import { shell } from '../../core/shell'
-import { activeUser, stageEnv } from '../../session'
-import type { Run, RunLogChunk } from '../../session/records'
-import { enter } from './enter'
-import { type Fold, log, replay } from './log'
-import { CUT_OFF, claim, close, interruptionOf, isOpen } from './runs'
-import { type Authored, newestRun, type Work, workNow } from './stage-record'
+import type { Tree } from '../../git'
+import { activeUser } from '../../session'
+import type { Run, RunLogChunk, StageKind } from '../../session/records'
+import { claim, type Drive } from './drive'
+import { type Authored, elsewhereOf, newestRun, type Work, workNow } from './record'
+import { CUT_OFF, close, interruptionOf, isOpen } from './runs'
 import type { StageStore } from './store'
-import { type Job, start } from './work'
+import { inCheckout } from './turn'
+import { start } from './work'
 
 export interface Step {
   /** Of the run, when a new one is started for it. */
   params: Record<string, unknown>
-  /** For the run's log, which doesn't have them yet. */
+  /** For the run's log, which can't have them before there is a run. */
   lines: RunLogChunk[]
   /** The number of the run that it works in. */
   run: number | null
@@ -32,15 +32,12 @@ export interface Step {
 }
 
 /** What the steps of a stage do. */
-export interface StepDriver<R extends Authored, V> {
-  store: StageStore<R, V>
-  fold: Fold<R>
-  /** Begins the message when the log can't be written: "Couldn’t save the conversation" */
-  unsaved: string
+export interface StepDriver<K extends StageKind, R extends Authored> {
+  store: StageStore<K, R>
   /** Whether a step goes on in a run that is open already. */
   fits(r: R, step: Step): boolean
   /** In the checkout, on the stage's branch. It finds out from the record what is left to do. */
-  work(r: R, run: Run, job: Job, env: Env): Promise<void>
+  work(r: R, drive: Drive, tree: Tree): Promise<void>
   /** True: the stage stands well as it is, and the stopped step needn't be done anymore. */
   stopped?(r: R, run: Run): Promise<boolean>
 }
@@ -55,64 +52,56 @@ export const newStep = (r: Authored, lines: RunLogChunk[], params: Record<string
 })
 
 /** Begins the step, or goes on with it. */
-export function takeStep<R extends Authored, V>(
-  driver: StepDriver<R, V>,
+export function takeStep<K extends StageKind, R extends Authored>(
+  driver: StepDriver<K, R>,
   r: R,
   step: Step,
   work: R['working'] & Work = workNow('Starting…'),
-): Result<V> {
-  const { store, fold } = driver
+): Result<StageViews[K]> {
+  const { store } = driver
   let run: Run | null = null
   r.step = { ...step, error: null }
   keep(r)
   return start(store, r, work, {
     async run(job) {
-      const env = await stageEnv(r.project.id, r.stage.number)
-      job.signal.throwIfAborted()
-      run = await claim(r, newest => newest.number === step.run || driver.fits(r, step), step.params)
+      const drive = await claim(
+        r,
+        job,
+        newest => newest.number === step.run || driver.fits(r, step),
+        step.params,
+      )
+      run = drive.run
       change(r, { run: run.number })
-      await enter(store, r, run, job, env, fold)
-      await tell(driver, r, run, [])
-      await driver.work(r, run, job, env)
+      store.log(r, run, r.step?.lines ?? [])
+      change(r, { lines: [] })
+      await inCheckout(store, r, drive, tree => driver.work(r, drive, tree))
       drop(r)
     },
-    async failed({ message, stopped }) {
+    async failed({ message, stopped, lost }) {
       r.live = []
+      if (lost) return
       if (stopped && run && (await driver.stopped?.(r, run).catch(() => false))) return drop(r)
       r.error = message
       change(r, { error: message })
-      if (run) await close(r, run, message)
+      if (run) await close(store, r, run, message)
     },
   })
-}
-
-/** Writes lines into the run's log. While that fails, they wait here. */
-export async function tell<R extends Authored, V>(
-  { fold, unsaved }: Pick<StepDriver<R, V>, 'fold' | 'unsaved'>,
-  r: R,
-  run: Run,
-  lines: readonly RunLogChunk[],
-): Promise<void> {
-  const waiting = [...(r.step?.lines ?? []), ...lines]
-  if (!waiting.length) return
-  change(r, { lines: waiting })
-  try {
-    await log(r, run, waiting, fold)
-  } catch (error) {
-    throw new Error(`${unsaved}: ${(error as Error).message}`)
-  }
-  change(r, { lines: [] })
 }
 
 // ── On this computer ─────────────────────────────────────────────────────────────────────────────────────────────
 
 interface Kept extends Step {
-  user: string | null
   iteration: number
 }
 
+/** Each user of this computer has their own. */
 const fileOf = ({ project, stage }: Authored) =>
-  join(shell().app.path('userData'), 'steps', `${encodeURIComponent(project.id)}-${stage.number}.json`)
+  join(
+    shell().app.path('userData'),
+    'steps',
+    encodeURIComponent(activeUser() || 'nobody'),
+    `${encodeURIComponent(project.id)}-${stage.number}.json`,
+  )
 
 function change(r: Authored, part: Partial<Step>): void {
   if (!r.step) return
@@ -121,12 +110,9 @@ function change(r: Authored, part: Partial<Step>): void {
 }
 
 function keep(r: Authored): void {
-  // The lines were redacted when they were made, and must compare with those in the run's log.
-  const lines = r.step?.lines.map(line => ({ ...line, text: exact(line.text) }))
-  const kept = { ...r.step, lines, user: activeUser(), iteration: r.project.iteration }
   try {
-    mkdirSync(dirname(fileOf(r)), { recursive: true })
-    replaceFile(fileOf(r), JSON.stringify(kept, withoutSecrets), 0o600)
+    mkdirSync(dirname(fileOf(r)), { recursive: true, mode: 0o700 })
+    replaceFile(fileOf(r), JSON.stringify({ ...r.step, iteration: r.project.iteration }), 0o600)
   } catch (error) {
     console.error('[plovin] A step can’t be kept:', error)
   }
@@ -137,24 +123,21 @@ function drop(r: Authored): void {
   rmSync(fileOf(r), { force: true })
 }
 
-/** Reads the log, and finds the step that had failed or was cut off when the application ended. */
-export async function resume<R extends Authored, V>(
-  store: StageStore<R, V>,
-  r: R,
-  fold: Fold<R>,
-): Promise<Result<unknown>> {
-  const read = await replay(r, fold)
+/** Once the log is read: finds the step that had failed or was cut off when the application ended. */
+export function resume<K extends StageKind, R extends Authored>(store: StageStore<K, R>, r: R): void {
   const kept = readKept(fileOf(r))
-  if (!read.ok || !kept || kept.user !== activeUser()) return read
-  if (kept.iteration !== r.project.iteration || r.runs.some(run => isOver(run, kept))) drop(r)
-  else {
-    // The application may have ended before it heard that they were written.
-    const areWritten = kept.lines.every(({ text }, index) => text === read.data.at(index - kept.lines.length))
-    r.step = areWritten ? { ...kept, lines: [] } : kept
-    r.error = kept.error ?? interruptionOf(r.runs) ?? CUT_OFF
-    await closeLeft(store, r, r.error)
+  if (!kept) return
+  if (kept.iteration !== r.project.iteration || r.runs.some(run => isOver(run, kept))) {
+    drop(r)
+    return
   }
-  return read
+  // The application may have ended right after they went into the log.
+  r.step = { ...kept, lines: kept.lines.filter(({ ts }) => !r.seen.has(ts)) }
+  if (elsewhereOf(r)) return
+  r.error = kept.error ?? interruptionOf(r.runs) ?? CUT_OFF
+  const newest = newestRun(r)
+  // Nobody works in it any more.
+  if (newest?.number === r.step.run && isOpen(newest)) void close(store, r, newest, r.error)
 }
 
 function readKept(file: string): Kept | null {
@@ -168,16 +151,3 @@ function readKept(file: string): Kept | null {
 /** The step was done in the end, or somebody has got further meanwhile. */
 const isOver = ({ number, status }: Run, step: Step) =>
   number > step.after && (status === 'needs_review' || status === 'done')
-
-/** Nobody works in a run of a step that has failed. It stays open when the service couldn't be told. */
-export function isLeftOpen(r: Authored): boolean {
-  const newest = newestRun(r)
-  return r.step !== null && newest !== null && newest.number === r.step.run && isOpen(newest)
-}
-
-async function closeLeft<R extends Authored, V>(store: StageStore<R, V>, r: R, error: string): Promise<void> {
-  const newest = newestRun(r)
-  if (!newest || !isLeftOpen(r)) return
-  await close(r, newest, error)
-  await store.refresh(r)
-}

@@ -3,7 +3,7 @@ import { ok, type Result } from '../../core/result'
 import { pauseProject } from '../../session'
 import { must } from '../../session/testing'
 import { testStages } from '../testing'
-import type { StageRecord } from './stage-record'
+import type { StageRecord } from './record'
 import { stageStore } from './store'
 import { start } from './work'
 
@@ -11,13 +11,14 @@ import { start } from './work'
 async function testStore() {
   const t = await testStages()
   const loads: ((result: Result<null>) => void)[] = []
-  const store = stageStore<StageRecord, { number: number; working: boolean }>({
-    kind: 'premise',
-    name: 'Premise',
+  const store = stageStore<'testing', StageRecord>({
+    kind: 'testing',
+    name: 'Testing',
     blank: () => ({}),
     place: () => {},
+    fold: () => {},
     load: () => new Promise(resolve => loads.push(resolve)),
-    view: r => ({ number: r.stage.number, working: r.working !== null }),
+    view: () => ({}),
   })
   const loading = (count: number) => expect.poll(() => loads.length).toBe(count)
   return { ...t, store, loading, loaded: () => loads.at(-1)?.(ok(null)) }
@@ -40,16 +41,16 @@ test('callers share one load, and work that begins meanwhile is never lost', asy
     finish = resolve
   })
   const task = { run: () => finished, failed: async () => {} }
-  expect(start(store, r!, work, task)).toEqual(ok({ number: 1, working: true }))
+  expect(must(start(store, r!, work, task))).toMatchObject({ stage: { number: 7 }, working: work })
   loaded()
   expect(must(await reload)).toBe(r)
-  expect(store.running()).toMatchObject([{ projectId: id, stage: 1, activity: 'Working' }])
+  expect(store.driver.running()).toMatchObject([{ projectId: id, stage: 7, activity: 'Working' }])
 
   // It is forgotten when its work is over.
-  store.forget(id)
-  expect(store.peek(id)).toEqual({ number: 1, working: true })
+  store.driver.forget(id)
+  expect(store.driver.peek(id)).toMatchObject({ working: work })
   finish()
-  await expect.poll(() => store.peek(id)).toBe(null)
+  await expect.poll(() => store.driver.peek(id)).toBe(null)
 })
 
 test('a record is loaded again when the project has changed, and goes on without the service', async () => {
@@ -68,5 +69,5 @@ test('a record is loaded again when the project has changed, and goes on without
   await stop()
   expect(must(await store.recordOf(id))).toBe(r)
   expect(await store.recordOf(id, true)).toMatchObject({ ok: false })
-  expect(store.peek(id)).not.toBe(null)
+  expect(store.driver.peek(id)).not.toBe(null)
 })

@@ -1,83 +1,121 @@
-// Keeps one record a project for a stage driver: loads it, notices when it has become outdated, and shows it to the
-// screens. A driver gives a `StageSpec` and gets the `StageStore` that its operations work with.
+// Keeps one record a project for a stage driver: loads it, folds its log, notices when it has become outdated, and shows
+// it to the screens. A driver gives a `StageSpec` and gets the `StageStore` that its operations work with.
 
+import { createHash } from 'node:crypto'
 import { runningIn } from '../../agents'
+import type { StageView, StageViews } from '../../core/bridge/stage-views'
 import { fail, ok, type Result } from '../../core/result'
 import type { WorkItem } from '../../core/work-guard'
 import { findCheckout } from '../../git'
+import type { Driven } from '../../pipeline'
 import {
   activeWorkspaceId,
+  type Fact,
   getArtifacts,
   getProject,
+  getRunLogsAfter,
   inWorkspace,
   listStageRuns,
+  outboxOf,
   runsIteration,
   stageOfKind,
 } from '../../session'
-import type { Artifact, Project, Run, Stage, StageKind } from '../../session/records'
-import { isBusy, type StageRecord } from './stage-record'
-import { QUITTING } from './work'
+import type { Artifact, Project, Run, RunLogChunk, RunLogLine, Stage, StageKind } from '../../session/records'
+import { isStamp, type LogLine, parseLine } from './log'
+import { elsewhereOf, isInUse, newestRun, type StageRecord } from './record'
+import { QUITTING, STOPPED } from './work'
 
-export interface StageSpec<R extends StageRecord, V> {
-  kind: StageKind
+/** What a driver shows of its stage, beside what every stage shows. */
+export type OwnView<K extends StageKind> = Omit<StageViews[K], keyof StageView> & Partial<StageViews[K]>
+
+export interface StageSpec<K extends StageKind, R extends StageRecord> {
+  kind: K
   /** "This project’s template has no <name> stage." */
   name: string
   /** What the driver adds to the record, before anything is known. */
   blank(): Omit<R, keyof StageRecord>
   /** Takes what the driver needs of the project and its artifacts, also when they are read again. */
   place(r: R, artifacts: Artifact[]): void
-  /** Reads the rest, above all the logs. */
-  load(r: R): Promise<Result<unknown>>
+  /** Reads what is in neither the artifacts nor the log, before the log is folded. */
+  load?(r: R): Promise<Result<unknown>>
+  /** What a line of the log means for the record: no input or output. */
+  fold(r: R, line: LogLine): void
+  /** Which logs tell the stage's story. Without it, every line of every run. */
+  logs?(r: R): { runs: readonly Run[]; only?: 'system' }
   /** What only this process knows, laid over a record that was loaded again. */
   keep?(old: R): Partial<R>
-  /** Something is left to do that a new load takes care of. */
-  unsettled?(r: R): boolean
+  /** A change of it makes the record outdated. Without it, any activity of the project does. */
+  watched?(project: Project): string
+  /** Begins what goes on by itself: timers, work that was cut off. */
+  loaded?(r: R): void
+  /** Ends what `loaded` has begun. */
+  dropped?(r: R): void
   /** The only shape that leaves the driver. */
-  view(r: R): V
+  view(r: R): OwnView<K>
+  /** All that a click on "Approve" would approve, as ids, numbers and digests: it is read at every push. */
+  approves?(r: R): { what: string; pieces: unknown } | null
+  /** What the stage waits for from a person: "Your answers" */
+  waits?(r: R): string | null
 }
 
-export interface StageStore<R extends StageRecord, V> {
-  /** The record as it is now. One that is busy is never replaced; one that the service can't be asked about stays. */
+export interface StageStore<K extends StageKind, R extends StageRecord> {
+  /** The record as it is now. One that is in use is never replaced; one that the service can't be asked about stays. */
   recordOf(projectId: string, reload?: boolean): Promise<Result<R>>
-  use(
+  use<T>(
     projectId: string,
-    operation: (r: R) => Result<V> | Promise<Result<V>>,
+    operation: (r: R) => Result<T> | Promise<Result<T>>,
     reload?: boolean,
-  ): Promise<Result<V>>
+  ): Promise<Result<T>>
   /** Reads project, runs and artifacts again. */
   refresh(r: R): Promise<Result<Project>>
-  reply(r: R): Result<V>
-  emit(r: R): void
-  /** For what changes many times a second. */
-  emitSoon(r: R): void
+  reply(r: R): Result<StageViews[K]>
+  /** Shows the record at once, or within so many milliseconds, when it changes many times a second. */
+  emit(r: R, withinMs?: number): void
   /** After work: shows the record, or lets go of one that was to be forgotten meanwhile. */
   rest(r: R): void
-  onState(listener: (view: V) => void): void
-  /** The view of a record that is in memory already. */
-  peek(projectId: string): V | null
-  forget(projectId: string): void
-  /** Only asks the work to stop. */
+  /** What is up for approval now. */
+  approves(r: R): StageView['approves']
+
+  /** Into the record at once, and into the run's log in time: it never fails and never waits. */
+  log(r: R, run: Run, lines: readonly RunLogChunk[]): void
+  /** A small fact that the service must hear, however late. */
+  post(r: R, fact: Fact): void
+  /** Ends when the service has heard everything. */
+  delivered(r: R, signal?: AbortSignal): Promise<void>
+  /** Folds what others have written into the run's log since it was read. */
+  readOn(r: R, run: Run): Promise<void>
+
+  /** Only asks the main work to stop. */
   cancel(projectId: string): void
-  /** When the application quits: what is stopped by it writes nothing more. */
-  cancelAll(): void
-  running(): WorkItem[]
+  /** For `StageDriver`. */
+  driver: Driven<StageViews[K]> & {
+    state(projectId: string, refresh?: boolean): Promise<Result<StageViews[K]>>
+  }
 }
 
-const SOON_MS = 100
+const LOOK_MS = 50
+const LONGEST_STOP_MS = 30_000
 
 export const runsOf = (project: Project, stage: Stage): Promise<Result<Run[]>> =>
   listStageRuns(project.id, stage.number, runsIteration(project, stage))
 
-export function stageStore<R extends StageRecord, V>(spec: StageSpec<R, V>): StageStore<R, V> {
+const anyActivity = (project: Project) => project.lastActivity
+
+export function stageStore<K extends StageKind, R extends StageRecord>(
+  spec: StageSpec<K, R>,
+): StageStore<K, R> {
+  const { watched = anyActivity } = spec
   const records = new Map<string, R>()
   const loads = new Map<string, Promise<Result<R>>>()
   const leaving = new WeakSet<R>()
-  const pending = new WeakSet<R>()
-  let listener: (view: V) => void = () => {}
+  const pending = new WeakMap<R, NodeJS.Timeout>()
+  let listener: (view: StageViews[K]) => void = () => {}
+
+  // ── Loading ────────────────────────────────────────────────────────────────────────────────────────────────────
 
   async function recordOf(projectId: string, reload = false): Promise<Result<R>> {
     const known = records.get(projectId)
-    if (known && (isBusy(known) || (!reload && (await isCurrent(known))))) return ok(known)
+    if (known && (isInUse(known) || (!reload && (await isCurrent(known))))) return ok(known)
     const load = loads.get(projectId) ?? loadNow(projectId).finally(() => loads.delete(projectId))
     loads.set(projectId, load)
     return load
@@ -88,26 +126,24 @@ export function stageStore<R extends StageRecord, V>(spec: StageSpec<R, V>): Sta
     const project = await getProject(r.project.id)
     // Reading it may have shown that a new iteration began.
     if (records.get(r.project.id) !== r) return false
-    if (!project.ok || isBusy(r)) return true
+    if (!project.ok || isInUse(r)) return true
     const isSameIteration = runsIteration(project.data, r.stage) === r.iteration
-    // Everything changes the last activity but the logs, which only this driver writes.
-    const isUnchanged = project.data.lastActivity === r.project.lastActivity
-    return isSameIteration && isUnchanged && !spec.unsettled?.(r)
+    return isSameIteration && watched(project.data) === watched(r.project)
   }
 
   async function loadNow(projectId: string): Promise<Result<R>> {
-    const writes = records.get(projectId)?.writes
-    await writes
     const workspaceId = activeWorkspaceId()
+    const posted = posts.get(projectId)
     const loaded = await inWorkspace(workspaceId, () => load(projectId, workspaceId))
     const known = records.get(projectId)
-    if (known && isBusy(known)) return ok(known)
-    // An edit that was made meanwhile may be missing in what was read.
-    if (known && known.writes !== writes) return loadNow(projectId)
+    if (known && isInUse(known)) return ok(known)
+    // What was written meanwhile may be missing in what was read.
+    if (posts.get(projectId) !== posted) return loadNow(projectId)
     if (!loaded.ok) return loaded
     // Whoever holds the record, goes on with the same one.
     const r = known ? Object.assign(known, loaded.data, spec.keep?.(known)) : loaded.data
     records.set(projectId, r)
+    spec.loaded?.(r)
     return ok(r)
   }
 
@@ -116,6 +152,7 @@ export function stageStore<R extends StageRecord, V>(spec: StageSpec<R, V>): Sta
     if (!project.ok) return project
     const stage = stageOfKind(project.data.stages, spec.kind)
     if (!stage) return fail('not_found', `This project’s template has no ${spec.name} stage.`)
+    await outboxOf(projectId, stage.number).flush()
     const [runs, artifacts, checkout] = await Promise.all([
       runsOf(project.data, stage),
       getArtifacts(projectId),
@@ -132,20 +169,128 @@ export function stageStore<R extends StageRecord, V>(spec: StageSpec<R, V>): Sta
       missingRepository: null,
       workspaceId,
       working: null,
-      held: false,
       controller: null,
-      writes: Promise.resolve(),
+      held: false,
+      beside: new Map(),
+      driving: null,
+      read: {},
+      seen: new Set(),
       error: null,
     }
     const r = { ...spec.blank(), ...base } as R
     spec.place(r, artifacts.data)
-    const rest = await spec.load(r)
-    return rest.ok ? ok(r) : rest
+    const rest = await spec.load?.(r)
+    if (rest && !rest.ok) return rest
+    const read = await readLogs(r)
+    return read.ok ? ok(r) : read
   }
 
-  const emit = (r: R) => listener(spec.view(r))
+  // ── The log ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-  const store: StageStore<R, V> = {
+  /** By project: how often something was written down. */
+  const posts = new Map<string, number>()
+  const boxOf = ({ project, stage }: R) => outboxOf(project.id, stage.number)
+
+  async function readLogs(r: R): Promise<Result<unknown>> {
+    const { runs, only } = spec.logs?.(r) ?? { runs: r.runs }
+    const logs = await Promise.all(runs.map(run => getRunLogsAfter(run.id, 0, only)))
+    for (const [index, log] of logs.entries()) {
+      if (!log.ok) return log
+      foldRead(r, runs[index]!, log.data)
+    }
+    for (const { run, chunks } of boxOf(r).unsent()) {
+      const known = runs.find(({ id }) => id === run)
+      if (known) for (const { text, ts } of chunks) foldText(r, known, text, ts, ts)
+    }
+    return ok(null)
+  }
+
+  function foldRead(r: R, run: Run, lines: readonly RunLogLine[]): void {
+    for (const { seq, ts, text } of lines) foldText(r, run, text, `${run.number}-${seq}`, ts)
+    r.read[run.id] = Math.max(r.read[run.id] ?? 0, lines.at(-1)?.seq ?? 0)
+  }
+
+  function foldText(r: R, run: Run, text: string, id: string, at: string): void {
+    const line = parseLine(text, id, run.number, at)
+    if (!line || line.kind === 'git') return
+    if (isStamp(at)) {
+      // A line arrives twice when the first answer was lost.
+      if (r.seen.has(at)) return
+      r.seen.add(at)
+    }
+    spec.fold(r, line)
+  }
+
+  const written = ({ project }: R) => void posts.set(project.id, (posts.get(project.id) ?? 0) + 1)
+
+  // ── Showing ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+  function approves(r: R): StageView['approves'] {
+    const shown = spec.approves?.(r)
+    if (!shown) return null
+    const pieces = JSON.stringify([r.project.id, spec.kind, shown.pieces])
+    return { what: shown.what, mark: createHash('sha256').update(pieces).digest('hex').slice(0, 24) }
+  }
+
+  function viewOf(r: R): StageViews[K] {
+    const run = newestRun(r)
+    const common: StageView = {
+      projectId: r.project.id,
+      stage: r.stage,
+      run,
+      working: r.working,
+      elsewhere: elsewhereOf(r),
+      waits: spec.waits?.(r) ?? null,
+      approves: approves(r),
+    }
+    return { ...common, ...spec.view(r) } as unknown as StageViews[K]
+  }
+
+  function emit(r: R, withinMs = 0): void {
+    if (withinMs && pending.has(r)) return
+    clearTimeout(pending.get(r))
+    pending.delete(r)
+    if (!withinMs) {
+      listener(viewOf(r))
+      return
+    }
+    const show = () => {
+      pending.delete(r)
+      if (records.get(r.project.id) === r) listener(viewOf(r))
+    }
+    pending.set(r, setTimeout(show, withinMs).unref())
+  }
+
+  // ── Stopping ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+  function drop(r: R): void {
+    if (records.get(r.project.id) !== r) return
+    spec.dropped?.(r)
+    records.delete(r.project.id)
+  }
+
+  function forget(projectId: string): void {
+    const r = records.get(projectId)
+    if (r && isInUse(r)) leaving.add(r)
+    else if (r) drop(r)
+  }
+
+  function abort(r: R, reason: string): void {
+    r.controller?.abort(reason)
+    for (const { controller } of r.beside.values()) controller.abort(reason)
+  }
+
+  async function halt(projectId: string): Promise<void> {
+    const r = records.get(projectId)
+    if (!r) return
+    spec.dropped?.(r)
+    abort(r, STOPPED)
+    const until = Date.now() + LONGEST_STOP_MS
+    while (isInUse(r) && Date.now() < until) await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+    drop(r)
+  }
+
+  const store: StageStore<K, R> = {
     recordOf,
     async use(projectId, operation, reload) {
       const found = await recordOf(projectId, reload)
@@ -163,37 +308,55 @@ export function stageStore<R extends StageRecord, V>(spec: StageSpec<R, V>): Sta
       if (artifacts.ok) spec.place(r, artifacts.data)
       return project
     },
-    reply: r => ok(spec.view(r)),
+    reply: r => ok(viewOf(r)),
     emit,
-    emitSoon(r) {
-      if (pending.has(r)) return
-      pending.add(r)
-      setTimeout(() => {
-        pending.delete(r)
-        if (records.get(r.project.id) === r) emit(r)
-      }, SOON_MS).unref()
-    },
     rest(r) {
-      if (leaving.delete(r)) records.delete(r.project.id)
+      if (leaving.has(r) && !isInUse(r)) {
+        leaving.delete(r)
+        drop(r)
+      }
       emit(r)
     },
-    onState(hears) {
-      listener = hears
+    approves,
+
+    log(r, run, lines) {
+      if (!lines.length) return
+      boxOf(r).log(run.id, [...lines])
+      written(r)
+      for (const { text, ts } of lines) foldText(r, run, text, ts, ts)
     },
-    peek(projectId) {
-      const r = records.get(projectId)
-      return r ? spec.view(r) : null
+    post(r, fact) {
+      boxOf(r).post(fact)
+      written(r)
     },
-    forget(projectId) {
-      const r = records.get(projectId)
-      if (r && isBusy(r)) leaving.add(r)
-      else records.delete(projectId)
+    delivered: (r, signal) => boxOf(r).delivered(signal),
+    async readOn(r, run) {
+      const read = await getRunLogsAfter(run.id, r.read[run.id] ?? 0, spec.logs?.(r).only)
+      if (read.ok) foldRead(r, run, read.data)
     },
-    cancel: projectId => records.get(projectId)?.controller?.abort(),
-    cancelAll() {
-      for (const r of records.values()) r.controller?.abort(QUITTING)
+
+    cancel: projectId => records.get(projectId)?.controller?.abort(STOPPED),
+    driver: {
+      state: (projectId, refresh) => store.use(projectId, store.reply, refresh),
+      peek(projectId) {
+        const r = records.get(projectId)
+        return r ? viewOf(r) : null
+      },
+      halt,
+      forget,
+      running: (): WorkItem[] => [...records.values()].flatMap(workOf),
+      cancelAll() {
+        for (const r of records.values()) abort(r, QUITTING)
+      },
+      onState(hears) {
+        listener = hears
+      },
     },
-    running: () => runningIn(records.values()),
   }
   return store
 }
+
+const workOf = (r: StageRecord): WorkItem[] =>
+  [r.working, ...[...r.beside.values()].map(({ work }) => work)].flatMap(working =>
+    runningIn([{ ...r, working }]),
+  )

@@ -1,63 +1,179 @@
-// One turn of a stage's agent: shown while it goes on, and written into the run's log when it is over.
+// One turn of a stage's agent, in the checkout and with nobody else in it: shown while it goes on, and written into the
+// run's log when it is over.
 
-import { type AgentTurnOptions, type AgentTurnResult, runAgentTurn } from '../../agents'
-import type { Run, RunLogChunk } from '../../session/records'
+import {
+  AGENT_NAME,
+  type AgentChoice,
+  type AgentTurnResult,
+  chooseAgent,
+  type IntegrationKit,
+  runAgentTurn,
+  stageIntegrations,
+  type TurnBlock,
+  type TurnEvent,
+  type TurnPurpose,
+} from '../../agents'
+import { ensureCheckout, findCheckout, hold, type PhaseTarget, type Tree } from '../../git'
+import type { RunLogChunk, StageKind } from '../../session/records'
+import type { Drive } from './drive'
 import { line } from './log'
+import { type Authored, type StageRecord, targetOf } from './record'
 import { type RetryNotice, retryActivity, withRetries } from './retries'
-import type { Authored } from './stage-record'
-import { type StepDriver, tell } from './steps'
-import { type Job, QUITTING } from './work'
+import type { StageStore } from './store'
+import { QUITTING } from './work'
 
-export interface TurnWords {
-  /** "Claude is writing…" */
-  writing: string
-  /** What the log keeps of an attempt that is made again. */
-  retried(notice: RetryNotice): RunLogChunk
+/** Brings the checkout, and gives it to the work alone, on the stage's branch or the phase's. */
+export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
+  store: StageStore<K, R>,
+  r: R,
+  { run, env, signal, say }: Drive,
+  work: (tree: Tree) => Promise<T>,
+  phase?: PhaseTarget['phase'],
+): Promise<T> {
+  r.checkout = await findCheckout(r.project.id)
+  if (!r.checkout) {
+    const { repository, repositoryUrl, branch } = r.project.facts
+    say(`Cloning ${repository}…`)
+    const ensured = await ensureCheckout(r.project.id, repositoryUrl || repository || '', env, {
+      branch,
+      signal,
+      onLine: say,
+    })
+    if (!ensured.ok) {
+      r.missingRepository = ensured.missing?.github ?? null
+      throw new Error(ensured.message)
+    }
+    r.checkout = ensured.checkout
+    store.log(r, run, [line.event({ type: 'checkout', path: ensured.checkout.display, how: ensured.how })])
+  }
+  signal.throwIfAborted()
+  const target = phase ? { ...targetOf(r), phase } : targetOf(r)
+  return hold(target, { env, signal, say, runId: run.id }, work)
 }
 
-/** Throws when the turn fails. */
-export async function turn<R extends Authored, V>(
-  driver: StepDriver<R, V>,
+/** What the agent is asked, and with what it may work. */
+export interface Ask {
+  /** For the records of usage. */
+  purpose: string
+  /** Which of the stage's integrations come along. */
+  integrations: TurnPurpose
+  prompt: string | ((integrations: IntegrationKit) => string)
+  /** In place of the prompt when the conversation is gone, or when another agent takes over. */
+  anew?: string
+  model?: string
+  /** "Read,Write,Bash" */
+  tools?: string
+  allowedTools?: readonly string[]
+  appendSystemPrompt?: string
+  timeoutMs?: number
+  /** The paths that the agent may change; [] for none. Whatever else changes meanwhile is kept apart. */
+  writes?: readonly string[]
+  onBlock?(block: TurnBlock): void
+  onEvent?(event: TurnEvent): void
+  onSay?(say: ((text: string) => boolean) | null): void
+}
+
+/** An agent's session that the turn goes on with. */
+export interface Conversation {
+  id: string
+  /** As people are shown it. */
+  model: string | null
+}
+
+export type ChosenAgent = AgentChoice & {
+  /** "Claude" */
+  name: string
+}
+
+export type Answer = AgentTurnResult & { stashed: string | null }
+
+/** Chooses the agent, runs one turn, and cleans up. It tries once, and a turn that fails is a result. */
+export async function askAgent(
+  r: StageRecord,
+  { run, env, signal, say }: Drive,
+  tree: Tree,
+  askOf: (agent: ChosenAgent) => Ask,
+  conversation: Conversation | null = null,
+): Promise<Answer> {
+  const { project, stage } = r
+  const agent = await chooseAgent(conversation?.id ?? null, env, stage.tools, conversation?.model)
+  const name = AGENT_NAME[agent.engine]
+  const { purpose, integrations: wanted, prompt, writes, ...ask } = askOf({ ...agent, name })
+  const kit = await stageIntegrations({ project, stage, cwd: tree.path, env, purpose: wanted })
+  say(`${name} is thinking…`)
+  try {
+    const options = kit.apply({
+      ...ask,
+      agent,
+      cwd: tree.path,
+      prompt: typeof prompt === 'string' ? prompt : prompt(kit),
+      sessionId: conversation?.id ?? null,
+      env,
+      signal,
+      record: { runId: run.id, purpose },
+    })
+    const { result, stashed } = await tree.guard(purpose, () => runAgentTurn(options), writes)
+    return { ...result, stashed }
+  } finally {
+    await kit.dispose()
+  }
+}
+
+export interface ConverseOptions {
+  conversation?: Conversation | null
+  /** What the log keeps of an attempt that is made again. Without it, a failed turn is not repeated. */
+  retried?(notice: RetryNotice): RunLogChunk
+}
+
+/** The same for a stage that shows what its agent says, and keeps it in the log. Throws when the turn fails. */
+export async function converse<K extends StageKind, R extends Authored>(
+  store: StageStore<K, R>,
   r: R,
-  run: Run,
-  { signal, say }: Job,
-  options: AgentTurnOptions,
-  { writing, retried }: TurnWords,
-): Promise<AgentTurnResult> {
+  drive: Drive,
+  tree: Tree,
+  askOf: (agent: ChosenAgent) => Ask,
+  { conversation = null, retried }: ConverseOptions = {},
+): Promise<Answer> {
   const notes: RunLogChunk[] = []
   let costUsd = 0
   const attempt = async () => {
-    const result = await runAgentTurn({
-      ...options,
-      signal,
-      onBlock(block) {
-        const isText = block.kind === 'text'
-        r.live.push(isText ? line.assistant(block.text) : line.tool(block.summary))
-        say(isText ? writing : block.summary)
-      },
-    })
-    costUsd += result.costUsd
-    return result
+    const answer = await askAgent(
+      r,
+      drive,
+      tree,
+      agent => ({
+        ...askOf(agent),
+        onBlock(block) {
+          const isText = block.kind === 'text'
+          r.live.push(isText ? line.assistant(block.text) : line.tool(block.summary))
+          drive.say(isText ? `${agent.name} is writing…` : block.summary)
+        },
+      }),
+      conversation,
+    )
+    costUsd += answer.costUsd
+    return answer
   }
-  const result = await withRetries(attempt, {
-    signal,
-    onRetry(notice) {
-      notes.push(retried(notice))
-      r.live = [...notes]
-      say(retryActivity(notice))
-    },
-  })
-  if (signal.reason === QUITTING) throw new Error(QUITTING)
-  const { ok, error, durationMs, sessionId, model } = result
-  const said = [
+  const answer = retried
+    ? await withRetries(attempt, {
+        signal: drive.signal,
+        onRetry(notice) {
+          notes.push(retried(notice))
+          r.live = [...notes]
+          drive.say(retryActivity(notice))
+        },
+      })
+    : await attempt()
+  if (drive.signal.reason === QUITTING) throw new Error(QUITTING)
+  const { ok, error, durationMs, sessionId, model } = answer
+  store.log(r, drive.run, [
     ...r.live,
-    ...(sessionId && sessionId !== options.sessionId
+    ...(sessionId && sessionId !== conversation?.id
       ? [line.event({ type: 'session', sessionId, model })]
       : []),
     line.event({ type: 'turn', ok, costUsd, durationMs, error }),
-  ]
+  ])
   r.live = []
-  await tell(driver, r, run, said)
   if (!ok) throw new Error(error || 'The agent’s turn failed.')
-  return result
+  return answer
 }

@@ -1,19 +1,29 @@
-// One piece of work at a time for each record: its beginning, what is shown of it, and its end, however it comes.
+// One piece of main work at a time for each record, and others beside it: their beginning, what is shown of them, and
+// their end, however it comes.
 
+import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, type Result } from '../../core/result'
-import { isBusy, type StageRecord, type Work } from './stage-record'
+import { inDrive } from '../../session'
+import type { StageKind } from '../../session/records'
+import { elsewhereOf, isBusy, type StageRecord, type Work } from './record'
 import type { StageStore } from './store'
 
 export interface Job {
   signal: AbortSignal
   /** Shows what is being done now. */
   say(activity: string): void
+  /** Done when the work is over, whichever way it ended, but not at the end of the application. */
+  atEnd(last: () => Promise<unknown>): void
+  /** Ends the work because another computer has the run now, or somebody has canceled it. */
+  lose(): void
 }
 
 export interface Failure {
   /** "Stopped." when the user has stopped it. */
   message: string
   stopped: boolean
+  /** Another computer has the run now, or somebody has canceled it: there is nothing more to write. */
+  lost: boolean
 }
 
 export interface Task {
@@ -21,61 +31,84 @@ export interface Task {
   failed(failure: Failure): Promise<void>
 }
 
-/** Why work is stopped when the application quits. */
+/** Why work is stopped when the application quits: what is stopped by it writes nothing more. */
 export const QUITTING = 'The application quits.'
+export const STOPPED = 'Stopped.'
+const LOST = 'The run is somebody else’s now.'
+
+const ACTIVITY_MS = 100
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
-/** Goes on by itself: the answer shows it at work already. */
-export function start<R extends StageRecord, V>(
-  store: StageStore<R, V>,
+/**
+ * Goes on by itself: the answer shows it at work already. Under a name of its own it goes on beside the main work, which
+ * it neither waits for nor keeps from beginning.
+ */
+export function start<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
   r: R,
   work: R['working'] & Work,
   task: Task,
-): Result<V> {
+  beside?: string,
+): Result<StageViews[K]> {
   const controller = new AbortController()
-  Object.assign(r, { working: work, controller, error: null, missingRepository: null })
+  if (beside) r.beside.set(beside, { work, controller })
+  else Object.assign(r, { working: work, controller, error: null, missingRepository: null })
   store.emit(r)
-  void carryOut(store, r, task, controller.signal)
+  // What it sends is known as the work's, from the claim on.
+  void inDrive(null, () => carryOut(store, r, task, controller, beside))
   return store.reply(r)
 }
 
-async function carryOut<R extends StageRecord, V>(
-  store: StageStore<R, V>,
+async function carryOut<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
   r: R,
   task: Task,
-  signal: AbortSignal,
+  controller: AbortController,
+  beside?: string,
 ): Promise<void> {
+  const { signal } = controller
+  const lasts: (() => Promise<unknown>)[] = []
   const say = (activity: string) => {
-    if (r.working) r.working = { ...r.working, activity }
-    store.emitSoon(r)
+    const other = beside ? r.beside.get(beside) : undefined
+    if (other) other.work = { ...other.work, activity }
+    else if (!beside && r.working) r.working = { ...r.working, activity }
+    store.emit(r, ACTIVITY_MS)
   }
   try {
-    await r.writes
-    await task.run({ signal, say })
+    await task.run({
+      signal,
+      say,
+      atEnd: last => lasts.push(last),
+      lose: () => controller.abort(LOST),
+    })
   } catch (error) {
     // The work guard closes the runs of what the end of the application has stopped.
     if (signal.reason !== QUITTING) {
       const stopped = signal.aborted
-      const message = stopped ? 'Stopped.' : messageOf(error) || 'Something went wrong.'
+      const message = stopped ? STOPPED : messageOf(error) || 'Something went wrong.'
       await task
-        .failed({ message, stopped })
+        .failed({ message, stopped, lost: signal.reason === LOST })
         .catch(error => console.error('[plovin] After a failure:', error))
     }
   }
   // What the work itself has changed must not look like a change that somebody else has made.
-  if (signal.reason !== QUITTING) await store.refresh(r)
-  Object.assign(r, { working: null, controller: null })
+  if (signal.reason !== QUITTING) {
+    for (const last of lasts) await last()
+    await store.refresh(r)
+  }
+  if (beside) r.beside.delete(beside)
+  else Object.assign(r, { working: null, controller: null })
   store.rest(r)
 }
 
 /** For what is over in a moment, and answers how it went. `shown` has it look like work. */
-export async function exclusive<R extends StageRecord, V>(
-  store: StageStore<R, V>,
+export async function exclusive<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
   r: R,
   operation: () => Promise<Result<unknown>>,
   shown: Work | null = null,
-): Promise<Result<V>> {
+): Promise<Result<StageViews[K]>> {
   Object.assign(r, { held: true, working: shown })
   store.emit(r)
   const result = await operation().catch(error => fail('save_failed', messageOf(error)))
@@ -91,4 +124,11 @@ export async function isIdle(r: StageRecord, withinMs: number): Promise<boolean>
   const until = Date.now() + withinMs
   while (isBusy(r) && Date.now() < until) await new Promise(resolve => setTimeout(resolve, LOOK_MS))
   return !isBusy(r)
+}
+
+/** First in every operation that changes something: the work here, or on another computer, must end before. */
+export function refusedNow(r: StageRecord, words: string): Result<never> | null {
+  if (isBusy(r)) return fail('busy', words)
+  if (elsewhereOf(r)) return fail('driven_elsewhere', 'Another computer is working on this stage right now.')
+  return null
 }

@@ -77,7 +77,7 @@ const retry = (error: string): Click => {
 
 /** What the user does when they see this; null: there is nothing left to do. */
 const CLICKS: { [Stage in keyof Views]: (view: Views[Stage]) => Click | null } = {
-  stage01({ error, phase, conversation }) {
+  stage01({ error, phase, conversation, approves }) {
     if (error) return retry(error)
     if (phase === 'answering') {
       // Whoever has answered must not wait for an agent that isn't there.
@@ -86,16 +86,19 @@ const CLICKS: { [Stage in keyof Views]: (view: Views[Stage]) => Click | null } =
     }
     // This agent asks nothing before it writes the SPEC.
     if (phase === 'spec_questions') throw new Error('The SPEC is missing.')
-    const clicks = { not_started: 'start', brainstorm_review: 'approveBrainstorm', spec_review: 'approve' }
+    if (phase === 'spec_review') return ['approve', approves?.mark]
+    const clicks = { not_started: 'start', brainstorm_review: 'approveBrainstorm' }
     return phase === 'approved' ? null : [clicks[phase]]
   },
-  stage02({ error, phase, features }) {
+  stage02({ error, phase, features, approves }) {
     if (error) return retry(error)
     if (phase === 'not_started') return ['generate', { targetRelease: 'v1' }, null]
     if (phase === 'approved') return null
     expect(phase).toBe('review')
     const unwanted = features.some(({ id, included }) => id === 'refunds' && included)
-    return unwanted ? ['decide', { kind: 'include', featureId: 'refunds', included: false }] : ['approve']
+    return unwanted
+      ? ['decide', { kind: 'include', featureId: 'refunds', included: false }]
+      : ['approve', approves?.mark]
   },
 }
 
@@ -158,7 +161,7 @@ test('both stages get done however often the application dies', async () => {
     expect(runs.at(-1)?.status).toBe('done')
     for (const run of runs.slice(0, -1))
       expect(run).toMatchObject({ status: 'failed', error: { code: 'interrupted' } })
-    expect(readdirSync(join(t.userData, 'steps'))).toEqual([])
+    expect(readdirSync(join(t.userData, 'steps', 'nobody'))).toEqual([])
   }
   expect(await artifact('SPEC.md')).toMatchObject({ approval: 'approved', content: SPEC })
   const product = await artifact('PRODUCT.md')

@@ -35,12 +35,12 @@ test('an iteration adds to what is live, and may still change the SPEC', async (
   t.planTurn(/vask:start/, [{ write: '.vask/specs/SPEC.md', content: '# One\n' }])
   must(await stage01.start(t.id))
   await idle(stage01)
-  must(await stage01.approve(t.id))
+  must(await stage01.approve(t.id, stage01.peek(t.id)?.approves?.mark ?? ''))
   t.planTurn(/8 to 20 features/, [features('Sales', 'Refunds')])
   must(await stage02.generate(t.id, { prioritization: 'MoSCoW', targetRelease: '', instructions: '' }))
   await idle(stage02)
   must(await stage02.decide(t.id, { kind: 'include', featureId: 'refunds', included: false }))
-  must(await stage02.approve(t.id))
+  must(await stage02.approve(t.id, stage02.peek(t.id)?.approves?.mark ?? ''))
 
   must(await startIteration(t.id, true))
   expect(must(await stage02.state(t.id))).toMatchObject({
@@ -69,5 +69,8 @@ test('an iteration adds to what is live, and may still change the SPEC', async (
   t.planTurn(/Change request.*Add a wallet/, [{ write: '.vask/specs/SPEC.md', content: '# Two\n' }])
   must(await stage01.retry(t.id))
   await idle(stage01)
-  expect(must(await stage01.approve(t.id))).toMatchObject({ phase: 'approved', spec: { currentVersion: 2 } })
+  expect(must(await stage01.approve(t.id, stage01.peek(t.id)?.approves?.mark ?? ''))).toMatchObject({
+    phase: 'approved',
+    spec: { currentVersion: 2 },
+  })
 })

@@ -27,7 +27,7 @@ export function useStage02(projectId: string): Stage02Handle {
     decide: decision => act(() => bridge().decide(projectId, decision), true),
     save: decision => submit(() => bridge().decide(projectId, decision), true),
     retry: () => act(() => bridge().retry(projectId)),
-    approve: () => act(() => bridge().approve(projectId)),
+    approve: () => act(() => bridge().approve(projectId, handle.state?.approves?.mark ?? '')),
     cancel: () => void bridge().cancel(projectId),
   }
 }

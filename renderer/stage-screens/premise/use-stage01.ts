@@ -34,7 +34,7 @@ export function useStage01(projectId: string): Stage01Handle {
     approveBrainstorm: () => act(() => bridge().approveBrainstorm(projectId)),
     requestChanges: feedback => act(() => bridge().requestChanges(projectId, feedback)),
     retry: () => act(() => bridge().retry(projectId)),
-    approve: () => act(() => bridge().approve(projectId)),
+    approve: () => act(() => bridge().approve(projectId, handle.state?.approves?.mark ?? '')),
     cancel: () => void bridge().cancel(projectId),
     openEditor: file => ask(() => bridge().openEditor(projectId, file), `Couldn’t open ${file}.`),
     editDocument: (file, content, etag) =>

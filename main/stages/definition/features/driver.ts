@@ -2,33 +2,27 @@
 // features document says what came out.
 
 import { join } from 'node:path'
-import {
-  AGENT_NAME,
-  AGENT_PRODUCT,
-  type AgentTurnResult,
-  chooseAgent,
-  stageIntegrations,
-} from '../../../agents'
-import type { Env } from '../../../core/platform'
-import { replaceFile } from '../../../core/replace-file'
-import { commitStage, placeInside, readInside } from '../../../git'
+import { AGENT_PRODUCT } from '../../../agents'
+import { ok } from '../../../core/result'
+import { commitFiles, readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import { getArtifactContent, listIterations } from '../../../session'
 import type { Run, RunLogChunk } from '../../../session/records'
 import { settle } from '../../common/decisions'
 import { digestOf, stampOf, upload } from '../../common/documents'
+import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
+import { pad2, targetOf } from '../../common/record'
 import { retryNote } from '../../common/retries'
-import { review } from '../../common/runs'
-import { pad2, targetOf } from '../../common/stage-record'
-import { isLeftOpen, resume, type StepDriver, tell } from '../../common/steps'
+import { finish } from '../../common/runs'
+import { resume, type StepDriver } from '../../common/steps'
 import { type StageStore, stageStore } from '../../common/store'
-import { turn } from '../../common/turn'
-import type { Job } from '../../common/work'
+import { converse } from '../../common/turn'
 import { parseFeatures } from './fields'
 import { deltaOf } from './list'
 import {
+  approves,
   backlogOf,
   blank,
   docFile,
@@ -43,24 +37,26 @@ import {
   type Stage02Memory,
   shippedIn,
   view,
+  waits,
 } from './memory'
 import { FEATURES_FILE, featuresProtocol, generatePrompt } from './prompts'
-import type { ShippedFeature, Stage02View } from './records'
+import type { ShippedFeature } from './records'
 
-const TOOLS = 'Read,Write,Edit,Glob,Grep'
-
-export const store: StageStore<Stage02Memory, Stage02View> = stageStore<Stage02Memory, Stage02View>({
+export const store: StageStore<'features', Stage02Memory> = stageStore<'features', Stage02Memory>({
   kind: 'features',
   name: 'Features',
   blank,
   place,
   async load(r) {
     r.shipped = await shippedBefore(r)
-    return resume(store, r, fold)
+    return ok(null)
   },
+  fold,
   keep: ({ missingRepository }) => ({ missingRepository }),
-  unsettled: isLeftOpen,
+  loaded: r => resume(store, r),
   view,
+  waits,
+  approves,
 })
 
 /** As the newest run was told, or as the iterations themselves say. */
@@ -76,36 +72,39 @@ async function shippedBefore(r: Stage02Memory): Promise<ShippedFeature[]> {
     .flatMap(({ number, features }) => shippedIn(features, number))
 }
 
-export const driver: StepDriver<Stage02Memory, Stage02View> = {
+export const driver: StepDriver<'features', Stage02Memory> = {
   store,
-  fold,
-  unsaved: 'Couldn’t save to the run log',
   fits: r => !r.base.length,
-  async work(r, run, job, env) {
+  async work(r, drive, tree) {
+    const { run, say } = drive
     const shipped = shippedIn(run.inputs?.shipped)
     if (shipped.length) r.shipped = shipped
     await settle(r)
-    if (r.isDue) await tell(driver, r, run, await generate(r, run, job, env))
-    job.say(`Saving ${docName(r)}…`)
+    if (r.isDue) store.log(r, run, await generate(r, drive, tree))
+    say(`Saving ${docName(r)}…`)
     await saveProduct(r, run, `Run #${run.number}`)
-    job.say('Committing…')
-    await commitStage(targetOf(r), { ...generationMessage(r), run }, { env })
+    say('Committing…')
+    const list = { path: FEATURES_FILE, content: await readStageFile(targetOf(r), FEATURES_FILE) }
+    // The stage's branch tells of a commit that fails, and the next one takes it along.
+    await commitFiles(targetOf(r), { ...generationMessage(r), run }, [list, ...productFiles(r)]).catch(
+      () => {},
+    )
     const outputs = ownVersions(r.stage.number, [r.product])
-    await review(store, r, run, { costUsd: r.costs[run.number] ?? 0, outputs })
+    await finish(store, r, run, { costUsd: r.costs[run.number] ?? 0, outputs })
   },
 }
 
 /** Gives the lines that make the agent's list the new one. */
-async function generate(r: Stage02Memory, run: Run, job: Job, env: Env): Promise<RunLogChunk[]> {
+async function generate(r: Stage02Memory, drive: Drive, tree: Tree): Promise<RunLogChunk[]> {
   if (!r.spec) throw new Error('Stage 01 has no SPEC.md yet.')
-  job.say(`Reading SPEC.md v${r.spec.currentVersion}…`)
+  drive.say(`Reading SPEC.md v${r.spec.currentVersion}…`)
   const spec = await getArtifactContent(r.spec.id)
   if (!spec.ok) throw new Error(`Couldn’t read SPEC.md: ${spec.error.message}`)
-  const checkout = targetOf(r).checkout.path
-  const path = join(checkout, FEATURES_FILE)
+  const path = join(tree.path, FEATURES_FILE)
   const before = await stampOf(path)
-  const { engine } = await askAgent(r, run, job, env, spec.data)
-  const text = (await stampOf(path)) === before ? null : await readInside(checkout, FEATURES_FILE)
+  const { engine } = await askForFeatures(r, drive, tree, spec.data)
+  const isWritten = (await stampOf(path)) !== before
+  const text = isWritten ? await readStageFile(targetOf(r), FEATURES_FILE) : null
   if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${FEATURES_FILE}.`)
   const list = parseFeatures(text, reservedOf(r))
   if (!list) throw new Error(`${FEATURES_FILE} isn’t a feature list Plovin can read.`)
@@ -115,49 +114,27 @@ async function generate(r: Stage02Memory, run: Run, job: Job, env: Env): Promise
   ]
 }
 
-async function askAgent(
-  r: Stage02Memory,
-  run: Run,
-  job: Job,
-  env: Env,
-  spec: string,
-): Promise<AgentTurnResult> {
-  const { project, stage, shipped } = r
-  const cwd = targetOf(r).checkout.path
-  const agent = await chooseAgent(null, env, stage.tools)
-  const name = AGENT_NAME[agent.engine]
-  const integrations = await stageIntegrations({ project, stage, cwd, env, purpose: 'spec' })
-  job.say(`${name} is reading the SPEC…`)
+function askForFeatures(r: Stage02Memory, drive: Drive, tree: Tree, spec: string) {
   const rows = rowsOf(r)
   const iteration = iterationOf(r)
-  const prompt = generatePrompt({
-    spec,
-    specVersion: r.spec?.currentVersion ?? 1,
-    inputs: inputsOf(r),
-    current: rows.length ? rows : null,
-    feedback: r.asked?.feedback ?? null,
-    backlog: backlogOf(run),
-    shipped,
-    iteration,
-  })
-  try {
-    const options = integrations.apply({
-      agent,
-      cwd,
-      prompt,
-      sessionId: null,
-      env,
-      tools: TOOLS,
-      record: { runId: run.id, purpose: 'features' },
-      appendSystemPrompt: featuresProtocol(deltaOf(iteration, shipped)),
-    })
-    return await turn(driver, r, run, job, options, {
-      writing: `${name} is writing…`,
-      retried: notice => line.tool(retryNote(notice)),
-    })
-  } finally {
-    await integrations.dispose()
-  }
+  const ask = {
+    purpose: 'features',
+    integrations: 'spec',
+    prompt: generatePrompt({
+      spec,
+      specVersion: r.spec?.currentVersion ?? 1,
+      inputs: inputsOf(r),
+      current: rows.length ? rows : null,
+      feedback: r.asked?.feedback ?? null,
+      backlog: backlogOf(drive.run),
+      shipped: r.shipped,
+      iteration,
+    }),
+    tools: 'Read,Write,Edit,Glob,Grep',
+    appendSystemPrompt: featuresProtocol(deltaOf(iteration, r.shipped)),
+    writes: [FEATURES_FILE],
+  } as const
+  return converse(store, r, drive, tree, () => ask, { retried: notice => line.tool(retryNote(notice)) })
 }
 
 function generationMessage(r: Stage02Memory): { subject: string; body: string } {
@@ -176,23 +153,21 @@ function generationMessage(r: Stage02Memory): { subject: string; body: string } 
 
 // ── The features document ────────────────────────────────────────────────────────────────────────────────────────
 
-export async function writeProduct(r: Stage02Memory, content = productOf(r)): Promise<void> {
-  if (content === null || !r.checkout) return
-  const { path: dir, display } = r.checkout
-  replaceFile(await placeInside({ dir, display }, `.vask/specs/${docFile(r)}`), content)
+/** As it stands in the repository, once there is a list. */
+export function productFiles(r: Stage02Memory, content = productOf(r)): { path: string; content: string }[] {
+  return content === null ? [] : [{ path: `.vask/specs/${docFile(r)}`, content }]
 }
 
 /** Uploads the document when the list has changed it. */
 export async function saveProduct(r: Stage02Memory, run: Run, note: string): Promise<void> {
   const content = productOf(r)
   if (content === null) return
-  await writeProduct(r, content)
   const sha256 = digestOf(content)
   if (r.product && r.saved === sha256) return
   const file = docName(r)
   // It may have been stored just before something broke.
   if (r.product?.checksum !== sha256) r.product = await upload(r, r.product, { file, content, note, run })
   const { id: artifactId, currentVersion: version } = r.product
-  await tell(driver, r, run, [line.event({ type: 'artifact', file, artifactId, version, sha256 })])
-  void exportToVault(store, r, run, [{ file, content }], fold)
+  store.log(r, run, [line.event({ type: 'artifact', file, artifactId, version, sha256 })])
+  void exportToVault(store, r, run, [{ file, content }])
 }

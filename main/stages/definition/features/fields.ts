@@ -1,6 +1,7 @@
 // Makes clean features of what an agent has written, and clean edits of what a screen has sent.
 
-import type { Effort, Feature, FeatureDecision, FeatureFields, Priority } from './records'
+import { effortOf, oneLine, parseJson, slug, uniqueId } from '../../common/text'
+import type { Feature, FeatureDecision, FeatureFields, Priority } from './records'
 
 export const PRIORITIES = ['must', 'should', 'could', 'wont'] as const satisfies Priority[]
 
@@ -13,10 +14,6 @@ type Raw = Record<string, unknown>
 
 const isObject = (value: unknown): value is Raw =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
-
-/** One line of at most so many characters. */
-export const oneLine = (value: unknown, longest: number): string =>
-  typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, longest) : ''
 
 function listOf(value: unknown): string[] {
   const items = Array.isArray(value) ? value : typeof value === 'string' ? value.split(/[,;\n]/) : []
@@ -37,24 +34,6 @@ const PRIORITY_WORDS: [RegExp, Priority][] = [
 function priorityOf(value: unknown): Priority | null {
   const letters = typeof value === 'string' ? value.toLowerCase().replace(/[^a-z]/g, '') : ''
   return PRIORITY_WORDS.find(([words]) => words.test(letters))?.[1] ?? null
-}
-
-const EFFORTS: Record<string, Effort> = {
-  XS: 'S',
-  S: 'S',
-  SMALL: 'S',
-  M: 'M',
-  MEDIUM: 'M',
-  L: 'L',
-  LARGE: 'L',
-  XL: 'XL',
-  XXL: 'XL',
-  EXTRALARGE: 'XL',
-}
-
-function effortOf(value: unknown): Effort | null {
-  const letters = typeof value === 'string' ? value.toUpperCase().replace(/[^A-Z]/g, '') : ''
-  return Object.hasOwn(EFFORTS, letters) ? EFFORTS[letters]! : null
 }
 
 /** "Phase 2" */
@@ -85,6 +64,8 @@ function cleanFields(raw: unknown, partial = false): Partial<FeatureFields> | nu
   return clean.some(([, value]) => value === undefined) ? null : Object.fromEntries(clean)
 }
 
+export const idOf = (name: string): string => slug(name, LONGEST.slug, 'feature')
+
 /** An edit as it was asked for. An added feature has no id yet. */
 export function cleanDecision(raw: unknown): FeatureDecision | null {
   if (!isObject(raw)) return null
@@ -109,23 +90,6 @@ export function cleanDecision(raw: unknown): FeatureDecision | null {
   }
 }
 
-// ── Ids ──────────────────────────────────────────────────────────────────────────────────────────────────────────
-
-export const slug = (text: string): string =>
-  text
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '')
-    .slice(0, LONGEST.slug) || 'feature'
-
-export function uniqueId(base: string, taken: ReadonlySet<string>): string {
-  let id = base
-  for (let count = 2; taken.has(id); count++) id = `${base}-${count}`
-  return id
-}
-
 // ── The agent’s file ─────────────────────────────────────────────────────────────────────────────────────────────
 
 /** Null: this is no feature list. `reserved` are ids that its features can't have. */
@@ -142,22 +106,9 @@ export function parseFeatures(
     const dependsOn = raw.dependsOn ?? raw.depends_on
     const fields = cleanFields({ ...raw, dependsOn, priority: priorityOf(raw.priority) ?? 'should' })
     if (!fields) return []
-    const id = uniqueId(slug(oneLine(raw.id, LONGEST.id) || fields.name), taken)
+    const id = uniqueId(idOf(oneLine(raw.id, LONGEST.id) || fields.name), taken)
     taken.add(id)
     return [{ id, ...fields }]
   })
   return features.length ? { summary: oneLine(file.summary, LONGEST.summary) || null, features } : null
-}
-
-/** Agents like to put JSON into a code block. */
-function parseJson(text: string): unknown {
-  const json = text
-    .trim()
-    .replace(/^```\w*\n?/, '')
-    .replace(/\n?```$/, '')
-  try {
-    return JSON.parse(json)
-  } catch {
-    return null
-  }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { BacklogItem } from '../../../session/records'
-import { cleanDecision, parseFeatures, slug } from './fields'
+import { cleanDecision, idOf, parseFeatures } from './fields'
 import { type AcceptedDecision, applyDecisions, describeDecisions, reservedIds } from './list'
 import { type ProductDocument, renderProduct } from './product-document'
 import { featuresProtocol, type Generation, generatePrompt } from './prompts'
@@ -51,7 +51,7 @@ test.each([
   ['Relatório Mensal', 'relatorio-mensal'],
   ['!?', 'feature'],
   ['x'.repeat(60), 'x'.repeat(48)],
-])('%s gets the id %s', (name, id) => expect(slug(name)).toBe(id))
+])('%s gets the id %s', (name, id) => expect(idOf(name)).toBe(id))
 
 test.each([
   [

@@ -5,12 +5,12 @@ import { featuresDocName } from '../../../git'
 import { failureKind, isStageDone } from '../../../pipeline'
 import { stageOfKind } from '../../../session'
 import type { Artifact, BacklogItem, Run, Stage } from '../../../session/records'
-import type { Curated } from '../../common/decisions'
 import { current, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine, unwritten } from '../../common/log'
+import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/record'
 import { interruptionOf, isInterruption } from '../../common/runs'
-import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/stage-record'
-import { oneLine } from './fields'
+import type { OwnView } from '../../common/store'
+import { oneLine } from '../../common/text'
 import { type AcceptedDecision, applyDecisions, reservedIds } from './list'
 import { featuresDocTitle, featuresDocument, renderProduct } from './product-document'
 import type {
@@ -23,7 +23,7 @@ import type {
   Stage02Working,
 } from './records'
 
-export interface Stage02Memory extends Authored, Curated<AcceptedDecision> {
+export interface Stage02Memory extends Authored {
   working: Stage02Working | null
   specStage: Stage | null
   spec: Artifact | null
@@ -47,7 +47,6 @@ export interface Stage02Memory extends Authored, Curated<AcceptedDecision> {
 export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
   step: null,
   live: [],
-  pending: [],
   specStage: null,
   spec: null,
   product: null,
@@ -132,7 +131,7 @@ export const reservedOf = (r: Stage02Memory): ReadonlySet<string> =>
 
 export function rowsOf(r: Stage02Memory): DecidedFeature[] {
   const reserved = reservedOf(r)
-  return applyDecisions(r.base, [...r.decisions, ...r.pending]).filter(({ id }) => !reserved.has(id))
+  return applyDecisions(r.base, r.decisions).filter(({ id }) => !reserved.has(id))
 }
 
 export const inputsOf = (r: Stage02Memory): Stage02Inputs =>
@@ -171,19 +170,15 @@ export function productOf(r: Stage02Memory, rows = rowsOf(r)): string | null {
   })
 }
 
-export function view(r: Stage02Memory): Stage02View {
+export function view(r: Stage02Memory): OwnView<'features'> {
   const run = newestRun(r)
   const features = rowsOf(r)
   const preview = productOf(r, features)
   const gate = r.specStage?.gate
   return {
-    projectId: r.project.id,
     projectName: r.project.name,
-    stage: r.stage,
-    run,
     runs: r.runs.toReversed(),
     phase: phaseOf(r),
-    working: r.working,
     activity: activityShown(r),
     spec: r.spec,
     specApproval: gate ? { by: gate.approvedBy, at: gate.approvedAt } : null,
@@ -205,6 +200,14 @@ export function view(r: Stage02Memory): Stage02View {
     shipped: r.shipped,
   }
 }
+
+export const waits = (r: Stage02Memory): string | null =>
+  !isBusy(r) && !r.error && phaseOf(r) === 'review' ? 'Your approval of the features' : null
+
+export const approves = (r: Stage02Memory): { what: string; pieces: unknown } | null =>
+  phaseOf(r) === 'review'
+    ? { what: 'The feature list', pieces: [r.product?.id, r.product?.currentVersion, rowsOf(r)] }
+    : null
 
 /** Of the run at work, else of the newest. */
 function activityShown(r: Stage02Memory): string[] {

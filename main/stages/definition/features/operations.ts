@@ -1,29 +1,30 @@
 // What the user, or somebody for them, can ask of stage 02.
 
-import { fail, type Result } from '../../../core/result'
-import { commitStage } from '../../../git'
+import { fail, ok, type Result } from '../../../core/result'
+import { commitFiles } from '../../../git'
 import { assertToolsReady } from '../../../integrations'
 import { ownVersions, type StageDriver } from '../../../pipeline'
 import { getArtifactContent } from '../../../session'
-import type { Run } from '../../../session/records'
-import { submit } from '../../common/approval'
+import type { Approval, Run } from '../../../session/records'
+import { approve } from '../../common/approval'
 import { type Curation, curate, settle } from '../../common/decisions'
 import { line } from '../../common/log'
+import { newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { interruptionOf } from '../../common/runs'
-import { isBusy, newestRun, pad2, targetOf, workNow } from '../../common/stage-record'
 import { newStep, takeStep } from '../../common/steps'
-import { exclusive } from '../../common/work'
-import { driver, saveProduct, store, writeProduct } from './driver'
-import { cleanDecision, slug, uniqueId } from './fields'
+import { uniqueId } from '../../common/text'
+import { refusedNow } from '../../common/work'
+import { driver, productFiles, saveProduct, store } from './driver'
+import { cleanDecision, idOf } from './fields'
 import { type AcceptedDecision, describeDecisions } from './list'
-import { docName, fold, inputsOf, phaseOf, rowsOf, type Stage02Memory } from './memory'
+import { docName, inputsOf, phaseOf, rowsOf, type Stage02Memory } from './memory'
 import type { FeatureDecision, Stage02Inputs, Stage02View } from './records'
 
 const LONGEST = { input: 4000, release: 80, subject: 120, name: 120, description: 2000 }
 
 type Answer = Promise<Result<Stage02View>>
 
-const BUSY = fail('busy', 'The feature list is still being built.')
+const BUSY = 'The feature list is still being built.'
 const NO_RUN = fail('invalid_state', 'This stage has no run yet.')
 
 const textOf = (value: unknown, longest = LONGEST.input) =>
@@ -49,7 +50,8 @@ async function generate(projectId: string, inputs: unknown, feedback?: unknown):
 }
 
 function refuse(r: Stage02Memory): Result<never> | null {
-  if (isBusy(r)) return BUSY
+  const busy = refusedNow(r, BUSY)
+  if (busy) return busy
   const phase = phaseOf(r)
   if (phase === 'locked') return fail('invalid_state', 'Approve SPEC.md in stage 01 first.')
   const mayRunAgain = r.stage.stale || r.stage.carried
@@ -78,7 +80,8 @@ function workOf(r: Stage02Memory, feedback: string | null) {
 
 const retry = (projectId: string): Answer =>
   store.use(projectId, r => {
-    if (isBusy(r)) return BUSY
+    const busy = refusedNow(r, BUSY)
+    if (busy) return busy
     const feedback = r.asked?.feedback ?? null
     if (r.step) return takeStep(driver, r, r.step, workOf(r, feedback))
     // Another computer was working on it.
@@ -89,8 +92,7 @@ const retry = (projectId: string): Answer =>
 // ── Curating ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 const curation: Curation<Stage02Memory, AcceptedDecision> = {
-  fold,
-  write: writeProduct,
+  files: r => productFiles(r),
   message(r, decisions) {
     const described = describeDecisions(decisions, rowsOf(r))
     const subject = `docs(stage-${pad2(r.stage.number)}): ${described.join(', ')}`.slice(0, LONGEST.subject)
@@ -103,7 +105,8 @@ async function decide(projectId: string, raw: unknown): Answer {
   const decision = cleanDecision(raw)
   if (!decision) return fail('validation_failed', 'That change couldn’t be read.')
   return store.use(projectId, r => {
-    if (isBusy(r)) return BUSY
+    const busy = refusedNow(r, BUSY)
+    if (busy) return busy
     if (phaseOf(r) !== 'review')
       return fail('invalid_state', 'The feature list can’t be changed at this point.')
     if (!newestRun(r)) return NO_RUN
@@ -116,7 +119,7 @@ function accept(r: Stage02Memory, decision: FeatureDecision): Result<AcceptedDec
   const rows = rowsOf(r)
   if (decision.kind === 'add') {
     const taken = new Set([...rows, ...r.shipped].map(({ id }) => id))
-    return { ok: true, data: { ...decision, featureId: uniqueId(slug(decision.fields.name), taken) } }
+    return { ok: true, data: { ...decision, featureId: uniqueId(idOf(decision.fields.name), taken) } }
   }
   const row = rows.find(({ id }) => id === decision.featureId)
   if (!row) return fail('not_found', 'That feature isn’t in the list anymore.')
@@ -127,28 +130,28 @@ function accept(r: Stage02Memory, decision: FeatureDecision): Result<AcceptedDec
 
 // ── Approving ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-const approve = (projectId: string): Answer =>
+const approveFeatures = (projectId: string, mark: unknown): Answer =>
   store.use(projectId, r => {
-    if (isBusy(r)) return BUSY
+    const busy = refusedNow(r, BUSY)
+    if (busy) return busy
     if (phaseOf(r) !== 'review') return fail('invalid_state', 'The feature list isn’t ready for approval.')
     if (!rowsOf(r).some(({ included }) => included))
       return fail('validation_failed', 'Include at least one feature.')
     const run = newestRun(r)
-    return run ? exclusive(store, r, () => approveList(r, run)) : NO_RUN
+    return run ? approve(store, r, mark, { body: () => approvalOf(r, run) }) : NO_RUN
   })
 
-async function approveList(r: Stage02Memory, run: Run): Promise<Result<unknown>> {
+async function approvalOf(r: Stage02Memory, run: Run): Promise<Result<Approval>> {
   await settle(r)
   await saveProduct(r, run, 'Your include/exclude choices')
   const rows = rowsOf(r)
   if (r.checkout) {
-    await takeUploaded(r)
     const included = rows.filter(row => row.included).length
     const what = `${docName(r)} v${r.product?.currentVersion ?? 1}`
     const subject = `docs(stage-${pad2(r.stage.number)}): ${what} for approval (${included} of ${rows.length} features)`
-    await commitStage(targetOf(r), { subject, run })
+    await commitFiles(targetOf(r), { subject, run }, productFiles(r, await approvedText(r)))
   }
-  return submit(store, r, {
+  return ok({
     artifactVersions: ownVersions(r.stage.number, [r.product]),
     featureSelection: rows.map(({ id, included, name, description }) => ({
       featureId: id,
@@ -161,23 +164,35 @@ async function approveList(r: Stage02Memory, run: Run): Promise<Result<unknown>>
 }
 
 /** A version that somebody has uploaded is the one that is approved, so it must be the one that is merged. */
-async function takeUploaded(r: Stage02Memory): Promise<void> {
-  if (!r.product || r.product.checksum === r.saved) return
+async function approvedText(r: Stage02Memory): Promise<string | undefined> {
+  if (!r.product || r.product.checksum === r.saved) return undefined
   const uploaded = await getArtifactContent(r.product.id)
   if (!uploaded.ok) throw new Error(uploaded.error.message)
-  await writeProduct(r, uploaded.data)
+  return uploaded.data
 }
 
+/** Takes up what was sent back or waits in the queue, as the screen's first button would. */
+const beginFeatures = (projectId: string): Answer =>
+  store.use(
+    projectId,
+    r => {
+      const refused = refuse(r)
+      if (refused) return refused
+      if (r.step) return takeStep(driver, r, r.step)
+      return phaseOf(r) === 'not_started' || newestRun(r)?.status === 'queued'
+        ? begin(r, inputsOf(r), null)
+        : store.reply(r)
+    },
+    true,
+  )
+
 export const stage02 = {
-  state: (projectId: string, refresh?: boolean) => store.use(projectId, store.reply, refresh),
+  ...store.driver,
   generate,
   decide,
   retry,
-  approve,
+  approve: approveFeatures,
+  approveShown: approveFeatures,
+  begin: beginFeatures,
   cancel: store.cancel,
-  onState: store.onState,
-  running: store.running,
-  cancelAll: store.cancelAll,
-  peek: store.peek,
-  forget: store.forget,
-} satisfies StageDriver<'stage02'> & Record<string, unknown>
+} satisfies StageDriver<'features'>

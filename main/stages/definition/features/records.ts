@@ -1,8 +1,8 @@
 // What stage 02, from the SPEC to the features of a release, shows of itself, and what its screen sends.
 
+import type { StageView, Work } from '../../../core/bridge/stage-views'
 import type { FailureKind } from '../../../pipeline'
-import type { Artifact, BacklogItem, Run, Stage } from '../../../session/records'
-import type { Work } from '../../common/stage-record'
+import type { Artifact, BacklogItem, Run } from '../../../session/records'
 
 export type Priority = 'must' | 'should' | 'could' | 'wont'
 export type Effort = 'S' | 'M' | 'L' | 'XL'
@@ -63,12 +63,8 @@ export interface Stage02Working extends Work {
   feedback: string | null
 }
 
-export interface Stage02View {
-  projectId: string
+export interface Stage02View extends StageView {
   projectName: string
-  stage: Stage
-  /** The newest. */
-  run: Run | null
   /** Newest first. */
   runs: Run[]
   phase: Stage02Phase

@@ -54,6 +54,8 @@ async function done(t: TestStages, operation: Promise<Result<Stage02View>>): Pro
 }
 
 const restart = (t: TestStages) => stage02.forget(t.id)
+/** What the screen shows. */
+const approve = (t: TestStages) => stage02.approve(t.id, stage02.peek(t.id)?.approves?.mark ?? '')
 const shown = ({ features }: Stage02View) =>
   features.map(({ id, included }) => (included ? id : `(${id})`)).join(' ')
 
@@ -85,7 +87,7 @@ test('a list is generated, curated and approved', async () => {
   })
   expect(stage02.peek(t.id)?.unsaved).toBe(true)
 
-  const approved = must(await stage02.approve(t.id))
+  const approved = must(await approve(t))
   expect(approved).toMatchObject({ phase: 'approved', unsaved: false, product: { currentVersion: 2 } })
   await vi.waitFor(
     () => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe(approved.preview?.trimEnd()),
@@ -128,22 +130,21 @@ test('a turn without a new list has failed, and is made again with one click', a
   expect(asked).toEqual(['plovin:user Generate the feature list.', 'plovin:user Fewer'])
 })
 
-test('an edit that can’t be saved is taken back, and a saved one outlives a new list', async () => {
+test('an edit counts at once, also offline, and outlives a new list', async () => {
   const t = await testFeatures()
   t.planTurn(MARK, [writes(FEATURES)])
   await done(t, stage02.generate(t.id, INPUTS))
   const exclude = (featureId: string) => stage02.decide(t.id, { kind: 'include', featureId, included: false })
-  must(await exclude('refunds'))
   await t.stop()
-  const failed = exclude('ticket-sales')
-  expect(await failed).toMatchObject({ error: { code: 'save_failed' } })
-  expect(shown(stage02.peek(t.id)!)).toBe('ticket-sales (refunds)')
+  must(await exclude('refunds'))
+  restart(t)
   await t.start()
+  expect(shown(must(await stage02.state(t.id)))).toBe('ticket-sales (refunds)')
   t.planTurn(MARK, [writes([...FEATURES, { name: 'Mail' }])])
   expect(shown(await done(t, stage02.generate(t.id, INPUTS, 'More')))).toBe('ticket-sales (refunds) mail')
   expect(t.turns()[1]?.prompt).toContain('"included": false')
   for (const id of ['ticket-sales', 'mail']) must(await exclude(id))
-  expect(await stage02.approve(t.id)).toMatchObject({ error: { message: 'Include at least one feature.' } })
+  expect(await approve(t)).toMatchObject({ error: { message: 'Include at least one feature.' } })
 })
 
 test('the document that somebody has uploaded is approved and merged', async () => {
@@ -151,7 +152,10 @@ test('the document that somebody has uploaded is approved and merged', async () 
   t.planTurn(MARK, [writes(FEATURES)])
   const { product } = await done(t, stage02.generate(t.id, INPUTS))
   must(await createArtifactVersion(product!.id, { producedByRunId: null, content: '# Theirs\n', note: null }))
-  must(await stage02.approve(t.id))
+  expect(await approve(t)).toMatchObject({
+    error: { code: 'conflict', message: 'The feature list changed. Look at it, then approve.' },
+  })
+  must(await approve(t))
   expect(must(await getArtifactContent(product!.id))).toBe('# Theirs\n')
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe('# Theirs'), 20_000)
   expect(must(await listStageRuns(t.id, 2)).map(({ status }) => status)).toEqual(['done'])

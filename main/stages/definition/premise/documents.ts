@@ -1,17 +1,14 @@
 // Keeps the two documents of stage 01 the same in the checkout and in the pipeline service.
 
-import type { Env } from '../../../core/platform'
-import { commitStage, commitStageFile, readInside } from '../../../git'
+import { commitFiles, readStageFile } from '../../../git'
 import { getArtifactContent } from '../../../session'
 import type { Run } from '../../../session/records'
 import { digestOf, upload, withArtifact } from '../../common/documents'
 import { line } from '../../common/log'
-import { newestRun, pad2, targetOf } from '../../common/stage-record'
-import { tell } from '../../common/steps'
-import { DOCUMENTS, journal, latestArtifact, pathOf, type Stage01Memory } from './memory'
+import { newestRun, pad2, targetOf } from '../../common/record'
+import type { StageStore } from '../../common/store'
+import { DOCUMENTS, latestArtifact, pathOf, type Stage01Memory } from './memory'
 import type { DocumentName } from './records'
-
-const textIn = (r: Stage01Memory, file: DocumentName) => readInside(targetOf(r).checkout.path, pathOf(file))
 
 /** For the eye: what Markdown writes around the words doesn't count. */
 export const measure = (text: string): { words: number; sections: number } => ({
@@ -37,12 +34,13 @@ export const artifactEvent = (
 
 /** Gives those that have a new version. */
 export async function uploadDocuments(
+  store: StageStore<'premise', Stage01Memory>,
   r: Stage01Memory,
   run: Run,
 ): Promise<{ file: DocumentName; content: string }[]> {
   const changed = []
   for (const file of DOCUMENTS) {
-    const content = await textIn(r, file)
+    const content = await readStageFile(targetOf(r), pathOf(file))
     if (!content?.trim() || digestOf(content) === r.uploads[file].at(-1)) continue
     const artifact = latestArtifact(r, file)
     const isStored = artifact?.checksum === digestOf(content)
@@ -51,7 +49,7 @@ export async function uploadDocuments(
     const version = { file, content, note: `Run #${run.number}`, run }
     const saved = isStored ? artifact : await upload(r, artifact, version)
     r.artifacts = withArtifact(r.artifacts, saved)
-    await tell(journal, r, run, [line.event(artifactEvent(saved, file, content))])
+    store.log(r, run, [line.event(artifactEvent(saved, file, content))])
     changed.push({ file, content })
   }
   return changed
@@ -62,34 +60,35 @@ export async function uploadDocuments(
  * never uploaded stays as it is, for the agent to go on with. For an approval it doesn't: what is merged then must be what
  * the user has read, and the other text is kept in the branch's history.
  */
-export async function bringIn(r: Stage01Memory, env: Env | undefined, forApproval = false): Promise<void> {
+export async function bringIn(r: Stage01Memory, forApproval = false): Promise<void> {
   if (!r.checkout) return
+  const target = targetOf(r)
   const run = newestRun(r)
   const stage = `docs(stage-${pad2(r.stage.number)})`
   for (const file of DOCUMENTS) {
     const artifact = latestArtifact(r, file)
     if (!artifact) continue
-    const text = await textIn(r, file)
+    const path = pathOf(file)
+    const text = await readStageFile(target, path)
     const digest = text === null ? null : digestOf(text)
-    const isOld = digest === null || r.uploads[file].includes(digest)
-    if (digest !== artifact.checksum && (isOld || forApproval || r.edited.includes(file))) {
+    const isSame = digest === artifact.checksum
+    const isOld = isSame || digest === null || r.uploads[file].includes(digest)
+    if (isSame ? forApproval : isOld || forApproval || r.edited.includes(file)) {
       if (!isOld)
-        await commitStage(
-          targetOf(r),
-          { subject: `${stage}: ${file} as it was in the checkout`, run },
-          { env },
-        )
-      const content = await getArtifactContent(artifact.id)
-      if (!content.ok) throw new Error(content.error.message)
+        await commitFiles(target, { subject: `${stage}: ${file} as it was in the checkout`, run }, [
+          { path, content: text },
+        ])
+      const content = isSame ? text : await contentOf(artifact.id)
       const how = artifact.producedByRunId ? '' : ' (edited by hand)'
       const subject = `${stage}: ${file} v${artifact.currentVersion}${how}`
-      await commitStageFile(
-        targetOf(r),
-        { subject, run },
-        { path: pathOf(file), content: content.data },
-        { env },
-      )
+      await commitFiles(target, { subject, run }, [{ path, content }])
     }
     r.edited = r.edited.filter(other => other !== file)
   }
+}
+
+async function contentOf(id: string): Promise<string> {
+  const content = await getArtifactContent(id)
+  if (!content.ok) throw new Error(content.error.message)
+  return content.data
 }

@@ -5,16 +5,15 @@ import { fail, ok, type Result } from '../../../core/result'
 import { createArtifactVersion, getArtifactContent, getArtifactContentTagged } from '../../../session'
 import type { Artifact } from '../../../session/records'
 import { withArtifact } from '../../common/documents'
-import { reread } from '../../common/enter'
-import { type LogLine, line, log } from '../../common/log'
-import { isBusy, newestRun, workNow } from '../../common/stage-record'
-import { exclusive, messageOf, start } from '../../common/work'
+import { line } from '../../common/log'
+import { newestRun, workNow } from '../../common/record'
+import { exclusive, messageOf, refusedNow, start } from '../../common/work'
 import { artifactEvent, bringIn } from './documents'
 import { store } from './driver'
-import { DOCUMENTS, fold, latestArtifact, phaseOf, type Stage01Memory } from './memory'
+import { DOCUMENTS, latestArtifact, phaseOf, type Stage01Memory } from './memory'
 import type { DocumentName, EditorDocument, Stage01Phase, Stage01View } from './records'
 
-export const BUSY = fail('busy', 'The coding agent is still working on this stage.')
+export const BUSY = 'The coding agent is still working on this stage.'
 
 const EDITABLE: Record<DocumentName, Stage01Phase[]> = {
   'brainstorm.md': ['brainstorm_review'],
@@ -56,7 +55,8 @@ export async function edit(
   const content = typeof text === 'string' ? text.replaceAll('\r\n', '\n') : ''
   if (!content.trim()) return fail('validation_failed', `${file} can’t be empty.`)
   return store.use(projectId, r => {
-    if (isBusy(r)) return BUSY
+    const busy = refusedNow(r, BUSY)
+    if (busy) return busy
     const artifact = editable(r, file)
     if (!artifact.ok) return artifact
     r.error = null
@@ -93,25 +93,17 @@ async function newVersion(
   r.edited = [...r.edited, file]
   const run = newestRun(r)
   const event = { ...artifactEvent(saved.data, file, content), by: 'user' }
-  if (run) await log(r, run, [line.event(event)], fold).catch(() => fold(r, unsaved(run.number, event)))
+  if (run) store.log(r, run, [line.event(event)])
   return saved
 }
-
-/** The edit is stored, so the conversation shows it even when its log can't be written. */
-const unsaved = (run: number, event: object): LogLine => ({
-  id: `unsaved-${Date.now()}`,
-  run,
-  at: new Date().toISOString(),
-  kind: 'event',
-  body: JSON.stringify(event),
-})
 
 async function intoCheckout(r: Stage01Memory): Promise<void> {
   const [file] = r.edited
   try {
     // The edit may have opened an approved stage again, which git must know.
-    await reread(store, r)
-    await bringIn(r, undefined)
+    const read = await store.refresh(r)
+    if (!read.ok) throw new Error(`Couldn’t read the stage from the Pipeline API: ${read.error.message}`)
+    await bringIn(r)
   } catch (error) {
     const version = file && `${file} v${latestArtifact(r, file)?.currentVersion}`
     r.error = `${version} is saved, but ${OS.thisDevice}’s checkout wasn’t updated: ${messageOf(error)}`

@@ -4,16 +4,10 @@ import { type FailureKind, failureKind, isStageDone } from '../../../pipeline'
 import type { Artifact, Run } from '../../../session/records'
 import { current } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine, unwritten } from '../../common/log'
+import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/record'
 import { type RetryNotice, retryNote } from '../../common/retries'
-import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/stage-record'
-import type {
-  AnswerItem,
-  ConversationEntry,
-  DocumentName,
-  EntryDetail,
-  Stage01Phase,
-  Stage01View,
-} from './records'
+import type { OwnView } from '../../common/store'
+import type { AnswerItem, ConversationEntry, DocumentName, EntryDetail, Stage01Phase } from './records'
 
 /** In the order in which they are written. */
 export const DOCUMENTS = ['brainstorm.md', 'SPEC.md'] as const satisfies DocumentName[]
@@ -59,9 +53,6 @@ export function fold(r: Stage01Memory, line: LogLine): void {
   if (entry) r.entries.push(entry)
   if (event) EVENTS[event.type]?.(r, event, line.run)
 }
-
-/** How the log is written and read. */
-export const journal = { fold, unsaved: 'Couldn’t save the conversation' }
 
 const EVENTS: Record<string, (r: Stage01Memory, event: LogEvent, run: number) => void> = {
   session(r, { sessionId, model }) {
@@ -144,17 +135,13 @@ export function runFailure(r: Stage01Memory): { message: string; kind: FailureKi
   return { message, kind: KINDS.includes(code) ? (code as FailureKind) : failureKind(message) }
 }
 
-export function view(r: Stage01Memory): Stage01View {
+export function view(r: Stage01Memory): OwnView<'premise'> {
   const run = newestRun(r)
   const failure = r.error === null ? runFailure(r) : { message: r.error, kind: failureKind(r.error) }
   return {
-    projectId: r.project.id,
-    stage: r.stage,
-    run,
     runCount: r.runs.length,
     runs: r.runs,
     phase: phaseOf(r),
-    working: r.working,
     conversation: [...r.entries, ...unwritten(r).flatMap(line => entryOf(line, eventOf(line)) ?? [])],
     checkout: r.checkout?.display ?? null,
     repository: r.project.facts.repository,
@@ -166,6 +153,22 @@ export function view(r: Stage01Memory): Stage01View {
     failure: failure?.kind ?? null,
     missingRepository: r.missingRepository,
   }
+}
+
+const WAITS: Partial<Record<Stage01Phase, string>> = {
+  answering: 'Your answers',
+  brainstorm_review: 'Your review of brainstorm.md',
+  spec_questions: 'Your answers',
+  spec_review: 'Your approval of SPEC.md',
+}
+
+export const waits = (r: Stage01Memory): string | null =>
+  isBusy(r) || r.error ? null : (WAITS[phaseOf(r)] ?? null)
+
+export function approves(r: Stage01Memory): { what: string; pieces: unknown } | null {
+  if (phaseOf(r) !== 'spec_review') return null
+  const versions = r.artifacts.map(({ id, currentVersion }) => [id, currentVersion])
+  return { what: 'SPEC.md', pieces: versions.sort() }
 }
 
 export const place = (r: Stage01Memory, artifacts: Artifact[]): void => {

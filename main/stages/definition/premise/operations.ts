@@ -6,13 +6,13 @@ import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
 import { assertToolsReady, ensureOpenCodeCommands } from '../../../integrations'
 import { isStageDone, type StageDriver } from '../../../pipeline'
-import type { RunLogChunk, Stage } from '../../../session/records'
-import { submit } from '../../common/approval'
+import type { Approval, RunLogChunk, Stage } from '../../../session/records'
+import { approve } from '../../common/approval'
 import { line } from '../../common/log'
+import { newestRun, workNow } from '../../common/record'
 import { isOpen } from '../../common/runs'
-import { isBusy, newestRun, workNow } from '../../common/stage-record'
 import { newStep, takeStep } from '../../common/steps'
-import { exclusive, isIdle, messageOf } from '../../common/work'
+import { isIdle, messageOf, refusedNow } from '../../common/work'
 import { bringIn } from './documents'
 import { driver, store, toReview, versionsOf } from './driver'
 import { BUSY, edit, openEditor, retryEdits } from './edits'
@@ -39,7 +39,8 @@ const ask = (
   params?: Record<string, unknown>,
 ): Answer =>
   store.use(projectId, r => {
-    if (isBusy(r)) return BUSY
+    const busy = refusedNow(r, BUSY)
+    if (busy) return busy
     // An approved SPEC of an earlier iteration may be brought up to date.
     const phase = phaseOf(r) === 'approved' && (r.stage.carried || r.stage.stale) ? 'spec_review' : phaseOf(r)
     return phases.includes(phase) ? takeStep(driver, r, newStep(r, lines(r), params)) : NOT_NOW
@@ -113,7 +114,8 @@ async function requestChanges(projectId: string, change: unknown): Answer {
 
 const retry = (projectId: string): Answer =>
   store.use(projectId, r => {
-    if (isBusy(r)) return BUSY
+    const busy = refusedNow(r, BUSY)
+    if (busy) return busy
     if (r.step) return takeStep(driver, r, r.step)
     if (r.edited.length && r.error) return retryEdits(r)
     if (!runFailure(r)) return fail('invalid_state', 'There is nothing to retry.')
@@ -122,48 +124,46 @@ const retry = (projectId: string): Answer =>
     return takeStep(driver, r, newStep(r, [], newestRun(r)?.inputs.params))
   })
 
-async function approve(projectId: string): Answer {
+/** An agent that is changing the SPEC is stopped: what was shown is what counts. */
+async function approveSpec(projectId: string, mark: unknown): Answer {
   const found = await store.recordOf(projectId)
   if (!found.ok) return found
   if (found.data.working) {
     store.cancel(projectId)
-    if (!(await isIdle(found.data, STOP_MS))) return BUSY
+    if (!(await isIdle(found.data, STOP_MS))) return fail('busy', BUSY)
   }
   return store.use(projectId, r => {
-    if (isBusy(r)) return BUSY
+    const busy = refusedNow(r, BUSY)
+    if (busy) return busy
     if (phaseOf(r) !== 'spec_review') return fail('invalid_state', 'SPEC.md isn’t ready for approval yet.')
-    return exclusive(store, r, () => approveDocuments(r), workNow('Approving…'))
+    return approve(store, r, mark, { body: () => approvalOf(r), shown: workNow('Approving…') })
   })
 }
 
-async function approveDocuments(r: Stage01Memory): Promise<Result<unknown>> {
+async function approvalOf(r: Stage01Memory): Promise<Result<Approval | null>> {
   const run = newestRun(r)
   if (run && isOpen(run)) await toReview(r, run)
   if (isStageDone(r.stage)) return ok(null)
   try {
-    await bringIn(r, undefined, true)
+    await bringIn(r, true)
   } catch (error) {
     const spec = `SPEC.md v${latestArtifact(r, 'SPEC.md')?.currentVersion}`
     return fail('edit_pending', `${spec} isn’t in ${OS.thisDevice}’s checkout yet: ${messageOf(error)}`)
   }
-  return submit(store, r, { artifactVersions: versionsOf(r) })
+  return ok({ artifactVersions: versionsOf(r) })
 }
 
 export const stage01 = {
-  state: (projectId: string, refresh?: boolean) => store.use(projectId, store.reply, refresh),
+  ...store.driver,
   start,
   reply,
   answer,
   approveBrainstorm,
   requestChanges,
   retry,
-  approve,
+  approve: approveSpec,
+  approveShown: approveSpec,
   cancel: store.cancel,
   edit,
   openEditor,
-  onState: store.onState,
-  running: store.running,
-  cancelAll: store.cancelAll,
-  peek: store.peek,
-  forget: store.forget,
-} satisfies StageDriver<'stage01'> & Record<string, unknown>
+} satisfies StageDriver<'premise'>

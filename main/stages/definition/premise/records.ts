@@ -1,8 +1,8 @@
 // What stage 01, from the premise to the SPEC, shows of itself, and what its screen sends.
 
+import type { StageView } from '../../../core/bridge/stage-views'
 import type { FailureKind } from '../../../pipeline'
-import type { Artifact, Run, Stage } from '../../../session/records'
-import type { Work } from '../../common/stage-record'
+import type { Artifact, Run } from '../../../session/records'
 
 export type Stage01Phase =
   'not_started' | 'answering' | 'brainstorm_review' | 'spec_questions' | 'spec_review' | 'approved'
@@ -32,16 +32,11 @@ export type EntryDetail =
 
 export type ConversationEntry = { id: string; at: string; runNumber: number } & EntryDetail
 
-export interface Stage01View {
-  projectId: string
-  stage: Stage
-  /** The newest. */
-  run: Run | null
+export interface Stage01View extends StageView {
   runCount: number
   /** Oldest first. */
   runs: Run[]
   phase: Stage01Phase
-  working: Work | null
   conversation: ConversationEntry[]
   /** As people read it: "~/Plovin/shop" */
   checkout: string | null

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { config, setConfig } from '../../../core/config'
 import type { Result } from '../../../core/result'
 import { workTree } from '../../../git/testing'
+import { registerStage } from '../../../pipeline'
 import {
   approveStage,
   call,
@@ -13,8 +14,8 @@ import {
   listStageRuns,
 } from '../../../session'
 import { must } from '../../../session/testing'
-import { onQueuedRun } from '../../starters'
 import { type TestStages, testStages } from '../../testing'
+import { stage02 } from '../features/operations'
 import { stage01 } from './operations'
 import type { Stage01View } from './records'
 
@@ -47,6 +48,9 @@ async function untilSpec(t: TestStages, content = '# Tickets\n\n## Users\n') {
   return done(t, stage01.approveBrainstorm(t.id))
 }
 
+/** What the screen shows. */
+const approve = (t: TestStages) => stage01.approve(t.id, stage01.peek(t.id)?.approves?.mark ?? '')
+
 const refusal = async (operation: Promise<Result<unknown>>) => {
   const result = await operation
   return result.ok ? null : result.error.code
@@ -70,7 +74,7 @@ test('a premise becomes an approved SPEC on the base branch', async () => {
   const reviewed = await done(t, stage01.answer(t.id, ANSWERS))
   expect(reviewed).toMatchObject({ phase: 'brainstorm_review', run: { status: 'running' }, costUsd: 0.0246 })
   expect(reviewed.conversation.at(-1)).toMatchObject({ kind: 'artifact', words: 3, sections: 1, version: 1 })
-  expect(await refusal(stage01.approve(t.id))).toBe('invalid_state')
+  expect(await refusal(approve(t))).toBe('invalid_state')
   const spec = await done(t, stage01.approveBrainstorm(t.id))
   expect(spec).toMatchObject({
     phase: 'spec_review',
@@ -82,7 +86,7 @@ test('a premise becomes an approved SPEC on the base branch', async () => {
     },
   })
   expect(await refusal(stage01.reply(t.id, 'Shorter'))).toBe('invalid_state')
-  expect(await done(t, stage01.approve(t.id))).toMatchObject({ phase: 'approved', stage: { status: 'done' } })
+  expect(await done(t, approve(t))).toMatchObject({ phase: 'approved', stage: { status: 'done' } })
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toContain('## Users'), 20_000)
 
   expect(prompts(t)).toEqual([
@@ -164,7 +168,8 @@ test('words that the service could not take are kept until it can', async () => 
   restart(t)
   await t.start()
   const back = must(await stage01.state(t.id))
-  expect(back).toMatchObject({ error: offline.error, run: { status: 'failed' } })
+  // The run waits for the next answer, as it did before.
+  expect(back).toMatchObject({ error: offline.error, run: { status: 'running' } })
   expect(back.conversation.at(-1)).toMatchObject({ kind: 'answers' })
   t.planTurn(/My answers/, [writes('brainstorm.md', '# Tickets\n'), { say: 'Read it.' }])
   expect(await done(t, stage01.retry(t.id))).toMatchObject({ phase: 'brainstorm_review', error: null })
@@ -213,7 +218,7 @@ test('a stopped change leaves the SPEC as it was read, and that one is merged', 
     timeout: 30_000,
   })
   // Approving stops the agent.
-  const approved = must(await stage01.approve(t.id))
+  const approved = must(await approve(t))
   expect(approved).toMatchObject({
     phase: 'approved',
     error: null,
@@ -221,7 +226,7 @@ test('a stopped change leaves the SPEC as it was read, and that one is merged', 
     working: null,
   })
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toBe('# As read'), 20_000)
-  expect(existsSync(join(t.userData, 'steps', `${t.id}-1.json`))).toBe(false)
+  expect(existsSync(join(t.userData, 'steps', 'nobody', `${t.id}-1.json`))).toBe(false)
 })
 
 test('an edit by hand reaches the agent, whatever stood in its way', async () => {
@@ -262,7 +267,7 @@ test('what others do meanwhile is noticed', async () => {
   // Somebody uploads a SPEC of their own just before the approval.
   must(await createArtifactVersion(spec!.id, { producedByRunId: null, content: '# Theirs\n', note: null }))
   expect(must(await stage01.state(t.id)).spec?.currentVersion).toBe(2)
-  await done(t, stage01.approve(t.id))
+  await done(t, approve(t))
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toBe('# Theirs'), 20_000)
 
   // An edit opens the approved stage again.
@@ -296,9 +301,9 @@ test('a gate that opens by itself merges the SPEC, and the next stage hears of i
     spec: { kind: 'linear', stages: [stage('premise'), stage('features')] },
   }
   const t = await testStages({ pipelineFile: { content: JSON.stringify(pipeline) } })
-  const started = vi.fn(async () => {})
-  onQueuedRun('features', started)
+  const begin = vi.fn(stage02.begin)
+  registerStage('features', { ...stage02, begin })
   expect(await untilSpec(t)).toMatchObject({ phase: 'approved', run: { status: 'done' } })
-  expect(started).toHaveBeenCalledExactlyOnceWith(t.id)
+  expect(begin).toHaveBeenCalledExactlyOnceWith(t.id)
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toContain('Users'), 20_000)
 })

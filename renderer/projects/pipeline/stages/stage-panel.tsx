@@ -74,7 +74,9 @@ export function StagePanel({ project, stage, refreshKey, online, onChanged, stat
       () => window.plovin!.pipeline.startStage(project.id, stage.number),
       'Couldn’t start the stage.',
     )
-    if (!result.ok) {
+    // Some begin with what a person says on their screen.
+    const beginsThere = screen && !result.ok && result.error.code === 'open_stage'
+    if (!result.ok && !beginsThere) {
       return setRefusal({ message: result.error.message, toolId: refusedTool(stage, result.error) })
     }
     onChanged()

@@ -1,18 +1,21 @@
 // What every stage driver remembers of a project's stage while the application runs. All of it can be read again from
-// the pipeline service, the repository, and what this computer still has to do (steps.ts).
+// the pipeline service, the repository, and what this computer still has to do.
 
+import type { Work } from '../../core/bridge/stage-views'
+import { device } from '../../core/device'
 import type { Checkout, StageTarget } from '../../git'
 import type { Project, Run, RunLogChunk, Stage } from '../../session/records'
 import type { Step } from './steps'
 
-/** A piece of work under way, as the screens show it. */
-export interface Work {
-  since: string
-  /** One line: "Cloning acme/shop…" */
-  activity: string
-}
+export type { Work } from '../../core/bridge/stage-views'
 
 export const workNow = (activity: string): Work => ({ since: new Date().toISOString(), activity })
+
+/** Work that goes on. */
+export interface UnderWay {
+  work: Work
+  controller: AbortController
+}
 
 export interface StageRecord {
   project: Project
@@ -26,12 +29,19 @@ export interface StageRecord {
   missingRepository: string | null
   /** Where all work of the record is done, whichever workspace the user looks at meanwhile. */
   workspaceId: string | null
+  /** The main work. One at a time, and while it lasts, nothing else changes the record. */
   working: Work | null
+  controller: AbortController | null
   /** A save or an approval keeps others out without being shown as work. */
   held: boolean
-  controller: AbortController | null
-  /** The user's edits on their way into the log. Never rejects. */
-  writes: Promise<unknown>
+  /** Work beside the main work, by its name: a chat, a diagnosis. */
+  beside: Map<string, UnderWay>
+  /** The run that this computer works on. */
+  driving: string | null
+  /** How far each run's log has been read, by its id. */
+  read: Record<string, number>
+  /** The times of the lines that are in the record. */
+  seen: Set<string>
   error: string | null
 }
 
@@ -44,6 +54,15 @@ export interface Authored extends StageRecord {
 }
 
 export const isBusy = ({ working, held }: StageRecord): boolean => working !== null || held
+
+/** Somebody holds the record, so it must stay as it is. */
+export const isInUse = (r: StageRecord): boolean => isBusy(r) || r.beside.size > 0
+
+/** Another computer that works on the newest run. What this one has left behind after a crash isn't work. */
+export function elsewhereOf(r: Pick<StageRecord, 'runs'>): Run['drive'] {
+  const drive = newestRun(r)?.drive
+  return drive && drive.device !== device() ? drive : null
+}
 
 export const newestRun = ({ runs }: Pick<StageRecord, 'runs'>): Run | null => runs.at(-1) ?? null
 

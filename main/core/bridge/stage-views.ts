@@ -1,0 +1,31 @@
+// What the screens are shown of each stage: a part that all stages have, and a type of its own for each that is built.
+
+import type { Run, Stage, StageKind } from '../../session/records'
+import type { Stage02View } from '../../stages/definition/features/records'
+import type { Stage01View } from '../../stages/definition/premise/records'
+
+/** A piece of work under way. */
+export interface Work {
+  since: string
+  /** One line: "Cloning acme/shop…" */
+  activity: string
+}
+
+export interface StageView {
+  projectId: string
+  stage: Stage
+  /** The newest. */
+  run: Run | null
+  working: Work | null
+  /** Another computer that works on the newest run, and when it was last heard of. */
+  elsewhere: Run['drive'] | null
+  /** What the stage waits for from a person: "Your answers" */
+  waits: string | null
+  /** What a click on "Approve" would approve. The mark goes back with the click, so that nothing newer is approved. */
+  approves: { what: string; mark: string } | null
+}
+
+export interface StageViews extends Record<StageKind, StageView> {
+  premise: Stage01View
+  features: Stage02View
+}

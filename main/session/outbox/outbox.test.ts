@@ -1,0 +1,95 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { createProject, getAllRunLogs, getRun, startRun } from '..'
+import { path } from '../service/client'
+import { must, testServices } from '../testing'
+import { holdWorkspace } from '../workspace/active'
+import { outboxOf } from './outbox'
+
+const chunk = (text: string) => ({ stream: 'system' as const, text, ts: '' })
+
+async function testRun() {
+  const t = await testServices()
+  holdWorkspace(null, 'usr_ines')
+  const source = {
+    mode: 'create',
+    repositoryName: 'acme/shop',
+    repositoryUrl: 'https://example.com/shop',
+  } as const
+  const project = must(await createProject({ name: 'Shop', premise: 'Sell', source }))
+  const run = must(await startRun(project.id, 1, { trigger: 'user' }))
+  const file = join(t.userData, 'outbox', 'usr_ines', `${project.id}-1.jsonl`)
+  const texts = async () => must(await getAllRunLogs(run.id)).map(({ text }) => text)
+  return { ...t, project, run, file, texts, box: outboxOf(project.id, 1) }
+}
+
+test('what is said offline waits on disk, and arrives in order and once', async () => {
+  const { box, run, file, texts, stop, start } = await testRun()
+  box.log(run.id, [chunk('one')])
+  await box.delivered()
+  expect(existsSync(file)).toBe(false)
+
+  await stop()
+  box.log(run.id, [chunk('two')])
+  box.post({ method: 'PATCH', path: path`/runs/${run.id}`, body: { status: 'failed' } })
+  box.log(run.id, [chunk('three')])
+  await box.flush()
+  expect(box.unsent().flatMap(({ chunks }) => chunks.map(({ text }) => text))).toEqual(['two', 'three'])
+  expect(readFileSync(file, 'utf8').trim().split('\n')).toHaveLength(3)
+
+  await start()
+  await box.flush()
+  expect(await texts()).toEqual(['one', 'two', 'three'])
+  expect(must(await getRun(run.id)).status).toBe('failed')
+  expect(existsSync(file)).toBe(false)
+})
+
+test('an answer that is lost doesn’t write a line twice', async () => {
+  const { box, run, texts } = await testRun()
+  const { fetch } = globalThis
+  let lost = 0
+  const broken = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const response = await fetch(url, init)
+    if (!String(url).endsWith('/logs') || lost++) return response
+    throw new TypeError('fetch failed')
+  })
+  box.log(run.id, [chunk('one')])
+  await box.flush()
+  expect(box.unsent()).toHaveLength(1)
+  await box.flush()
+  broken.mockRestore()
+  expect(await texts()).toEqual(['one'])
+})
+
+test('what the service refuses for good doesn’t hold up the rest, and nobody sends another’s words', async () => {
+  const { box, run, project, texts, file, userData } = await testRun()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  box.log('run_gone', [chunk('lost')])
+  box.log(run.id, [chunk('one')])
+  await box.delivered()
+  expect(await texts()).toEqual(['one'])
+
+  holdWorkspace(null, 'usr_jonas')
+  box.log(run.id, [chunk('Ines’s')])
+  await box.flush()
+  expect(await texts()).toEqual(['one'])
+  expect(outboxOf(project.id, 1)).not.toBe(box)
+  expect(readdirSync(join(userData, 'outbox'))).toEqual(['usr_ines'])
+  holdWorkspace(null, 'usr_ines')
+  await box.flush()
+  expect(await texts()).toEqual(['one', 'Ines’s'])
+  expect(existsSync(file)).toBe(false)
+})
+
+test('a file that a crash has cut off gives its whole lines', async () => {
+  const { run, project, userData, stop } = await testRun()
+  await stop()
+  const other = join(userData, 'outbox', 'usr_ines', `${project.id}-2.jsonl`)
+  outboxOf(project.id, 1).log(run.id, [chunk('makes the folder')])
+  writeFileSync(
+    other,
+    `${JSON.stringify({ key: 'a', log: { run: run.id, chunks: [chunk('whole')] } })}\n{"key":"b","lo`,
+  )
+  expect(outboxOf(project.id, 2).unsent()).toMatchObject([{ chunks: [{ text: 'whole' }] }])
+})

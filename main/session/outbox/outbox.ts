@@ -1,0 +1,209 @@
+// What the service hasn't been told yet, for each stage of a project: kept on disk in the order in which it happened, and
+// sent in that order for as long as it takes. So neither a crash nor a night offline loses a line of what a stage did.
+
+import { createHash, randomUUID } from 'node:crypto'
+import { appendFileSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { withoutSecrets } from '../../core/process'
+import { replaceFile } from '../../core/replace-file'
+import type { Result } from '../../core/result'
+import { shell } from '../../core/shell'
+import { onSessionChange } from '../id-token'
+import type { RunLogChunk } from '../records'
+import { call } from '../service/client'
+import { activeDrive, inDrive } from '../service/drive'
+import { appendRunLogs } from '../service/runs'
+import { activeUser, activeWorkspaceId, inWorkspace } from '../workspace/active'
+
+/** One request that must arrive. */
+export interface Fact {
+  method: 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  path: string
+  body?: unknown
+}
+
+interface Entry {
+  /** A copy of it does nothing more. */
+  key: string
+  workspaceId: string | null
+  /** In whose name it is sent: that of the work on a run, or of nobody. */
+  drive: string | null
+  fact?: Fact
+  log?: { run: string; chunks: RunLogChunk[] }
+}
+
+export interface Outbox {
+  /** Lines for the log of a run. */
+  log(run: string, chunks: RunLogChunk[]): void
+  post(fact: Fact): void
+  /** Sends what waits. It ends when everything has arrived, or at the first failure: later tries follow by themselves. */
+  flush(): Promise<void>
+  /** Ends when everything that was handed in has arrived, however long that takes. */
+  delivered(signal?: AbortSignal): Promise<void>
+  /** The lines that haven't arrived. */
+  unsent(): { run: string; chunks: RunLogChunk[] }[]
+  /** Grows with everything that is handed in. */
+  count(): number
+}
+
+/** The service refuses 16 MB, and nobody should wait long for one answer. */
+const MOST_AT_ONCE = 1024 * 1024
+const FIRST_WAIT_MS = 1000
+const LONGEST_WAIT_MS = 60_000
+
+/** Whatever else the service says no to, it will say no to again. */
+const PASSING = ['network_error', 'unauthorized', 'internal_error', 'rate_limited', 'two_factor_required']
+
+const boxes = new Map<string, ReturnType<typeof open>>()
+
+/** Of the user who is signed in. */
+export function outboxOf(projectId: string, stageNumber: number): Outbox {
+  const user = encodeURIComponent(activeUser() || 'nobody')
+  const file = `${encodeURIComponent(projectId)}-${stageNumber}.jsonl`
+  const place = join(shell().app.path('userData'), 'outbox', user, file)
+  const box = boxes.get(place) ?? open(place, activeUser())
+  boxes.set(place, box)
+  return box
+}
+
+/** Somebody else's words are not sent in the name of who is signed in now. */
+onSessionChange(() => {
+  for (const box of boxes.values()) box.wake()
+})
+
+function open(file: string, user: string | null) {
+  let entries = read(file)
+  let count = 0
+  let sending: Promise<boolean> | null = null
+  let waitMs = FIRST_WAIT_MS
+  let timer: NodeJS.Timeout | undefined
+  const waiting = new Set<() => void>()
+
+  function add(entry: Pick<Entry, 'fact' | 'log'>): void {
+    const whole = {
+      key: randomUUID(),
+      workspaceId: activeWorkspaceId(),
+      drive: activeDrive(),
+      ...entry,
+    }
+    entries.push(whole)
+    count++
+    try {
+      mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+      appendFileSync(file, `${JSON.stringify(whole)}\n`, { mode: 0o600 })
+    } catch (error) {
+      console.error('[plovin] What the service must hear can’t be kept:', error)
+    }
+    if (!timer) void send()
+  }
+
+  /** True: everything has arrived. */
+  function send(): Promise<boolean> {
+    clearTimeout(timer)
+    timer = undefined
+    sending ??= sendAll().finally(() => {
+      sending = null
+      if (entries.length) later()
+    })
+    return sending
+  }
+
+  function later(): void {
+    clearTimeout(timer)
+    timer = setTimeout(() => void send(), waitMs).unref()
+    waitMs = Math.min(2 * waitMs, LONGEST_WAIT_MS)
+  }
+
+  async function sendAll(): Promise<boolean> {
+    while (entries.length) {
+      if (activeUser() !== user) return false
+      const batch = firstOf(entries)
+      const answer = await deliver(batch)
+      if (!answer.ok && PASSING.includes(answer.error.code)) return false
+      if (!answer.ok) console.warn('[plovin] The service refuses for good:', answer.error.message)
+      waitMs = FIRST_WAIT_MS
+      entries = entries.slice(batch.length)
+      keep(file, entries)
+    }
+    for (const tell of waiting) tell()
+    waiting.clear()
+    return true
+  }
+
+  const box: Outbox = {
+    log: (run, chunks) => add({ log: { run, chunks } }),
+    // Words for people; what a log keeps was redacted when it was made.
+    post: fact => add({ fact: JSON.parse(JSON.stringify(fact, withoutSecrets)) }),
+    async flush() {
+      if (entries.length) await send()
+    },
+    async delivered(signal) {
+      if (!entries.length) return
+      await new Promise<void>((resolve, reject) => {
+        const stop = () => {
+          waiting.delete(resolve)
+          reject(signal?.reason)
+        }
+        if (signal?.aborted) return stop()
+        signal?.addEventListener('abort', stop, { once: true })
+        waiting.add(resolve)
+        void send()
+      })
+    },
+    unsent: () => entries.flatMap(({ log }) => log ?? []),
+    count: () => count,
+  }
+  return { ...box, wake: () => void (entries.length && send()) }
+}
+
+/** The lines of one run travel together. */
+function firstOf(entries: readonly Entry[]): Entry[] {
+  const [first] = entries as [Entry]
+  if (!first.log) return [first]
+  let size = 0
+  const end = entries.findIndex(({ log, workspaceId, drive }, index) => {
+    if (log?.run !== first.log?.run || workspaceId !== first.workspaceId || drive !== first.drive) return true
+    for (const { text } of log?.chunks ?? []) size += text.length
+    return index > 0 && size > MOST_AT_ONCE
+  })
+  return entries.slice(0, end < 0 ? undefined : end)
+}
+
+function deliver(batch: readonly Entry[]): Promise<Result<unknown>> {
+  const [{ key, workspaceId, drive, fact, log }] = batch as [Entry]
+  return inWorkspace(workspaceId, () =>
+    inDrive(drive, () => {
+      if (fact) return call(fact.method, fact.path, fact.body, { 'idempotency-key': key })
+      const chunks = batch.flatMap(entry => entry.log?.chunks ?? [])
+      // The same lines have the same key, whichever process sends them.
+      const keys = createHash('sha256').update(batch.map(entry => entry.key).join())
+      return appendRunLogs(log?.run ?? '', chunks, keys.digest('hex'))
+    }),
+  )
+}
+
+function keep(file: string, entries: readonly Entry[]): void {
+  try {
+    if (entries.length) replaceFile(file, entries.map(entry => `${JSON.stringify(entry)}\n`).join(''), 0o600)
+    else rmSync(file, { force: true })
+  } catch (error) {
+    console.error('[plovin] What the service has heard can’t be crossed out:', error)
+  }
+}
+
+function read(file: string): Entry[] {
+  let text: string
+  try {
+    text = readFileSync(file, 'utf8')
+  } catch {
+    return []
+  }
+  // The last line may be cut off.
+  return text.split('\n').flatMap(line => {
+    try {
+      return line ? [JSON.parse(line) as Entry] : []
+    } catch {
+      return []
+    }
+  })
+}

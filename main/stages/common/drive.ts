@@ -1,0 +1,108 @@
+// Who works on a run. The service lets one computer win; this one works on while it is that one, and hears within
+// seconds when it isn't any more.
+
+import { device } from '../../core/device'
+import type { Env } from '../../core/platform'
+import { fail, ok, type Result } from '../../core/result'
+import { claimRun } from '../../pipeline'
+import {
+  claimDrive,
+  driveAs,
+  driveMark,
+  endDrive,
+  inDrive,
+  isMissingRoute,
+  keepDrive,
+  outboxOf,
+  stageEnv,
+  startRun,
+} from '../../session'
+import type { Run } from '../../session/records'
+import { newestRun, type StageRecord } from './record'
+import { isOpen, put } from './runs'
+import { runsOf } from './store'
+import type { Job } from './work'
+
+export interface Drive extends Job {
+  run: Run
+  /** Of the stage's programs. */
+  env: Env
+  /**
+   * Throws when the run was canceled or taken over. Asked before what the service doesn't see: a commit, a message to
+   * others, a change on a host. `sure` also throws when the service can't be asked.
+   */
+  check(sure?: boolean): Promise<void>
+}
+
+const SIGN_MS = 15_000
+
+/** Goes on in the newest run when it is open and `takes` says so, else in a new one. */
+export async function claim(
+  r: StageRecord,
+  job: Job,
+  takes: (newest: Run) => boolean,
+  params: Record<string, unknown>,
+): Promise<Drive> {
+  const { project, stage } = r
+  const env = await stageEnv(project.id, stage.number)
+  // What was written before would be refused behind the claim.
+  await outboxOf(project.id, stage.number).flush()
+  job.signal.throwIfAborted()
+  const listed = await runsOf(project, stage)
+  if (listed.ok) r.runs = listed.data
+  const newest = newestRun(r)
+  const open = newest && isOpen(newest) && takes(newest) ? newest : null
+  const taken = open && (await take(open))
+  if (taken && !taken.ok) throw new Error(`Couldn’t claim run #${open.number}: ${taken.error.message}`)
+  if (taken) driveAs(driveMark(taken.data), job.lose)
+
+  const start = async () => {
+    const started = await startRun(project.id, stage.number, {
+      trigger: 'user',
+      device: device(),
+      inputs: { params },
+    })
+    if (started.ok) driveAs(driveMark(started.data), job.lose)
+    return started
+  }
+  const claimed = await claimRun(taken?.data, start)
+  if (!claimed.ok) {
+    const what = open ? `claim run #${open.number}` : 'start a run'
+    throw new Error(`Couldn’t ${what}: ${claimed.error.message}`)
+  }
+  if (claimed.data.closed) put(r, claimed.data.closed)
+  const run = put(r, claimed.data.run)
+  r.driving = run.id
+  const sign = setInterval(() => void keepDrive(run.id), SIGN_MS).unref()
+  job.atEnd(async () => {
+    clearInterval(sign)
+    r.driving = null
+    await endDrive(run.id)
+  })
+  return {
+    ...job,
+    run,
+    env,
+    async check(sure = false) {
+      const kept = await keepDrive(run.id)
+      job.signal.throwIfAborted()
+      if (sure && !kept.ok && !isMissingRoute(kept))
+        throw new Error(`Couldn’t ask whether the run is still ours: ${kept.error.message}`)
+    },
+  }
+}
+
+/** An older service doesn't know who works on a run. */
+async function take(run: Run): Promise<Result<Run>> {
+  const taken = await claimDrive(run.id, { device: device() })
+  if (taken.ok || !isMissingRoute(taken)) return taken
+  return ok(run)
+}
+
+/** "Continue here": the other computer stops, and whoever asks next may go on. */
+export async function takeOver(run: Run): Promise<Result<unknown>> {
+  const taken = await claimDrive(run.id, { device: device(), takeOver: true })
+  if (!taken.ok)
+    return fail(taken.error.code, `Couldn’t take over run #${run.number}: ${taken.error.message}`)
+  return inDrive(driveMark(taken.data), () => endDrive(run.id))
+}

@@ -1,0 +1,60 @@
+// Small things that stages do with texts, above all with what agents write.
+
+import type { Effort } from '../definition/features/records'
+
+/** One line of at most so many characters. */
+export const oneLine = (value: unknown, longest: number): string =>
+  typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, longest) : ''
+
+/** "Größe & Preis" is "grosse-preis". The fallback is for texts without a Latin letter or a digit. */
+export const slug = (text: string, longest: number, fallback: string): string =>
+  text
+    .replaceAll('ß', 'ss')
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .slice(0, longest)
+    .replace(/^-|-$/g, '') || fallback
+
+export function uniqueId(base: string, taken: ReadonlySet<string>): string {
+  let id = base
+  for (let count = 2; taken.has(id); count++) id = `${base}-${count}`
+  return id
+}
+
+/** "1 feature", "2 features" */
+export const plural = (count: number, one: string, many = `${one}s`): string =>
+  `${count} ${count === 1 ? one : many}`
+
+/** Agents like to put JSON into a code block. Null: it can't be read. */
+export function parseJson(text: string): unknown {
+  const json = text
+    .trim()
+    .replace(/^```\w*\n?/, '')
+    .replace(/\n?```$/, '')
+  try {
+    return JSON.parse(json)
+  } catch {
+    return null
+  }
+}
+
+const EFFORTS: Record<string, Effort> = {
+  XS: 'S',
+  S: 'S',
+  SMALL: 'S',
+  M: 'M',
+  MEDIUM: 'M',
+  L: 'L',
+  LARGE: 'L',
+  XL: 'XL',
+  XXL: 'XL',
+  EXTRALARGE: 'XL',
+}
+
+/** "Extra large" is "XL". */
+export function effortOf(value: unknown): Effort | null {
+  const letters = typeof value === 'string' ? value.toUpperCase().replace(/[^A-Z]/g, '') : ''
+  return Object.hasOwn(EFFORTS, letters) ? EFFORTS[letters]! : null
+}
