@@ -20,7 +20,7 @@ async function application(env: Record<string, string>) {
   return shell
 }
 
-test('a blank address leaves the embedded services in charge, and a given one counts', async () => {
+test('a blank address leaves the embedded services in charge, from the first sign-in to a forgotten password', async () => {
   const shell = await application({
     PLOVIN_FIREBASE_IDENTITY_URL: ' ',
     PLOVIN_DOCS_URL: 'https://docs.example/',
@@ -28,5 +28,12 @@ test('a blank address leaves the embedded services in charge, and a given one co
   registerAuthHandlers()
   const mine = { email: 'ines@example.com', password: 'correct horse', remember: false }
   expect(await shell.ask('auth:sign-in-password', mine)).toMatchObject({ ok: true })
+  const reset = () => shell.ask('auth:password-reset', mine.email)
+  const { openAddress } = shell.system
+  shell.system.openAddress = () => Promise.reject(new Error('There is no browser.'))
+  expect(await reset()).toMatchObject({ ok: false, error: { code: 'reset_failed' } })
+  shell.system.openAddress = openAddress
+  expect(await reset()).toMatchObject({ ok: true })
+  expect(shell.done).toEqual([expect.stringContaining('/account/password/')])
   expect(config().docsUrl).toBe('https://docs.example/')
 })

@@ -24,8 +24,16 @@ export function forgottenApp(house: House): Hono {
     const turn = house.embedded ? '' : email
     if (asked.has(turn)) throw new Refusal('rate_limited', 'Wait a minute before you ask for another link.')
     asked.set(turn, now)
-    // Not waited for: neither the answer nor its time tells whether there is an account.
-    house.inBackground(sendLink(house, email))
+    const sending = sendLink(house, email)
+    if (house.embedded) {
+      await sending.catch(error => {
+        asked.delete(turn)
+        throw error
+      })
+    } else {
+      // Not waited for: neither the answer nor its time tells others whether there is an account.
+      house.inBackground(sending)
+    }
     return c.json({ data: {} })
   })
   return app
