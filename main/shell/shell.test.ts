@@ -293,8 +293,8 @@ describe('the window', { timeout: 30_000 }, () => {
       buttons: ['Keep working', 'Quit'],
       cancel: 0,
     }
-    const press = async (act: (dialog: Page) => Promise<void>) => {
-      const asked = shell.dialogs.warn(question, window)
+    const press = async (act: (dialog: Page) => Promise<void>, signal?: AbortSignal) => {
+      const asked = shell.dialogs.warn({ ...question, signal }, window)
       const dialog = await page.context().waitForEvent('page')
       await dialog.getByText('Quit <b>now</b>?').waitFor()
       expect(shell.windows.all()).toHaveLength(1)
@@ -305,6 +305,8 @@ describe('the window', { timeout: 30_000 }, () => {
     expect(await press(dialog => dialog.keyboard.press('Escape'))).toBe(0)
     expect(await press(dialog => dialog.keyboard.press('Enter'))).toBe(0)
     expect(await press(dialog => dialog.close())).toBe(0)
+    const back = new AbortController()
+    expect(await press(async () => back.abort(), back.signal)).toBe(0)
 
     vi.stubEnv('PATH', folder) // without any program that shows file dialogs
     const session = await page.context().newCDPSession(page)

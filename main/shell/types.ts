@@ -133,10 +133,17 @@ export interface Dialogs {
     parent?: ShellWindow | null,
   ): Promise<string | null>
   warn(
-    o: { title?: string; message: string; detail: string; buttons: string[]; cancel: number },
+    o: {
+      title?: string
+      message: string
+      detail: string
+      buttons: string[]
+      cancel: number
+      signal?: AbortSignal
+    },
     parent?: ShellWindow | null,
   ): Promise<number>
-} // `cancel`: default button and answer when dismissed
+} // `cancel`: default button and answer when dismissed; also when `signal` takes the question back
 
 export interface KeyStore {
   available(): Promise<boolean>

@@ -114,7 +114,10 @@ export function fakeShell(userData: string): FakeShell {
       save: async () => (answers.shift() ?? null) as string | null,
       warn: async options => {
         warnings.push(options)
-        return ((await answers.shift()) ?? options.cancel) as number
+        const takenBack = new Promise(resolve =>
+          options.signal?.addEventListener('abort', () => resolve(options.cancel)),
+        )
+        return ((await Promise.race([answers.shift(), takenBack])) ?? options.cancel) as number
       },
     },
     keyStore: {

@@ -20,6 +20,8 @@ export function createWarnings(browser: Browser, name: string): Dialogs['warn'] 
     const dismissed = new Promise<number>(resolve => {
       page.closed = () => resolve(options.cancel)
     })
+    const takeBack = () => page.close()
+    options.signal?.addEventListener('abort', takeBack)
     const ask = async () => {
       await show(page.session, warningPage(title, options))
       const height = await evaluate<number>(`(${fullHeight})()`)
@@ -36,8 +38,10 @@ export function createWarnings(browser: Browser, name: string): Dialogs['warn'] 
       return result.value as T
     }
     try {
+      if (options.signal?.aborted) return options.cancel
       return await ask().catch(error => (page.isOpen ? Promise.reject(error) : dismissed))
     } finally {
+      options.signal?.removeEventListener('abort', takeBack)
       page.close()
     }
   }
