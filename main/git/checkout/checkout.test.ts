@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -102,18 +104,23 @@ test('a remote over ssh is reached with the user’s own command, which may not 
   expect(readFileSync(`${ssh}.called`, 'utf8')).toMatch(/^-i work -o BatchMode=yes .*git@example\.invalid/)
 })
 
-test('another git at work in the repository is waited for', async () => {
+test('another git at work in the repository is waited for, and one that was killed is not', async () => {
   const shop = gitProject()
   const lock = join(shop.path, '.git/index.lock')
   writeFileSync(lock, '')
   setTimeout(() => rmSync(lock), 300)
   shop.write('a.txt', '')
   await lockedGit(shop.checkout, handle => add(handle))
+  const other = spawn('git', ['-C', shop.path, 'cat-file', '--batch'])
+  await once(other, 'spawn')
   writeFileSync(lock, '')
   const blocked = lockedGit(shop.checkout, handle => add(handle))
   await expect(blocked).rejects.toThrow(
     `another git process is at work here, or one crashed and left ${lock} behind`,
   )
+  other.kill()
+  await once(other, 'exit')
+  expect(await lockedGit(shop.checkout, handle => add(handle))).toEqual(['a.txt'])
 })
 
 test('the base branch is the one that the project names, else the remote’s own', async () => {

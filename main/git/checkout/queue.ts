@@ -10,6 +10,7 @@ import type { StageTarget } from '../stage-branches/records'
 import { recoverFiles } from './aside'
 import { beside, clearBeside } from './beside'
 import { open } from './open'
+import { recoverChanges } from './switch-to'
 
 /** Who has a folder to itself: a stage, or one phase of it. */
 export type Holder = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<PhaseTarget, 'phase'>>
@@ -46,6 +47,7 @@ export const lockedGit = <T>(
     const handle = await open(checkout, env)
     await clearBeside(handle)
     await recoverFiles(handle)
+    await recoverChanges(handle)
     const holder = holders.get(checkout.path)
     const free = !holder || (by && isSame(holder, by))
     if (where === 'folder' && !free) throw new GitError(occupied(holder))

@@ -1,37 +1,63 @@
-// Puts the work tree's changes into the next commit.
+// Puts the work tree's changes into the next commit, but for what nobody wants there.
 
 import { existing } from '../exists'
-import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from './git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
 import { only } from './pathspec'
+import { someOf } from './some-of'
 import { staleSubmodules } from './stale-submodules'
 import { why } from './why'
 
-/** What git says of a folder that is a repository itself. Its files would be in no commit, and on no other machine. */
-const EMBEDDED = /adding embedded git repository: (.+)|'(.+)\/' does not have a commit checked out/
+/** Git doesn't take a repository without commits, and stops there. */
+const EMPTY_REPOSITORY = /'(.+)\/' does not have a commit checked out/
 
-/** Everything, or what is below these paths. */
-export async function add(handle: CheckoutHandle, paths?: readonly string[]): Promise<void> {
+/** Keys and passwords live there. Files that show how to write one are for everybody. */
+const ENV_FILE = /(?:^|\/)\.env(?:rc|\..+)?$/i
+const EXAMPLE = /\.(?:example|sample|template|dist|defaults?|schema)$/i
+
+const isSecret = (path: string) => ENV_FILE.test(path) && !EXAMPLE.test(path)
+
+/** Everything, or what is below these paths. Gives the files of the next commit. */
+export async function add(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {
+  const { staged, repositories } = await addPossible(handle, paths)
+  const [first, ...others] = repositories
+  if (!first) return staged
+  throw new GitError(
+    others.length
+      ? `${someOf(repositories)} are git repositories of their own, so their files can’t be committed. Delete their .git folders or add them to .gitignore, then retry.`
+      : `${first} is a git repository of its own, so its files can’t be committed. Delete its .git folder or add it to .gitignore, then retry.`,
+  )
+}
+
+/** The same, with the folders that are repositories themselves left where they are. */
+export async function addPossible(
+  handle: CheckoutHandle,
+  paths?: readonly string[],
+): Promise<{ staged: string[]; repositories: string[] }> {
   const wanted = paths ? await known(handle, paths) : ['.']
-  if (!wanted.length) return
+  const repositories: string[] = []
   const stale = await staleSubmodules(handle)
-  const args = [
-    'add',
-    '--all',
-    ...(handle.sparse ? ['--sparse'] : []),
-    ...only(wanted),
-    ...stale.map(path => `:(exclude,literal)${path}`),
-  ]
-  const result = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
-  const embedded = EMBEDDED.exec(result.stderr)
-  const folder = embedded?.[1] ?? embedded?.[2]
-  if (folder) {
-    await git(handle, ['reset', '--quiet', ...only([folder])])
-    throw new GitError(
-      `${folder} is a git repository of its own, so its files can’t be committed. Delete its .git folder or add it to .gitignore, then retry.`,
-    )
+  while (wanted.length) {
+    const left = [...stale, ...repositories].map(path => `:(exclude,literal)${path}`)
+    const args = ['add', '--all', ...(handle.sparse ? ['--sparse'] : []), ...only(wanted), ...left]
+    const result = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+    if (result.code === 0) break
+    const empty = EMPTY_REPOSITORY.exec(result.stderr)?.[1]
+    if (!empty || repositories.includes(empty)) throw new GitError(why(result))
+    repositories.push(empty)
   }
-  if (result.code !== 0) throw new GitError(why(result))
+  const staged = await stagedFiles(handle)
+  const links = staged.filter(file => file.isNew && file.isLink).map(file => file.path)
+  const submodules = links.length ? await submodulePaths(handle) : []
+  // Their files would be in no commit, and on no other machine.
+  const embedded = links.filter(path => !submodules.includes(path))
+  const secrets = staged.filter(file => file.isNew && isSecret(file.path)).map(file => file.path)
+  const out = [...embedded, ...secrets]
+  if (out.length) await must(handle, ['reset', '--quiet', ...only(out)])
+  return {
+    staged: staged.map(file => file.path).filter(path => !out.includes(path)),
+    repositories: [...repositories, ...embedded],
+  }
 }
 
 /** Git refuses all paths when one is neither there nor tracked. */
@@ -39,8 +65,23 @@ async function known(handle: CheckoutHandle, paths: readonly string[]): Promise<
   const found = await existing(handle.dir, paths)
   const missing = paths.filter(path => !found.includes(path))
   if (!missing.length) return [...paths]
-  const { stdout } = await git(handle, ['ls-files', '-z', ...only(missing)])
-  const tracked = stdout.split('\0')
+  const tracked = (await must(handle, ['ls-files', '-z', ...only(missing)])).split('\0')
   const isTracked = (path: string) => tracked.some(file => file === path || file.startsWith(`${path}/`))
   return [...found, ...missing.filter(isTracked)]
+}
+
+async function stagedFiles(handle: CheckoutHandle) {
+  const raw = await must(handle, ['diff', '--cached', '--raw', '--no-renames', '-z'])
+  return [...raw.matchAll(/:\d+ (\d+) \S+ \S+ (\w)\0([^\0]+)\0/g)].map(([, mode, change, path = '']) => ({
+    path,
+    isNew: change === 'A',
+    /** To a commit of another repository. */
+    isLink: mode === '160000',
+  }))
+}
+
+async function submodulePaths(handle: CheckoutHandle): Promise<string[]> {
+  const args = ['config', '--file', '.gitmodules', '-z', '--get-regexp', '^submodule\\..*\\.path$']
+  const { stdout } = await git(handle, args)
+  return stdout.split('\0').map(entry => entry.slice(entry.indexOf('\n') + 1))
 }

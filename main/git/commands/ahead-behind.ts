@@ -1,4 +1,4 @@
-import { type CheckoutHandle, git } from './git'
+import { ask, type CheckoutHandle } from './git'
 
 /** How many commits each side has that the other lacks; null when a side is missing. */
 export async function aheadBehind(
@@ -6,7 +6,8 @@ export async function aheadBehind(
   ref: string,
   other: string,
 ): Promise<{ ahead: number; behind: number } | null> {
-  const { code, stdout } = await git(handle, ['rev-list', '--left-right', '--count', `${ref}...${other}`])
-  const [ahead = 0, behind = 0] = stdout.split('\t').map(Number)
-  return code === 0 ? { ahead, behind } : null
+  const args = ['rev-list', '--left-right', '--count', `${ref}...${other}`]
+  const counts = await ask(handle, args, /unknown revision|bad revision/)
+  const [ahead = 0, behind = 0] = (counts ?? '').split('\t').map(Number)
+  return counts === null ? null : { ahead, behind }
 }

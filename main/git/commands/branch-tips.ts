@@ -1,4 +1,4 @@
-import { type CheckoutHandle, git } from './git'
+import { type CheckoutHandle, must } from './git'
 import { localRef, remoteRef } from './refs'
 
 export interface BranchTips {
@@ -13,8 +13,8 @@ export interface BranchTips {
 /** Where branches stand, read in one go. */
 export async function branchTips(handle: CheckoutHandle, branches: string[]): Promise<BranchTips[]> {
   const refs = branches.flatMap(branch => [localRef(branch), remoteRef(branch)])
-  const { stdout } = await git(handle, ['for-each-ref', '--format=%(refname) %(objectname) %(HEAD)', ...refs])
-  const found = new Map(stdout.split('\n').map(line => [line.split(' ', 1)[0], line.split(' ')] as const))
+  const list = await must(handle, ['for-each-ref', '--format=%(refname) %(objectname) %(HEAD)', ...refs])
+  const found = new Map(list.split('\n').map(line => [line.split(' ', 1)[0], line.split(' ')] as const))
   const tip = (ref: string) => found.get(ref)?.[1] ?? null
   return branches.map(branch => ({
     local: tip(localRef(branch)),

@@ -1,4 +1,4 @@
-import { type CheckoutHandle, git } from './git'
+import { type CheckoutHandle, must } from './git'
 import { only } from './pathspec'
 
 export interface ChangedFile {
@@ -14,8 +14,7 @@ export async function changedFiles(
 ): Promise<ChangedFile[]> {
   const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', ...only(paths)]
   // Without a lock: the user may be at work in the same repository.
-  const { code, stdout } = await git(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })
-  if (code !== 0) return []
-  const entries = stdout.split('\0').filter(Boolean)
+  const list = await must(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })
+  const entries = list.split('\0').filter(Boolean)
   return entries.map(entry => ({ path: entry.slice(3), untracked: entry.startsWith('??') }))
 }

@@ -3,6 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Env } from '../../core/platform'
 import { type ChildRunResult, run } from '../../core/process'
+import { removeDeadLock } from './dead-lock'
 import { GitError } from './git-error'
 import { LOCKED, why } from './why'
 
@@ -53,7 +54,19 @@ export async function git(
     await wait(ms)
     result = await attempt()
   }
-  return result
+  const lock = result.code === 0 ? null : LOCKED.exec(result.stderr)?.[1]
+  return lock && (await removeDeadLock(lock)) ? attempt() : result
+}
+
+/**
+ * For a question: null is git's "no". A git that fails doesn't say no, and who takes it for one overwrites what is there.
+ * `no` is what else git says to a question after something that doesn't exist.
+ */
+export async function ask(handle: CheckoutHandle, args: string[], no?: RegExp): Promise<string | null> {
+  const result = await git(handle, args)
+  if (result.code === 0) return result.stdout
+  if (result.code === 1 || no?.test(result.stderr)) return null
+  throw new GitError(why(result))
 }
 
 /** For a command that has to succeed. */

@@ -1,4 +1,4 @@
-import { type CheckoutHandle, git } from './git'
+import { ask, type CheckoutHandle } from './git'
 
 export const hasRef = async (handle: CheckoutHandle, ref: string): Promise<boolean> =>
-  (await git(handle, ['show-ref', '--verify', '--quiet', ref])).code === 0
+  (await ask(handle, ['show-ref', '--verify', '--quiet', ref])) !== null

@@ -1,4 +1,4 @@
-import { type CheckoutHandle, git } from './git'
+import { type CheckoutHandle, must } from './git'
 import { sha } from './sha'
 
 /**
@@ -12,11 +12,12 @@ export async function keepCommits(
 ): Promise<string | null> {
   const but = losing ? [`--exclude=${losing}`] : []
   const elsewhere = ['--not', ...but, '--branches', '--remotes', '--tags']
-  const { code, stdout } = await git(handle, ['rev-list', '--max-count=1', revision, ...elsewhere])
-  const tip = code === 0 && stdout.trim() ? await sha(handle, revision) : null
+  const lost = await must(handle, ['rev-list', '--max-count=1', revision, ...elsewhere])
+  const tip = lost.trim() ? await sha(handle, revision) : null
   if (!tip) return null
   const branch = keptBranch(tip)
-  return (await git(handle, ['branch', '--force', branch, tip])).code === 0 ? branch : null
+  await must(handle, ['branch', '--force', branch, tip])
+  return branch
 }
 
 export const keptBranch = (commit: string): string => `plovin-kept-${commit.slice(0, 10)}`

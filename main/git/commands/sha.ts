@@ -1,7 +1,5 @@
-import { type CheckoutHandle, git } from './git'
+import { ask, type CheckoutHandle } from './git'
 
 /** The commit that a revision stands for; null when there is none. */
-export async function sha(handle: CheckoutHandle, revision: string): Promise<string | null> {
-  const { code, stdout } = await git(handle, ['rev-parse', '--verify', '--quiet', `${revision}^{commit}`])
-  return (code === 0 && stdout.trim()) || null
-}
+export const sha = async (handle: CheckoutHandle, revision: string): Promise<string | null> =>
+  (await ask(handle, ['rev-parse', '--verify', '--quiet', `${revision}^{commit}`]))?.trim() || null

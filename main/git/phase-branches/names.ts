@@ -8,8 +8,12 @@ export const phaseLabel = ({ number, name }: PhaseTarget['phase']): string => `$
 /** Named like the branch of a stage called "phase 2 auth & billing". */
 export const phaseBranchOf = (
   handle: CheckoutHandle,
-  { stage, phase }: Pick<PhaseTarget, 'stage' | 'phase'>,
-): Promise<string> => branchOf(handle, { number: stage.number, name: `phase ${phase.number} ${phase.name}` })
+  { project, stage, phase }: Pick<PhaseTarget, 'project' | 'stage' | 'phase'>,
+): Promise<string> =>
+  branchOf(handle, {
+    project,
+    stage: { number: stage.number, name: `phase ${phase.number} ${phase.name}` },
+  })
 
 export const phaseTrailers = (
   { project, stage, phase }: PhaseTarget,

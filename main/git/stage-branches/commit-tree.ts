@@ -23,16 +23,16 @@ export async function commitTree(
   text: string,
   { paths, overrides = {}, keep = [], leaveOut = [] }: TreeOptions = {},
 ): Promise<string | null> {
-  await add(handle, paths)
+  const staged = await add(handle, paths)
   const committed = await Promise.all(keep.map(path => isCommitted(handle, path)))
   // The pipeline file has commits of its own on the base branch.
   const left = [PIPELINE_FILE_PATH, ...leaveOut, ...keep.filter((_, at) => committed[at])]
-  const staged = await stagedFiles(handle)
   const out = staged.filter(file => left.some(path => file === path || file.startsWith(`${path}/`)))
-  if (out.length) await must(handle, ['reset', '--quiet', 'HEAD', ...only(left)])
+  if (out.length) await must(handle, ['reset', '--quiet', 'HEAD', ...only(out)])
+  const changed = staged.length > out.length
+  if (!changed && !Object.keys(overrides).length) return null
   for (const [path, content] of Object.entries(overrides)) await override(handle, path, content)
-  const overridden = Object.keys(overrides).length > 0 && (await stagedFiles(handle)).length > 0
-  if (!overridden && staged.length === out.length) return null
+  if (!changed && (await git(handle, ['diff', '--cached', '--quiet'])).code === 0) return null
   return commit(handle, text)
 }
 
@@ -43,8 +43,3 @@ async function override(handle: CheckoutHandle, path: string, content: string): 
 
 const isCommitted = async (handle: CheckoutHandle, path: string): Promise<boolean> =>
   (await git(handle, ['cat-file', '-e', `HEAD:${path}`])).code === 0
-
-async function stagedFiles(handle: CheckoutHandle): Promise<string[]> {
-  const stdout = await must(handle, ['diff', '--cached', '--name-only', '--no-renames', '-z'])
-  return stdout.split('\0').filter(Boolean)
-}

@@ -9,9 +9,8 @@ import { add } from '../commands/add'
 import { aheadBehind } from '../commands/ahead-behind'
 import { commit } from '../commands/commit'
 import { currentBranch } from '../commands/current-branch'
-import { type CheckoutHandle, must } from '../commands/git'
+import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
-import { only } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
 import { record } from '../run-log'
@@ -20,7 +19,8 @@ import { commitTree, type TreeOptions } from './commit-tree'
 import { enterLocked } from './enter'
 import { branchOf, message, oneLine, pad2, trailers } from './names'
 import { note } from './notes'
-import { pushStage } from './push-stage'
+import { scopeOf } from './paths'
+import { pushBranch } from './push-branch'
 import type { CommitMessage, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
@@ -35,7 +35,7 @@ export async function commitStage(
   { env, ...tree }: CommitOptions = {},
 ): Promise<void> {
   const work = async (handle: CheckoutHandle) => {
-    const branch = await branchOf(handle, target.stage)
+    const branch = await branchOf(handle, target)
     if ((await currentBranch(handle)) !== branch) {
       // Its work is on the base branch already.
       if (approved(target.stage)) return
@@ -43,7 +43,10 @@ export async function commitStage(
     }
     await mustBeIdle(handle)
     note(target, { busy: 'Committing…' })
-    const sha = await commitTree(handle, textOf(target, wording), tree)
+    const sha = await commitTree(handle, textOf(target, wording), {
+      ...(await scopeOf(handle, target)),
+      ...tree,
+    })
     // A branch that the remote doesn't have always waits to be pushed.
     const waits = async () => (await aheadBehind(handle, localRef(branch), remoteRef(branch)))?.ahead !== 0
     if (sha || (await waits())) await publish(handle, target, branch, wording, sha)
@@ -72,7 +75,7 @@ export function commitFiles(
   const { stage } = target
   const paths = files.map(({ path }) => path)
   const work = async (handle: CheckoutHandle) => {
-    const branch = await branchOf(handle, stage)
+    const branch = await branchOf(handle, target)
     if ((await currentBranch(handle)) !== branch) {
       if (approved(stage))
         throw new GitError(
@@ -87,16 +90,7 @@ export function commitFiles(
       if (content === null) await rm(place, { force: true })
       else replaceFile(place, content)
     }
-    await add(handle, paths)
-    const changed = await must(handle, [
-      'diff',
-      '--cached',
-      '--name-only',
-      '--no-renames',
-      '-z',
-      ...only(paths),
-    ])
-    const alone = changed.split('\0').filter(Boolean)
+    const alone = (await add(handle, paths)).filter(path => paths.includes(path))
     const sha = alone.length ? await commit(handle, textOf(target, wording), alone) : null
     await publish(handle, target, branch, wording, sha)
   }
@@ -121,7 +115,7 @@ async function publish(
 ): Promise<void> {
   const held = isReadOnly(target.project)
   if (!held) note(target, { busy: 'Pushing…' })
-  const error = held ? null : await pushStage(handle, target, branch)
+  const error = held ? null : await pushBranch(handle, target, branch)
   if (sha) {
     const commit = { action: 'commit', branch, sha, subject: oneLine(subject) } as const
     await record(run?.id, { ...commit, pushed: !held && !error, error })

@@ -2,7 +2,6 @@
 
 import type { Env } from '../../core/platform'
 import { putAside } from '../checkout/aside'
-import { catchUp } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { switchTo } from '../checkout/switch-to'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
@@ -15,6 +14,7 @@ import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
 import { approved } from './approved'
+import { joinRemote } from './join-remote'
 import { landed } from './landed'
 import { afterBaseWork } from './listeners'
 import { branchOf } from './names'
@@ -61,7 +61,7 @@ export async function enterLocked(
   onLine: (text: string) => void = () => {},
 ): Promise<string> {
   const { stage, project } = target
-  const [branch, current] = await Promise.all([branchOf(handle, stage), currentBranch(handle)])
+  const [branch, current] = await Promise.all([branchOf(handle, target), currentBranch(handle)])
   if (branch === current && !approved(stage)) return branch
   await mustBeIdle(handle)
   const kept = current ? null : await keepCommits(handle, 'HEAD')
@@ -119,7 +119,8 @@ async function switchToStage(
   if (local === 'open') {
     onLine(`git switch ${branch}`)
     await switchTo(handle, [branch], branch)
-    if (!same) await catchUp(handle, branch)
+    // What doesn't go together is told when the branch is pushed.
+    if (remote === 'open' && !same) await joinRemote(handle, target, branch).catch(() => false)
     return
   }
   const anew = remote !== 'open'

@@ -12,7 +12,7 @@ import { enterStage } from './enter'
 import { noteOf } from './notes'
 
 const MEGABYTE = 2 ** 20
-const FIRST = 'plovin/stage-01-premise'
+const FIRST = 'plovin/stage-07-testing'
 
 function smallDisk(): string | null {
   const disk = mkdtempSync(join(tmpdir(), 'disk-'))
@@ -46,21 +46,21 @@ test('a full disk leaves everything as it was', async context => {
   }
   fill(5 * MEGABYTE)
   const message = 'The disk that holds ~/Plovin/shop is full. Make room on it, then retry.'
-  await expect(enterStage(shop.stage(1))).rejects.toThrow(message)
+  await expect(enterStage(shop.stage(7))).rejects.toThrow(message)
   expect([shop.branch(), shop.status(), shop.read('README.md')]).toEqual(['main', before, 'Mine\n'])
   expect(shop.read('.vask/specs/SPEC.md')).toBe('unfinished\n')
 
   rmSync(filler)
-  await enterStage(shop.stage(1))
+  await enterStage(shop.stage(7))
   expect([shop.branch(), shop.read('README.md')]).toEqual([FIRST, 'Mine\n'])
 
   writeFileSync(join(shop.path, 'more.mov'), randomBytes(MEGABYTE))
   fill(MEGABYTE / 4)
-  await commitStage(shop.stage(1), { subject: 'docs: the spec' })
-  expect(noteOf('p1', 1).error).toMatch(/No space left on device/)
+  await commitStage(shop.stage(7), { subject: 'docs: the spec' })
+  expect(noteOf('p1', 7).error).toMatch(/No space left on device/)
   expect([shop.branch(), shop.read('README.md')]).toEqual([FIRST, 'Mine\n'])
   rmSync(filler)
-  await commitStage(shop.stage(1), { subject: 'docs: the spec' })
-  expect(noteOf('p1', 1).error).toBeNull()
+  await commitStage(shop.stage(7), { subject: 'docs: the spec' })
+  expect(noteOf('p1', 7).error).toBeNull()
   expect(shop.remote.at(FIRST, 'README.md')).toBe('Mine')
 })

@@ -51,20 +51,21 @@ test('a stage reaches GitHub with a token that is to be seen nowhere', async () 
   const target = { project: { id: 'p1', facts: { branch: 'main' }, stages: [stage] }, stage, checkout }
   const branch = 'plovin/stage-01-premise-cafe'
   expect(await enterStage(target, { env })).toBe(branch)
-  writeFileSync(join(checkout.path, 'spec.md'), 'A spec')
+  mkdirSync(join(checkout.path, '.vask/specs'), { recursive: true })
+  writeFileSync(join(checkout.path, '.vask/specs/SPEC.md'), 'A spec')
   await commitStage(target, { subject: 'docs: the spec' }, { env })
   expect(noteOf('p1', 1).error).toBeNull()
-  expect(await repository.git('show', `${branch}:spec.md`)).toBe('A spec')
+  expect(await repository.git('show', `${branch}:.vask/specs/SPEC.md`)).toBe('A spec')
   const state = await stateOf(target.project, stage)
   expect(state.branchUrl).toBe(`https://github.com/acme/shop/commits/${branch}`)
   expect(state.commitUrl).toBe(`https://github.com/acme/shop/commit/${await repository.sha(branch)}`)
 
   stage.status = 'done'
   await mergeStage(target, { env })
-  expect(await repository.git('show', 'main:spec.md')).toBe('A spec')
+  expect(await repository.git('show', 'main:.vask/specs/SPEC.md')).toBe('A spec')
 
   github.revokeTokens()
-  writeFileSync(join(checkout.path, 'spec.md'), 'A better spec')
+  writeFileSync(join(checkout.path, '.vask/specs/SPEC.md'), 'A better spec')
   stage.status = 'running'
   await commitStage(target, { subject: 'docs: the spec' }, { env })
   expect(noteOf('p1', 1).error).toBe(

@@ -3,6 +3,7 @@
 import type { Env } from '../../core/platform'
 import { pushBase, resolveBase, syncBase } from '../checkout/base-branch'
 import { beforeMerge } from '../checkout/before-merge'
+import { beside } from '../checkout/beside'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { goTo } from '../checkout/switch-to'
 import { currentBranch } from '../commands/current-branch'
@@ -14,56 +15,53 @@ import { isAncestor } from '../commands/is-ancestor'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
-import { stash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
-import { unstash } from '../commands/unstash'
 import { why } from '../commands/why'
 import { record } from '../run-log'
-import { branchOf } from './names'
 import { note } from './notes'
 import type { RunRef, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
-/** Gives the commit of the base branch that holds the fix. The checkout is as before then, with its local changes. */
+/** Gives the commit of the base branch that holds the fix. The folder stays as it is, unless it has the base branch. */
 export function landCommitOnBase(
   target: StageTarget,
   commit: string,
   { env, run }: { env?: Env; run?: RunRef | null } = {},
 ): Promise<string> {
   const work = async (handle: CheckoutHandle) => {
-    await mustBeIdle(handle)
     const fix = /^[0-9a-f]+$/.test(commit) ? await sha(handle, commit) : null
     if (!fix) throw new GitError(`The fix isn’t in ${handle.display} anymore.`)
-    const home = (await currentBranch(handle)) ?? (await branchOf(handle, target.stage))
     const base = await resolveBase(handle, target.project.facts.branch)
     note(target, { busy: `Landing the fix on ${base}…` })
-    await fetch(handle)
-    const headOfBase = async () => (await sha(handle, localRef(base))) ?? fix
-    let changes: string | null = null
-    let kept = false
-    try {
-      await syncBase(handle, base)
-      let copied = false
-      if (!(await isAncestor(handle, fix, localRef(base)))) {
-        if (home !== base) changes = await stash(handle, `before landing a fix on ${base}`)
-        await goTo(handle, base)
-        copied = await copyToBase(handle, fix, base)
-      }
-      // Also what an earlier attempt has copied and couldn't push.
-      if (await pushBase(handle, base)) await record(run?.id, { action: 'push', branch: base })
-      if (copied) await record(run?.id, { action: 'land', branch: base, sha: await headOfBase(), from: fix })
-    } finally {
-      const back = await goTo(handle, home).then(
-        () => true,
-        () => false,
-      )
-      kept = changes !== null && !(back && (await unstash(handle, changes)))
-    }
-    const error = kept ? `The local changes of ${home} are kept in git stash (${handle.display}).` : null
-    note(target, { busy: null, error })
-    return headOfBase()
+    const isFolder = handle.dir === target.checkout.path
+    const land = (place: CheckoutHandle) => landThere(place, fix, base, run)
+    const landed =
+      isFolder && (await currentBranch(handle)) !== base ? await beside(handle, land) : await land(handle)
+    note(target, { busy: null, error: null })
+    return landed
   }
   return stageJob(target, work, { env })
+}
+
+async function landThere(
+  handle: CheckoutHandle,
+  fix: string,
+  base: string,
+  run: RunRef | null | undefined,
+): Promise<string> {
+  await mustBeIdle(handle)
+  await fetch(handle)
+  const headOfBase = async () => (await sha(handle, localRef(base))) ?? fix
+  await syncBase(handle, base)
+  let copied = false
+  if (!(await isAncestor(handle, fix, localRef(base)))) {
+    await goTo(handle, base)
+    copied = await copyToBase(handle, fix, base)
+  }
+  // Also what an earlier attempt has copied and couldn't push.
+  if (await pushBase(handle, base)) await record(run?.id, { action: 'push', branch: base })
+  if (copied) await record(run?.id, { action: 'land', branch: base, sha: await headOfBase(), from: fix })
+  return headOfBase()
 }
 
 /** Onto the base branch, which is checked out, and stays as it is when this throws. False: it has the change already. */

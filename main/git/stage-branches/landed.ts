@@ -1,3 +1,4 @@
+import type { BranchTips } from '../commands/branch-tips'
 import { type CheckoutHandle, git } from '../commands/git'
 import { isAncestor } from '../commands/is-ancestor'
 import { localRef } from '../commands/refs'
@@ -25,4 +26,16 @@ export async function landed(
   if (!times.length) return null
   const tip = await git(handle, ['log', '-1', '--format=%ct', ref])
   return tip.code === 0 && times.some(time => time >= Number(tip.stdout)) ? 'replaced' : null
+}
+
+/** Whether nothing of a branch is left to merge, neither here nor on the remote. */
+export async function isSettled(
+  handle: CheckoutHandle,
+  target: Pick<StageTarget, 'project' | 'stage'>,
+  { local, remote }: Pick<BranchTips, 'local' | 'remote'>,
+  base: string,
+): Promise<boolean> {
+  for (const tip of new Set([local, remote]))
+    if (tip && !(await landed(handle, target, tip, base))) return false
+  return true
 }

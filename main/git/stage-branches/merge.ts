@@ -1,19 +1,21 @@
 // Brings an approved stage onto the base branch.
 
 import type { Env } from '../../core/platform'
-import { catchUp, resolveBase } from '../checkout/base-branch'
+import { resolveBase, syncBase } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { tipsOf } from '../commands/branch-tips'
-import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, must } from '../commands/git'
 import { remoteRef } from '../commands/refs'
 import { commitTree } from './commit-tree'
+import { joinRemote } from './join-remote'
+import { isSettled } from './landed'
 import { afterBaseWork } from './listeners'
 import { mergeInto } from './merge-into'
 import { branchOf, message, stageSubject, trailers } from './names'
 import { note } from './notes'
-import { pushStage } from './push-stage'
+import { scopeOf } from './paths'
+import { pushBranch } from './push-branch'
 import type { RunRef, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
@@ -29,21 +31,25 @@ export async function mergeStage(
   target: StageTarget,
   { env, run, leaveOut = [] }: MergeOptions = {},
 ): Promise<void> {
-  const { project, stage } = target
+  const { project } = target
   const work = async (handle: CheckoutHandle) => {
-    const branch = await branchOf(handle, stage)
+    const branch = await branchOf(handle, target)
     const offline = await fetch(handle)
     const tips = await tipsOf(handle, branch)
     if (!tips.local && !tips.remote) return
     await mustBeIdle(handle)
     if (!tips.local) await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
-    if (!offline) await catchUp(handle, branch)
-    const left =
-      tips.current && (await dirty(handle)) ? await commitLeftover(handle, target, run, leaveOut) : null
-    note(target, { busy: 'Pushing…' })
-    const level = !offline && !left && tips.local === tips.remote
-    const unpushed = level ? null : await pushStage(handle, target, branch)
+    const left = tips.current ? await commitLeftover(handle, target, run, leaveOut) : null
     const base = await resolveBase(handle, project.facts.branch)
+    await syncBase(handle, base)
+    let unpushed: string | null = null
+    // Somebody else may have merged it already, from a newer state than this one.
+    if (left || !(await isSettled(handle, target, tips, base))) {
+      note(target, { busy: 'Pushing…' })
+      await joinRemote(handle, target, branch)
+      const level = !offline && !left && tips.local === tips.remote
+      unpushed = level ? null : await pushBranch(handle, target, branch)
+    }
     note(target, { busy: `Merging into ${base}…` })
     await mergeInto(handle, target, branch, base, { runId: run?.id })
     note(target, { busy: null, error: unpushed && `Couldn’t push ${branch}: ${unpushed}` })
@@ -53,12 +59,14 @@ export async function mergeStage(
   afterBaseWork(project.id)
 }
 
-function commitLeftover(
+async function commitLeftover(
   handle: CheckoutHandle,
-  { project, stage }: StageTarget,
+  target: StageTarget,
   run: RunRef | null | undefined,
   leaveOut: readonly string[],
-) {
+): Promise<string | null> {
+  const { project, stage } = target
   const text = message(`${stageSubject(stage)} as approved`, trailers(project, stage, run?.number))
-  return commitTree(handle, text, { leaveOut })
+  const scope = await scopeOf(handle, target)
+  return commitTree(handle, text, { ...scope, leaveOut: [...(scope.leaveOut ?? []), ...leaveOut] })
 }

@@ -6,6 +6,8 @@ import { repositories } from '../checkout-types'
 import type { CheckoutHandle } from '../commands/git'
 import { CONTACT_EMAIL } from '../commands/identity'
 import { validBranch } from '../commands/valid-branch'
+import { ownBranch } from './own-branch'
+import type { GitProject } from './records'
 
 export const FALLBACK_PATTERN = 'plovin/stage-{stage}-{slug}'
 
@@ -36,9 +38,13 @@ export const stageSubject = ({ number, name }: NamedStage): string =>
 export const patternOf = async (): Promise<string> =>
   (await repositories().getDefaults()).branchPattern || FALLBACK_PATTERN
 
-export async function branchOf(handle: CheckoutHandle, stage: NamedStage): Promise<string> {
-  const branch = branchName(await patternOf(), stage)
-  return (await validBranch(handle, branch)) ? branch : branchName(FALLBACK_PATTERN, stage)
+export async function branchOf(
+  handle: CheckoutHandle,
+  { project, stage }: { project: Pick<GitProject, 'id' | 'facts'>; stage: NamedStage },
+): Promise<string> {
+  const wanted = branchName(await patternOf(), stage)
+  const valid = await validBranch(handle, wanted)
+  return ownBranch(handle, project, valid ? wanted : branchName(FALLBACK_PATTERN, stage))
 }
 
 /** The last paragraph of every commit message. */

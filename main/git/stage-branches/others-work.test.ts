@@ -4,10 +4,11 @@ import { chmodSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type GitProject, gitProject } from '../testing'
-import { commitStage } from './commit'
+import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
 import { mergeStage } from './merge'
 import { noteOf } from './notes'
+import { readStageFile } from './read-file'
 import { describe as stateOf } from './state'
 
 const FIRST = 'plovin/stage-01-premise'
@@ -54,19 +55,19 @@ test('a stage begins with and ends on the base branch as others have moved it', 
 test('a conflict is told, and the base branch is as before', async () => {
   const shop = gitProject()
   const files = ['a.txt', 'b é.txt', 'c.txt', 'd.txt']
-  await enterStage(shop.stage(1))
+  await enterStage(shop.stage(7))
   for (const file of files) shop.write(file, 'ours\n')
-  await commitStage(shop.stage(1), wording)
+  await commitStage(shop.stage(7), wording)
   const colleague = shop.colleague()
   for (const file of files) colleague.write(file, 'theirs\n')
   colleague.commit('README.md', 'Theirs\n')
   colleague.git('push', '--quiet')
   const theirs = colleague.git('rev-parse', 'HEAD')
 
-  shop.approve(1)
-  await mergeStage(shop.stage(1))
-  expect(noteOf('p1', 1).error).toBe(
-    `${FIRST} conflicts with main in a.txt, b é.txt, c.txt…. Resolve it in ~/Plovin/shop, then retry.`,
+  shop.approve(7)
+  await mergeStage(shop.stage(7))
+  expect(noteOf('p1', 7).error).toBe(
+    `plovin/stage-07-testing conflicts with main in a.txt, b é.txt, c.txt…. Resolve it in ~/Plovin/shop, then retry.`,
   )
   expect([shop.branch(), shop.status(), shop.git('rev-parse', 'main')]).toEqual(['main', '', theirs])
   expect(shop.remote.git('rev-parse', 'main')).toBe(theirs)
@@ -94,28 +95,93 @@ test('a protected base branch keeps the merge here until it may be pushed', asyn
   expect(shop.remote.at('main', SPEC)).toBe('a spec')
 })
 
-test('what a colleague has pushed to the stage’s branch is never replaced', async () => {
+test('what a colleague has pushed to the stage’s branch is approved with the rest, or stops the approval', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
   const colleague = shop.colleague()
   colleague.git('switch', '--quiet', FIRST)
   colleague.commit('review.md', 'theirs\n')
   colleague.git('push', '--quiet')
-  const theirs = colleague.git('rev-parse', 'HEAD')
 
   shop.write(SPEC, 'a better spec\n')
   await commitStage(shop.stage(1), wording)
-  expect(noteOf('p1', 1).error).toMatch(/^Couldn’t push plovin\/stage-01-premise: ! \[rejected\]/)
-  expect(shop.remote.git('rev-parse', FIRST)).toBe(theirs)
+  expect(noteOf('p1', 1).error).toBeNull()
+  expect([shop.remote.at(FIRST, SPEC), shop.remote.at(FIRST, 'review.md')]).toEqual([
+    'a better spec',
+    'theirs',
+  ])
 
-  // The approval takes this side's work. The stage's next round needs the name, and the colleague's commit keeps one.
+  colleague.git('pull', '--quiet')
+  colleague.commit(SPEC, 'their spec\n')
+  colleague.git('push', '--quiet')
+  const theirs = colleague.git('rev-parse', 'HEAD')
+  shop.write(SPEC, 'our spec\n')
+  await commitStage(shop.stage(1), wording)
+  const message = `What others have pushed to ${FIRST} conflicts with the work here in ${SPEC}. Merge origin/${FIRST} into it in ~/Plovin/shop, then retry.`
+  expect(noteOf('p1', 1).error).toBe(`Couldn’t push ${FIRST}: ${message}`)
   shop.approve(1)
   await mergeStage(shop.stage(1))
-  expect(shop.remote.at('main', SPEC)).toBe('a better spec')
-  await workOn(shop, 'the next round\n')
+  expect(noteOf('p1', 1).error).toBe(message)
+  expect([shop.status(), shop.read(SPEC), shop.remote.subjects('main')]).toEqual([
+    '',
+    'our spec\n',
+    ['Change README.md'],
+  ])
+  expect(shop.remote.git('rev-parse', FIRST)).toBe(theirs)
+})
+
+test('a colleague’s approved text reaches the base branch though an older draft is here', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a draft\n')
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', FIRST)
+  colleague.commit(SPEC, 'as approved\n')
+  colleague.git('push', '--quiet')
+  shop.approve(1)
+  await enterStage(shop.stage(2))
+  expect(shop.remote.at('main', SPEC)).toBe('as approved')
+})
+
+test('a stage’s next round arrives where the remote takes no push by force', async () => {
+  const shop = gitProject()
+  shop.remote.git('config', 'receive.denyNonFastForwards', 'true')
+  await workOn(shop, 'the first draft\n')
+  const draft = shop.git('rev-parse', 'HEAD')
+  // Another machine’s work was approved in its place.
+  const other = shop.colleague()
+  other.git('switch', '--quiet', '--create', 'theirs')
+  other.commit(SPEC, 'as approved\n')
+  other.git('switch', '--quiet', 'main')
+  const marks = 'Plovin-Project: p1\nPlovin-Stage: 01 · premise'
+  other.git('merge', '--quiet', '--no-ff', '--message', 'Merge', '--message', marks, 'theirs')
+  other.git('push', '--quiet')
+
+  shop.approve(1)
+  await enterStage(shop.stage(2))
+  await enterStage(shop.stage(1))
+  expect(shop.read(SPEC)).toBe('as approved\n')
+  Object.assign(shop.stage(1).stage, { status: 'running' })
+  shop.write(SPEC, 'the next round\n')
+  await commitStage(shop.stage(1), wording)
   expect(noteOf('p1', 1).error).toBeNull()
   expect(shop.remote.at(FIRST, SPEC)).toBe('the next round')
-  expect(shop.remote.git('rev-parse', `plovin-kept-${theirs.slice(0, 10)}`)).toBe(theirs)
+  expect(shop.remote.git('merge-base', draft, FIRST)).toBe(draft)
+})
+
+test('a new project doesn’t go on with the draft of an older one on the same repository', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'the old project’s draft\n')
+  const target = { ...shop.stage(1), project: { ...shop.project, id: 'prj_0123456789' } }
+  expect(await enterStage(target)).toBe(`${FIRST}-23456789`)
+  await commitFiles(target, wording, [{ path: SPEC, content: 'the new one’s\n' }])
+  shop.approve(1)
+  await mergeStage(target)
+  expect(shop.remote.at('main', SPEC)).toBe('the new one’s')
+  expect(shop.remote.at(FIRST, SPEC)).toBe('the old project’s draft')
+  expect(await readStageFile(target, SPEC)).toBe('the new one’s\n')
+  // It keeps the name, also when the older project is done.
+  shop.git('branch', '--quiet', '-D', FIRST)
+  expect((await stateOf(target.project, target.stage)).branch).toBe(`${FIRST}-23456789`)
 })
 
 test('a merged branch is deleted when the user wants that, unless somebody has gone on with it', async () => {
@@ -203,23 +269,45 @@ test('a submodule that only lags behind isn’t taken back, and one that moved o
   shop.git('update-index', '--cacheinfo', `160000,${newer},library`)
   shop.git('commit', '--quiet', '--message', 'Update the library')
 
-  await workOn(shop, 'a spec\n')
+  await enterStage(shop.stage(7))
+  shop.write('a.ts', 'one\n')
+  await commitStage(shop.stage(7), wording)
   expect(shop.git('rev-parse', 'HEAD:library')).toBe(newer)
-  expect(shop.at('HEAD', SPEC)).toBe('a spec')
+  expect(shop.at('HEAD', 'a.ts')).toBe('one')
 
   library.commit('newest.txt', '')
   shop.git('-C', 'library', 'pull', '--quiet')
-  await commitStage(shop.stage(1), wording)
+  await commitStage(shop.stage(7), wording)
   expect(shop.git('rev-parse', 'HEAD:library')).toBe(library.git('rev-parse', 'HEAD'))
 })
 
-test('a folder that is a repository itself isn’t committed without its files', async () => {
+test('folders that are repositories themselves aren’t committed without their files', async () => {
   const shop = gitProject()
-  await enterStage(shop.stage(1))
-  shop.git('clone', '--quiet', shop.remote.path, 'web app')
-  await commitStage(shop.stage(1), wording)
-  expect(noteOf('p1', 1).error).toMatch(
-    /^web app is a git repository of its own, so its files can’t be committed\./,
-  )
+  const testing = shop.stage(7)
+  await enterStage(testing)
+  for (const folder of ['api', 'web app']) shop.git('clone', '--quiet', shop.remote.path, folder)
+  shop.git('init', '--quiet', 'empty')
+  shop.write('empty/a.ts', '')
+  for (const _ of ['at first', 'and again']) {
+    await commitStage(testing, wording)
+    expect(noteOf('p1', 7).error).toMatch(
+      /^empty, api, web app are git repositories of their own, so their files can’t be committed\./,
+    )
+  }
   expect(shop.git('ls-files')).toBe('README.md')
+})
+
+test('neither keys nor another stage’s documents get into a commit', async () => {
+  const shop = gitProject()
+  shop.write('old/.env', 'KEY=old\n')
+  shop.git('add', '--all')
+  shop.git('commit', '--quiet', '--message', 'Long ago')
+  await enterStage(shop.stage(7))
+  for (const file of ['.env', '.env.local', '.env.example', 'old/.env', 'a.ts', SPEC])
+    shop.write(file, 'new\n')
+  await commitStage(shop.stage(7), wording)
+  const files = shop.git('show', '--name-only', '--format=', 'HEAD').split('\n')
+  expect(files).toEqual(['.env.example', 'a.ts', 'old/.env'])
+  await commitStage(shop.stage(1), wording)
+  expect(shop.git('show', '--name-only', '--format=', FIRST)).toBe(SPEC)
 })

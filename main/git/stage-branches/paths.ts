@@ -4,6 +4,7 @@ import { kindOf } from '../../session'
 import type { Stage, StageKind } from '../../session/records'
 import type { CheckoutHandle } from '../commands/git'
 import { existing } from '../exists'
+import type { StageTarget } from './records'
 
 const SPECS = '.vask/specs'
 const DEFAULT_FEATURES_DOC = 'PRODUCT.md'
@@ -26,6 +27,17 @@ export async function pathsOf(
   const paths = [...((kind && STAGE_PATHS[kind]) ?? [])]
   if (kind !== 'features') return paths
   return [...paths, ...(await existing(dir, featuresDocPaths(stage)))]
+}
+
+/** What a stage commits: one that writes documents these alone, any other one everything but documents. */
+export async function scopeOf(
+  handle: Pick<CheckoutHandle, 'dir'>,
+  { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
+): Promise<{ paths?: string[]; leaveOut?: string[] }> {
+  const own = await pathsOf(handle, stage)
+  if (own.length) return { paths: own }
+  const features = project.stages.filter(other => kindOf(other) === 'features')
+  return { leaveOut: [...Object.values(STAGE_PATHS).flat(), ...features.flatMap(featuresDocPaths)] }
 }
 
 /** The file name of the features document, which the pipeline's template may choose. */

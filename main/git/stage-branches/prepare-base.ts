@@ -7,14 +7,16 @@ import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { dirty } from '../commands/dirty'
 import { type CheckoutHandle, must } from '../commands/git'
-import { GitError, messageOf } from '../commands/git-error'
+import { messageOf } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
+import { identity } from '../commands/identity'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { validBranch } from '../commands/valid-branch'
 import { approved, isReadOnly } from './approved'
 import { commitTree } from './commit-tree'
-import { landed } from './landed'
+import { joinRemote } from './join-remote'
+import { isSettled } from './landed'
 import { mergeInto } from './merge-into'
 import { branchOf, message, stageSubject, trailers } from './names'
 import { note } from './notes'
@@ -39,7 +41,7 @@ export async function prepareBase(
   const base = level ? wanted : await resolveBase(handle, wanted)
   if (!level) {
     await syncBase(handle, base).catch(() => {})
-    if (!(await hasRef(handle, localRef(base)))) throw new GitError(`${base} has no commits yet.`)
+    if (!(await hasRef(handle, localRef(base)))) await beginBase(handle, base)
   }
 
   const earlier = project.stages
@@ -61,21 +63,28 @@ export async function prepareBase(
   return { base, warning }
 }
 
+/** A repository that was just made has no branches, and none can be made without a commit. */
+async function beginBase(handle: CheckoutHandle, base: string): Promise<void> {
+  const tree = (await must(handle, ['mktree'], { input: '' })).trim()
+  const args = [...(await identity(handle)), 'commit-tree', tree, '-m', 'chore: begin']
+  const commit = (await must(handle, args)).trim()
+  await must(handle, ['update-ref', localRef(base), commit, ''])
+}
+
 async function findUnsettled(
   handle: CheckoutHandle,
   earlier: StageTarget[],
   base: string,
 ): Promise<Unsettled[]> {
   if (!earlier.length) return []
-  const branches = await Promise.all(earlier.map(({ stage }) => branchOf(handle, stage)))
+  const branches = await Promise.all(earlier.map(target => branchOf(handle, target)))
   const tips = await branchTips(handle, branches)
   const works = earlier.map(async (target, at): Promise<Unsettled[]> => {
     const branch = branches[at] ?? ''
-    const { local, remote } = tips[at] ?? {}
-    const tip = local ?? remote
-    if (tip) {
-      const settled = await landed(handle, target, tip, base)
-      return settled ? [] : [{ target, branch, found: local ? 'local' : 'remote' }]
+    const found = tips[at]
+    if (found?.local || found?.remote) {
+      const settled = await isSettled(handle, target, found, base)
+      return settled ? [] : [{ target, branch, found: found.local ? 'local' : 'remote' }]
     }
     // The stage may have run before there were stage branches: then its files wait in the checkout.
     const paths = await pathsOf(handle, target.stage)
@@ -94,6 +103,7 @@ async function settle(
   const reason = found === 'uncommitted' ? await commitLate(handle, target, branch, base) : null
   note(target, { busy: `Merging into ${base}…` })
   try {
+    await joinRemote(handle, target, branch)
     await mergeInto(handle, target, branch, base, { local: true })
   } finally {
     note(target, { busy: null })

@@ -16,7 +16,7 @@ export const readStageFile = (target: StageTarget, path: string): Promise<string
   lockedGit(
     target.checkout,
     async handle => {
-      const branch = await branchOf(handle, target.stage)
+      const branch = await branchOf(handle, target)
       const { current, local, remote } = await tipsOf(handle, branch)
       if (current) return readInside(handle.dir, path)
       const tip = local ?? remote ?? localRef(await resolveBase(handle, target.project.facts.branch))

@@ -40,7 +40,7 @@ test('the run’s log, the screens and the work guard follow what git does, what
   onBaseWork(moved)
 
   const branch = await enterStage(target, { runId: run.id })
-  shop.write('spec.md', 'A spec')
+  shop.write('.vask/specs/SPEC.md', 'A spec')
   const watch = setInterval(() => {
     for (const { activity } of running()) busy.add(activity)
   }, 1)
@@ -71,7 +71,7 @@ test('the user can have git try again', async () => {
   const { id } = must(await createProject(PRODUCT))
   const away = join(shop.folder, 'away.git')
   renameSync(shop.remote.path, away)
-  shop.write('spec.md', 'A spec')
+  shop.write('.vask/specs/SPEC.md', 'A spec')
   expect(must(await retry(id, 1)).error).toMatch(/^Couldn’t push plovin\/stage-01-/)
   renameSync(away, shop.remote.path)
   expect(must(await retry(id, 1))).toMatchObject({ error: null, busy: null, unpushed: 0, commits: 1 })

@@ -44,7 +44,7 @@ const blank = async (project: GitProject, stage: GitStage): Promise<StageGitStat
 
 async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage): Promise<StageGitState> {
   const [branch, base] = await Promise.all([
-    branchOf(handle, stage),
+    branchOf(handle, { project, stage }),
     resolveBase(handle, project.facts.branch),
   ])
   const tips = await tipsOf(handle, branch)

@@ -1,0 +1,60 @@
+import { catchUp, resolveBase } from '../checkout/base-branch'
+import { beforeMerge } from '../checkout/before-merge'
+import { goTo } from '../checkout/switch-to'
+import { aheadBehind } from '../commands/ahead-behind'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { identity } from '../commands/identity'
+import { localRef, remoteRef } from '../commands/refs'
+import { someOf } from '../commands/some-of'
+import { unmergedPaths } from '../commands/unmerged-paths'
+import { why } from '../commands/why'
+import { isSettled, landed } from './landed'
+import type { StageTarget } from './records'
+
+/**
+ * Brings what others have pushed to a branch into it, as last fetched, so that nothing has to be pushed by force. False
+ * when there was nothing. Throws when the two don't go together; the branch is as before then.
+ */
+export async function joinRemote(
+  handle: CheckoutHandle,
+  target: StageTarget,
+  branch: string,
+): Promise<boolean> {
+  const [ours, theirs] = [localRef(branch), remoteRef(branch)]
+  const apart = await aheadBehind(handle, ours, theirs)
+  if (!apart?.behind) return false
+  if (!apart.ahead) {
+    await catchUp(handle, branch)
+    return true
+  }
+  const message = `Merge remote-tracking branch 'origin/${branch}'`
+  // Made anew from the base branch since then, this one has all that became of theirs.
+  if (await landed(handle, target, theirs, branch)) {
+    await followOn(handle, branch, message)
+    return true
+  }
+  const base = await resolveBase(handle, target.project.facts.branch)
+  if (await isSettled(handle, target, { local: ours, remote: theirs }, base)) return false
+  await goTo(handle, branch)
+  await beforeMerge(handle, theirs)
+  const args = [...(await identity(handle)), 'merge', '--no-ff', '--quiet', '-m', message, theirs]
+  const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  if (merged.code === 0) return true
+  const conflicts = await unmergedPaths(handle)
+  await git(handle, ['merge', '--abort'])
+  throw new GitError(
+    conflicts.length
+      ? `What others have pushed to ${branch} conflicts with the work here in ${someOf(conflicts)}. Merge origin/${branch} into it in ${handle.display}, then retry.`
+      : `Couldn’t merge what others have pushed to ${branch}: ${why(merged)}`,
+  )
+}
+
+/** What an earlier round left becomes history, with nothing of its content. */
+async function followOn(handle: CheckoutHandle, branch: string, message: string): Promise<void> {
+  const [ours, theirs] = [localRef(branch), remoteRef(branch)]
+  const parents = ['-p', ours, '-p', theirs]
+  const args = [...(await identity(handle)), 'commit-tree', `${ours}^{tree}`, ...parents, '-m', message]
+  const commit = (await must(handle, args)).trim()
+  await must(handle, ['update-ref', '-m', message, ours, commit, `${ours}^0`])
+}
