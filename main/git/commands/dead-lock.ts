@@ -1,7 +1,7 @@
 // A git that is killed leaves its lock behind, which keeps everybody out for good.
 
 import { readlink, rm, stat } from 'node:fs/promises'
-import { listProcesses } from '../../core/work-guard'
+import { listProcesses } from '../../core/process'
 
 /** Programs that hold a lock without being called "git" do it for moments only. */
 const YOUNGEST_MS = 3000
