@@ -3,6 +3,7 @@
 import { IpcChannels } from '../core/bridge/app'
 import { handle } from '../core/bridge/handlers'
 import { bootstrap, logout } from './account/account'
+import { isNewInstallation } from './account/installation'
 import { getIdToken } from './account/session'
 import { setIdTokenSource } from './id-token'
 import { signInWithGoogle, signInWithMicrosoft, signInWithSso } from './sign-in/browser'
@@ -15,6 +16,7 @@ import { twoFactorChallenge, twoFactorResend, twoFactorVerify } from './sign-in/
 export function registerAuthHandlers(): void {
   setIdTokenSource(getIdToken)
   handle(IpcChannels.authBootstrap, bootstrap)
+  handle(IpcChannels.authIsNewInstallation, isNewInstallation)
   handle(IpcChannels.authLogout, logout)
   handle(IpcChannels.authSignInPassword, (_, input) => signInWithPassword(input))
   handle(IpcChannels.authSignInGoogle, (_, input) => signInWithGoogle(input))

@@ -11,6 +11,7 @@ import type { Attempts } from './attempts'
 import { type Holder, holderOf, isComplete } from './callers'
 import { givenEmail } from './email'
 import { gatewayKeyOf } from './gateway-keys'
+import { anyWorkspace } from './sign-in'
 import { sendCode, verifyCode } from './two-factor'
 
 interface WithHolder {
@@ -22,6 +23,11 @@ export function accountsApp(house: House, attempts: Attempts): Hono<WithHolder> 
   answerFailures(app)
 
   app.get('/config/firebase', c => c.json({ data: { apiKey: house.keys.api } }))
+
+  /** Whether the next to sign in sets up the installation, and any address and password will do. */
+  app.get('/config/installation', async c =>
+    c.json({ data: { isNew: house.embedded && !(await anyWorkspace(house.db)) } }),
+  )
 
   app.post('/auth/sso/discover', async c => {
     await givenEmail(c)

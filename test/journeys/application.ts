@@ -27,6 +27,8 @@ export interface Application {
   /** What the diagnostics log holds. */
   log(): Record<string, unknown>[]
   process: ChildProcess
+  /** As the system opens a link: with the program that the status file names. */
+  open(link: string): Promise<number | null>
   /** As the user quits; gives the exit code, and fails when something is still running afterwards. */
   quit(): Promise<number | null>
   /** As the power goes. */
@@ -62,10 +64,11 @@ export async function openWorld(): Promise<World> {
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
   const world = options.world ?? (await openWorld())
   const port = await freePort()
+  const env = { ...process.env, ...environment(world, port), ...options.env }
   const child = spawn(process.execPath, [join(root, 'scripts', 'start.mjs')], {
     cwd: root,
     stdio: ['ignore', 'pipe', 'pipe'],
-    env: { ...process.env, ...environment(world, port), ...options.env },
+    env,
   })
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', chunk => (output += chunk))
@@ -96,6 +99,11 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
         .filter(Boolean)
         .map(line => JSON.parse(line)),
     process: child,
+    open(link) {
+      const status = readFileSync(join(world.folder, 'ecosystem', 'apps', 'arbenza.json'), 'utf8')
+      const opener = spawn(JSON.parse(status).executable, [link], { stdio: 'ignore', env })
+      return new Promise((resolve, reject) => opener.on('exit', resolve).on('error', reject))
+    },
     async quit() {
       child.kill('SIGTERM')
       const code = await Promise.race([ended, sleep(QUIT_MS, 'late' as const)])

@@ -12,3 +12,11 @@ test('the application starts, shows its page over the bridge, and quits without 
   expect(await application.quit()).toBe(0)
   expect(application.log().filter(event => event.level === 'error')).toEqual([])
 })
+
+test('a link reaches the window that is open, through the program that others start the application with', async () => {
+  const application = await startApplication()
+  await application.page.getByLabel('Email').waitFor()
+  expect(await application.open('plovin-sdlc://invite?workspace=wks_1&email=ana@example.com')).toBe(0)
+  await application.page.getByText('Sign in with ana@example.com to join').waitFor()
+  expect(await application.quit()).toBe(0)
+})

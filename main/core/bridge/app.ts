@@ -16,6 +16,7 @@ export const IpcChannels = {
   openDocs: 'app:open-docs',
   pickDirectory: 'dialog:pick-directory',
   authBootstrap: 'auth:bootstrap',
+  authIsNewInstallation: 'auth:is-new-installation',
   authSignInPassword: 'auth:sign-in-password',
   authSignInGoogle: 'auth:sign-in-google',
   authSignInPasskey: 'auth:sign-in-passkey',
@@ -34,6 +35,8 @@ export interface AppRequests {
   'app:open-docs': () => void
   'dialog:pick-directory': () => string | null
   'auth:bootstrap': () => AuthState
+  /** Whoever signs in next makes the first account. */
+  'auth:is-new-installation': () => boolean
   'auth:sign-in-password': (input: PasswordSignIn) => SignInResult
   'auth:sign-in-google': (input: SignInChoice) => SignInResult
   'auth:sign-in-passkey': (input: SignInChoice) => SignInResult

@@ -65,6 +65,7 @@ export default function bridge(port: BridgePort, platform: string) {
     openDocs: request(IpcChannels.openDocs),
     auth: {
       bootstrap: request(IpcChannels.authBootstrap),
+      isNewInstallation: request(IpcChannels.authIsNewInstallation),
       signInWithPassword: request(IpcChannels.authSignInPassword),
       signInWithGoogle: request(IpcChannels.authSignInGoogle),
       signInWithPasskey: request(IpcChannels.authSignInPasskey),

@@ -2,6 +2,7 @@
 
 import type { RepositoryDefaults } from '../../git/checkout-types'
 import type { StartedConnection } from '../../git/github/connection'
+import type { GitHubApp } from '../../git/github/oauth-app'
 import type { CreatedRepository, NameCheck, NewRepository } from '../../git/github/repositories'
 import type { ReposStatus } from '../../git/repositories/handlers'
 import type { CloneFolder } from '../../git/repositories/settings'
@@ -9,6 +10,8 @@ import type { Result } from '../result'
 
 export const ReposChannels = {
   status: 'repos:status',
+  githubApp: 'repos:github-app',
+  setGithubClientId: 'repos:set-github-client-id',
   githubStartConnect: 'repos:github-start-connect',
   githubFinishConnect: 'repos:github-finish-connect',
   githubCancelConnect: 'repos:github-cancel-connect',
@@ -31,6 +34,8 @@ export interface SshSetup {
 
 export interface ReposRequests {
   'repos:status': () => Result<ReposStatus>
+  'repos:github-app': () => Result<GitHubApp>
+  'repos:set-github-client-id': (clientId: string) => Result<GitHubApp>
   'repos:github-start-connect': () => Result<StartedConnection>
   /** Answers when the user has decided on GitHub, or canceled. */
   'repos:github-finish-connect': () => Result<ReposStatus>

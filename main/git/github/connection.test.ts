@@ -8,6 +8,7 @@ import { redact } from '../../core/process'
 import { cancelConnect, disconnect, finishConnect, startConnect, status } from './connection'
 import { pollForToken } from './device-flow'
 import { ADAPTERS } from './hosted-mcp'
+import { githubApp, setGithubClientId } from './oauth-app'
 import { REMOTE } from './providers'
 import { testGitHub } from './testing'
 import { getToken, hasToken } from './token-store'
@@ -44,14 +45,21 @@ test('connects by a code, keeps the token sealed, and uses it again', async () =
   expect(github.shell.done).toHaveLength(1)
 })
 
-test('says what to set when no OAuth app is known', async () => {
+test('takes the client ID of an OAuth app from the user, and needs no new start', async () => {
   const github = await testGitHub()
   disconnect()
   setConfig(loadConfig({ ...github.env, PLOVIN_GITHUB_CLIENT_ID: '' }))
   expect(await startConnect()).toMatchObject({
     ok: false,
-    error: { message: expect.stringContaining('set PLOVIN_GITHUB_CLIENT_ID') },
+    error: { message: expect.stringContaining('add the client ID') },
   })
+  expect(githubApp()).toMatchObject({ clientId: null, fixed: false })
+  expect(setGithubClientId('my app')).toMatchObject({ error: { code: 'validation_failed' } })
+  expect(setGithubClientId('Ov23liMistyped')).toMatchObject({ ok: true })
+  expect(await startConnect()).toMatchObject({ error: { message: expect.stringMatching(/doesn’t know/) } })
+  const clientId = String(github.env.PLOVIN_GITHUB_CLIENT_ID)
+  expect(setGithubClientId(` ${clientId} `)).toMatchObject({ data: { clientId, fixed: false } })
+  expect(await startConnect()).toMatchObject({ data: { userCode: 'WDJB-MJHT' } })
 })
 
 test('ends when the user cancels, refuses or takes too long', async () => {

@@ -133,6 +133,6 @@ function settings(): { clientId: string; scope: string } {
   if (clientId) return { clientId, scope }
   throw new GitHubError(
     'config_missing',
-    'GitHub can’t be connected yet: set PLOVIN_GITHUB_CLIENT_ID to the client ID of your OAuth app, then start Plovin again.',
+    'GitHub can’t be connected yet: add the client ID of your OAuth app in Settings → Repository providers.',
   )
 }

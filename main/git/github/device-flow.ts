@@ -30,6 +30,8 @@ export interface IssuedToken {
 /** GitHub refuses the refresh token itself: no later try can work. */
 export class RefreshRejected extends Error {}
 
+const UNKNOWN_APP = 'GitHub doesn’t know this client ID. Compare it with the one on your OAuth app’s page.'
+
 type Answer = Record<string, unknown>
 
 const text = z.string().min(1).optional().catch(undefined)
@@ -55,6 +57,7 @@ const Token = z.object({
 export async function requestDeviceCode(clientId: string, scope: string): Promise<DeviceAuthorization> {
   const answer = await postForm('/device/code', { client_id: clientId, scope })
   const device = Device.safeParse(answer).data
+  if (answer.error === 'Not Found') throw new GitHubError('github_refused', UNKNOWN_APP)
   if (!device) throw refusal(answer, 'Não foi possível iniciar a autorização do GitHub.')
   return {
     deviceCode: device.device_code,

@@ -2,6 +2,7 @@
 
 import { config } from '../../core/config'
 import { GITHUB_HOST } from '../checkout-types'
+import { githubClientId } from './oauth-app'
 
 export type ProviderId = (typeof PROVIDERS)[number]['id']
 
@@ -14,7 +15,7 @@ export const PROVIDERS = [
 export interface RemoteProvider {
   /** Its MCP server. */
   readonly url: string
-  /** Of the OAuth app that the user's organization has registered; null: none is set. */
+  /** Of the user's OAuth app; null: none is known. */
   readonly clientId: string | null
   readonly scope: string
 }
@@ -25,7 +26,7 @@ export const REMOTE: { readonly [Id in ProviderId]?: RemoteProvider } = {
       return config().githubMcpUrl
     },
     get clientId() {
-      return config().githubClientId
+      return githubClientId()
     },
     // The settings list the organizations, and with offline access tokens expire and can be renewed.
     scope: 'repo read:user read:org offline_access',
@@ -34,7 +35,7 @@ export const REMOTE: { readonly [Id in ProviderId]?: RemoteProvider } = {
 
 /** Where the user reviews on GitHub what this application may do. */
 export function manageUrl(): string {
-  const clientId = config().githubClientId
+  const clientId = githubClientId()
   const page = clientId ? `connections/applications/${clientId}` : 'applications'
   return `https://${GITHUB_HOST}/settings/${page}`
 }

@@ -6,6 +6,7 @@ import { fail, ok, type Result } from '../../core/result'
 import { type RepositoryDefaults, setRepositories } from '../checkout-types'
 import { messageOf } from '../commands/git-error'
 import * as connection from '../github/connection'
+import { githubApp, setGithubClientId } from '../github/oauth-app'
 import { checkName, createRepository } from '../github/repositories'
 import { githubRepo } from './addresses'
 import { findCheckout } from './checkouts'
@@ -42,6 +43,10 @@ export function registerReposHandlers(mirror: GitHubMirror): void {
   })
 
   handle(ReposChannels.status, () => answer('internal_error', status))
+  handle(ReposChannels.githubApp, () => answer('internal_error', () => ok(githubApp())))
+  handle(ReposChannels.setGithubClientId, (_, clientId) =>
+    answer('validation_failed', () => setGithubClientId(textOf(clientId))),
+  )
   handle(ReposChannels.githubStartConnect, () =>
     answer('connect_failed', async () => {
       const started = await connection.startConnect()

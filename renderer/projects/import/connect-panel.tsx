@@ -2,6 +2,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { ask } from '../../ui/data'
 import { Button, InlineAlert, Loading } from '../../ui/kit'
+import { GitHubAppForm, useGitHubApp } from './github-app'
 import styles from './import.module.css'
 import type { Provider } from './sources'
 
@@ -14,13 +15,19 @@ export interface ConnectPanelProps {
 export function ConnectPanel({ provider, label, onConnected }: ConnectPanelProps) {
   const { step, error, connect } = useConnection(provider, onConnected)
   const code = step === 'starting' ? null : step
+  const { app, reload } = useGitHubApp()
+  const [changing, setChanging] = useState(false)
+  const asksApp = provider === 'github' && app !== null && (changing || !app.clientId)
+  const canChange = provider === 'github' && app?.clientId && !app.fixed
   return (
     <section className={styles.connect}>
       <h3 className={styles.connectTitle}>Connect {label}</h3>
-      <p className={styles.text}>
-        Authorize Plovin in your browser — no password or token to paste. Access is scoped to reading your
-        repositories and can be revoked anytime.
-      </p>
+      {!asksApp && (
+        <p className={styles.text}>
+          Authorize Plovin in your browser — no password or token to paste. Access is scoped to reading your
+          repositories and can be revoked anytime.
+        </p>
+      )}
       {code ? (
         <>
           <p className={styles.text}>
@@ -33,10 +40,27 @@ export function ConnectPanel({ provider, label, onConnected }: ConnectPanelProps
           <code className={styles.code}>{code.userCode}</code>
           <Loading>Waiting for you to authorize…</Loading>
         </>
+      ) : asksApp ? (
+        <GitHubAppForm
+          app={app}
+          onSaved={() => {
+            setChanging(false)
+            reload()
+            void connect()
+          }}
+          onCancel={changing ? () => setChanging(false) : undefined}
+        />
       ) : (
-        <Button variant="primary" loading={step === 'starting'} onClick={connect}>
-          {step === 'starting' ? 'Starting…' : `Authorize ${label}`}
-        </Button>
+        <div className={styles.connectButtons}>
+          <Button variant="primary" loading={step === 'starting'} onClick={connect}>
+            {step === 'starting' ? 'Starting…' : `Authorize ${label}`}
+          </Button>
+          {canChange && (
+            <Button variant="ghost" disabled={step === 'starting'} onClick={() => setChanging(true)}>
+              Change client ID
+            </Button>
+          )}
+        </div>
       )}
       {error && <InlineAlert tone="danger">{error}</InlineAlert>}
     </section>

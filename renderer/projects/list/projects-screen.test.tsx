@@ -337,6 +337,23 @@ describe('an import', () => {
     ])
   })
 
+  test('asks for the OAuth app that GitHub is connected through', async () => {
+    const app = { clientId: null, fixed: false, registerUrl: 'https://github.example/new' }
+    answer({
+      'mcp:list-providers': () =>
+        ok([{ id: 'github', label: 'GitHub', supported: true, status: 'not_connected' }]),
+      'repos:github-app': () => ok(app),
+      'repos:set-github-client-id': clientId => ok({ ...app, clientId }),
+      'mcp:start-connect': () =>
+        ok({ userCode: 'ABCD-1234', verificationUri: 'https://github.com/login/device', expiresInSec: 900 }),
+      'mcp:finish-connect': () => new Promise(() => {}),
+    })
+    await open()
+    await field('Client ID').fill('Ov23liAbCdEfGhIjKlMn')
+    await button('Save and connect').click()
+    await expect.element(page.getByText('ABCD-1234')).toBeVisible()
+  })
+
   test('connects the provider first, until the user turns away', async () => {
     let connected = false
     let finish = (_: unknown) => {}

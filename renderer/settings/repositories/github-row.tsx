@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react'
 import type { GitHubStatus } from '../../../main/git/github/connection'
 import { toolIconComponent } from '../../integrations/catalog'
 import { DeviceCode, ExternalLink, WaitingBox } from '../../integrations/setup/pieces'
+import { GitHubAppForm } from '../../projects/import/github-app'
 import { counted, OS, relativeTime } from '../../ui/format'
 import { Badge, Button, ConfirmDialog, KVList, Pill } from '../../ui/kit'
 import styles from './repositories.module.css'
@@ -31,20 +32,41 @@ export function GithubRow({ status, repos }: { status: GitHubStatus; repos: Repo
       </Button>
     </>
   ) : (
-    <Button
-      size="sm"
-      variant={status.connected ? 'primary' : 'secondary'}
-      icon={Plug}
-      disabled={repos.busy !== null}
-      onClick={repos.connectGithub}
-    >
-      {status.connected ? 'Reconnect' : 'Connect'}
-    </Button>
+    <>
+      {repos.changeGithubApp && (
+        <Button size="sm" variant="ghost" disabled={repos.busy !== null} onClick={repos.changeGithubApp}>
+          Change client ID
+        </Button>
+      )}
+      <Button
+        size="sm"
+        variant={status.connected ? 'primary' : 'secondary'}
+        icon={Plug}
+        disabled={repos.busy !== null}
+        onClick={repos.connectGithub}
+      >
+        {status.connected ? 'Reconnect' : 'Connect'}
+      </Button>
+    </>
   )
 
   return (
-    <Row icon={GitHubIcon} name="GitHub" active={status.valid} actions={!connecting && actions} {...look}>
-      {connecting ? (
+    <Row
+      icon={GitHubIcon}
+      name="GitHub"
+      active={status.valid}
+      actions={!connecting && !repos.askedApp && actions}
+      {...look}
+    >
+      {repos.askedApp ? (
+        <div className={styles.panel}>
+          <GitHubAppForm
+            app={repos.askedApp}
+            onSaved={repos.githubAppSaved}
+            onCancel={repos.closeGithubApp}
+          />
+        </div>
+      ) : connecting ? (
         <DeviceCodePanel repos={repos} />
       ) : (
         status.valid && panel === 'manage' && <GithubManage status={status} />

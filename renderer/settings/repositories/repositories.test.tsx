@@ -62,6 +62,28 @@ test('GitHub is connected with a code, and that can be canceled', async () => {
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
+test('without an OAuth app GitHub is connected through the one that the user names, at once', async () => {
+  const app = { clientId: null, fixed: false, registerUrl: 'https://github.example/new' }
+  await open(reposOf({ github: SIGNED_OUT }), {
+    'repos:github-app': () => ok(app),
+    'repos:set-github-client-id': () => refused('This isn’t a client ID.'),
+    'repos:github-start-connect': () =>
+      ok({ userCode: 'WDJB-MJHT', verificationUri: 'https://github.example/device', expiresInSec: 900 }),
+    'repos:github-finish-connect': () => new Promise(() => {}),
+  })
+  const github = provider('GitHub')
+  await github.getByRole('button', { name: 'Connect' }).click()
+  await expect.element(github.getByRole('link', { name: 'New OAuth app' })).toBeVisible()
+  await expectAccessible()
+  await userEvent.keyboard('my app{Enter}')
+  await expect.element(github.getByText('This isn’t a client ID.')).toBeVisible()
+  expect(callsOf('repos:github-start-connect')).toEqual([])
+  answer({ 'repos:set-github-client-id': clientId => ok({ ...app, clientId }) })
+  await github.getByRole('textbox', { name: 'Client ID' }).fill('Ov23liAbCdEfGhIjKlMn')
+  await button('Save and connect').click()
+  await expect.element(github.getByText('WDJB-MJHT')).toBeVisible()
+})
+
 test('what GitHub no longer accepts says so, and a failed disconnect leaves it as it was', async () => {
   await open(reposOf({ github: githubOf({ valid: false, error: 'GitHub rejected the token.' }) }))
   await expect.element(provider('GitHub').getByText('GitHub rejected the token.')).toBeVisible()

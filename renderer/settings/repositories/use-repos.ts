@@ -5,6 +5,7 @@ import type { Result } from '../../../main/core/result'
 import type { RepositoryDefaults } from '../../../main/git/checkout-types'
 import type { StartedConnection } from '../../../main/git/github/connection'
 import type { ReposStatus } from '../../../main/git/repositories/handlers'
+import { useGitHubApp } from '../../projects/import/github-app'
 import { ask, useCachedRequest } from '../../ui/data'
 
 export const REPOS_KEY = 'repos.status'
@@ -31,6 +32,8 @@ export function useRepos() {
   const [busy, setBusy] = useState<ReposOperation | null>(null)
   const [error, setError] = useState<string | null>(null)
   const [device, setDevice] = useState<StartedConnection | null>(null)
+  const { app, reload: reloadApp } = useGitHubApp()
+  const [askingApp, setAskingApp] = useState(false)
   const canceled = useRef(false)
 
   // What was changed holds until a load that began afterwards knows of it.
@@ -82,6 +85,8 @@ export function useRepos() {
     }
   }
 
+  const connect = () => run('github_connect', signIn, whole)
+
   return {
     status,
     loading: loaded.loading,
@@ -91,7 +96,20 @@ export function useRepos() {
     device,
     reload: loaded.reload,
     clearError,
-    connectGithub: () => run('github_connect', signIn, whole),
+    /** The OAuth app, while the user is asked for it. */
+    askedApp: askingApp ? app : null,
+    /** One that was typed can be typed anew, until it has served. */
+    changeGithubApp: app?.clientId && !app.fixed ? () => setAskingApp(true) : null,
+    closeGithubApp: () => setAskingApp(false),
+    connectGithub() {
+      if (app && !app.clientId) return setAskingApp(true)
+      return void connect()
+    },
+    githubAppSaved() {
+      setAskingApp(false)
+      reloadApp()
+      void connect()
+    },
     async cancelGithub() {
       canceled.current = true
       await repos.githubCancelConnect().catch(() => {})

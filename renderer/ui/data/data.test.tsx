@@ -127,8 +127,8 @@ describe('loading', () => {
 
     const { result } = await load()
     expect(result.current).toMatchObject({ data: 'one', loading: false, refreshing: true })
-    pending[1]!.resolve(fail('not_found', 'There is no such project.'))
-    await vi.waitFor(() => expect(result.current.error).toBe('There is no such project.'))
+    pending[1]!.resolve(fail('network_error', 'It took too long.'))
+    await vi.waitFor(() => expect(result.current.error).toBe('It took too long.'))
     expect(result.current).toMatchObject({ data: 'one', refreshing: false })
 
     result.current.reload()

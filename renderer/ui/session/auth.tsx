@@ -22,9 +22,17 @@ interface Session {
   sessionCheck: { message: string; retryAt: number } | null
   /** Why the main process has signed the user out. */
   signedOutReason: string | null
+  /** Whoever signs in next makes the first account. */
+  isNewInstallation: boolean
 }
 
-const LOADING: Session = { phase: 'loading', user: null, sessionCheck: null, signedOutReason: null }
+const LOADING: Session = {
+  phase: 'loading',
+  user: null,
+  sessionCheck: null,
+  signedOutReason: null,
+  isNewInstallation: false,
+}
 const SIGNED_OUT: Session = { ...LOADING, phase: 'unauthenticated' }
 
 const sessionOf = ({ status, user, error, retryAfterMs = RETRY_MS }: AuthState): Session => ({
@@ -35,6 +43,7 @@ const sessionOf = ({ status, user, error, retryAfterMs = RETRY_MS }: AuthState):
       ? { message: error?.message ?? 'We couldn’t check your session.', retryAt: Date.now() + retryAfterMs }
       : null,
   signedOutReason: (status === 'unauthenticated' && error?.message) || null,
+  isNewInstallation: false,
 })
 
 type AuthBridge = NonNullable<Window['plovin']>['auth']
@@ -62,7 +71,10 @@ function operationsOn(show: (session: Session) => void) {
   return {
     async checkSession() {
       try {
-        show(sessionOf(await window.plovin!.auth.bootstrap()))
+        const { auth } = window.plovin!
+        const session = sessionOf(await auth.bootstrap())
+        const isNew = session.phase === 'unauthenticated' && auth.isNewInstallation()
+        show({ ...session, isNewInstallation: await Promise.resolve(isNew).catch(() => false) })
       } catch {
         show(SIGNED_OUT)
       }

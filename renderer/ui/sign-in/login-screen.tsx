@@ -2,6 +2,7 @@
 import { Eye, EyeOff, FingerprintPattern, KeyRound, Mail } from 'lucide-react'
 import { type FormEvent, useEffect, useState } from 'react'
 import { useInviteLink } from '../data'
+import { OS } from '../format'
 import { Button, Checkbox, Field, InlineAlert, Input, type KitIcon } from '../kit'
 import { useAuth } from '../session'
 import { type Attempt, type BrowserMethod, type FormProps, info, problem, useAttempt } from './attempt'
@@ -83,6 +84,9 @@ function Notices({ attempt, invited }: { attempt: Attempt; invited?: string }) {
   )
 }
 
+/** What the accounts service takes. */
+const SHORTEST_PASSWORD = 8
+
 const OTHER_WAYS: { method: Exclude<BrowserMethod, 'sso'>; label: string; icon: KitIcon }[] = [
   { method: 'passkey', label: 'Continue with passkey', icon: FingerprintPattern },
   { method: 'google', label: 'Continue with Google', icon: GoogleIcon },
@@ -101,13 +105,18 @@ function SignInForm({
   const auth = useAuth()
   const { waiting, setNotice } = attempt
   const [password, setPassword] = useState('')
-  const [shown, setShown] = useState(false)
+  // There is no one yet who could help after a slip: the new password is there to be read.
+  const isNew = auth.isNewInstallation
+  const [shown, setShown] = useState(isNew)
   const [mailing, setMailing] = useState(false)
   const busy = waiting !== null
 
   function submit(event: FormEvent) {
     event.preventDefault()
     if (!email.trim() || !password) return setNotice(problem('Enter your email and password.'))
+    if (isNew && password.length < SHORTEST_PASSWORD) {
+      return setNotice(problem(`Choose a password of at least ${SHORTEST_PASSWORD} characters.`))
+    }
     void attempt.attempt(
       'password',
       () => auth.signInWithPassword(email, password, remember),
@@ -128,14 +137,15 @@ function SignInForm({
     )
   }
 
-  const signInWith = {
-    passkey: auth.signInWithPasskey,
-    google: auth.signInWithGoogle,
-    microsoft: auth.signInWithMicrosoft,
-  }
   return (
     <>
-      <Heading title="Sign in">Welcome back. Use your work account to continue.</Heading>
+      {isNew ? (
+        <Heading title="Create your account">
+          You’re the first here. Any email and a new password make your account on {OS.thisDevice}.
+        </Heading>
+      ) : (
+        <Heading title="Sign in">Welcome back. Use your work account to continue.</Heading>
+      )}
       <form className={styles.form} noValidate onSubmit={submit}>
         {notices}
         <Field label="Email">
@@ -149,11 +159,12 @@ function SignInForm({
             onChange={event => onEmail(event.target.value)}
           />
         </Field>
-        <Field label="Password">
+        <Field label="Password" hint={isNew && `New, ${SHORTEST_PASSWORD} characters or more`}>
           <Input
             type={shown ? 'text' : 'password'}
-            autoComplete="current-password"
-            placeholder="••••••••••"
+            autoComplete={isNew ? 'new-password' : 'current-password'}
+            spellCheck={false}
+            placeholder={isNew ? undefined : '••••••••••'}
             value={password}
             disabled={busy}
             onChange={event => setPassword(event.target.value)}
@@ -172,9 +183,11 @@ function SignInForm({
         </Field>
         <div className={styles.line}>
           {rememberBox}
-          <Button variant="link" disabled={busy || mailing} onClick={resetPassword}>
-            Forgot password?
-          </Button>
+          {!isNew && (
+            <Button variant="link" disabled={busy || mailing} onClick={resetPassword}>
+              Forgot password?
+            </Button>
+          )}
         </div>
         <Button
           type="submit"
@@ -182,9 +195,28 @@ function SignInForm({
           loading={waiting === 'password'}
           disabled={busy && waiting !== 'password'}
         >
-          {waiting === 'password' ? 'Signing in…' : 'Sign in'}
+          {waiting === 'password' ? 'Signing in…' : isNew ? 'Create account' : 'Sign in'}
         </Button>
       </form>
+      {!isNew && <OtherWays attempt={attempt} remember={remember} onSso={onSso} />}
+    </>
+  )
+}
+
+type OtherWaysProps = Pick<FormProps, 'attempt' | 'remember'> & { onSso: () => void }
+
+/** For an account that is there already. */
+function OtherWays({ attempt, remember, onSso }: OtherWaysProps) {
+  const auth = useAuth()
+  const { waiting } = attempt
+  const busy = waiting !== null
+  const signInWith = {
+    passkey: auth.signInWithPasskey,
+    google: auth.signInWithGoogle,
+    microsoft: auth.signInWithMicrosoft,
+  }
+  return (
+    <>
       <p className={styles.divider}>or continue with</p>
       <div className={styles.others}>
         {OTHER_WAYS.map(({ method, label, icon }) => (

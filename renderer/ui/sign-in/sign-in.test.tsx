@@ -47,6 +47,26 @@ describe('signing in', () => {
     await expect.element(button('Sign in')).toBeEnabled()
   })
 
+  test('on a new installation makes the first account, with a password that can be read', async () => {
+    answer({
+      'auth:is-new-installation': () => true,
+      'auth:sign-in-password': never,
+    })
+    await render(<App />)
+    await expect.element(page.getByRole('heading', { name: 'Create your account' })).toBeVisible()
+    await expect.element(page.getByText(/Any email and a new password make your account/)).toBeVisible()
+    await expect.element(button('Continue with Google')).not.toBeInTheDocument()
+    const password = page.getByLabelText('Password', { exact: true })
+    await expect.element(password).toHaveAttribute('type', 'text')
+    await email.fill(INES.email)
+    await password.fill('short')
+    await userEvent.keyboard('{Enter}')
+    await expect.element(alert).toHaveTextContent('Choose a password of at least 8 characters.')
+    await password.fill('long enough')
+    await button('Create account').click()
+    await expect.poll(() => callsOf('auth:sign-in-password')).toHaveLength(1)
+  })
+
   test('goes on in the browser, one way at a time, and can be given up', async () => {
     let end = (_: ReturnType<typeof refuse>) => {}
     answer({ 'auth:sign-in-google': () => new Promise(resolve => (end = resolve)) })
