@@ -30,7 +30,10 @@ export function createShell(options: ShellOptions): Shell {
   /** What a page wanted to open beside itself. */
   function openOutside(url: string): void {
     if (url.startsWith(`${ORIGIN}/`)) return // a screen's own address means nothing elsewhere
-    if (isSafeAddress(url)) system.openAddress(url).catch(error => console.error(`[plovin] ${error.message}`))
+    // The address at which a tool is signed in to stands on the screen too, and its query is what nobody else may know.
+    const secret = /^https?:[^#]*\?/i.test(url)
+    if (isSafeAddress(url))
+      system.openAddress(url, { secret }).catch(error => console.error(`[plovin] ${error.message}`))
     else console.warn(`[plovin] The window asked for an address that is not opened: ${url.slice(0, 200)}`)
   }
 

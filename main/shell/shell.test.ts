@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { createShell, type PageEvent, type Shell, type ShellWindow } from './index'
 
 const folder = mkdtempSync(join(tmpdir(), 'plovin-shell-'))
@@ -27,6 +27,7 @@ const site = `<!doctype html><title>Site</title>
 <script src="./first.js"></script>
 <body>
 <a id="web" href="https://example.com/docs">web</a>
+<a id="sign-in" href="https://example.com/sign-in?state=4711">sign in</a>
 <a id="relative" href="readme.md">relative</a>
 <a id="file" href="file:///etc/passwd">file</a>
 <a id="route" href="#/route">route</a>`
@@ -218,6 +219,15 @@ describe('the window', { timeout: 30_000 }, () => {
     expect(page.url()).toBe(before)
     expect(page.context().pages()).toHaveLength(1)
     expect(addresses()).toEqual(address ? [address] : [])
+  })
+
+  test('names no address in a command line that may be somebody’s sign-in', async () => {
+    rmSync(opened, { force: true })
+    vi.stubEnv('HOME', folder)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    await page.click('#sign-in')
+    await soon(() => expect(addresses()).toEqual([expect.stringMatching(/^\/[^?]+\.html$/)]))
+    expect(readFileSync(addresses()[0] ?? '', 'utf8')).toContain('https://example.com/sign-in?state=4711')
   })
 
   test('keeps the page to itself and to its own files', async () => {
