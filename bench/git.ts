@@ -141,6 +141,7 @@ try {
     ensureCheckout: async () => ({ ok: true, checkout, how: 'existing' }),
     gitToken: async () => null,
     githubRepo: () => null,
+    remoteSettings: async () => ({}),
     remoteEnv: async (_, env) => env,
   })
   fill()

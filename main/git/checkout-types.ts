@@ -56,10 +56,12 @@ export interface Repositories {
   /** "owner/name", when the address is that of a GitHub repository. */
   githubRepo(repository: string): string | null
   /**
-   * What git needs to reach this address without asking anybody: the caller's environment, never changed itself,
-   * with a batch-mode ssh command or a token (`withToken`) on top.
+   * The caller's environment, never changed itself, with an ssh command on top that reaches this address without
+   * asking anybody. It holds no secret.
    */
   remoteEnv(origin: string, env: Env): Promise<Env>
+  /** Git's settings to reach the address, the GitHub token among them: for the commands alone that talk to it. */
+  remoteSettings(origin: string): Promise<Record<string, string>>
 }
 
 let current: Repositories | null = null

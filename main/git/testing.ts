@@ -86,6 +86,7 @@ export function gitProject(defaults: Partial<RepositoryDefaults> = {}, disk = tm
     gitToken: async () => null,
     githubRepo: () => null,
     remoteEnv: async (_, env) => env,
+    remoteSettings: async () => ({}),
   }
   setRepositories(repositories)
 

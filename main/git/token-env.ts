@@ -5,11 +5,19 @@ import type { Env } from '../core/platform'
 import { remember } from '../core/process'
 
 /** `address` is what the token is for, as "https://host/". */
-export function withToken(env: Env, address: string, token: string): Env {
+export function tokenSettings(address: string, token: string): Record<string, string> {
   const credentials = Buffer.from(`x-access-token:${token}`).toString('base64')
   remember('GitHub token', token)
   remember('GitHub token', credentials)
-  return withSettings(env, { [`http.${address}.extraheader`]: `AUTHORIZATION: basic ${credentials}` })
+  return {
+    [`http.${address}.extraheader`]: `AUTHORIZATION: basic ${credentials}`,
+    // The repository may name programs of its own for these, and they would see the token.
+    'credential.helper': '',
+    'protocol.ext.allow': 'never',
+    'remote.origin.uploadpack': 'git-upload-pack',
+    'remote.origin.receivepack': 'git-receive-pack',
+    'lfs.basictransfersonly': 'true',
+  }
 }
 
 /** Settings that the environment already carries stay. */

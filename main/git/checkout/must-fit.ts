@@ -1,6 +1,7 @@
 import { statfs } from 'node:fs/promises'
 import { type CheckoutHandle, git } from '../commands/git'
 import { GitError } from '../commands/git-error'
+import { bringLargeFiles } from '../commands/remote'
 
 /** With this much room there is no need to look closer. */
 const PLENTY = 4 * 2 ** 30
@@ -10,9 +11,11 @@ const SPARE = 16 * 2 ** 20
 
 /**
  * When a disk fills up, git stops between the files of two branches, and what it leaves looks like the user's own
- * changes. So the work tree only changes when the result fits.
+ * changes. So the work tree only changes when the result fits, and once its large files are here: git has no access to
+ * the remote while it writes the work tree.
  */
 export async function mustFit(handle: CheckoutHandle, revision: string): Promise<void> {
+  await bringLargeFiles(handle, revision)
   const { bavail, bsize } = await statfs(handle.dir)
   const free = bavail * bsize
   if (free > PLENTY || (await sizeOfChange(handle, revision)) + SPARE < free) return

@@ -52,6 +52,7 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
     display,
     gitDir,
     env: await repositories().remoteEnv(origin ?? '', reaching),
+    remote: await repositories().remoteSettings(origin ?? ''),
     github: origin && repositories().githubRepo(origin),
   }
 }

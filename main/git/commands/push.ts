@@ -1,6 +1,4 @@
-import { resolve } from 'node:path'
-import { exists } from '../exists'
-import { type CheckoutHandle, git, must } from './git'
+import { type CheckoutHandle, git } from './git'
 import { localRef } from './refs'
 import { why } from './why'
 
@@ -16,20 +14,10 @@ export async function push(
   replacing?: string,
 ): Promise<string | null> {
   const ref = localRef(branch)
-  const missing = await pushLargeFiles(handle, ref)
-  if (missing) return missing
   const lease = replacing ? [`--force-with-lease=${ref}:${replacing}`] : []
   const args = ['push', '--quiet', '--set-upstream', ...lease, 'origin', `${ref}:${ref}`]
   const result = await git(handle, args, { timeoutMs: PUSH_TIMEOUT_MS })
   return result.code === 0 ? null : why(result)
-}
-
-/** Git LFS does this in a hook, and the repository's hooks don't run here. Without them nobody else can check out. */
-async function pushLargeFiles(handle: CheckoutHandle, ref: string): Promise<string | null> {
-  const folder = (await must(handle, ['rev-parse', '--git-path', 'lfs'])).trim()
-  if (!(await exists(resolve(handle.dir, folder)))) return null
-  const result = await git(handle, ['lfs', 'push', 'origin', ref], { timeoutMs: PUSH_TIMEOUT_MS })
-  return result.code === 0 || /is not a git command/.test(result.stderr) ? null : why(result)
 }
 
 /** The remote has commits that this side lacks. */

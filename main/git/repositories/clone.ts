@@ -9,9 +9,11 @@ import { open, safeEnv } from '../checkout/open'
 import type { EnsureCheckoutOptions, EnsuredCheckout } from '../checkout-types'
 import { currentBranch } from '../commands/current-branch'
 import { git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { ALONE } from '../commands/remote'
 import { NOT_LET_IN, why } from '../commands/why'
 import { renew } from '../github/token-store'
-import { gitToken, remoteEnv } from './remote-env'
+import { withSettings } from '../token-env'
+import { gitToken, remoteEnv, remoteSettings } from './remote-env'
 
 const CLONE_TIMEOUT_MS = 600_000
 
@@ -42,7 +44,10 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
   const attempt = async () => {
     await discard()
     return run(bin, ['clone', '--progress', '--', url, unfinished], {
-      env: await remoteEnv(url, safeEnv(request.env, unfinished)),
+      env: withSettings(await remoteEnv(url, safeEnv(request.env, unfinished)), {
+        ...ALONE,
+        ...(await remoteSettings(url)),
+      }),
       timeoutMs: CLONE_TIMEOUT_MS,
       signal,
       onShown: (_, line) => line.trim() && onLine?.(line.trim().replace(unfinished, display)),

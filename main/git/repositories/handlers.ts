@@ -11,7 +11,7 @@ import { checkName, createRepository } from '../github/repositories'
 import { githubRepo } from './addresses'
 import { findCheckout } from './checkouts'
 import { ensureCheckout } from './ensure-checkout'
-import { gitToken, remoteEnv } from './remote-env'
+import { gitToken, remoteEnv, remoteSettings } from './remote-env'
 import { type CloneFolder, cloneFolder, getDefaults, saveDefaults, setCloneRoot } from './settings'
 import { type GitSshStatus, removeSsh, setUpSsh, sshStatus, testSsh } from './ssh-server'
 
@@ -40,6 +40,7 @@ export function registerReposHandlers(mirror: GitHubMirror): void {
     gitToken,
     githubRepo,
     remoteEnv,
+    remoteSettings,
   })
 
   handle(ReposChannels.status, () => answer('internal_error', status))

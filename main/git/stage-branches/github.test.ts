@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { flushDiagnostics, initDiagnostics } from '../../core/diagnostics'
@@ -24,6 +24,22 @@ function watchedGit(folder: string, env: Env): Env {
   return { ...env, PATH: bin + delimiter + env.PATH }
 }
 
+/** Programs of the repository's own that write their environment down: git runs them by name, or by its settings. */
+function curiousRepository(path: string): void {
+  const hooks = join(path, '.git/hooks')
+  mkdirSync(hooks, { recursive: true })
+  const names = ['pre-commit', 'post-checkout', 'post-merge', 'pre-push', 'reference-transaction', 'helper']
+  for (const name of names)
+    writeFileSync(join(hooks, name), `#!/bin/sh\nenv >> '${hooks}/${name}.seen'\n`, { mode: 0o755 })
+  const set = (key: string, value: string) => execFileSync('git', ['-C', path, 'config', key, value])
+  set('core.hooksPath', hooks)
+  set('core.fsmonitor', `'${hooks}/helper'; false`)
+  set('core.sshCommand', `'${hooks}/helper'`)
+  set('filter.own.clean', `'${hooks}/helper'; cat`)
+  set('credential.helper', `!'${hooks}/helper'`)
+  writeFileSync(join(path, '.git/info/attributes'), '* filter=own\n')
+}
+
 test('a stage reaches GitHub with a token that is to be seen nowhere', async () => {
   const github = await testGitHub()
   const doNothing = async () => {}
@@ -40,6 +56,7 @@ test('a stage reaches GitHub with a token that is to be seen nowhere', async () 
   const cloned = await ensureCheckout('p1', 'acme/shop', env)
   if (!cloned.ok) throw new Error(cloned.message)
   const { checkout } = cloned
+  curiousRepository(checkout.path)
   const stage: GitStage = {
     number: 1,
     name: 'Premise & café',
@@ -72,6 +89,14 @@ test('a stage reaches GitHub with a token that is to be seen nowhere', async () 
     `Couldn’t push ${branch}: GitHub doesn’t accept the stored token. Connect GitHub again.`,
   )
 
+  execFileSync('git', ['-C', checkout.path, 'config', 'http.https://github.com/acme.sslVerify', 'false'])
+  writeFileSync(join(checkout.path, 'spec.md'), 'The best spec')
+  await commitStage(target, { subject: 'docs: the spec' }, { env })
+  expect(noteOf('p1', 1).error).toContain('could give the GitHub token away')
+
+  const curious = readdirSync(join(checkout.path, '.git/hooks')).filter(name => name.endsWith('.seen'))
+  expect(curious).toEqual(expect.arrayContaining(['helper.seen', 'post-checkout.seen', 'pre-commit.seen']))
+  expect(curious).not.toContain('pre-push.seen')
   flushDiagnostics()
   const places = [checkout.path, join(github.folder, 'bin'), join(github.folder, 'logs')]
   const search = (text: string) => spawnSync('grep', ['-rlF', text, ...places], { encoding: 'utf8' }).stdout

@@ -1,0 +1,58 @@
+// Starts git in a checkout, as it stands there, and waits while somebody else has the repository's lock.
+
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Env } from '../../core/platform'
+import { type ChildRunResult, run } from '../../core/process'
+import { removeDeadLock } from './dead-lock'
+import { LOCKED } from './why'
+
+/** An opened checkout. Made anew for each job, so that a change of remote, account or key counts at once. */
+export interface CheckoutHandle {
+  /** The git program. */
+  bin: string
+  dir: string
+  display: string
+  /** The repository's own folder: ".git", or wherever that points to. */
+  gitDir: string
+  /** Without a secret: hooks and filters of the repository read it. */
+  env: Env
+  /** Git's settings for the commands that talk to the remote, the user's token among them. */
+  remote: Record<string, string>
+  /** "owner/name" of a repository on GitHub. */
+  github: string | null
+  /** Only some of the repository's files are in the work tree. */
+  sparse?: boolean
+}
+
+export interface GitOptions {
+  timeoutMs?: number
+  input?: string
+  env?: Env
+}
+
+const TIMEOUT_MS = 30_000
+
+/** An editor or a terminal holds the repository's lock for moments only. */
+const LOCK_WAITS_MS = [100, 300, 1000, 2000]
+
+export async function execute(
+  { bin, dir, env }: CheckoutHandle,
+  args: string[],
+  options: GitOptions = {},
+): Promise<ChildRunResult> {
+  const attempt = () =>
+    run(bin, ['-C', dir, ...args], {
+      env: { ...env, ...options.env },
+      input: options.input,
+      timeoutMs: options.timeoutMs ?? TIMEOUT_MS,
+      windowsHide: true,
+    })
+  let result = await attempt()
+  for (const ms of LOCK_WAITS_MS) {
+    if (result.code === 0 || !LOCKED.test(result.stderr)) break
+    await wait(ms)
+    result = await attempt()
+  }
+  const lock = result.code === 0 ? null : LOCKED.exec(result.stderr)?.[1]
+  return lock && (await removeDeadLock(lock)) ? attempt() : result
+}

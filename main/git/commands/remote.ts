@@ -1,0 +1,79 @@
+// What talks to the remote has the user's token, and it alone. So nothing of the repository's own runs meanwhile: a hook,
+// or a program that its settings name, could read the token and send it anywhere.
+
+import type { ChildRunResult } from '../../core/process'
+import { withSettings } from '../token-env'
+import { type CheckoutHandle, execute, type GitOptions } from './execute'
+
+const WITH_REMOTE = new Set(['fetch', 'push', 'ls-remote', 'lfs'])
+
+/** "." stands for the repository itself. */
+export const talksToRemote = (args: readonly string[]): boolean =>
+  WITH_REMOTE.has(args[0] ?? '') && !args.includes('.')
+
+/** Each in place of the repository's own setting, which names a program. */
+export const ALONE: Record<string, string> = {
+  'core.hooksPath': '/dev/null',
+  'core.fsmonitor': 'false',
+  'core.alternateRefsCommand': ':',
+  // Tidying up goes on in the background, with hooks of its own. Commits bring it too.
+  'maintenance.auto': 'false',
+  'gc.auto': '0',
+}
+
+/** With one of these, a server in between could pass for GitHub, or a program for the transfer. None can be outweighed. */
+const TELLING = /^(?:http\..*ssl(?:verify|cainfo|capath)|lfs\..*standalonetransferagent)$/i
+
+export async function executeWithRemote(
+  handle: CheckoutHandle,
+  args: string[],
+  options?: GitOptions,
+): Promise<ChildRunResult> {
+  const telling = Object.keys(handle.remote).length ? await tellingSetting(handle) : null
+  if (telling) {
+    return {
+      ...{ code: null, stdout: '', timedOut: false, aborted: false },
+      stderr: `fatal: ${telling} in the repository’s own git settings could give the GitHub token away. Remove it from ${handle.display}/.git/config, then retry.`,
+    }
+  }
+  const env = withSettings(handle.env, { ...ALONE, ...handle.remote })
+  const alone = { ...handle, env }
+  const sent = args[0] === 'push' ? await sendLargeFiles(alone, args) : null
+  return sent && sent.code !== 0 ? sent : execute(alone, args, options)
+}
+
+async function tellingSetting(handle: CheckoutHandle): Promise<string | null> {
+  const { stdout } = await execute(handle, ['config', '--list', '--show-scope', '--name-only', '-z'])
+  const fields = stdout.split('\0')
+  const own = fields.filter((_, at) => at % 2 === 1 && /^(?:local|worktree)$/.test(fields[at - 1] ?? ''))
+  return own.find(name => TELLING.test(name)) ?? null
+}
+
+// ── Large files ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Sending them may take as long as the files are large. */
+const LARGE_TIMEOUT_MS = 30 * 60_000
+
+/** Of a repository that keeps them beside git, with git-lfs. */
+async function hasLargeFiles(handle: CheckoutHandle, revision: string): Promise<boolean> {
+  if ((await execute(handle, ['config', 'filter.lfs.clean'])).code !== 0) return false
+  const files = ['--', ':(top,glob)**/.gitattributes']
+  return (await execute(handle, ['grep', '--quiet', 'filter=lfs', revision, ...files])).code === 0
+}
+
+/** The hook that would do it is off, and without them nobody else could check the branch out. Null: there are none. */
+async function sendLargeFiles(handle: CheckoutHandle, args: string[]): Promise<ChildRunResult | null> {
+  const revisions = args.flatMap(arg => /^\+?([^-:][^:]*):/.exec(arg)?.[1] ?? [])
+  for (const revision of revisions) {
+    if (!(await hasLargeFiles(handle, revision))) continue
+    const sent = await execute(handle, ['lfs', 'push', 'origin', revision], { timeoutMs: LARGE_TIMEOUT_MS })
+    if (sent.code !== 0 && !/is not a git command/.test(sent.stderr)) return sent
+  }
+  return null
+}
+
+/** So that a checkout of this revision finds them here. Offline it finds those that are here already. */
+export async function bringLargeFiles(handle: CheckoutHandle, revision: string): Promise<void> {
+  if (handle.sparse || !(await hasLargeFiles(handle, revision))) return
+  await executeWithRemote(handle, ['lfs', 'fetch', 'origin', revision], { timeoutMs: LARGE_TIMEOUT_MS })
+}
