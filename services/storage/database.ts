@@ -1,7 +1,7 @@
 // The one way to the data: the same queries on SQLite (the default) and on PostgreSQL (a team's server).
 
 import { Kysely, PostgresDialect, SqliteDialect, sql, type Transaction } from 'kysely'
-import { migrate } from './migrate'
+import { type Migration, migrate } from './migrate'
 import { openPostgres } from './postgres'
 import { openSqlite } from './sqlite'
 import type { Tables } from './tables'
@@ -12,13 +12,18 @@ export type Tx = Transaction<Tables>
 export type Db = Database | Tx
 
 /** A file's path, ":memory:", or the address of a PostgreSQL database. Its tables are brought up to date. */
-export async function openDatabase(place: string): Promise<Database> {
+export async function openDatabase(place: string, steps?: readonly Migration[]): Promise<Database> {
   const onServer = /^postgres(ql)?:/.test(place)
   const dialect = onServer
     ? new PostgresDialect({ pool: await openPostgres(place) })
     : new SqliteDialect({ database: openSqlite(place) })
   const database = new Kysely<Tables>({ dialect })
-  await migrate(database, onServer ? 'postgres' : 'sqlite')
+  try {
+    await migrate(database, onServer ? 'postgres' : 'sqlite', steps)
+  } catch (error) {
+    await database.destroy()
+    throw error
+  }
   return database
 }
 

@@ -24,7 +24,11 @@ export interface Migration {
 /** Two servers that start at once on one PostgreSQL database take turns. */
 const MIGRATION_LOCK = 7_305_011
 
-export async function migrate(database: Kysely<Tables>, engine: Engine): Promise<void> {
+export async function migrate(
+  database: Kysely<Tables>,
+  engine: Engine,
+  steps: readonly Migration[] = MIGRATIONS,
+): Promise<void> {
   const types: ColumnTypes =
     engine === 'postgres'
       ? { engine, bigint: sql`bigint`, serial: sql`bigserial` }
@@ -42,13 +46,13 @@ export async function migrate(database: Kysely<Tables>, engine: Engine): Promise
       (await tx.selectFrom('migrations').select('number').execute()).map(row => row.number),
     )
     const newest = Math.max(0, ...done)
-    const known = MIGRATIONS.at(-1)?.number ?? 0
+    const known = steps.at(-1)?.number ?? 0
     if (newest > known) {
       throw new Error(
         `The data was written by a newer version of the services (step ${newest}, known are ${known}).`,
       )
     }
-    for (const step of MIGRATIONS) {
+    for (const step of steps) {
       if (done.has(step.number)) continue
       await step.up(tx, types)
       await tx

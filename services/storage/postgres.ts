@@ -23,6 +23,10 @@ export async function openPostgres(url: string) {
   pool.on('error', error => {
     if (!pool.ending) console.error(`[services] The database ended a connection: ${error.message}`)
   })
-  pool.on('connect', connection => connection.on('error', () => {}))
+  pool.on('connect', connection => {
+    connection.on('error', () => {})
+    // Our queries are short. Compiling one takes longer than most of them run.
+    connection.query('set jit = off').catch(() => {})
+  })
   return pool
 }

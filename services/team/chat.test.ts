@@ -45,6 +45,26 @@ test('two members have one conversation, which nobody else can read or write', a
   expect(await seen(omar)).toBe(0)
 })
 
+test('everybody sees how much is new about a project, but for their own words', async () => {
+  const { workspace, member, ines, omar, nadia } = await chat()
+  const source = { mode: 'create', repositoryName: 'acme/shop', repositoryUrl: '' }
+  const input = { name: 'Shop', premise: 'Sell things', template: 'standard', source }
+  const { data: shop } = await nadia('POST', '/projects', input)
+  const { data } = await ines('POST', '/team/conversations', { projectId: shop.id })
+  const path = `/team/conversations/${data.id}`
+  for (const ask of [ines, omar, ines, nadia]) await ask('POST', `${path}/messages`, { text: 'Look' })
+  const unread = async (ask: Ask) => (await ask('GET', '/team/conversations')).data[0].unreadCount
+  expect(await Promise.all([ines, omar, nadia].map(unread))).toEqual([2, 3, 3])
+  await ines('POST', `${path}/read`, {})
+  await omar('POST', `${path}/messages`, { text: 'Again' })
+  expect(await Promise.all([ines, omar, nadia].map(unread))).toEqual([1, 3, 4])
+
+  const stranger = await member(await workspace('Away'), 'admin', 'Eve')
+  expect((await stranger('GET', path)).status).toBe(404)
+  await nadia('DELETE', `/projects/${shop.id}`)
+  expect((await omar('GET', path)).status).toBe(404)
+})
+
 test('a message that is sent again, even at the same time, is stored once', async () => {
   const { ines, omar, direct } = await chat()
   const message = { text: 'Once', clientId: 'client-1' }

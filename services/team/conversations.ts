@@ -19,7 +19,7 @@ export function conversationRoutes(app: App, house: House): void {
   const { db } = house
 
   app.get('/team/conversations', async c => {
-    const rows = await visible(db, c.get('caller')).orderBy('conversations.updated_at', 'desc').execute()
+    const rows = await conversationsOf(db, c.get('caller'))
     return answer(c, rows.map(conversationRecord))
   })
 
@@ -139,52 +139,83 @@ async function opened(
 
 /** The conversation, as long as the caller may read it. For anybody else there is none. */
 export async function conversationFor(db: Db, caller: Caller, id: string): Promise<ConversationRow> {
-  const row = await visible(db, caller).where('conversations.id', '=', id).executeTakeFirst()
+  const [row] = await conversationsOf(db, caller, id)
   if (!row) throw notFound('conversation')
   return row
 }
 
-type ConversationRow = Awaited<ReturnType<ReturnType<typeof visible>['executeTakeFirstOrThrow']>>
+type ConversationRow = Awaited<ReturnType<typeof conversationsOf>>[number]
 
-const visible = (db: Db, caller: Caller) =>
-  db
+/**
+ * Those that the caller may read, or one of them. Every member asks for them all the time, so the ids come first, from
+ * the member's side: with them at hand, PostgreSQL looks up the rest and doesn't go through everybody's messages.
+ */
+export async function conversationsOf(db: Db, caller: Caller, id?: string) {
+  const aboutProjects = db
     .selectFrom('conversations')
-    .leftJoin('projects', 'projects.id', 'conversations.project_id')
-    .leftJoin('conversation_members as me', join =>
-      join.onRef('me.conversation_id', '=', 'conversations.id').on('me.member_id', '=', caller.memberId),
-    )
-    .leftJoin('conversation_members as other', join =>
-      join
-        .onRef('other.conversation_id', '=', 'conversations.id')
-        .on('other.member_id', '<>', caller.memberId)
-        .on('conversations.kind', '=', 'direct'),
-    )
-    .leftJoin('messages as last', 'last.serial', 'conversations.last_message')
-    .select([
-      'conversations.id',
-      'conversations.kind',
-      'conversations.updated_at',
-      'conversations.last_message',
-    ])
-    .select(['projects.id as project_id', 'projects.name as project_name', 'projects.repository'])
-    .select(['other.member_id', 'other.name as member_name'])
-    .select(['last.id as last_id', 'last.author_id', 'last.author_name', 'last.text', 'last.created_at'])
-    .select(query =>
-      query
-        .selectFrom('messages')
-        .select(count => count.fn.countAll<number>().as('unread'))
-        .whereRef('messages.conversation_id', '=', 'conversations.id')
-        .where('messages.serial', '>', sql<number>`coalesce(me.read_up_to, 0)`)
-        .where('messages.author_id', '<>', caller.memberId)
-        .as('unread'),
-    )
+    .innerJoin('projects', 'projects.id', 'conversations.project_id')
+    .select('conversations.id')
+    .where('projects.workspace_id', '=', caller.workspaceId)
+    .where('projects.deleted_at', 'is', null)
+    .$if(!!id, rows => rows.where('conversations.id', '=', id ?? ''))
+  const direct = db
+    .selectFrom('conversation_members')
+    .innerJoin('conversations', 'conversations.id', 'conversation_members.conversation_id')
+    .select('conversations.id')
+    .where('conversation_members.member_id', '=', caller.memberId)
     .where('conversations.workspace_id', '=', caller.workspaceId)
-    .where(when =>
-      when.or([
-        when.and([when('conversations.kind', '=', 'project'), when('projects.deleted_at', 'is', null)]),
-        when.and([when('conversations.kind', '=', 'direct'), when('me.member_id', 'is not', null)]),
-      ]),
-    )
+    .where('conversations.kind', '=', 'direct')
+    .$if(!!id, rows => rows.where('conversations.id', '=', id ?? ''))
+  const ids = (await aboutProjects.unionAll(direct).execute()).map(row => row.id)
+  if (!ids.length) return []
+
+  return (
+    db
+      .selectFrom('conversations')
+      .leftJoin('projects', 'projects.id', 'conversations.project_id')
+      .leftJoin('conversation_members as me', join =>
+        join.onRef('me.conversation_id', '=', 'conversations.id').on('me.member_id', '=', caller.memberId),
+      )
+      .leftJoin('conversation_members as other', join =>
+        join
+          // Everybody who has read about a project is its member too, and there may be hundreds.
+          .on(
+            'other.conversation_id',
+            '=',
+            sql`case conversations.kind when 'direct' then conversations.id end`,
+          )
+          .on('other.member_id', '<>', caller.memberId),
+      )
+      .leftJoin('messages as last', 'last.serial', 'conversations.last_message')
+      .leftJoin('messages as seen', 'seen.serial', 'me.read_up_to')
+      .select([
+        'conversations.id',
+        'conversations.kind',
+        'conversations.updated_at',
+        'conversations.last_message',
+      ])
+      .select(['projects.id as project_id', 'projects.name as project_name', 'projects.repository'])
+      .select(['other.member_id', 'other.name as member_name'])
+      .select(['last.id as last_id', 'last.author_id', 'last.author_name', 'last.text', 'last.created_at'])
+      // Everything since the member has last read, but for their own.
+      .select(query =>
+        query
+          .selectFrom('messages')
+          .select(own =>
+            sql<number>`coalesce(last.number, 0) - coalesce(seen.number, 0) - ${own.fn.countAll()}`.as(
+              'unread',
+            ),
+          )
+          .whereRef('messages.conversation_id', '=', 'conversations.id')
+          .where('messages.author_id', '=', caller.memberId)
+          .where('messages.serial', '>', sql<number>`coalesce(me.read_up_to, 0)`)
+          .as('unread'),
+      )
+      .where('conversations.id', 'in', ids)
+      .orderBy('conversations.updated_at', 'desc')
+      .execute()
+  )
+}
 
 const conversationRecord = (row: ConversationRow): TeamConversation => ({
   id: row.id,

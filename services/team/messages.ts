@@ -140,23 +140,27 @@ function send(
     for (const attachment of sent.attachments) {
       attachments.push(await attach(tx, caller.workspaceId, conversationId, attachment))
     }
-    const { updated_at } = await tx
+    const before = await tx
       .selectFrom('conversations')
-      .select('updated_at')
-      .where('id', '=', conversationId)
+      .leftJoin('messages as last', 'last.serial', 'conversations.last_message')
+      .select(['conversations.updated_at', 'last.number'])
+      .where('conversations.id', '=', conversationId)
       .executeTakeFirstOrThrow()
     const message = await tx
       .insertInto('messages')
       .values({
         id: newId('msg'),
         conversation_id: conversationId,
+        number: (before.number ?? 0) + 1,
         author_id: caller.memberId,
         author_name: caller.displayName,
         client_id: sent.clientId,
         text: sent.text,
         attachments: JSON.stringify(attachments),
         // Screens order by time, so no two messages may share one.
-        created_at: new Date(Math.max(house.now().getTime(), Date.parse(updated_at) + 1)).toISOString(),
+        created_at: new Date(
+          Math.max(house.now().getTime(), Date.parse(before.updated_at) + 1),
+        ).toISOString(),
       })
       .returningAll()
       .executeTakeFirstOrThrow()

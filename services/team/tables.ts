@@ -65,6 +65,8 @@ export interface TeamTables {
     serial: Generated<number>
     id: string
     conversation_id: string
+    /** Counts the conversation's messages from 1, so that nobody has to count them. */
+    number: number
     author_id: string
     author_name: string
     /** Whatever its author calls it: a message sent again is stored once. */

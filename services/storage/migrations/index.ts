@@ -7,6 +7,7 @@ import { delivery } from './005-delivery'
 import { drives } from './006-drives'
 import { projectSource } from './007-project-source'
 import { installationKeys } from './008-installation-keys'
+import { polls } from './009-polls'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -18,4 +19,5 @@ export const MIGRATIONS: readonly Migration[] = [
   drives,
   projectSource,
   installationKeys,
+  polls,
 ]

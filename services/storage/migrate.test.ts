@@ -1,0 +1,48 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, inject, onTestFinished, test } from 'vitest'
+import { emptyPostgres } from '../testing-postgres'
+import { openDatabase } from './database'
+import { MIGRATIONS } from './migrations'
+
+test('what an older version has stored is brought along, and an older version leaves newer data alone', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'services-'))
+  const server = inject('postgres')
+  const place = server ? await emptyPostgres(server) : { url: join(folder, 'data.db'), drop: async () => {} }
+  onTestFinished(async () => {
+    await place.drop()
+    rmSync(folder, { recursive: true, force: true })
+  })
+
+  const old = await openDatabase(place.url, MIGRATIONS.slice(0, 5))
+  const at = '2030-01-07T09:00:00.000Z'
+  await old
+    .insertInto('workspaces')
+    .values({ id: 'wks_1', name: 'Home', created_at: at, updated_at: at, updated_by: null })
+    .execute()
+  for (const id of ['one', 'two']) {
+    const conversation = { id, workspace_id: 'wks_1', kind: 'direct', about: id, project_id: null } as const
+    await old
+      .insertInto('conversations')
+      .values({ ...conversation, last_message: null, updated_at: at })
+      .execute()
+  }
+  const places = ['one', 'two', 'one', 'one', 'two']
+  for (const [index, conversation_id] of places.entries()) {
+    const about = { id: `msg_${index}`, client_id: `${index}`, author_id: 'mbr_1', author_name: 'Ines' }
+    const message = { ...about, conversation_id, text: 'Hello', attachments: '[]', created_at: at }
+    // The column that counts them comes later.
+    await old
+      .insertInto('messages')
+      .values(message as typeof message & { number: number })
+      .execute()
+  }
+  await old.destroy()
+
+  const now = await openDatabase(place.url)
+  const messages = await now.selectFrom('messages').select('number').orderBy('serial').execute()
+  await now.destroy()
+  expect(messages.map(({ number }) => number)).toEqual([1, 1, 2, 3, 2])
+  await expect(openDatabase(place.url, MIGRATIONS.slice(0, 5))).rejects.toThrow('a newer version')
+})
