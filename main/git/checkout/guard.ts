@@ -1,13 +1,23 @@
-// Looks after a stage's branch while others' programs, an agent or a test, run in its folder.
+// Looks after a stage's branch while others' programs, an agent or a test, run in its folder. What they change where they
+// have no business goes into git's stash: it may as well be the user who changed it.
 
+import { copyFile, mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Env } from '../../core/platform'
+import { addPossible } from '../commands/add'
 import { currentBranch } from '../commands/current-branch'
+import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
+import { keepCommits } from '../commands/keep-commits'
+import { only } from '../commands/pathspec'
+import { sha } from '../commands/sha'
+import { storable, store } from '../commands/stash'
 import type { StageTarget } from '../stage-branches/records'
 import { lockedGit } from './queue'
 
 export interface Guarded<T> {
   result: T
+  /** The name of the stash entry that holds what was changed elsewhere. */
   stashed: string | null
 }
 
@@ -20,12 +30,103 @@ interface GuardOptions {
 export async function guard<T>(
   target: StageTarget,
   branch: string,
-  { env }: GuardOptions,
+  { env, label, writes }: GuardOptions,
   work: () => Promise<T>,
 ): Promise<Guarded<T>> {
-  const result = await work()
-  const now = await lockedGit(target.checkout, currentBranch, { env, by: target })
-  if (now !== branch)
-    throw new GitError(`The work ended on ${now ?? 'no branch'}, not on ${branch}. Look at it there.`)
-  return { result, stashed: null }
+  const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
+    lockedGit(target.checkout, job, { env, by: target, inFolder: true })
+  const before = writes ? await inFolder(stateOf) : null
+  const [done] = await Promise.allSettled([work()])
+  const cleanUp = inFolder(async handle => {
+    const now = await currentBranch(handle)
+    if (now !== branch)
+      throw new GitError(`The work was to stay on ${branch}, and ended on ${now ?? 'no branch at all'}.`)
+    return before && writes ? stashOthers(handle, before, label, writes) : null
+  })
+  // Why the work failed says more than what it left.
+  if (done.status === 'rejected') await cleanUp.catch(() => {})
+  if (done.status === 'rejected') throw done.reason
+  return { result: done.value, stashed: await cleanUp }
+}
+
+interface FolderState {
+  head: string
+  /** Everything in the folder, committed or not, as a tree of the repository. */
+  files: string
+}
+
+const stateOf = async (handle: CheckoutHandle): Promise<FolderState> => ({
+  head: (await sha(handle, 'HEAD')) ?? '',
+  files: await inOwnIndex(handle, async own => {
+    await addPossible(own)
+    return writeTree(own)
+  }),
+})
+
+const writeTree = async (handle: CheckoutHandle) => (await must(handle, ['write-tree'])).trim()
+
+async function stashOthers(
+  handle: CheckoutHandle,
+  before: FolderState,
+  label: string,
+  writes: readonly string[],
+): Promise<string | null> {
+  const now = await stateOf(handle)
+  const isMeant = (path: string) => writes.some(own => path === own || path.startsWith(`${own}/`))
+  const changed = async (from: string, to: string) =>
+    namesIn(await must(handle, ['diff-tree', '-r', '--name-only', '--no-renames', '-z', from, to]))
+  const others = (await changed(before.files, now.files)).filter(path => !isMeant(path))
+  if (!others.length) return null
+  const committed = now.head === before.head ? [] : await changed(before.head, now.head)
+  if (committed.some(path => others.includes(path))) {
+    await keepCommits(handle, 'HEAD', await currentBranch(handle).then(name => `refs/heads/${name}`))
+    await must(handle, ['reset', '--soft', before.head])
+  }
+  const tree = await inOwnIndex(handle, async own => {
+    await must(own, ['read-tree', 'HEAD'])
+    const args = ['ls-tree', '-r', '-z', now.files, ...only(others)]
+    const entries = (await must(own, args)).split('\0').filter(Boolean)
+    const there = entries.map(entry => entry.slice(entry.indexOf('\t') + 1))
+    const gone = others.filter(path => !there.includes(path)).map(path => `0 ${'0'.repeat(40)}\t${path}`)
+    await must(own, ['update-index', '-z', '--index-info'], {
+      input: `${[...entries, ...gone].join('\0')}\0`,
+    })
+    return writeTree(own)
+  })
+  await store(handle, label, await storable(handle, label, tree, 'HEAD^{tree}'))
+  await restore(handle, before.files, others)
+  return `plovin: ${label}`
+}
+
+const namesIn = (list: string) => list.split('\0').filter(Boolean)
+
+/** In the folder alone: whatever was staged of them isn't anymore. */
+async function restore(handle: CheckoutHandle, files: string, paths: string[]): Promise<void> {
+  const found = namesIn(await must(handle, ['ls-tree', '-r', '--name-only', '-z', files, ...only(paths)]))
+  await must(handle, ['reset', '--quiet', ...only(paths)])
+  if (found.length) {
+    const from = ['--pathspec-from-file=-', '--pathspec-file-nul']
+    await must(handle, ['--literal-pathspecs', 'restore', `--source=${files}`, '--worktree', ...from], {
+      input: found.join('\0'),
+      timeoutMs: WORK_TREE_TIMEOUT_MS,
+    })
+  }
+  for (const path of paths)
+    if (!found.includes(path)) await rm(join(handle.dir, path), { recursive: true, force: true })
+}
+
+/** With a copy of the index, so that the user's own isn't touched. */
+async function inOwnIndex<T>(
+  handle: CheckoutHandle,
+  work: (handle: CheckoutHandle) => Promise<T>,
+): Promise<T> {
+  const folder = join(handle.gitDir, 'plovin')
+  const index = join(folder, 'guard.index')
+  await mkdir(folder, { recursive: true })
+  await copyFile(join(handle.gitDir, 'index'), index).catch(() => {})
+  try {
+    return await work({ ...handle, env: { ...handle.env, GIT_INDEX_FILE: index } })
+  } finally {
+    await rm(index, { force: true })
+  }
 }

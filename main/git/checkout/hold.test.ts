@@ -1,5 +1,7 @@
 // Stages, their user and their agents in one folder.
 
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { commitFiles } from '../stage-branches/commit'
@@ -69,4 +71,41 @@ test('who wants the folder waits for it in line, reads for whom, and can stop', 
     '6 has plovin/stage-06-implementation',
     '8 has plovin/stage-08-deploy-test',
   ])
+})
+
+test('what an agent changes where it has no business goes into the stash, and the user’s files are as they were', async () => {
+  const shop = gitProject()
+  shop.write('README.md', 'Mine\n')
+  shop.write('notes.txt', 'mine\n')
+  await hold(shop.stage(1), {}, async tree => {
+    const turn = (work: () => void) => tree.guard('outside the premise', async () => work(), ['.vask/specs'])
+    const before = ' M README.md\n?? .vask/\n?? notes.txt'
+    expect(await turn(() => shop.write(SPEC, 'a spec\n'))).toEqual({ result: undefined, stashed: null })
+    const { stashed } = await turn(() => {
+      shop.write('README.md', 'Rewritten\n')
+      shop.write('app/index.ts', 'too early\n')
+      rmSync(join(shop.path, 'notes.txt'))
+    })
+    expect([stashed, shop.status()]).toEqual(['plovin: outside the premise', before])
+    expect([shop.read('README.md'), shop.read('notes.txt')]).toEqual(['Mine\n', 'mine\n'])
+    expect(shop.git('diff', '--name-only', 'HEAD', 'stash@{0}').split('\n')).toEqual([
+      'README.md',
+      'app/index.ts',
+    ])
+
+    // Commits of its own count as the turn’s, but for what doesn’t belong there.
+    await turn(() => shop.git('commit', '--quiet', '--message', 'Done', '--allow-empty'))
+    expect(shop.subjects('HEAD')[0]).toBe('Done')
+    await turn(() => {
+      shop.write('app/index.ts', 'too early\n')
+      shop.git('add', 'app', '.vask')
+      shop.git('commit', '--quiet', '--message', 'Too much')
+    })
+    expect(shop.subjects('HEAD')[0]).toBe('Done')
+    expect(shop.status()).toBe('A  .vask/specs/SPEC.md\n M README.md\n?? notes.txt')
+
+    await expect(turn(() => shop.git('switch', '--quiet', '--create', 'idea'))).rejects.toThrow(
+      'The work was to stay on plovin/stage-01-premise, and ended on idea.',
+    )
+  })
 })

@@ -2,7 +2,6 @@
 // meanwhile waits, first come, first served.
 
 import type { Env } from '../../core/platform'
-import { getProject } from '../../session'
 import { enterPhase } from '../phase-branches/enter'
 import type { PhaseTarget } from '../phase-branches/records'
 import { enterStage } from '../stage-branches/enter'
@@ -33,14 +32,13 @@ export interface HoldOptions {
 type Target = StageTarget | PhaseTarget
 
 export async function hold<T>(
-  asked: Target,
+  target: Target,
   { env, signal, say = () => {}, runId }: HoldOptions,
   work: (tree: Tree) => Promise<T>,
 ): Promise<T> {
-  const { checkout } = asked
-  const leave = await queueUp(asked, signal, say)
+  const { checkout } = target
+  const leave = await queueUp(target, signal, say)
   try {
-    const target = await asItIsNow(asked)
     const options = { env, runId, onLine: say, take: true }
     const branch =
       'phase' in target ? await enterForPhase(target, options) : await enterStage(target, options)
@@ -63,13 +61,6 @@ async function enterForPhase(
   const { branch, warning } = await enterPhase(target, options)
   if (warning) options.onLine(warning)
   return branch
-}
-
-/** Others may have approved the stage meanwhile, or opened it again. Without an answer, what was known counts. */
-async function asItIsNow<T extends Target>(target: T): Promise<T> {
-  const read = await getProject(target.project.id)
-  const stage = read.ok && read.data.stages.find(({ number }) => number === target.stage.number)
-  return stage ? { ...target, project: read.data, stage } : target
 }
 
 interface Place {

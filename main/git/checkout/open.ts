@@ -9,6 +9,7 @@ import { type Checkout, repositories } from '../checkout-types'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { originOf } from '../commands/origin-of'
+import { exists } from '../exists'
 import { withSettings } from '../token-env'
 
 /** What git sets for the programs that it starts, and this application may be one of them. */
@@ -51,6 +52,7 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
     dir: path,
     display,
     gitDir,
+    sparse: await exists(join(gitDir, 'info', 'sparse-checkout')),
     env: await repositories().remoteEnv(origin ?? '', reaching),
     remote: await repositories().remoteSettings(origin ?? ''),
     github: origin && repositories().githubRepo(origin),

@@ -10,6 +10,8 @@ import type { StageTarget } from '../stage-branches/records'
 import { recoverFiles } from './aside'
 import { beside, clearBeside } from './beside'
 import { open } from './open'
+import { recoverMerge } from './own-merge'
+import { showDocuments } from './show-documents'
 import { recoverChanges } from './switch-to'
 
 /** Who has a folder to itself: a stage, or one phase of it. */
@@ -19,8 +21,8 @@ export interface JobOptions {
   env?: Env
   /** Whose job it is: whoever has the folder works in it, also in many small jobs. */
   by?: Holder
-  /** "folder": the job makes no sense elsewhere, and fails while somebody else has it. "beside": it never needs it. */
-  where?: 'folder' | 'beside'
+  /** The job makes no sense elsewhere: it fails while somebody else has the folder. */
+  inFolder?: boolean
   /** From this job on the folder belongs to who asks. */
   take?: boolean
 }
@@ -41,20 +43,27 @@ export function serialized<T>(path: string, job: () => Promise<T>): Promise<T> {
 export const lockedGit = <T>(
   checkout: Checkout,
   job: (handle: CheckoutHandle) => Promise<T>,
-  { env, by, where, take }: JobOptions = {},
+  { env, by, inFolder, take }: JobOptions = {},
 ): Promise<T> =>
   serialized(checkout.path, async () => {
     const handle = await open(checkout, env)
-    await clearBeside(handle)
-    await recoverFiles(handle)
-    await recoverChanges(handle)
+    await recover(handle)
     const holder = holders.get(checkout.path)
     const free = !holder || (by && isSame(holder, by))
-    if (where === 'folder' && !free) throw new GitError(occupied(holder))
-    if (where === 'beside' || !free) return beside(handle, job)
+    if (inFolder && !free) throw new GitError(occupied(holder))
+    if (!free) return beside(handle, job)
     if (take && by) holders.set(checkout.path, by)
     return job(handle)
   })
+
+/** What a process left that was killed, in the order in which it may have come about. */
+async function recover(handle: CheckoutHandle): Promise<void> {
+  await clearBeside(handle)
+  await recoverMerge(handle)
+  await recoverChanges(handle)
+  await recoverFiles(handle)
+  await showDocuments(handle)
+}
 
 /** Gives the folder back. */
 export const letGo = ({ path }: Checkout): unknown => holders.delete(path)

@@ -4,19 +4,19 @@
 import type { Env } from '../../core/platform'
 import { catchUp, resolveBase } from '../checkout/base-branch'
 import { beforeMerge } from '../checkout/before-merge'
+import { mustBeIdle } from '../checkout/must-be-idle'
+import { beginOwnMerge, endOwnMerge, ownMerge, withMarkers } from '../checkout/own-merge'
 import { lockedGit } from '../checkout/queue'
-import { readInside } from '../checkout/read-inside'
 import { goTo } from '../checkout/switch-to'
-import { currentBranch } from '../commands/current-branch'
 import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
 import { git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
+import { sha } from '../commands/sha'
 import { stash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
-import { merging } from './commit'
 import { newestRef } from './conflicts'
 import { phaseBranchOf } from './names'
 import type { PhaseTarget } from './records'
@@ -33,32 +33,35 @@ export const startBaseMerge = (
       await goTo(handle, branch)
       await fetch(handle)
       const base = await resolveBase(handle, target.project.facts.branch)
-      if (await merging(handle)) return { base, conflicts: await unmergedPaths(handle) }
+      if (await ownMerge(handle)) return { base, conflicts: await unmergedPaths(handle) }
+      await mustBeIdle(handle)
       await catchUp(handle, branch)
       const theirs = await newestRef(handle, base)
       if (await isAncestor(handle, theirs, 'HEAD')) return null
       await beforeMerge(handle, theirs)
+      const merge = await beginOwnMerge(handle, (await sha(handle, theirs)) ?? '')
       const args = ['merge', '--no-ff', '--no-commit', theirs]
       const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
       const conflicts = await unmergedPaths(handle)
       if (merged.code !== 0 && !conflicts.length) {
         await git(handle, ['merge', '--abort'])
+        await endOwnMerge(handle)
         throw new GitError(`Couldn’t merge ${base} into ${branch}: ${why(merged)}`)
       }
+      merge.conflicts = conflicts
       return { base, conflicts }
     },
-    { env, by: target, where: 'folder' },
+    { env, by: target, inFolder: true },
   )
 
 export const abortBaseMerge = (target: PhaseTarget, { env }: { env?: Env } = {}): Promise<void> =>
   lockedGit(
     target.checkout,
     async handle => {
-      // On another branch it would be a merge of the user's.
-      const here = (await currentBranch(handle)) === (await phaseBranchOf(handle, target))
-      if (here && (await merging(handle))) await git(handle, ['merge', '--abort'])
+      if (await ownMerge(handle)) await git(handle, ['merge', '--abort'])
+      await endOwnMerge(handle)
     },
-    { env, by: target, where: 'folder' },
+    { env, by: target, inFolder: true },
   )
 
 /** Moves unfinished work into the user's git stash. False when there was none. */
@@ -70,11 +73,9 @@ export const stashPhaseWork = (
   lockedGit(target.checkout, async handle => (await dirty(handle)) && (await stash(handle, label)) !== null, {
     env,
     by: target,
-    where: 'folder',
+    inFolder: true,
   })
 
 /** Which of these files still have conflict markers. */
-export async function unresolvedConflicts({ checkout }: PhaseTarget, paths: string[]): Promise<string[]> {
-  const texts = await Promise.all(paths.map(path => readInside(checkout.path, path)))
-  return paths.filter((_, at) => /^(?:<{7}|>{7})(?:\s|$)/m.test(texts[at] ?? ''))
-}
+export const unresolvedConflicts = ({ checkout }: PhaseTarget, paths: string[]): Promise<string[]> =>
+  withMarkers(checkout.path, paths)

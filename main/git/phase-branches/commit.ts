@@ -1,8 +1,8 @@
 // Commits the work of a phase's tasks on its branch and publishes it. A refused push is told, and never forced.
 
-import { join } from 'node:path'
 import type { Env } from '../../core/platform'
 import { mustBeIdle } from '../checkout/must-be-idle'
+import { endOwnMerge, mustBeResolved, type OwnMerge, ownMerge } from '../checkout/own-merge'
 import { lockedGit } from '../checkout/queue'
 import { goTo } from '../checkout/switch-to'
 import { add } from '../commands/add'
@@ -12,13 +12,13 @@ import { commitStats } from '../commands/commit-stats'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
-import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { exists } from '../exists'
 import { record } from '../run-log'
 import { commitTree } from '../stage-branches/commit-tree'
 import { oneLine } from '../stage-branches/names'
+import { scopeOf } from '../stage-branches/paths'
+import { pushBranch } from '../stage-branches/push-branch'
 import { phaseBranchOf, phaseMessage } from './names'
 import type { PhaseCommit, PhaseCommitMessage, PhaseTarget } from './records'
 
@@ -35,12 +35,14 @@ export const commitPhase = (
         throw new GitError(`${branch} doesn’t exist in ${handle.display} anymore.`)
       await goTo(handle, branch)
       const text = phaseMessage(target, wording)
-      const made = (await merging(handle))
-        ? await concludeMerge(handle, text)
-        : await mustBeIdle(handle).then(() => commitTree(handle, text, { paths }))
+      const merge = await ownMerge(handle)
+      if (!merge) await mustBeIdle(handle)
+      const made = merge
+        ? await concludeMerge(handle, merge, text)
+        : await commitTree(handle, text, { ...(await scopeOf(handle, target)), ...(paths && { paths }) })
       if (!made && (await unpushed(handle, branch)) === 0) return { commit: null, pushError: null }
 
-      const error = await push(handle, branch)
+      const error = await pushBranch(handle, target, branch)
       const subject = oneLine(wording.subject)
       const pushed = !error
       await record(
@@ -59,12 +61,13 @@ export const commitPhase = (
   )
 
 /** A merge of the base branch that an agent has finished takes in everything, the pipeline file too. */
-async function concludeMerge(handle: CheckoutHandle, text: string): Promise<string> {
+async function concludeMerge(handle: CheckoutHandle, merge: OwnMerge, text: string): Promise<string> {
+  await mustBeResolved(handle, merge)
   await add(handle)
-  return commit(handle, text)
+  const made = await commit(handle, text)
+  await endOwnMerge(handle)
+  return made
 }
-
-export const merging = ({ gitDir }: CheckoutHandle): Promise<boolean> => exists(join(gitDir, 'MERGE_HEAD'))
 
 /** Null when the remote doesn't have the branch. */
 const unpushed = async (handle: CheckoutHandle, branch: string): Promise<number | null> =>
@@ -77,7 +80,7 @@ export const pushPhase = (target: PhaseTarget, { env }: { env?: Env } = {}): Pro
     async handle => {
       const branch = await phaseBranchOf(handle, target)
       const waits = (await hasRef(handle, localRef(branch))) && (await unpushed(handle, branch)) !== 0
-      return waits ? push(handle, branch) : null
+      return waits ? pushBranch(handle, target, branch) : null
     },
     { env },
   )

@@ -12,6 +12,7 @@ import { keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
+import { asItIsNow } from '../stage-branches/as-it-is-now'
 import { prepareBase } from '../stage-branches/prepare-base'
 import { phaseBranchOf } from './names'
 import type { PhaseTarget } from './records'
@@ -25,12 +26,13 @@ interface EnterOptions {
 }
 
 export const enterPhase = (
-  target: PhaseTarget,
+  asked: PhaseTarget,
   { env, onLine = () => {}, runId, take }: EnterOptions = {},
 ): Promise<{ branch: string; base: string; warning: string | null }> =>
   lockedGit(
-    target.checkout,
+    asked.checkout,
     async handle => {
+      const target = await asItIsNow(asked)
       const wanted = target.project.facts.branch
       const [branch, current] = await Promise.all([phaseBranchOf(handle, target), currentBranch(handle)])
       if (branch === current) return { branch, base: await resolveBase(handle, wanted), warning: null }
@@ -52,5 +54,5 @@ export const enterPhase = (
       await record(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
       return { branch, base, warning: warning ?? (offline && `Working offline: ${offline}`) }
     },
-    { env, by: target, take, where: 'folder' },
+    { env, by: asked, take, inFolder: true },
   )

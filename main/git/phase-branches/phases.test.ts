@@ -104,6 +104,10 @@ test('conflicts with the base branch are foreseen, then merged for an agent to r
   await startBaseMerge(phase)
   expect(await startBaseMerge(phase)).toEqual({ base: 'main', conflicts })
   expect(await unresolvedConflicts(phase, conflicts)).toEqual(conflicts)
+  shop.git('add', '--all')
+  await expect(commitPhase(phase, { subject: 'Merge main' })).rejects.toThrow(
+    `prix é.ts, ${LOCK} still has conflicts. Resolve them, then retry.`,
+  )
   for (const file of conflicts) shop.write(file, 'both\n')
   expect(await unresolvedConflicts(phase, conflicts)).toEqual([])
   const { commit } = await commitPhase(phase, { subject: 'Merge main' })

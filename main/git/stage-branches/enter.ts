@@ -14,6 +14,7 @@ import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
 import { approved } from './approved'
+import { asItIsNow } from './as-it-is-now'
 import { joinRemote } from './join-remote'
 import { landed } from './landed'
 import { afterBaseWork } from './listeners'
@@ -48,7 +49,7 @@ export async function enterStage(
       }
       return entered
     },
-    { env, take, where: 'folder', hurry: true },
+    { env, take, inFolder: true, hurry: true },
   )
   afterBaseWork(target.project.id)
   return branch
@@ -57,9 +58,10 @@ export async function enterStage(
 /** The same inside a job. Costs next to nothing when the branch is checked out already. */
 export async function enterLocked(
   handle: CheckoutHandle,
-  target: StageTarget,
+  asked: StageTarget,
   onLine: (text: string) => void = () => {},
 ): Promise<string> {
+  const target = await asItIsNow(asked)
   const { stage, project } = target
   const [branch, current] = await Promise.all([branchOf(handle, target), currentBranch(handle)])
   if (branch === current && !approved(stage)) return branch

@@ -21,7 +21,7 @@ export const readStageFile = (target: StageTarget, path: string): Promise<string
       if (current) return readInside(handle.dir, path)
       const tip = local ?? remote ?? localRef(await resolveBase(handle, target.project.facts.branch))
       const entry = await must(handle, ['ls-tree', '-z', tip, ...only([path])])
-      const blob = /^\d+ blob (\w+)/.exec(entry)?.[1]
+      const blob = /^100\d+ blob (\w+)/.exec(entry)?.[1]
       return blob ? must(handle, ['cat-file', 'blob', blob]) : null
     },
     { by: target },

@@ -1,0 +1,63 @@
+// The merge of the base branch that an agent resolves in the folder. Only who began it may conclude it: what a process
+// left that was killed is given up, and what the user has begun is theirs.
+
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { CheckoutHandle } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { sha } from '../commands/sha'
+import { someOf } from '../commands/some-of'
+import { stash } from '../commands/stash'
+import { readInside } from './read-inside'
+
+export interface OwnMerge {
+  /** The commit that is being merged. */
+  theirs: string
+  /** The files that had conflicts. */
+  conflicts: string[]
+}
+
+/** Those of this process, by repository. */
+const begun = new Map<string, OwnMerge>()
+
+const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'merge')
+
+/** Before the merge begins. */
+export async function beginOwnMerge(handle: CheckoutHandle, theirs: string): Promise<OwnMerge> {
+  await mkdir(dirname(markFile(handle)), { recursive: true })
+  await writeFile(markFile(handle), theirs)
+  const merge = { theirs, conflicts: [] }
+  begun.set(handle.gitDir, merge)
+  return merge
+}
+
+export async function endOwnMerge(handle: CheckoutHandle): Promise<void> {
+  begun.delete(handle.gitDir)
+  await rm(markFile(handle), { force: true })
+}
+
+/** Null when no merge is under way, or one that isn't ours. */
+export async function ownMerge(handle: CheckoutHandle): Promise<OwnMerge | null> {
+  const merge = begun.get(handle.gitDir)
+  return merge && (await sha(handle, 'MERGE_HEAD')) === merge.theirs ? merge : null
+}
+
+/** Throws while conflicts are left in the files. */
+export async function mustBeResolved({ dir }: CheckoutHandle, { conflicts }: OwnMerge): Promise<void> {
+  const left = await withMarkers(dir, conflicts)
+  if (left.length) throw new GitError(`${someOf(left)} still has conflicts. Resolve them, then retry.`)
+}
+
+export async function withMarkers(dir: string, paths: string[]): Promise<string[]> {
+  const texts = await Promise.all(paths.map(path => readInside(dir, path)))
+  return paths.filter((_, at) => /^(?:<{7}|>{7})(?:\s|$)/m.test(texts[at] ?? ''))
+}
+
+/** What a killed process has begun goes, with all that was resolved, into git's stash. */
+export async function recoverMerge(handle: CheckoutHandle): Promise<void> {
+  if (begun.has(handle.gitDir)) return
+  const theirs = await readFile(markFile(handle), 'utf8').catch(() => null)
+  if (theirs === null) return
+  if (theirs && (await sha(handle, 'MERGE_HEAD')) === theirs) await stash(handle, 'an unfinished merge')
+  await endOwnMerge(handle)
+}
