@@ -9,8 +9,13 @@ import { shell } from './core/shell'
 import { createWindow, registerAppHandlers, type WindowSetup } from './core/window'
 import { initInterruptions, ready, registerWorkGuard, sessionChanged } from './core/work-guard'
 import { embedServices } from './embedded-services'
-import { type GitHubMirror, registerReposHandlers } from './git'
-import { registerIntegrationsHandlers, registerMcpHandlers, setVaskSource } from './integrations'
+import { registerReposHandlers } from './git'
+import {
+  gitHubMirror,
+  registerIntegrationsHandlers,
+  registerMcpHandlers,
+  setVaskSource,
+} from './integrations'
 import {
   registerCommentsHandlers,
   registerMetricsHandlers,
@@ -44,13 +49,6 @@ export async function beginApplication(window: WindowSetup, build: string): Prom
   app.on('ready', () => start(window, build))
   app.on('window-all-closed', () => process.platform !== 'darwin' && app.quit())
   app.on('will-quit', stopDiagnostics)
-}
-
-/** Until GitHub is one of the workspace’s integrations, there is no record to keep in step. */
-const gitHubMirror: GitHubMirror = {
-  catchUp: async () => {},
-  mirrorConnected: async () => {},
-  mirrorDisconnected: async () => {},
 }
 
 function start(window: WindowSetup, build: string): void {

@@ -2,6 +2,7 @@
 
 export type { ConnectionTestResult } from './answers'
 export { registerMcpHandlers } from './code-hosts/handlers'
+export { gitHubMirror } from './code-hosts/mirror'
 export { withRemoteSession } from './code-hosts/session'
 export {
   type Connector,
@@ -44,8 +45,9 @@ export { isTransient, MAX_ATTEMPTS, retryDelayMs, waitText } from './retries'
 export { clearSealed, readSealed, writeSealed } from './sealed'
 export { isExpiring, testConnection } from './service/connection-test'
 export { registerIntegrationsHandlers } from './service/handlers'
+export { list as listIntegrations } from './service/list'
 export { assertToolsReady } from './service/readiness'
-export { list as listIntegrations, recordUse, type Use } from './service/workspace-records'
+export { recordUse, type Use } from './service/workspace-records'
 export type {
   Outcome,
   ProbeResult,

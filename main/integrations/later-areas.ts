@@ -12,8 +12,6 @@ export interface LaterAreas {
   ollamaTarget(): Promise<Result<{ url: string; model: string; local: boolean }>>
   /** What OpenCode runs on, when this is the model of the Plovin Platform. */
   opencodeRunsOn(platformModel: string | null): Promise<OpencodeModel>
-  /** Brings the workspace's record of GitHub in line with the connection on this machine. Never fails. */
-  syncGitHub(): Promise<void>
   slackChannels(signal: AbortSignal): Promise<Result<SlackChannel[]>>
   /** Posts to the chosen channel, and answers its name with a "#". */
   slackSendTest(signal: AbortSignal): Promise<Result<{ channel: string }>>
@@ -59,7 +57,6 @@ const areas: LaterAreas = {
   providerPlan: () => ({ primary: 'plovin_platform', fallback: false }),
   ollamaTarget: notYet,
   opencodeRunsOn: async model => ({ provider: 'plovin_platform', model }),
-  syncGitHub: async () => {},
   slackChannels: notYet,
   slackSendTest: notYet,
 }

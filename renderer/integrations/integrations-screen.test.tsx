@@ -3,7 +3,6 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../ui/kit/tokens.css'
 import type { GitHubStatus } from '../../main/git/github'
-import type { ReposStatus } from '../../main/git/repositories/handlers'
 import type { ToolStatus } from '../../main/integrations/tool-adapter'
 import { expectAccessible } from '../testing/accessibility'
 import { answer, callsOf, push } from '../testing/fake-bridge'
@@ -86,12 +85,9 @@ describe('the table', () => {
     expect(callsOf('integrations:test-connection')).toEqual([['vask'], ['claude_code']])
   })
 
-  test('sends to Settings for GitHub, and says how it is there', async () => {
-    const github = { connected: true, valid: true } as GitHubStatus
-    const repositories = { github } as ReposStatus
-    await open('/integrations', { 'repos:status': () => ok(repositories) })
-    await expect.element(row('github').getByText('Connected')).toBeVisible()
-    await expect.element(page.getByRole('radio', { name: 'Connected 2' })).toBeVisible()
+  test('sends to Settings for GitHub', async () => {
+    await open('/integrations')
+    await expect.element(row('github').getByText('Not connected')).toBeVisible()
     await row('github')
       .getByRole('button', { name: /^GitHub/ })
       .click()

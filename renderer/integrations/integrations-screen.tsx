@@ -2,8 +2,7 @@
 import { Activity, Plug, TriangleAlert, X } from 'lucide-react'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
-import { REPOS_KEY } from '../settings/repositories/use-repos'
-import { useApi, useCachedRequest } from '../ui/data'
+import { useApi } from '../ui/data'
 import { Page } from '../ui/frame/page'
 import { Button, EmptyState, InlineAlert, Loading, PageHeader, SegmentedControl } from '../ui/kit'
 import { useSelectedProject, useWorkspace } from '../ui/session'
@@ -35,9 +34,7 @@ export function IntegrationsScreen() {
   const { data, loading, error, reload } = useApi('integrations.list', () =>
     window.plovin!.integrations.list(),
   )
-  const repositories = useCachedRequest(REPOS_KEY, () => window.plovin!.repos.status())
-  const here = repositories.data?.github.valid ? ['github'] : []
-  const rows = orderRows(mergeIntegrations(data ?? [], here))
+  const rows = orderRows(mergeIntegrations(data ?? []))
   const changed = useCallback(() => {
     reload()
     notifyIntegrationsChanged()

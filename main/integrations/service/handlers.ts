@@ -11,6 +11,7 @@ import { appConnector } from '../desktop-apps/connector'
 import { hostedConnector } from '../hosted-mcp/connector'
 import { HOSTED_SERVERS } from '../hosted-mcp/servers'
 import { testConnection } from './connection-test'
+import { list } from './list'
 import { cancel, cancelAll, sendInput } from './lock'
 import { plovinModels, plovinSetModel } from './models'
 import { type Emit, install, localStatus, runProbe, signIn } from './programs'
@@ -25,7 +26,7 @@ import {
   slackChannels,
   slackSendTest,
 } from './services'
-import { get, list, listChecks } from './workspace-records'
+import { get, listChecks } from './workspace-records'
 
 export function registerIntegrationsHandlers(): void {
   for (const server of HOSTED_SERVERS) registerConnector(server.toolId, hostedConnector(server))

@@ -3,7 +3,7 @@
 import { fail, type Result } from '../../core/result'
 import type { Stage } from '../../session/records'
 import type { IntegrationRecord, IntegrationStatus } from '../records'
-import { list } from './workspace-records'
+import { list } from './list'
 
 /** They report on every stage and hold none back. */
 const NOTIFICATION_TOOLS = ['slack', 'discord', 'teams', 'email']

@@ -1,22 +1,13 @@
 // What the workspace has noted down about tools, and noting down that they were used.
 
-import { setTimeout as wait } from 'node:timers/promises'
 import type { Result } from '../../core/result'
 import { call, path } from '../../session'
-import { laterAreas } from '../later-areas'
 import type { ConnectionCheck, IntegrationRecord } from '../records'
 
-const GITHUB_SYNC_WAIT_MS = 3000
 const MIRROR_MS = 10 * 60_000
 const LONGEST_MESSAGE = 500
 
 export const recordPath = (toolId: string): string => path`/integrations/${toolId}`
-
-export async function list(): Promise<Result<IntegrationRecord[]>> {
-  // It goes on when it takes longer.
-  await Promise.race([laterAreas().syncGitHub(), wait(GITHUB_SYNC_WAIT_MS, undefined, { ref: false })])
-  return call('GET', '/integrations')
-}
 
 export const get = (toolId: string): Promise<Result<IntegrationRecord>> => call('GET', recordPath(toolId))
 
@@ -29,7 +20,7 @@ async function connected(toolId: string): Promise<IntegrationRecord | null> {
   return record.ok && record.data.status !== 'disconnected' ? record.data : null
 }
 
-export const check = (toolId: string, outcome: { ok: boolean; latencyMs: number; message: string }) =>
+export const check = (toolId: string, outcome: { ok: boolean; latencyMs: number | null; message: string }) =>
   call('POST', `${recordPath(toolId)}/connection-checks`, outcome)
 
 export const patch = (toolId: string, change: Partial<Pick<IntegrationRecord, 'status' | 'lastUsedAt'>>) =>

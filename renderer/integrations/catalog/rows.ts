@@ -17,16 +17,11 @@ export interface IntegrationRow
   provider: boolean
 }
 
-/** `here`: connected on this machine, without a record of the workspace's. */
-export function mergeIntegrations(
-  records: readonly IntegrationRecord[],
-  here: readonly string[] = [],
-): IntegrationRow[] {
+export function mergeIntegrations(records: readonly IntegrationRecord[]): IntegrationRow[] {
   const byTool = new Map(records.map(record => [record.toolId, record]))
   return TOOL_CATALOG.map(({ id, fallback = false, provider = false, ...tool }) => {
     const record = byTool.get(id)
-    const known = record?.status ?? 'disconnected'
-    const status = known === 'disconnected' && here.includes(id) ? 'connected' : known
+    const status = record?.status ?? 'disconnected'
     return {
       ...tool,
       toolId: id,
@@ -35,7 +30,7 @@ export function mergeIntegrations(
       fallback,
       provider,
       status,
-      connectionType: record && known !== 'disconnected' ? record.connectionType : tool.connectionType,
+      connectionType: record && status !== 'disconnected' ? record.connectionType : tool.connectionType,
       tokenExpiry: record?.tokenExpiry ?? null,
       lastUsedAt: record?.lastUsedAt ?? null,
       config: record?.config ?? {},

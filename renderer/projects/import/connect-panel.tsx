@@ -1,5 +1,6 @@
 /** Connects a repository provider: the user enters a code in the browser, and the panel waits for it. */
 import { useEffect, useRef, useState } from 'react'
+import { notifyIntegrationsChanged } from '../../integrations/catalog'
 import { ask } from '../../ui/data'
 import { Button, InlineAlert, Loading } from '../../ui/kit'
 import { GitHubAppForm, useGitHubApp } from './github-app'
@@ -107,6 +108,7 @@ function useConnection(provider: Provider, onConnected: () => void) {
 
     setStep(started.data)
     const finished = await ask(() => window.plovin!.mcp.finishConnect(provider), FAILURE)
+    if (finished.ok) notifyIntegrationsChanged()
     if (waiting.current) end(finished.ok ? undefined : finished.error.message)
   }
 

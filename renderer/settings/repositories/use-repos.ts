@@ -5,6 +5,7 @@ import type { Result } from '../../../main/core/result'
 import type { RepositoryDefaults } from '../../../main/git/checkout-types'
 import type { StartedConnection } from '../../../main/git/github/connection'
 import type { ReposStatus } from '../../../main/git/repositories/handlers'
+import { notifyIntegrationsChanged } from '../../integrations/catalog'
 import { useGitHubApp } from '../../projects/import/github-app'
 import { ask, useCachedRequest } from '../../ui/data'
 
@@ -68,6 +69,11 @@ export function useRepos() {
     return result.ok
   }
   const whole = (answer: ReposStatus) => answer
+  /** GitHub is one of the workspace’s tools too. */
+  const told = (changed: boolean) => {
+    if (changed) notifyIntegrationsChanged()
+    return changed
+  }
   const { repos, pickDirectory } = window.plovin!
 
   async function signIn(): Promise<Result<ReposStatus>> {
@@ -85,7 +91,7 @@ export function useRepos() {
     }
   }
 
-  const connect = () => run('github_connect', signIn, whole)
+  const connect = () => run('github_connect', signIn, whole).then(told)
 
   return {
     status,
@@ -114,7 +120,7 @@ export function useRepos() {
       canceled.current = true
       await repos.githubCancelConnect().catch(() => {})
     },
-    disconnectGithub: () => run('github_disconnect', repos.githubDisconnect, whole),
+    disconnectGithub: () => run('github_disconnect', repos.githubDisconnect, whole).then(told),
     setupSsh: (server: SshSetup) => run('ssh_setup', () => repos.sshSetup(server), whole),
     testSsh: () => run('ssh_test', repos.sshTest, whole),
     removeSsh: () => run('ssh_remove', repos.sshRemove, whole),

@@ -28,7 +28,9 @@ export function TerminalLog({ session: { command, lines, exit } }: { session: Te
       }
       bodyClassName={styles.body}
     >
-      {lines.length === 0 && <TerminalLine tone="muted">Waiting for output…</TerminalLine>}
+      {lines.length === 0 && (
+        <TerminalLine tone="muted">{exit ? 'No output.' : 'Waiting for output…'}</TerminalLine>
+      )}
       {lines.map(({ id, text }) => (
         <TerminalLine key={id}>{text || ' '}</TerminalLine>
       ))}

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { config, setConfig } from '../../core/config'
+import { github } from '../../git'
+import { testGitHub } from '../../git/github/testing'
+import { call } from '../../session'
+import { must, testServices } from '../../session/testing'
+import type { IntegrationRecord } from '../records'
+import { list } from '../service/list'
+import { gitHubMirror } from './mirror'
+
+test('the workspace knows of GitHub as long as it is connected', async () => {
+  const hub = await testGitHub()
+  const { githubApiUrl } = config()
+  await testServices()
+  setConfig({ ...config(), githubApiUrl })
+  await hub.connect()
+  await hub.addRepository('ana/shop')
+  const known = async () => must(await list()).find(({ toolId }) => toolId === 'github')
+  // Connected before this workspace was there.
+  expect(await known()).toMatchObject({
+    status: 'connected',
+    connectionType: 'api',
+    config: { auth: 'OAuth App · device flow', repositories: '1' },
+  })
+
+  await gitHubMirror.mirrorDisconnected()
+  expect(await known()).toMatchObject({ status: 'disconnected' })
+  await gitHubMirror.mirrorConnected(await github.status())
+  const record = must(await call<IntegrationRecord>('GET', '/integrations/github'))
+  expect(record.status).toBe('connected')
+
+  hub.disconnect()
+  await gitHubMirror.mirrorDisconnected()
+  await gitHubMirror.mirrorConnected(await github.status())
+  expect(await known()).toMatchObject({ status: 'disconnected' })
+})
