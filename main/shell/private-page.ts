@@ -18,13 +18,19 @@ const places = () => [
   join(tmpdir(), 'plovin-'),
 ]
 
+const folders = new Set<string>()
+
+process.on('exit', () => folders.forEach(removeFolder))
+
+function removeFolder(folder: string): void {
+  folders.delete(folder)
+  rmSync(folder, { recursive: true, force: true })
+}
+
 export function privatePage(address: string): { file: string; remove(): void } {
   const folder = privateFolder()
-  const remove = () => {
-    process.off('exit', remove)
-    rmSync(folder, { recursive: true, force: true })
-  }
-  process.on('exit', remove)
+  folders.add(folder)
+  const remove = () => removeFolder(folder)
   setTimeout(remove, LASTS_MS).unref()
   const file = join(folder, 'continue.html')
   writeFileSync(file, pageTo(address), { mode: 0o600 })
