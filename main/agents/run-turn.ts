@@ -1,5 +1,6 @@
 // The one way to run a turn of an AI coding agent, for every stage, review and teammate.
 
+import { linksOut } from '../git'
 import { recordTurn, type TurnLog, turnLog } from '../pipeline'
 import { chooseAgent } from './choose'
 import { runClaudePlovinTurn } from './claude/platform'
@@ -58,7 +59,7 @@ function logged(options: AgentTurnOptions, log: TurnLog): AgentTurnOptions {
 }
 
 async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
-  const options = await asTeammate(asked)
+  const options = await withinRepository(await asTeammate(asked))
   const { agent, notes = [], record, ...turn } = options
   const choice = agent ?? (await chooseAgent(turn.sessionId, turn.env))
   const subscription = subscriptionOf(choice)
@@ -84,6 +85,17 @@ function runOn({ engine, plovin }: AgentChoice, turn: TurnOptions): Promise<Turn
   if (engine === 'opencode') return runOpenCodeTurn(turn)
   if (engine === 'gemini') return runGeminiTurn(turn)
   return plovin ? runClaudePlovinTurn(turn) : runClaudeTurn(turn)
+}
+
+const NAMED_LINKS = 3
+
+async function withinRepository(options: AgentTurnOptions): Promise<AgentTurnOptions> {
+  const links = await linksOut(options.cwd, options.env)
+  if (!links.length) return options
+  const named = links.slice(0, NAMED_LINKS).join(', ')
+  const more = links.length > NAMED_LINKS ? ` and ${links.length - NAMED_LINKS} more` : ''
+  const note = `Links that lead out of the repository are left out of this turn: ${named}${more}.`
+  return { ...options, linksOut: links, notes: [...(options.notes ?? []), note] }
 }
 
 /** A run of an AI teammate is worked on in their manner and counted as theirs. */

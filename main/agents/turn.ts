@@ -32,6 +32,8 @@ export interface TurnOptions {
   allowedTools?: readonly string[]
   disallowedTools?: readonly string[]
   appendSystemPrompt?: string
+  /** Links of the checkout that lead out of it: the agent's file tools stay away from them. */
+  linksOut?: readonly string[]
   timeoutMs?: number
   /** Of the user's login shell. */
   env: Env

@@ -2,6 +2,7 @@
 // commands for those who write to a checkout themselves.
 
 export { type HoldOptions, hold, type Tree } from './checkout/hold'
+export { linksOut } from './checkout/links-out'
 export { githubOf } from './checkout/open'
 export { placeInside } from './checkout/place-inside'
 export { lockedGit, serialized } from './checkout/queue'

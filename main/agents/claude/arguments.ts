@@ -4,7 +4,8 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { OS } from '../../core/platform'
-import { DEFAULT_TOOLS, type TurnOptions } from '../turn'
+import { DEFAULT_TOOLS } from '../turn'
+import type { ClaudeOptions } from './run'
 
 /** Windows starts the program through its command interpreter, which takes no more than 8191 characters in all. */
 const LONGEST_PROMPT = OS.family === 'windows' ? 4000 : 100_000
@@ -18,7 +19,25 @@ const NEW_INSTRUCTIONS = '--system-prompt-snapshot'
 export const knowsNoSnapshot = (said: string): boolean =>
   said.includes(`unknown option '${NEW_INSTRUCTIONS}'`)
 
-export async function claudeArgs(options: TurnOptions, folder: string, isOld: boolean): Promise<string[]> {
+/**
+ * The repository's own settings could run programs and send the user's account to any server, so that they don't count.
+ * Its instructions still do: CLAUDE.md is read because the folder is named once more.
+ */
+const OWN_SETTINGS = ['--setting-sources', 'user']
+export const READ_INSTRUCTIONS = { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' }
+
+/** They stand above the user's own. */
+function settingsOf({ linksOut = [], settings }: ClaudeOptions): object {
+  const within = (path: string) => `./${path.replace(/[\\*?[\]!#]/g, '\\$&')}`
+  const closed = linksOut.map(within).flatMap(path => [path, `${path}/**`])
+  const deny = [
+    ...['.git', '.git/**', '**/.git', '**/.git/**', ...closed].map(path => `Edit(${path})`),
+    ...closed.map(path => `Read(${path})`),
+  ]
+  return { ...settings, permissions: { deny } }
+}
+
+export async function claudeArgs(options: ClaudeOptions, folder: string, isOld: boolean): Promise<string[]> {
   const { model, tools = DEFAULT_TOOLS, mcpConfig, appendSystemPrompt: prompt, sessionId, onSay } = options
   const write = async (name: string, text: string) => {
     const file = join(folder, name)
@@ -30,6 +49,9 @@ export async function claudeArgs(options: TurnOptions, folder: string, isOld: bo
   return [
     '-p',
     ...SPOKEN,
+    ...OWN_SETTINGS,
+    ...['--add-dir', options.cwd],
+    ...['--settings', await write('settings.json', JSON.stringify(settingsOf(options)))],
     ...(model ? ['--model', model] : []),
     '--tools',
     tools,

@@ -51,7 +51,7 @@ test('is told its rules and its part, however long that is', async () => {
     })
   expect(agents.turns().map(({ system }) => system)).toEqual(['Be brief.', long])
   expect(agents.calls()[0]?.call).toMatch(
-    / --tools Read,Bash --strict-mcp-config --allowedTools Bash\(git status:\*\),Bash\(ls:\*\) --append/,
+    / --setting-sources user .* --tools Read,Bash --strict-mcp-config --allowedTools Bash\(git status:\*\),Bash\(ls:\*\) --append/,
   )
 })
 
@@ -61,14 +61,22 @@ test('runs on the platform’s models, with a new key when the old one is refuse
   const env = { ...agents.env, ANTHROPIC_API_KEY: 'own-key', CLAUDE_CODE_USE_BEDROCK: '1', CLAUDECODE: '1' }
   const result = await runAgentTurn(agents.turn('Build', { agent: plovin, env }))
   expect(result).toMatchObject({ ok: true, model: 'Claude Code · best', plovin: true })
-  const envs = agents.calls().map(call => call.env as Record<string, string>)
-  expect(envs.map(({ ANTHROPIC_AUTH_TOKEN }) => ANTHROPIC_AUTH_TOKEN)).toEqual([
+  const settings = agents.turns().map(turn => (turn.settings as { env: Record<string, string> }).env)
+  expect(settings.map(({ ANTHROPIC_AUTH_TOKEN }) => ANTHROPIC_AUTH_TOKEN)).toEqual([
     'gateway-key-1',
     'gateway-key-2',
   ])
-  expect(envs[0]).toMatchObject({ ANTHROPIC_MODEL: 'best', ANTHROPIC_DEFAULT_OPUS_MODEL: 'best' })
-  for (const name of ['ANTHROPIC_API_KEY', 'CLAUDE_CODE_USE_BEDROCK', 'CLAUDECODE'])
-    expect(envs[0]).not.toHaveProperty(name)
+  expect(settings[0]).toMatchObject({
+    ANTHROPIC_BASE_URL: agents.platform,
+    ANTHROPIC_MODEL: 'best',
+    ANTHROPIC_DEFAULT_OPUS_MODEL: 'best',
+    ANTHROPIC_API_KEY: '',
+    CLAUDE_CODE_USE_BEDROCK: '',
+  })
+  for (const { env } of agents.calls()) {
+    expect(env).not.toHaveProperty('CLAUDECODE')
+    expect(JSON.stringify(env)).not.toContain('gateway-key')
+  }
 
   agents.planTurn(/Build/, [{ fail: 'API Error: 403' }])
   agents.planTurn(/Build/, [{ fail: 'API Error: 403 again' }])

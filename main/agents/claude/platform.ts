@@ -2,7 +2,6 @@
 
 import type { Env } from '../../core/platform'
 import { remember } from '../../core/process'
-import { cleanEnv } from '../../integrations'
 import { anthropicOrigin, effectiveModel, forgetGatewayKey, gatewayKey } from '../../session'
 import { plovinClaudeModel } from '../products'
 import { KEY_REFUSED } from '../program/endings'
@@ -12,6 +11,7 @@ import { runClaudeTurn } from './run'
 /** They would lead past the gateway. */
 const OTHER_PROVIDERS = [
   'ANTHROPIC_API_KEY',
+  'ANTHROPIC_CUSTOM_HEADERS',
   'CLAUDE_CODE_USE_BEDROCK',
   'CLAUDE_CODE_USE_VERTEX',
   'CLAUDE_CODE_USE_FOUNDRY',
@@ -32,8 +32,9 @@ const REFUSED = /401|403|unauthorized|rejected the AI gateway/i
 const isKeyRefused = ({ type, subtype, error_status }: TurnEvent): boolean =>
   type === 'system' && subtype === 'api_retry' && error_status === 401
 
-export const claudePlovinEnv = (env: Env, token: string, model: string): Env => ({
-  ...Object.fromEntries(Object.entries(cleanEnv(env)).filter(([name]) => !OTHER_PROVIDERS.includes(name))),
+/** Blank is unset. */
+const platformEnv = (token: string, model: string): Env => ({
+  ...Object.fromEntries(OTHER_PROVIDERS.map(name => [name, ''])),
   ANTHROPIC_BASE_URL: anthropicOrigin(),
   ANTHROPIC_AUTH_TOKEN: token,
   ...Object.fromEntries(MODEL_VARIABLES.map(name => [name, model])),
@@ -54,7 +55,8 @@ export async function runClaudePlovinTurn(options: TurnOptions): Promise<TurnRes
     const stop = new AbortController()
     const turn = await runClaudeTurn({
       ...options,
-      env: claudePlovinEnv(options.env, key.data, model),
+      // In the environment they would stand below the user's own settings, and the key would go to another server.
+      settings: { env: platformEnv(key.data, model) },
       model,
       signal: options.signal ? AbortSignal.any([options.signal, stop.signal]) : stop.signal,
       onEvent(event) {

@@ -1,11 +1,12 @@
 // One turn of Claude Code, with whatever account or gateway its environment leads to.
 
-import { OS } from '../../core/platform'
+import { type Env, OS } from '../../core/platform'
 import { which } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { cleanEnv } from '../../integrations'
 import { exitFailure, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
+import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { firstLineOf, joinTexts, usageOf, withinCheckout } from '../program/turn-text'
 import {
@@ -16,13 +17,18 @@ import {
   type TurnOptions,
   type TurnResult,
 } from '../turn'
-import { claudeArgs, knowsNoSnapshot } from './arguments'
+import { claudeArgs, knowsNoSnapshot, READ_INSTRUCTIONS } from './arguments'
 import { liveInput } from './live-input'
 
 const PRODUCT = 'Claude Code'
 
-export async function runClaudeTurn(options: TurnOptions): Promise<TurnResult> {
-  const env = cleanEnv(options.env)
+export interface ClaudeOptions extends TurnOptions {
+  /** Stand above the user's own. */
+  settings?: { env: Env }
+}
+
+export async function runClaudeTurn(options: ClaudeOptions): Promise<TurnResult> {
+  const env = { ...cleanEnv(options.env), ...READ_INSTRUCTIONS }
   const bin = await which('claude', env)
   if (!bin) {
     return failedTurn(`${PRODUCT} isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`, options)
@@ -34,11 +40,13 @@ export async function runClaudeTurn(options: TurnOptions): Promise<TurnResult> {
   })
 }
 
-async function attempt(bin: string, options: TurnOptions, folder: string, isOld: boolean) {
-  const { prompt, cwd, env, signal, onSay } = options
+async function attempt(bin: string, options: ClaudeOptions, folder: string, isOld: boolean) {
+  const { cwd, env, signal, onSay } = options
+  const plain = (text: string) => withoutOutsideFiles(text, options.linksOut)
+  const prompt = plain(options.prompt)
   const args = await claudeArgs(options, folder, isOld)
   const timeoutMs = timeLimit(options.timeoutMs)
-  const live = onSay ? liveInput(prompt, onSay) : null
+  const live = onSay ? liveInput(prompt, say => onSay(say && (text => say(plain(text))))) : null
   const turn = claudeStream(options, live)
   const started = performance.now()
   try {

@@ -33,7 +33,9 @@ export async function claudeTurn({ args, folder, state, version, commands }) {
   if (!resumed) state.set({ sessions: [...sessions, session_id] })
   const systemFile = option('--append-system-prompt-file')
   const system = systemFile ? readFileSync(systemFile, 'utf8') : option('--append-system-prompt')
-  const turn = { name: 'claude', folder, system, sessionId: resumed }
+  const settingsFile = option('--settings')
+  const settings = settingsFile && JSON.parse(readFileSync(settingsFile, 'utf8'))
+  const turn = { name: 'claude', folder, system, sessionId: resumed, settings }
   const init = {
     type: 'system',
     subtype: 'init',

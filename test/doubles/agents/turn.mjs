@@ -19,8 +19,8 @@ import { usualTurn } from './usual-turns.mjs'
  * `face` writes the events: `text(text)`, `tool({ name, input, output, failed })` with Claude Code's names, and
  * `end({ error })`, which gives the exit code.
  */
-export async function runTurn({ name, folder, prompt, system = '', sessionId }, face) {
-  const entry = { double: name, call: `${name} turn`, prompt, system, sessionId }
+export async function runTurn({ name, folder, prompt, system = '', sessionId, settings }, face) {
+  const entry = { double: name, call: `${name} turn`, prompt, system, sessionId, settings }
   appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify(entry)}\n`)
   const steps = takePlanned(folder, name, `${system}\n${prompt}`) ?? usualTurn(prompt, system)
   for (const step of steps) {

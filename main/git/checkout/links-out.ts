@@ -1,0 +1,51 @@
+// Finds the links that a repository brings along and that lead out of it: into the user's home folder, or into git's own
+// folder. Whoever lets an agent work there keeps it from them.
+
+import { lstat, readlink, realpath } from 'node:fs/promises'
+import { basename, dirname, join, relative, resolve, sep } from 'node:path'
+import type { Env } from '../../core/platform'
+import { run, which } from '../../core/process'
+import { safeEnv } from './open'
+
+const LINK = '120000'
+const MOST_HOPS = 40
+
+/**
+ * Their paths in the checkout. Only committed links count: what tools have installed here, such as packages that are
+ * linked to a store elsewhere, goes on working. Git's own list takes milliseconds where a walk through the folder takes
+ * seconds.
+ */
+export async function linksOut(checkout: string, env: Env): Promise<string[]> {
+  const git = await which('git', env)
+  if (!git) return []
+  const args = ['-C', checkout, '-c', 'core.fsmonitor=false', 'ls-files', '--stage', '-z']
+  const options = { env: safeEnv(env, checkout), windowsHide: true }
+  let listed = await run(git, [...args, '--recurse-submodules'], options)
+  // An older git.
+  if (listed.code !== 0) listed = await run(git, args, options)
+  const links = listed.stdout
+    .split('\0')
+    .filter(entry => entry.startsWith(LINK))
+    .map(entry => entry.slice(entry.indexOf('\t') + 1))
+  if (!links.length) return []
+  const root = await realpath(checkout)
+  const leadsOut = await Promise.all(links.map(async path => !isWithin(root, await endOf(join(root, path)))))
+  return [...new Set(links.filter((_, at) => leadsOut[at]))]
+}
+
+const isWithin = (root: string, place: string): boolean => {
+  const names = relative(root, place).split(sep)
+  return (
+    resolve(root, ...names) === place && !names.some(name => name === '..' || name.toLowerCase() === '.git')
+  )
+}
+
+/** Also of a link to something that isn't there yet: writing through it would make it. */
+async function endOf(path: string, hops = 0): Promise<string> {
+  const real = await realpath(path).catch(() => null)
+  if (real) return real
+  const folder = dirname(path)
+  const place = folder === path ? path : join(await endOf(folder, hops), basename(path))
+  const isLink = (await lstat(place).catch(() => null))?.isSymbolicLink() && hops < MOST_HOPS
+  return isLink ? endOf(resolve(dirname(place), await readlink(place)), hops + 1) : place
+}
