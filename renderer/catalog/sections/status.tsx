@@ -1,6 +1,17 @@
 /** Samples of the buttons, and of the pills and dots that tell a state. */
 import { ArrowRight, BadgeCheck, Pencil, Play, RefreshCw, X, Zap } from 'lucide-react'
-import { BADGE_VARIANTS, Badge, type BadgeVariant, Button, Pill, StatusDot, StatusPill } from '../../ui/kit'
+import {
+  BADGE_VARIANTS,
+  Badge,
+  type BadgeVariant,
+  Button,
+  Pill,
+  SIGNS,
+  Sign,
+  type SignState,
+  StatusDot,
+  StatusPill,
+} from '../../ui/kit'
 import { Row, Spec, Stack } from '../layout'
 import styles from './samples.module.css'
 
@@ -115,6 +126,13 @@ export function Badges() {
         {NAMED_BADGES.map(variant => (
           <Spec key={variant} id={`badge-${variant}`} caption={variant}>
             <Badge variant={variant} />
+          </Spec>
+        ))}
+      </Row>
+      <Row label="Sinais de linha">
+        {(Object.keys(SIGNS) as SignState[]).map(state => (
+          <Spec key={state} id={`sign-${state}`} caption={SIGNS[state].label}>
+            <Sign state={state} />
           </Spec>
         ))}
       </Row>

@@ -38,6 +38,7 @@ import {
 } from '../../ui/kit'
 import type from '../../ui/kit/type.module.css'
 import { Spec, Stack } from '../layout'
+import { Feet } from './feet'
 import { Pictures } from './pictures'
 import styles from './samples.module.css'
 
@@ -162,6 +163,7 @@ export function Surfaces() {
         </Stack>
       </div>
       <Pictures />
+      <Feet />
     </Stack>
   )
 }

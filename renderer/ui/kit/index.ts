@@ -30,6 +30,7 @@ export {
   BADGE_VARIANTS,
   type BadgeVariant,
   type SegmentState,
+  SIGNS,
   type SignState,
   STAGE_STATUS_LABEL,
   type StatusTone,

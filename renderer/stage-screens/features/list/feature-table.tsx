@@ -140,7 +140,11 @@ function Row({ row, deps, editable, onToggle, onOpen, onRemove }: RowProps) {
             )}
             {!included && <Pill size="sm">moved to backlog</Pill>}
           </span>
-          {description && <span className={styles.description}>{description}</span>}
+          {description && (
+            <span title={description} className={styles.description}>
+              {description}
+            </span>
+          )}
         </button>
       </TD>
       <TD>
