@@ -38,7 +38,7 @@ import {
   send,
   startMonitor,
 } from './session'
-import { registerDefinitionStages } from './stages/definition'
+import { registerStages } from './stages'
 
 /** `build` is the folder with the built screens and the command pack. */
 export async function beginApplication(window: WindowSetup, build: string): Promise<void> {
@@ -68,7 +68,7 @@ function start(window: WindowSetup, build: string): void {
   setVaskSource(join(build, 'vask'))
   registerIntegrationsHandlers()
   startAgents()
-  registerDefinitionStages()
+  registerStages()
   registerConnectivityHandlers()
   registerTemplatesHandlers()
   registerOnboardingHandlers()

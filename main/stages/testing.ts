@@ -8,12 +8,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, vi } from 'vitest'
+import type { Role } from '../../services/accounts/tables'
 import { programDoubles } from '../../test/doubles/programs'
 import { commitNow, registerReposHandlers, running } from '../git'
 import { workTree } from '../git/testing'
-import { call, createProject, getAllRunLogs, listStageRuns } from '../session'
+import { call, createProject, getAllRunLogs, getIdToken, listStageRuns } from '../session'
 import type { NewProjectInput } from '../session/records'
 import { must, testServices } from '../session/testing'
+import { invite } from '../session/workspace/members'
 
 /** A folder with the programs and the home that a user has, which this process takes for its own. */
 function testMachine(...agents: string[]) {
@@ -91,7 +93,22 @@ export async function testStages(input: Partial<NewProjectInput> = {}) {
       return (await Promise.all(logs)).flat().map(({ text }) => text)
     },
     checkout: workTree(join(machine.home, 'Plovin', 'shop')),
+    /** Another member of the workspace, with a computer of their own. The first one stays signed in here. */
+    async colleague(email = 'ben@example.com', role: Role = 'product_builder') {
+      must(await invite(email, role))
+      await services.addPerson(email)
+      await services.signIn(email)
+      const token = (await getIdToken()) ?? ''
+      await services.signIn('ines@example.com')
+      const home = join(machine.folder, email)
+      const userData = join(home, 'data')
+      mkdirSync(userData, { recursive: true })
+      cpSync(join(machine.home, '.claude'), join(home, '.claude'), { recursive: true })
+      return { email, token, userData, env: { HOME: home }, checkout: workTree(join(home, 'Plovin', 'shop')) }
+    },
   }
 }
+
+export type Colleague = Awaited<ReturnType<TestStages['colleague']>>
 
 export type TestStages = Awaited<ReturnType<typeof testStages>>
