@@ -37,11 +37,11 @@ test('files that are kept beside git go to the remote before the branch, and are
   setUp(shop)
   setRepositories({ ...shop.repositories, remoteSettings: async () => ({ 'large.token': 'a-token' }) })
 
-  const branch = await enterStage(shop.stage(1))
+  const branch = await enterStage(shop.stage(6))
   shop.write('.gitattributes', '*.png filter=lfs\n')
   shop.write('logo.png', 'A logo')
-  await commitStage(shop.stage(1), { subject: 'docs: the logo' })
-  expect(noteOf('p1', 1).error).toBeNull()
+  await commitStage(shop.stage(6), { subject: 'docs: the logo' })
+  expect(noteOf('p1', 6).error).toBeNull()
 
   const colleague = shop.colleague()
   setUp(colleague)
@@ -55,7 +55,7 @@ test('files that are kept beside git go to the remote before the branch, and are
   withToken('lfs', 'push', 'origin', 'main')
   colleague.git('push', '--quiet')
 
-  await enterStage(shop.stage(2))
+  await enterStage(shop.stage(7))
   expect(shop.read('plan.png')).toBe('A plan')
   expect(existsSync(`${store}.leaked`)).toBe(false)
 })
