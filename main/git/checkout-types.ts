@@ -60,7 +60,7 @@ export interface Repositories {
    * asking anybody. It holds no secret.
    */
   remoteEnv(origin: string, env: Env): Promise<Env>
-  /** Git's settings to reach the address, the GitHub token among them: for the commands alone that talk to it. */
+  /** Git's settings to reach the address, a token or password among them: for the commands alone that talk to it. */
   remoteSettings(origin: string): Promise<Record<string, string>>
 }
 

@@ -44,6 +44,7 @@ export type {
 export * as plumbing from './plumbing'
 export { githubRepo, repoFolderName } from './repositories/addresses'
 export { type GitHubMirror, registerReposHandlers } from './repositories/handlers'
+export { keepLogin } from './repositories/logins'
 export { getDefaults } from './repositories/settings'
 export type { GitActionEntry } from './run-log'
 export { isReadOnly } from './stage-branches/approved'

@@ -1,17 +1,16 @@
-// Settings for single git commands, a token among them, that are written down nowhere: not in an address, not in a
+// Settings for single git commands, a login among them, that are written down nowhere: not in an address, not in a
 // file, not in a command line.
 
 import type { Env } from '../core/platform'
 import { remember } from '../core/process'
 
-/** `address` is what the token is for, as "https://host/". */
-export function tokenSettings(address: string, token: string): Record<string, string> {
-  const credentials = Buffer.from(`x-access-token:${token}`).toString('base64')
-  remember('GitHub token', token)
-  remember('GitHub token', credentials)
+/** `login` is "name:password"; `address` is what it is for, as "https://host/". */
+export function loginSettings(address: string, login: string): Record<string, string> {
+  const credentials = Buffer.from(login).toString('base64')
+  remember('repository login', credentials)
   return {
     [`http.${address}.extraheader`]: `AUTHORIZATION: basic ${credentials}`,
-    // The repository may name programs of its own for these, and they would see the token.
+    // The repository may name programs of its own for these, and they would see the login.
     'credential.helper': '',
     'protocol.ext.allow': 'never',
     'remote.origin.uploadpack': 'git-upload-pack',

@@ -6,9 +6,9 @@ import { ProjectChannels } from '../core/bridge/pipeline'
 import type { Result } from '../core/result'
 import { shell } from '../core/shell'
 import { guardWork } from '../core/work-guard'
-import { onBaseWork, onState, retry, running, state } from '../git'
+import { keepLogin, onBaseWork, onState, retry, running, state } from '../git'
 import * as service from '../session'
-import type { Project, Run } from '../session/records'
+import type { NewProjectInput, Project, Run } from '../session/records'
 import { download, downloadAll, downloadDiff, downloadPullRequestDiff } from './files/download'
 import { producers } from './files/producers'
 import { pickFile, uploadVersion } from './files/upload'
@@ -19,7 +19,7 @@ const text = (value: unknown) => String(value ?? '')
 
 export function registerPipelineHandlers(): void {
   answer(ProjectChannels.listProjects, service.listProjects)
-  answer(ProjectChannels.createProject, service.createProject)
+  answer(ProjectChannels.createProject, createProject)
   answer(ProjectChannels.getProject, service.getProject)
   answer(ProjectChannels.updateProject, service.updateProject)
   answer(ProjectChannels.deleteProject, deleteProject)
@@ -84,6 +84,13 @@ export function registerPipelineHandlers(): void {
   guardWork(() => [...stageWork(), ...running()], cancelStageWork)
   shell().app.on('will-quit', cancelStageWork)
   service.onIterationChange(forgetStages)
+}
+
+/** A password in the repository's address stays on this computer: everybody in the workspace reads the address. */
+async function createProject(input: NewProjectInput): Promise<Result<Project>> {
+  const address = await keepLogin(text(input?.source?.repositoryUrl))
+  if (!address.ok) return address
+  return service.createProject({ ...input, source: { ...input.source, repositoryUrl: address.data } })
 }
 
 /** The work of its stages on this computer ends with it. */

@@ -8,6 +8,7 @@ import { queryCursor, queryNumber, readBody } from '../http/body'
 import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { Tx } from '../storage/database'
+import { withoutLogin } from './address'
 import { takenAway } from './drives'
 import { openIteration } from './iteration-store'
 import { readPipelineFile } from './pipeline-yaml'
@@ -34,7 +35,7 @@ const NewProject = z.object({
     mode: z.enum(['create', 'import', 'existing']),
     repositoryId: z.union([z.string(), z.number()]).nullish(),
     repositoryName: z.string().max(300).default(''),
-    repositoryUrl: z.string().max(2000).default(''),
+    repositoryUrl: z.string().max(2000).default('').transform(withoutLogin),
   }),
 })
 const ProjectChange = z.object({

@@ -2,6 +2,7 @@
 
 import type { Selectable } from 'kysely'
 import type { Project, Run, Stage } from '../../main/session/records'
+import { withoutLogin } from './address'
 import type { ProjectState, RunState, StageState } from './rules/project-state'
 import { currentStage, nextUp, standing } from './rules/standing'
 import type { PipelineTables } from './tables'
@@ -96,7 +97,7 @@ export const projectRecord = (project: ProjectState, buildPlanPhase: string | nu
   description: project.description,
   facts: {
     repository: project.repository,
-    repositoryUrl: project.repository_url,
+    repositoryUrl: project.repository_url && withoutLogin(project.repository_url),
     branch: project.branch,
     commit: null,
     startDate: project.created_at,

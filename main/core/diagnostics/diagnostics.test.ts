@@ -137,10 +137,15 @@ test('no secret reaches the file, wherever it stands', () => {
     args: ['--password', secret, ...Array(20).fill('more')],
     url: `https://ana:${encodeURIComponent(secret)}@host/${encodeURIComponent(secret)}/x?q=${encodeURIComponent(secret)}#${secret}`,
     reason: secret,
+    output: 'origin https://ana:nobody-knows-it@git.example/shop.git',
   })
   const [, cut, , all] = saved()
   expect(cut?.message).toBe(`${'x'.repeat(1995)}[reda…`)
-  expect(all).toMatchObject({ reason: '[redacted DB]', url: 'https://host/[redacted DB]/x?q=%5Bredacted%5D' })
+  expect(all).toMatchObject({
+    reason: '[redacted DB]',
+    output: 'origin https://ana:[redacted]@git.example/shop.git',
+    url: 'https://host/[redacted DB]/x?q=%5Bredacted%5D',
+  })
   expect(all?.args).toHaveLength(16)
   expect(readFileSync(join(folder, 'logs/client.jsonl'), 'utf8')).not.toMatch(/p@ss|p%40ss/)
 })

@@ -11,9 +11,13 @@ const READ_CAP = 20 * LINE_CAP
 const SENSITIVE = /token|key|secret|password|auth|code|bearer/i
 const LONGEST_VALUE = 80
 
+/** In an address, whoever it belongs to: "https://name:password@host". */
+const PASSWORD = /(:\/\/[^\s/:@]*:)[^\s/]+@/g
+
 /** Redacted before it is cut, or the start of a secret could stand at the end. */
 export function clean(text: string): string {
-  const safe = text.length > READ_CAP ? redactPieces().take(text.slice(0, READ_CAP)) : redact(text)
+  const known = text.length > READ_CAP ? redactPieces().take(text.slice(0, READ_CAP)) : redact(text)
+  const safe = known.replace(PASSWORD, '$1[redacted]@')
   return safe.length > LINE_CAP ? `${safe.slice(0, LINE_CAP)}…` : safe
 }
 

@@ -33,7 +33,7 @@ export async function executeWithRemote(
   if (telling) {
     return {
       ...{ code: null, stdout: '', timedOut: false, aborted: false },
-      stderr: `fatal: ${telling} in the repository’s own git settings could give the GitHub token away. Remove it from ${handle.display}/.git/config, then retry.`,
+      stderr: `fatal: ${telling} in the repository’s own git settings could give your access to the remote away. Remove it from ${handle.display}/.git/config, then retry.`,
     }
   }
   const env = withSettings(handle.env, { ...ALONE, ...handle.remote })

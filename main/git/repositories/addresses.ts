@@ -1,5 +1,6 @@
 // Reading the addresses of repositories.
 
+import { splitLogin } from '../../core/address-login'
 import { GITHUB_HOST } from '../checkout-types'
 
 const NAME = '([\\w.-]+/[\\w.-]+)'
@@ -26,8 +27,8 @@ export function sameRemote(a: string, b: string): boolean {
 }
 
 const plain = (address: string) =>
-  address
-    .trim()
+  splitLogin(address)
+    .address.trim()
     .replace(/\/+$/, '')
     .replace(/\.git$/, '')
     .toLowerCase()

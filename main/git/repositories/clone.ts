@@ -4,7 +4,7 @@
 import { rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { Env } from '../../core/platform'
-import { redact, remember, run, tildify } from '../../core/process'
+import { redact, run, tildify } from '../../core/process'
 import { open, safeEnv } from '../checkout/open'
 import type { EnsureCheckoutOptions, EnsuredCheckout } from '../checkout-types'
 import { currentBranch } from '../commands/current-branch'
@@ -38,7 +38,6 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
   const display = tildify(folder)
   const unfinished = join(dirname(folder), `.${basename(folder)}.cloning`)
   const discard = () => rm(unfinished, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
-  hidePassword(url)
   onLine?.(redact(`git clone ${url} ${display}`))
 
   const attempt = async () => {
@@ -66,12 +65,6 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
   await rename(unfinished, folder)
   if (branch) await switchBranch(folder, branch, request)
   return null
-}
-
-/** Some addresses carry one. */
-function hidePassword(url: string): void {
-  const password = /^[a-z+]+:\/\/[^/@:]*:([^/@]+)@/i.exec(url)?.[1]
-  if (password) remember('repository password', password)
 }
 
 /** Not any "not found": a repository may also ask for a program that isn't installed. */

@@ -13,6 +13,7 @@ import { sha } from '../commands/sha'
 import { githubRepo, repoFolderName, sameRemote } from './addresses'
 import { findCheckout, rememberCheckout } from './checkouts'
 import { CANCELED, type CloneRequest, clone, failed } from './clone'
+import { keepLogin } from './logins'
 import { gitToken } from './remote-env'
 import { getCloneRoot, getDefaults, makeWritable } from './settings'
 
@@ -20,7 +21,7 @@ const MOST_FOLDERS = 49
 
 export async function ensureCheckout(
   projectId: string,
-  repository: string,
+  given: string,
   env: Env,
   options: EnsureCheckoutOptions = {},
 ): Promise<EnsuredCheckout> {
@@ -28,6 +29,9 @@ export async function ensureCheckout(
   if (known) return { ok: true, checkout: known, how: 'existing' }
   const bin = await which('git', env)
   if (!bin) return failed(`git isn’t installed on ${OS.thisDevice}.`)
+  const kept = await keepLogin(given)
+  if (!kept.ok) return failed(kept.error.message)
+  const repository = kept.data
   const github = githubRepo(repository)
   const url = addressOf(repository, github)
   if (github && url.startsWith('https:') && !(await gitToken()))

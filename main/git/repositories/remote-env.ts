@@ -1,10 +1,12 @@
-// What git needs to reach a repository: the GitHub token or the application's own ssh key, and nobody to ask.
+// What git needs to reach a repository: the GitHub token, a login that came with the address or the application's own ssh
+// key, and nobody to ask.
 
 import type { Env } from '../../core/platform'
 import { GITHUB_HOST } from '../checkout-types'
 import { getToken } from '../github/token-store'
-import { tokenSettings } from '../token-env'
+import { loginSettings } from '../token-env'
 import { hostOf } from './addresses'
+import { keptLoginSettings } from './logins'
 import { getSsh, gitSshCommand } from './ssh-server'
 
 export const gitToken = (): Promise<string | null> => getToken('github')
@@ -20,7 +22,8 @@ export async function remoteEnv(origin: string, env: Env): Promise<Env> {
 }
 
 export async function remoteSettings(origin: string): Promise<Record<string, string>> {
-  const takesToken = hostOf(origin) === GITHUB_HOST && /^https?:/i.test(origin.trim())
-  const token = takesToken ? await gitToken() : null
-  return token ? tokenSettings(`https://${GITHUB_HOST}/`, token) : {}
+  if (!/^https?:/i.test(origin.trim())) return {}
+  if (hostOf(origin) !== GITHUB_HOST) return keptLoginSettings(origin)
+  const token = await gitToken()
+  return token ? loginSettings(`https://${GITHUB_HOST}/`, `x-access-token:${token}`) : {}
 }

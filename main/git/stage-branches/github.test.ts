@@ -92,7 +92,7 @@ test('a stage reaches GitHub with a token that is to be seen nowhere', async () 
   execFileSync('git', ['-C', checkout.path, 'config', 'http.https://github.com/acme.sslVerify', 'false'])
   writeFileSync(join(checkout.path, 'spec.md'), 'The best spec')
   await commitStage(target, { subject: 'docs: the spec' }, { env })
-  expect(noteOf('p1', 1).error).toContain('could give the GitHub token away')
+  expect(noteOf('p1', 1).error).toContain('could give your access to the remote away')
 
   const curious = readdirSync(join(checkout.path, '.git/hooks')).filter(name => name.endsWith('.seen'))
   expect(curious).toEqual(expect.arrayContaining(['helper.seen', 'post-checkout.seen', 'pre-commit.seen']))

@@ -1,5 +1,7 @@
 // Projects with their stages, and how they keep step with a template or with the pipeline file of their repository.
 
+import { splitLogin } from '../../core/address-login'
+import { exact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import type { IntegrationsSummary } from '../../integrations/records'
 import type {
@@ -21,7 +23,19 @@ import { projectResult } from './project-results'
 export const listProjects = () =>
   seen(call<ProjectCard[]>('GET', '/projects'), cards => ({ kind: 'cards', cards }))
 
-export const createProject = (input: NewProjectInput) => projectResult(call('POST', '/projects', input))
+/** Others clone by the repository's name and address, so these arrive as they are, but for a password. */
+export function createProject({ source, pipelineFile, ...input }: NewProjectInput) {
+  const body = {
+    ...input,
+    ...(pipelineFile && { pipelineFile: { content: exact(pipelineFile.content) } }),
+    source: {
+      ...source,
+      repositoryName: exact(source.repositoryName),
+      repositoryUrl: exact(splitLogin(source.repositoryUrl).address),
+    },
+  }
+  return projectResult(call('POST', '/projects', body))
+}
 
 export const getProject = (id: string) => projectResult(call('GET', path`/projects/${id}`))
 
@@ -33,7 +47,13 @@ export const updateProject = (
     /** What the stages' work is merged into. */
     branch?: string
   },
-) => projectResult(call('PATCH', path`/projects/${id}`, change))
+) =>
+  projectResult(
+    call('PATCH', path`/projects/${id}`, {
+      ...change,
+      ...(change.branch && { branch: exact(change.branch) }),
+    }),
+  )
 
 export const deleteProject = (id: string) => call<null>('DELETE', path`/projects/${id}`)
 
@@ -98,16 +118,24 @@ export const applyTemplateSwitch = (projectId: string, templateId: string | null
     ),
   )
 
-/** `content` null: there is no such file. */
+/** `content` is compared with the file in the repository, so it arrives as it is there; null: there is no such file. */
 export const checkPipelineFile = (projectId: string, content: string | null, commit: string | null) =>
   canVersionPipelines(
-    call<FileCheck>('POST', path`/projects/${projectId}/pipeline-file/check`, { content, commit }),
+    call<FileCheck>('POST', path`/projects/${projectId}/pipeline-file/check`, {
+      content: content && exact(content),
+      commit,
+    }),
   )
 
 export const applyPipelineFile = (
   projectId: string,
   file: { content: string; digest: string; commit: string | null },
-) => projectResult(canVersionPipelines(call('POST', path`/projects/${projectId}/pipeline-file`, file)))
+) =>
+  projectResult(
+    canVersionPipelines(
+      call('POST', path`/projects/${projectId}/pipeline-file`, { ...file, content: exact(file.content) }),
+    ),
+  )
 
 export const pipelineFileWritten = (projectId: string, digest: string, commit: string | null) =>
   canVersionPipelines(
