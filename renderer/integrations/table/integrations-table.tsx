@@ -1,5 +1,5 @@
 /** Every tool in its group: how the pipeline reaches it, which stages use it, how it is doing. */
-import { Activity, Clock, PanelRight } from 'lucide-react'
+import { Activity, Clock, PanelRight, Settings } from 'lucide-react'
 import { OS } from '../../ui/format'
 import { MenuItem, Pill, RowMenu, StatusDot, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
 import {
@@ -161,8 +161,8 @@ function ToolMenu({
       {close => (
         <>
           <MenuItem
-            icon={PanelRight}
-            label="Details"
+            icon={screen ? Settings : PanelRight}
+            label={screen ? 'Open in Settings' : 'Details'}
             onClick={() => {
               close()
               onSelect()
