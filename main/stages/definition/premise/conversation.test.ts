@@ -94,6 +94,17 @@ test.each([
   expect(promptOf(record(names), resumed)).toEqual(prompt),
 )
 
+test.each([
+  [
+    'import',
+    `${START}\n\nThis repository already holds the product’s code. Read it first, and start from what is there.`,
+  ],
+  ['existing', START],
+] as const)('with a repository that is there (%s), the agent is told: %s', (source, prompt) => {
+  const r = record('premise')
+  expect(promptOf({ ...r, project: { ...r.project, source } }, false)).toBe(prompt)
+})
+
 test('a change of an earlier iteration’s SPEC can be asked for again', () => {
   const r = record('reply failed', { feedback: 'Shorter', status: 'failed' })
   expect(phaseOf(r)).toBe('spec_review')
