@@ -5,6 +5,14 @@ test('a new user signs in, names a workspace and arrives on the projects, also a
   const world = await openWorld()
   const first = await startApplication({ world })
   const { page } = first
+  await page.getByRole('heading', { name: 'Create your account' }).waitFor()
+  await page.getByLabel('Email').fill('inse@halden.example')
+  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
+  await page.keyboard.press('Enter')
+
+  // Until there is a workspace, a mistyped address can be left behind.
+  await page.getByRole('button', { name: 'Switch account' }).click()
+  await page.getByRole('heading', { name: 'Create your account' }).waitFor()
   await page.getByLabel('Email').fill('ines@halden.example')
   await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
   await page.keyboard.press('Enter')

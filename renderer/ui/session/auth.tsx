@@ -62,6 +62,12 @@ async function ask<T>(request: (auth: AuthBridge) => Promise<T>): Promise<T | ty
   }
 }
 
+async function knowingInstallation(session: Session): Promise<Session> {
+  if (session.phase !== 'unauthenticated') return session
+  const isNewInstallation = await window.plovin!.auth.isNewInstallation().catch(() => false)
+  return { ...session, isNewInstallation }
+}
+
 function operationsOn(show: (session: Session) => void) {
   async function signIn(request: (auth: AuthBridge) => Promise<SignInResult>): Promise<SignInResult> {
     const result = await ask(request)
@@ -71,10 +77,7 @@ function operationsOn(show: (session: Session) => void) {
   return {
     async checkSession() {
       try {
-        const { auth } = window.plovin!
-        const session = sessionOf(await auth.bootstrap())
-        const isNew = session.phase === 'unauthenticated' && auth.isNewInstallation()
-        show({ ...session, isNewInstallation: await Promise.resolve(isNew).catch(() => false) })
+        show(await knowingInstallation(sessionOf(await window.plovin!.auth.bootstrap())))
       } catch {
         show(SIGNED_OUT)
       }
@@ -97,7 +100,7 @@ function operationsOn(show: (session: Session) => void) {
       show(LOADING)
       await ask(auth => auth.logout())
       setApiCacheScope()
-      show(SIGNED_OUT)
+      show(await knowingInstallation(SIGNED_OUT))
     },
   }
 }
