@@ -3,7 +3,6 @@
 import { type Context, Hono } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
 import { accountsApp } from './accounts/accounts-app'
-import { attempts } from './accounts/attempts'
 import { forgottenApp } from './accounts/forgotten'
 import { identityApp, tokenApp } from './accounts/identity'
 import { DOCS_PATH, LIBRARY_PATH, RELEASES_PATH, TOKEN_PATH } from './addresses'
@@ -37,19 +36,18 @@ export function front(house: House, identityPath: string): Hono {
   const limited = bodyLimit({ maxSize: BODY_BYTES })
   app.use((c, next) => (/^\/(pipeline\/)?v1\//.test(c.req.path) ? next() : limited(c, next)))
 
-  const tries = attempts(house.now)
   const serve = (path: string, service: { fetch: Hono['fetch'] }) =>
     app.all(`${path}/*`, c => service.fetch(c.req.raw, c.env))
   serve(PIPELINE_PATH, pipelineApp(house))
   app.route(house.embedded ? identityPath : '/api/auth', forgottenApp(house))
-  app.route('/api', accountsApp(house, tries))
-  app.route(identityPath, identityApp(house, tries))
+  app.route('/api', accountsApp(house))
+  app.route(identityPath, identityApp(house))
   app.route(TOKEN_PATH, tokenApp(house))
   app.route(RELEASES_PATH, releasesApp())
 
   // What few people ever open is loaded when the first one does: the application starts sooner without it.
   later(app, ['/account', '/account/*', '/desktop-passkey', '/oauth/*', '/.well-known/*'], async () =>
-    (await import('./accounts/portal/portal-app')).portalApp(house, tries),
+    (await import('./accounts/portal/portal-app')).portalApp(house),
   )
   later(app, [DOCS_PATH], async () => (await import('./docs')).docsApp(house))
   later(app, [`${LIBRARY_PATH}/*`], async () =>

@@ -58,10 +58,19 @@ export async function testHouse() {
     passwordCost: 2,
     models: null,
   }
-  const app = pipelineApp(house)
+  // A team's database may have several servers in front of it, and requests go to whichever is free.
+  const second = server ? { ...house, db: await openDatabase(place.url) } : null
+  const one = pipelineApp(house)
+  const other = second ? pipelineApp(second) : one
+  let turn = 0
+  const app: Pick<typeof one, 'request' | 'routes'> = {
+    routes: one.routes,
+    request: (...request) => (turn++ % 2 ? other : one).request(...request),
+  }
   onTestFinished(async () => {
     await Promise.all(background)
     await house.db.destroy()
+    await second?.db.destroy()
     await place.drop()
     rmSync(folder, { recursive: true, force: true })
   })
@@ -143,5 +152,5 @@ export async function testHouse() {
     }
   }
 
-  return { house, app, clock, letters, workspace, member }
+  return { house, otherServer: second ?? house, app, clock, letters, workspace, member }
 }

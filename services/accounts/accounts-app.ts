@@ -7,7 +7,6 @@ import { answerFailures } from '../http/answers'
 import { readBody } from '../http/body'
 import { PERMISSIONS } from '../http/caller'
 import { Refusal } from '../http/refusal'
-import type { Attempts } from './attempts'
 import { type Holder, holderOf, isComplete } from './callers'
 import { givenEmail } from './email'
 import { gatewayKeyOf } from './gateway-keys'
@@ -18,7 +17,7 @@ interface WithHolder {
   Variables: { holder: Holder }
 }
 
-export function accountsApp(house: House, attempts: Attempts): Hono<WithHolder> {
+export function accountsApp(house: House): Hono<WithHolder> {
   const app = new Hono<WithHolder>()
   answerFailures(app)
 
@@ -61,7 +60,7 @@ export function accountsApp(house: House, attempts: Attempts): Hono<WithHolder> 
 
   app.post('/auth/2fa/verify', async c => {
     const { code } = await readBody(c, z.object({ code: z.string().max(20) }))
-    await verifyCode(house, attempts, c.get('holder'), code)
+    await verifyCode(house, c.get('holder'), code)
     return c.json({ data: {} })
   })
 

@@ -1,35 +1,31 @@
 // Slows down guessing: after a few misses, each further one doubles the wait for the next try.
 
+import type { House } from '../house'
+import { follow, take } from '../storage/passing'
+
 const FREE_TRIES = 5
 const FIRST_WAIT_MS = 15_000
 const LONGEST_WAIT_MS = 15 * 60_000
-const MOST_KEPT = 10_000
+const MISSES = 'misses'
 
-export interface Attempts {
-  /** Milliseconds until the next try is allowed. 0 counts as that try, which is a miss until `succeeded` says otherwise. */
-  next(key: string): number
-  succeeded(key: string): void
+interface Misses {
+  count: number
+  until: number
 }
 
-export function attempts(now: () => Date): Attempts {
-  const misses = new Map<string, { count: number; until: number }>()
-  return {
-    next(key) {
-      const time = now().getTime()
-      const known = misses.get(key)
-      if (known && known.until > time) return known.until - time
-      // Whoever has kept away for longer than the longest wait begins anew.
-      const count = known && known.until + LONGEST_WAIT_MS > time ? known.count + 1 : 1
-      const wait =
-        count < FREE_TRIES ? 0 : Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (count - FREE_TRIES))
-      misses.delete(key)
-      misses.set(key, { count, until: time + wait })
-      const oldest = misses.keys().next()
-      if (misses.size > MOST_KEPT && !oldest.done) misses.delete(oldest.value)
-      return 0
-    },
-    succeeded(key) {
-      misses.delete(key)
-    },
-  }
+/** Whether there may be a try now. It counts as a miss until `succeeded` says otherwise. */
+export async function mayTry(house: House, key: string): Promise<boolean> {
+  const now = house.now().getTime()
+  let may = true
+  await follow<Misses>(house, MISSES, key, known => {
+    may = !known || known.until <= now
+    if (!may) return null
+    const count = (known?.count ?? 0) + 1
+    const wait = count < FREE_TRIES ? 0 : Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (count - FREE_TRIES))
+    // Whoever then keeps away for as long as the longest wait begins anew.
+    return { value: { count, until: now + wait }, lastsMs: wait + LONGEST_WAIT_MS }
+  })
+  return may
 }
+
+export const succeeded = (house: House, key: string): Promise<unknown> => take(house, MISSES, key)

@@ -5,29 +5,32 @@ import { Hono } from 'hono'
 import type { House } from '../house'
 import { answerFailures } from '../http/answers'
 import { Refusal } from '../http/refusal'
+import { follow, take } from '../storage/passing'
 import { givenEmail } from './email'
 import { isInvited, makeLink } from './links'
 import { accountOf } from './sign-in'
 
+const ASKED = 'forgotten password'
 const LASTS_MS = 30 * 60_000
 const AGAIN_MS = 60_000
 
 export function forgottenApp(house: House): Hono {
   const app = new Hono()
   answerFailures(app)
-  const asked = new Map<string, number>()
   app.post('/forgot-password', async c => {
     const email = await givenEmail(c)
-    const now = house.now().getTime()
-    for (const [address, at] of asked) if (at + AGAIN_MS <= now) asked.delete(address)
     // Embedded, each one opens the browser, whoever it is for.
     const turn = house.embedded ? '' : email
-    if (asked.has(turn)) throw new Refusal('rate_limited', 'Wait a minute before you ask for another link.')
-    asked.set(turn, now)
+    let again = false
+    await follow<true>(house, ASKED, turn, asked => {
+      again = asked === true
+      return again ? null : { value: true, lastsMs: AGAIN_MS }
+    })
+    if (again) throw new Refusal('rate_limited', 'Wait a minute before you ask for another link.')
     const sending = sendLink(house, email)
     if (house.embedded) {
-      await sending.catch(error => {
-        asked.delete(turn)
+      await sending.catch(async error => {
+        await take(house, ASKED, turn)
         throw error
       })
     } else {

@@ -3,14 +3,13 @@
 
 import { type Context, Hono } from 'hono'
 import type { House } from '../house'
-import type { Attempts } from './attempts'
 import { openSession, renewSession } from './sessions'
 import { signInWithPassword } from './sign-in'
 import { TOKEN_SECONDS } from './tokens'
 
 const refuse = (c: Context, message: string) => c.json({ error: { code: 400, message } }, 400)
 
-export function identityApp(house: House, attempts: Attempts): Hono {
+export function identityApp(house: House): Hono {
   const app = new Hono()
   app.post('/accounts:signInWithPassword', async c => {
     // A page on the web can send a form without asking, but not this.
@@ -19,7 +18,6 @@ export function identityApp(house: House, attempts: Attempts): Hono {
     const given = await c.req.json().catch(() => null)
     const account = await signInWithPassword(
       house,
-      attempts,
       { email: given?.email, password: given?.password },
       house.embedded,
     )

@@ -3,7 +3,7 @@
 
 import type { House } from '../house'
 import { type Db, takeTurns } from '../storage/database'
-import type { Attempts } from './attempts'
+import { mayTry, succeeded } from './attempts'
 import { Email } from './email'
 import { addAccount } from './links'
 import { hashPassword, PASSWORD_LENGTH, passwordMatches } from './passwords'
@@ -18,7 +18,6 @@ export type SignInRefusal =
 
 export async function signInWithPassword(
   house: House,
-  attempts: Attempts,
   given: { email: unknown; password: unknown },
   /** Whether the application asks that this server is embedded in, and nobody else can. */
   mayBeFirst: boolean,
@@ -30,12 +29,12 @@ export async function signInWithPassword(
   if (typeof password !== 'string' || !password || password.length > PASSWORD_LENGTH.max)
     return 'MISSING_PASSWORD'
   const tries = triesOf(email, mayBeFirst)
-  if (attempts.next(tries) > 0) return 'TOO_MANY_ATTEMPTS_TRY_LATER'
+  if (!(await mayTry(house, tries))) return 'TOO_MANY_ATTEMPTS_TRY_LATER'
 
   const known = await accountOf(house.db, email)
   const first = mayBeFirst && !(await anyWorkspace(house.db))
   if ((known || !first) && (await passwordMatches(password, known?.password ?? null, house.passwordCost))) {
-    attempts.succeeded(tries)
+    await succeeded(house, tries)
     return known?.is_active ? toAccount(known) : 'USER_DISABLED'
   }
   if (!first) return 'INVALID_LOGIN_CREDENTIALS'
@@ -50,7 +49,7 @@ export async function signInWithPassword(
     return addAccount(tx, email, hash, house.now())
   })
   if (!account) return 'INVALID_LOGIN_CREDENTIALS'
-  attempts.succeeded(tries)
+  await succeeded(house, tries)
   return toAccount(account)
 }
 
@@ -59,8 +58,8 @@ const triesOf = (email: string, fromApplication: boolean) =>
   fromApplication ? `application ${email}` : email
 
 /** Whoever has a new password needn't wait for their tries with the old one. */
-export function forgiveMisses(attempts: Attempts, email: string): void {
-  for (const fromApplication of [true, false]) attempts.succeeded(triesOf(email, fromApplication))
+export async function forgiveMisses(house: House, email: string): Promise<void> {
+  for (const fromApplication of [true, false]) await succeeded(house, triesOf(email, fromApplication))
 }
 
 export const accountOf = (db: Db, email: string) =>

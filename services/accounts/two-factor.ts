@@ -3,7 +3,7 @@
 import { randomInt } from 'node:crypto'
 import { type House, hashOf } from '../house'
 import { Refusal } from '../http/refusal'
-import type { Attempts } from './attempts'
+import { mayTry, succeeded } from './attempts'
 import type { Holder } from './callers'
 
 const RESEND_MS = 60_000
@@ -39,8 +39,8 @@ export async function sendCode(house: House, holder: Holder): Promise<void> {
   })
 }
 
-export async function verifyCode(house: House, attempts: Attempts, holder: Holder, code: string) {
-  if (attempts.next(`code ${holder.id}`) > 0) {
+export async function verifyCode(house: House, holder: Holder, code: string) {
+  if (!(await mayTry(house, `code ${holder.id}`))) {
     throw new Refusal('rate_limited', 'Too many attempts. Ask for a new code.')
   }
   const accepted = await house.db
@@ -53,7 +53,7 @@ export async function verifyCode(house: House, attempts: Attempts, holder: Holde
   if (!accepted.numUpdatedRows) {
     throw new Refusal('validation_failed', 'This code is wrong or has expired. Check the latest mail.')
   }
-  attempts.succeeded(`code ${holder.id}`)
+  await succeeded(house, `code ${holder.id}`)
 }
 
 const codeHash = (holder: Holder, code: string) => hashOf(`${holder.session_id} ${code.trim()}`)

@@ -1,22 +1,35 @@
-// A request that carries a key is carried out once: the same key gets the first answer again for a day.
+// A request that carries a key is carried out once: the same key gets the first answer again for a day. The key is
+// stored before the work begins, so that this also holds while the answer isn't there yet, and for a second server.
 
+import { randomUUID } from 'node:crypto'
 import type { MiddlewareHandler } from 'hono'
+import { sql, type UpdateObject } from 'kysely'
 import type { House } from '../house'
+import { clock, engineOf } from '../storage/database'
+import type { Tables } from '../storage/tables'
 import type { Vars } from './caller'
 import { Refusal } from './refusal'
 
 const KEPT_MS = 24 * 60 * 60 * 1000
 const KEY_LENGTH = 200
+/** How long a server that works on a request may keep silent, until another one takes it for dead. */
+const SILENCE_MS = 20_000
+const LOOK_MS = 50
+const UNANSWERED = { status: 0, body: '' }
 
 export function onceByKey(house: House): MiddlewareHandler<Vars> {
-  const underWay = new Map<string, Promise<void>>()
+  const { db } = house
+  const server = randomUUID()
+  const soon = sql<number>`${clock(db)} + ${SILENCE_MS}`
+  // A file has one server at a time: whoever else began something there is gone.
+  const isGone = engineOf(db) === 'sqlite' ? sql<boolean>`true` : sql<boolean>`answers.until < ${clock(db)}`
   let swept = 0
 
   const sweep = async () => {
     const now = house.now().getTime()
     if (now - swept < KEPT_MS / 24) return
     swept = now
-    await house.db
+    await db
       .deleteFrom('answers')
       .where('at', '<', new Date(now - KEPT_MS).toISOString())
       .execute()
@@ -27,49 +40,61 @@ export function onceByKey(house: House): MiddlewareHandler<Vars> {
     if (!key || c.req.method === 'GET') return next()
     if (key.length > KEY_LENGTH) throw new Refusal('validation_failed', 'The idempotency key is too long.')
 
-    const workspace = c.get('caller').workspaceId
     const request = `${c.req.method} ${c.req.path}`
-    const place = `${workspace} ${key}`
-    while (underWay.has(place)) await underWay.get(place)
-    let finished = () => {}
-    underWay.set(
-      place,
-      new Promise(resolve => {
-        finished = resolve
-      }),
-    )
-    try {
-      const known = await house.db
-        .selectFrom('answers')
-        .selectAll()
-        .where('workspace_id', '=', workspace)
-        .where('key', '=', key)
-        .executeTakeFirst()
-      if (known) {
-        if (known.request !== request) {
-          throw new Refusal('conflict', 'This idempotency key was used for another request.')
-        }
-        return c.body(known.body, known.status as 200, { 'content-type': 'application/json' })
-      }
-
-      await next()
-      // A refusal is not kept: the next try with the same key may succeed.
-      if (!c.res.ok) return
-      await house.db
+    const place = { workspace_id: c.get('caller').workspaceId, key }
+    const begin = () =>
+      db
         .insertInto('answers')
-        .values({
-          workspace_id: workspace,
-          key,
-          request,
-          status: c.res.status,
-          body: await c.res.clone().text(),
-          at: house.now().toISOString(),
-        })
-        .execute()
-      await sweep()
-    } finally {
-      underWay.delete(place)
-      finished()
+        .values({ ...place, request, server, until: soon, ...UNANSWERED, at: house.now().toISOString() })
+        .onConflict(known =>
+          known
+            .columns(['workspace_id', 'key'])
+            .doUpdateSet({ server, until: soon })
+            .where('answers.request', '=', request)
+            .where('answers.status', '=', UNANSWERED.status)
+            .where('answers.server', '<>', server)
+            .where(isGone),
+        )
+        .returning('key')
+        .executeTakeFirst()
+
+    while (!(await begin())) {
+      const known = await db
+        .selectFrom('answers')
+        .select(['request', 'status', 'body'])
+        .where(row => row.and(place))
+        .executeTakeFirst()
+      if (known && known.request !== request) {
+        throw new Refusal('conflict', 'This idempotency key was used for another request.')
+      }
+      if (known && known.status !== UNANSWERED.status) {
+        return known.body
+          ? c.body(known.body, known.status as 200, { 'content-type': 'application/json' })
+          : c.body(null, known.status as 204)
+      }
+      await new Promise(resolve => setTimeout(resolve, LOOK_MS))
     }
+
+    const mine = { ...place, server }
+    const change = (to: UpdateObject<Tables, 'answers'>) =>
+      db
+        .updateTable('answers')
+        .set(to)
+        .where(row => row.and(mine))
+        .execute()
+    const alive = setInterval(() => void change({ until: soon }).catch(() => {}), SILENCE_MS / 4)
+    try {
+      await next()
+    } finally {
+      clearInterval(alive)
+    }
+    // A refusal is not kept: the next try with the same key may succeed.
+    if (c.res.ok) await change({ status: c.res.status, body: await c.res.clone().text() })
+    else
+      await db
+        .deleteFrom('answers')
+        .where(row => row.and(mine))
+        .execute()
+    await sweep()
   }
 }

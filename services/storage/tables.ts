@@ -11,7 +11,20 @@ interface HouseTables {
   /** Told by their files' names. With others, nobody could read their secrets any more. */
   installation_keys: { file: string; fingerprint: string }
   /** Answers to requests that carried an idempotency key: the same key is answered the same. */
-  answers: { workspace_id: string; key: string; request: string; status: number; body: string; at: string }
+  answers: {
+    workspace_id: string
+    key: string
+    request: string
+    /** 0: somebody works on it. */
+    status: number
+    body: string
+    at: string
+    /** Which process works on it, and until when it counts as alive without another word, by the database's clock. */
+    server: string
+    until: number
+  }
+  /** See passing.ts. Its times are those of the servers, in ms. */
+  passing: { place: string; name: string; value: string; until: number }
 }
 
 export interface Tables extends HouseTables, AccountTables, PipelineTables, DeliveryTables, TeamTables {}

@@ -11,6 +11,7 @@ import { notFound, Refusal } from '../http/refusal'
 import { asDriver } from '../pipeline/store'
 import { offerUpload, readContent } from '../storage/contents'
 import { type Db, hold } from '../storage/database'
+import { keep, keptIn, take } from '../storage/passing'
 import { attach, SentAttachment, withCurrentStages } from './attachments'
 import { conversationFor } from './conversations'
 import type { TeamTables } from './tables'
@@ -45,7 +46,7 @@ export function messageRoutes(app: App, house: House): void {
       data: messages,
       meta: {
         page: { hasMore, nextCursor: hasMore ? (messages[0]?.cursor ?? null) : null },
-        typing: typing.in(id, caller),
+        typing: await typing.in(id, caller),
       },
     })
   })
@@ -55,13 +56,13 @@ export function messageRoutes(app: App, house: House): void {
     const sent = await readBody(c, Sent)
     const { id } = await conversationFor(db, caller, c.req.param('id'))
     const row = await send(house, caller, id, { ...sent, clientId: sent.clientId ?? newId('msg') })
-    typing.stopped(id, caller)
+    await typing.stopped(id, caller)
     return answer(c, messageRecord(row), 201)
   })
 
   app.post('/team/conversations/:id/typing', async c => {
     const { id } = await conversationFor(db, c.get('caller'), c.req.param('id'))
-    typing.seen(id, c.get('caller'))
+    await typing.seen(id, c.get('caller'))
     return c.body(null, 204)
   })
 
@@ -173,22 +174,18 @@ function send(
   })
 }
 
-/** Who is typing where. It is over so soon that nothing keeps it. */
+/** Who is typing where. */
 function typists(house: House) {
-  const seen = new Map<string, Map<string, { displayName: string; at: number }>>()
+  const place = (conversation: string) => `typing ${conversation}`
   return {
-    seen(conversation: string, { memberId, displayName }: Caller) {
-      const here = seen.get(conversation) ?? new Map()
-      seen.set(conversation, here.set(memberId, { displayName, at: house.now().getTime() }))
-    },
-    stopped(conversation: string, { memberId }: Caller) {
-      seen.get(conversation)?.delete(memberId)
-    },
-    in(conversation: string, { memberId }: Caller) {
-      const since = house.now().getTime() - TYPING_MS
-      return [...(seen.get(conversation) ?? [])]
-        .filter(([id, { at }]) => id !== memberId && at > since)
-        .map(([id, { displayName }]) => ({ id, displayName }))
+    seen: (conversation: string, { memberId, displayName }: Caller) =>
+      keep(house, place(conversation), memberId, displayName, TYPING_MS),
+    stopped: (conversation: string, { memberId }: Caller) => take(house, place(conversation), memberId),
+    async in(conversation: string, { memberId }: Caller) {
+      const all = await keptIn<string>(house, place(conversation))
+      return all
+        .filter(({ name }) => name !== memberId)
+        .map(({ name, value }) => ({ id: name, displayName: value }))
     },
   }
 }

@@ -4,12 +4,13 @@
 import { createHash, createHmac, timingSafeEqual } from 'node:crypto'
 import { Hono } from 'hono'
 import { z } from 'zod'
-import { type House, hashOf } from '../../house'
+import { type House, hashOf, newSecret } from '../../house'
 import { Refusal } from '../../http/refusal'
-import { oneUse } from '../one-use'
+import { keep, take } from '../../storage/passing'
 import { type Account, openSession, renewSession } from '../sessions'
 import { readToken, TOKEN_SECONDS } from '../tokens'
 
+const CODE = 'code of a program'
 const CODE_LASTS_MS = 60_000
 const SCOPE = 'b2c'
 
@@ -38,12 +39,10 @@ export interface Connections {
   /** The name that the program registered with, or null when it never did. */
   clientName(clientId: string): string | null
   /** Where to send the browser after the user's answer; `account` null refuses. */
-  answer(wish: Wish, account: Account | null): string
+  answer(wish: Wish, account: Account | null): Promise<string>
 }
 
 export function connections(house: House): Connections {
-  const codes = oneUse<{ wish: Wish; account: Account }>(house.now, CODE_LASTS_MS)
-
   // The id carries the name and a seal, so that nothing has to be stored for programs that only ever register.
   const clientId = (name: string) => {
     const text = Buffer.from(name).toString('base64url')
@@ -107,7 +106,7 @@ export function connections(house: House): Connections {
       const renewed = await renewSession(house, refreshToken, 'mcp')
       return renewed ? tokens(renewed.idToken, refreshToken) : c.json({ error: 'invalid_grant' }, 400)
     }
-    const granted = codes.take(form.get('code') ?? '')
+    const granted = await take<{ wish: Wish; account: Account }>(house, CODE, hashOf(form.get('code') ?? ''))
     const proof = createHash('sha256')
       .update(form.get('code_verifier') ?? '')
       .digest('base64url')
@@ -142,12 +141,15 @@ export function connections(house: House): Connections {
   return {
     app,
     clientName,
-    answer(wish, account) {
+    async answer(wish, account) {
       if (!clientName(wish.client_id))
         throw new Refusal('validation_failed', 'This program isn’t known here.')
       const address = new URL(wish.redirect_uri)
-      if (account) address.searchParams.set('code', codes.hand({ wish, account }))
-      else address.searchParams.set('error', 'access_denied')
+      if (account) {
+        const code = newSecret()
+        await keep(house, CODE, hashOf(code), { wish, account }, CODE_LASTS_MS)
+        address.searchParams.set('code', code)
+      } else address.searchParams.set('error', 'access_denied')
       if (wish.state !== undefined) address.searchParams.set('state', wish.state)
       return address.href
     },

@@ -22,7 +22,7 @@ const device = (
 }
 const client = (given = {}) =>
   Buffer.from(JSON.stringify({ type: 'webauthn.get', challenge: 'asked', origin: ORIGIN, ...given }))
-const question = { origin: ORIGIN, asked: (challenge: string) => challenge === 'asked' }
+const question = { origin: ORIGIN, asked: async (challenge: string) => challenge === 'asked' }
 
 const kinds = {
   'P-256': generateKeyPairSync('ec', { namedCurve: 'P-256' }),
@@ -32,12 +32,15 @@ const kinds = {
 
 test.each(Object.entries(kinds))(
   'a %s passkey is stored and recognised',
-  (name, { publicKey, privateKey }) => {
+  async (name, { publicKey, privateKey }) => {
     const spki = publicKey.export({ type: 'spki', format: 'der' })
     const made = { id: 'AQID', clientData: client({ type: 'webauthn.create' }), publicKey: spki }
-    const stored = acceptPasskey({ ...made, authenticatorData: device({ id: 'AQID', uses: 1 }) }, question)
+    const stored = await acceptPasskey(
+      { ...made, authenticatorData: device({ id: 'AQID', uses: 1 }) },
+      question,
+    )
     expect(stored).toMatchObject({ id: 'AQID', uses: 1 })
-    expect(acceptPasskey({ ...made, authenticatorData: device({ id: 'AQIE' }) }, question)).toBeNull()
+    expect(await acceptPasskey({ ...made, authenticatorData: device({ id: 'AQIE' }) }, question)).toBeNull()
 
     const answer = (authenticatorData: Buffer<ArrayBuffer>, clientData = client()) => ({
       id: 'AQID',
@@ -52,7 +55,7 @@ test.each(Object.entries(kinds))(
       ),
     })
     const uses = (given: ReturnType<typeof answer>) => stored && passkeyUses(given, stored, question)
-    expect(uses(answer(device({ uses: 2 })))).toBe(2)
+    expect(await uses(answer(device({ uses: 2 })))).toBe(2)
 
     const good = answer(device({ uses: 2 }))
     const refused = {
@@ -66,6 +69,6 @@ test.each(Object.entries(kinds))(
       'signed over something else': { ...good, authenticatorData: device({ uses: 3 }) },
       'not readable': { ...good, clientData: Buffer.from('{') },
     }
-    for (const [what, given] of Object.entries(refused)) expect(uses(given), what).toBeNull()
+    for (const [what, given] of Object.entries(refused)) expect(await uses(given), what).toBeNull()
   },
 )

@@ -28,7 +28,7 @@ export interface Question {
   /** Where the browser must have been. */
   origin: string
   /** Whether this challenge was asked, and not answered before. */
-  asked(challenge: string): boolean
+  asked(challenge: string): Promise<boolean>
 }
 
 export interface StoredPasskey {
@@ -37,23 +37,23 @@ export interface StoredPasskey {
 }
 
 /** The passkey to store, or null when anything about it isn't as it must be. */
-export function acceptPasskey(
+export async function acceptPasskey(
   given: z.infer<typeof NewPasskey>,
   question: Question,
-): (StoredPasskey & { id: string }) | null {
-  const device = checked(given, 'webauthn.create', question)
+): Promise<(StoredPasskey & { id: string }) | null> {
+  const device = await checked(given, 'webauthn.create', question)
   if (!device?.credentialId || device.credentialId !== given.id) return null
   const key = readKey(given.publicKey)
   return key && { id: given.id, publicKey: given.publicKey.toString('base64'), uses: device.uses }
 }
 
 /** How often the passkey has been used now, or null when its answer isn't good. */
-export function passkeyUses(
+export async function passkeyUses(
   given: z.infer<typeof PasskeyAnswer>,
   stored: StoredPasskey,
   question: Question,
-): number | null {
-  const device = checked(given, 'webauthn.get', question)
+): Promise<number | null> {
+  const device = await checked(given, 'webauthn.get', question)
   const key = readKey(Buffer.from(stored.publicKey, 'base64'))
   if (!device || !key) return null
   const signed = Buffer.concat([given.authenticatorData, sha256(given.clientData)])
@@ -76,14 +76,14 @@ const PRESENT = 0x01
 const VERIFIED = 0x04
 const WITH_CREDENTIAL = 0x40
 
-function checked(
+async function checked(
   given: { clientData: Buffer; authenticatorData: Buffer },
   type: string,
   question: Question,
-): { uses: number; credentialId: string | null } | null {
+): Promise<{ uses: number; credentialId: string | null } | null> {
   const client = readClientData(given.clientData)
   if (!client || client.type !== type || client.origin !== question.origin || client.crossOrigin) return null
-  if (!question.asked(client.challenge)) return null
+  if (!(await question.asked(client.challenge))) return null
 
   const data = given.authenticatorData
   if (data.length < 37 || !data.subarray(0, 32).equals(sha256(new URL(question.origin).hostname))) return null

@@ -2,15 +2,14 @@
 
 import { type Context, Hono } from 'hono'
 import { z } from 'zod'
-import { type House, portalAddress } from '../../house'
+import { type House, newSecret, portalAddress } from '../../house'
 import { answerFailures } from '../../http/answers'
 import { readBody } from '../../http/body'
 import { Refusal } from '../../http/refusal'
-import type { Attempts } from '../attempts'
+import { keep, take } from '../../storage/passing'
 import { type Holder, holderOf, isComplete, signedOut } from '../callers'
 import { Email } from '../email'
 import { useLink } from '../links'
-import { oneUse } from '../one-use'
 import { PASSWORD_LENGTH } from '../passwords'
 import { openSession } from '../sessions'
 import { forgiveMisses, signInWithPassword, toAccount } from '../sign-in'
@@ -18,6 +17,7 @@ import { sendCode, verifyCode } from '../two-factor'
 import { type Connections, Wish } from './connections'
 import { acceptPasskey, NewPasskey, PasskeyAnswer, passkeyUses } from './passkeys'
 
+const CHALLENGE = 'challenge'
 const CHALLENGE_LASTS_MS = 5 * 60_000
 
 interface WithHolder {
@@ -46,12 +46,19 @@ const SIGN_IN_REFUSED = {
   USER_DISABLED: 'This account is deactivated.',
 }
 
-export function portalApi(house: House, attempts: Attempts, programs: Connections): Hono<WithHolder> {
+export function portalApi(house: House, programs: Connections): Hono<WithHolder> {
   const api = new Hono<WithHolder>()
   answerFailures(api)
   const origin = portalAddress(house)
-  const challenges = oneUse<true>(house.now, CHALLENGE_LASTS_MS)
-  const question = { origin, asked: (challenge: string) => challenges.take(challenge) ?? false }
+  const question = {
+    origin,
+    asked: async (challenge: string) => (await take(house, CHALLENGE, challenge)) === true,
+  }
+  const newChallenge = async () => {
+    const challenge = newSecret()
+    await keep(house, CHALLENGE, challenge, true, CHALLENGE_LASTS_MS)
+    return challenge
+  }
 
   api.use(async (c, next) => {
     // Browsers always say where a post comes from.
@@ -63,19 +70,19 @@ export function portalApi(house: House, attempts: Attempts, programs: Connection
 
   api.post('/password', async c => {
     const { link, email, password } = await readBody(c, Chosen)
-    forgiveMisses(attempts, await useLink(house, link, { email: email ?? null, password }))
+    await forgiveMisses(house, await useLink(house, link, { email: email ?? null, password }))
     return c.json({ data: {} })
   })
 
   api.post('/sign-in', async c => {
-    const account = await signInWithPassword(house, attempts, await readBody(c, Credentials), false)
+    const account = await signInWithPassword(house, await readBody(c, Credentials), false)
     if (typeof account === 'string') throw new Refusal('sign_in_refused', SIGN_IN_REFUSED[account])
     const { idToken } = await openSession(house, account, 'portal')
     const holder = await holderOf(house, `Bearer ${idToken}`, 'portal')
     return c.json({ data: { token: idToken, codeDue: !isComplete(holder) } })
   })
 
-  api.post('/passkeys/question', c => c.json({ data: { challenge: challenges.hand(true) } }))
+  api.post('/passkeys/question', async c => c.json({ data: { challenge: await newChallenge() } }))
 
   api.post('/passkeys/sign-in', async c => {
     const given = await readBody(c, PasskeyAnswer)
@@ -87,7 +94,7 @@ export function portalApi(house: House, attempts: Attempts, programs: Connection
       .where('passkeys.id', '=', given.id)
       .where('users.is_active', '=', 1)
       .executeTakeFirst()
-    const uses = stored && passkeyUses(given, stored, question)
+    const uses = stored && (await passkeyUses(given, stored, question))
     if (stored === undefined || uses == null) {
       throw new Refusal('sign_in_refused', 'This passkey isn’t known here. Use another way to sign in.')
     }
@@ -115,7 +122,7 @@ export function portalApi(house: House, attempts: Attempts, programs: Connection
 
   api.post('/code/verify', async c => {
     const { code } = await readBody(c, z.object({ code: z.string().max(20) }))
-    await verifyCode(house, attempts, c.get('holder'), code)
+    await verifyCode(house, c.get('holder'), code)
     return c.json({ data: {} })
   })
 
@@ -163,12 +170,12 @@ export function portalApi(house: House, attempts: Attempts, programs: Connection
   })
 
   api.post('/allow', async c => {
-    const address = programs.answer(await readBody(c, Wish), toAccount(c.get('holder')))
+    const address = await programs.answer(await readBody(c, Wish), toAccount(c.get('holder')))
     return c.json({ data: { address } })
   })
 
   api.post('/refuse', async c => {
-    return c.json({ data: { address: programs.answer(await readBody(c, Wish), null) } })
+    return c.json({ data: { address: await programs.answer(await readBody(c, Wish), null) } })
   })
 
   api.post('/passkeys/challenge', async c => {
@@ -176,7 +183,7 @@ export function portalApi(house: House, attempts: Attempts, programs: Connection
     const passkeys = await passkeysOf(house, holder)
     return c.json({
       data: {
-        challenge: challenges.hand(true),
+        challenge: await newChallenge(),
         person: toAccount(holder),
         passkeys: passkeys.map(row => row.id),
       },
@@ -184,7 +191,7 @@ export function portalApi(house: House, attempts: Attempts, programs: Connection
   })
 
   api.post('/passkeys', async c => {
-    const passkey = acceptPasskey(await readBody(c, NewPasskey), question)
+    const passkey = await acceptPasskey(await readBody(c, NewPasskey), question)
     if (!passkey) throw new Refusal('passkey_refused', 'This passkey couldn’t be added. Try again.')
     await house.db
       .insertInto('passkeys')

@@ -5,7 +5,6 @@ import font from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2
 import { Hono } from 'hono'
 import { type House, portalAddress } from '../../house'
 import { answerFailures } from '../../http/answers'
-import type { Attempts } from '../attempts'
 import { linkOf, PASSWORD_PAGE } from '../links'
 import { connections, Wish } from './connections'
 import { accountPage, allowPage, messagePage, passkeyPage, passwordPage } from './pages'
@@ -22,7 +21,7 @@ const FILES = [
 /** Where the application waits for its sign-in. Tokens go nowhere else. */
 const CALLBACK = /^http:\/\/127\.0\.0\.1:([1-9]\d{0,4})\/done$/
 
-export function portalApp(house: House, attempts: Attempts): Hono {
+export function portalApp(house: House): Hono {
   const app = new Hono()
   answerFailures(app)
   const origin = portalAddress(house)
@@ -88,7 +87,7 @@ export function portalApp(house: House, attempts: Attempts): Hono {
     return c.html(messagePage('This request can’t be used', text), 400)
   })
 
-  app.route('/account/api', portalApi(house, attempts, programs))
+  app.route('/account/api', portalApi(house, programs))
   return app
 }
 

@@ -8,6 +8,8 @@ import { drives } from './006-drives'
 import { projectSource } from './007-project-source'
 import { installationKeys } from './008-installation-keys'
 import { polls } from './009-polls'
+import { requests } from './010-requests'
+import { passing } from './011-passing'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -20,4 +22,6 @@ export const MIGRATIONS: readonly Migration[] = [
   projectSource,
   installationKeys,
   polls,
+  requests,
+  passing,
 ]
