@@ -40,12 +40,16 @@ export function launcherFor(platform: string, folder: string, name: string, star
 
 const batchText = (text: string) => text.replaceAll('%', '%%')
 
-/** Written anew when the application has moved, or runs on another Node.js. */
+/** Written anew when the application has moved, or runs on another Node.js. Without it everything else still works. */
 export function writeLauncher({ path, text }: Launcher): void {
   if (text === null || readText(path) === text) return
-  mkdirSync(dirname(path), { recursive: true })
-  writeFileSync(path, text)
-  chmodSync(path, 0o755)
+  try {
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, text)
+    chmodSync(path, 0o755)
+  } catch (error) {
+    console.warn(`[plovin] Links can’t open the application: ${(error as Error).message}`)
+  }
 }
 
 function readText(path: string): string | null {

@@ -1,5 +1,29 @@
 import { expect, test } from 'vitest'
+import type { Services } from '../../services'
 import { startApplication } from './application'
+
+/** As the same person’s other computer does: it asks the services itself. */
+async function startElsewhere({ addresses }: Services, projectId: string) {
+  const post = async (url: string, body: object, token = '') => {
+    const headers = {
+      'content-type': 'application/json',
+      'idempotency-key': 'elsewhere',
+      authorization: `Bearer ${token}`,
+    }
+    const answer = await fetch(url, { method: 'POST', headers, body: JSON.stringify(body) })
+    return answer.json()
+  }
+  const { idToken } = await post(`${addresses.PLOVIN_FIREBASE_IDENTITY_URL}/accounts:signInWithPassword`, {
+    email: 'ines@halden.example',
+    password: 'correct horse battery',
+    returnSecureToken: true,
+  })
+  return post(
+    `${addresses.PLOVIN_PIPELINE_API_URL}/projects/${projectId}/stages/1/runs`,
+    { trigger: 'user' },
+    idToken,
+  )
+}
 
 test('a run of a project’s first stage is seen, followed and stopped on its pipeline', async () => {
   const application = await startApplication()
@@ -13,34 +37,28 @@ test('a run of a project’s first stage is seen, followed and stopped on its pi
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'No projects yet' }).waitFor()
 
-  /** What another device of the team would do. */
-  const elsewhere = (what: 'create' | 'start') =>
-    page.evaluate(async act => {
-      const { pipeline } = window.plovin!
-      if (act === 'create') {
-        return pipeline.createProject({
-          name: 'Tidewatch',
-          premise: 'Warn of storm and tide.',
-          template: 'standard',
-          source: {
-            mode: 'existing',
-            repositoryName: 'halden/tidewatch',
-            repositoryUrl: 'https://github.com/halden/tidewatch',
-          },
-        })
-      }
-      const projects = await pipeline.listProjects()
-      return projects.ok ? pipeline.startStage(projects.data[0]!.id, 1) : projects
-    }, what)
-
-  expect(await elsewhere('create')).toMatchObject({ ok: true })
+  const created = await page.evaluate(() =>
+    window.plovin!.pipeline.createProject({
+      name: 'Tidewatch',
+      premise: 'Warn of storm and tide.',
+      template: 'standard',
+      source: {
+        mode: 'existing',
+        repositoryName: 'halden/tidewatch',
+        repositoryUrl: 'https://github.com/halden/tidewatch',
+      },
+    }),
+  )
+  if (!created.ok) throw new Error(created.error.message)
   await page.getByRole('link', { name: 'Templates' }).click()
   await page.getByRole('link', { name: 'Projects' }).click()
   await button('Open').click()
   await stage.getByText('No runs yet.').waitFor()
   await stage.getByText('Not started').waitFor()
 
-  expect(await elsewhere('start')).toMatchObject({ ok: true, data: { number: 1, status: 'queued' } })
+  expect(await startElsewhere(application.services, created.data.id)).toMatchObject({
+    data: { number: 1, status: 'queued' },
+  })
   await page.getByRole('link', { name: 'Templates' }).click()
   await page.getByRole('link', { name: 'Pipeline' }).click()
   await stage.getByText('Run #1 · queued by ines').waitFor()
