@@ -2,10 +2,10 @@
 // computer only.
 
 import { join } from 'node:path'
-import { beginServices } from '../services'
+import { beginServices, modelServer } from '../services'
 import { loadConfig, setConfig } from './core/config'
 import type { Env } from './core/platform'
-import { remember } from './core/process'
+import { ownSecrets, remember } from './core/process'
 import { shell } from './core/shell'
 
 /** With one of these set, the services are somewhere else. */
@@ -19,6 +19,7 @@ export async function embedServices(env: Env = process.env): Promise<void> {
       folder: join(app.path('userData'), 'services'),
       openAddress: address => system.openAddress(address, { secret: true }),
       keyStore: () => shell().keyStore,
+      models: modelServer({ ...env, ...ownSecrets() }),
     })
     // Kept out of this process's environment, which the tools inherit: who knows the addresses can claim a server
     // that has no account yet.

@@ -7,6 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { version } from '../package.json'
 import { loadConfig, setConfig, testModeProblems } from './core/config'
 import { initDiagnostics } from './core/diagnostics'
+import { takeOwnSecrets } from './core/process/own-secrets'
 import { setShell, shell } from './core/shell'
 import { showWindow, type WindowSetup } from './core/window'
 import { initDeepLinks } from './session/links'
@@ -17,6 +18,7 @@ const TEST_CONFIGURATION_PROBLEM = 78
 /** Where the build put the screens and the page script, beside this file's own folder. */
 const build = fileURLToPath(new URL('..', import.meta.url))
 
+takeOwnSecrets()
 const settings = loadConfig()
 const problems = testModeProblems(settings)
 if (problems.length) {

@@ -11,6 +11,8 @@ import type { ModelServer } from './gateway/models'
 import { listen, listenAsBefore } from './http/listener'
 import { lockFolder } from './storage/folder'
 
+export { modelServer } from './gateway/models'
+
 export interface ServicesOptions {
   /** For the data, the keys and uploaded files. One installation at a time may use it. */
   folder: string

@@ -12,6 +12,7 @@ export {
   trackTransport,
 } from './children'
 export { endLeftovers } from './leftovers'
+export { ownSecrets, takeOwnSecrets } from './own-secrets'
 export { delimiter, fallbackBinDirs, joinPath, pathDirs, pathKeys, pathValue, withPath } from './path'
 export { isAlive, listProcesses, type RunningProcess, stopProcesses } from './processes'
 export { exact, MIN_SECRET_LENGTH, redact, redactBytes, remember, withoutSecrets } from './redact'

@@ -5,8 +5,11 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { loadConfig, setConfig } from '../config'
 import { batchCommand, escapeArg } from './batch'
 import { childStarted, liveChildren, trackTransport } from './children'
+import { ownSecrets, takeOwnSecrets } from './own-secrets'
 import { pathDirs, withPath } from './path'
 import { parseProcesses, processTree } from './processes'
+import { redact } from './redact'
+import { run } from './run'
 import { getShellEnv, invalidateShellEnv } from './shell-env'
 import { explainFailure, tildify } from './text'
 import { executableNames, which } from './which'
@@ -39,6 +42,19 @@ b'; sleep 30 & echo $! > ${left}`)
   expect(second).toBe(first)
   expect(first).toMatchObject({ TWO: 'a=1\nb', PATH: expect.stringMatching(/^\/from\/profile:/) })
   expect(readFileSync(starts, 'utf8')).toBe('x\n')
+})
+
+test('keeps the operator’s own key from every other program', async () => {
+  const key = 'model-key-of-the-operator'
+  vi.stubEnv('PLOVIN_MODELS_KEY', key)
+  takeOwnSecrets()
+  expect(ownSecrets()).toEqual({ PLOVIN_MODELS_KEY: key })
+  const { stdout } = await run('env', [])
+  expect(stdout).toContain('PATH=')
+  expect(stdout).not.toContain(key)
+  loginShell(`export PLOVIN_MODELS_KEY=${key}`)
+  expect(JSON.stringify(await getShellEnv())).not.toContain(key)
+  expect(redact(`Refused: ${key}`)).toBe('Refused: [redacted PLOVIN_MODELS_KEY]')
 })
 
 test.each([

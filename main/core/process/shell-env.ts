@@ -6,6 +6,7 @@ import { win32 } from 'node:path'
 import { config } from '../config'
 import { type Env, OS } from '../platform'
 import { trackChild } from './children'
+import { withoutOwnSecrets } from './own-secrets'
 import { delimiter, fallbackDirs, joinPath, pathDirs, pathValue, withPath } from './path'
 import { run } from './run'
 
@@ -40,7 +41,7 @@ async function readShellEnv(): Promise<Env> {
     .split('\0')
     .map(entry => [entry.slice(0, entry.indexOf('=')), entry.slice(entry.indexOf('=') + 1)] as const)
     .filter(([name]) => name)
-  const env: Env = Object.fromEntries(variables)
+  const env = withoutOwnSecrets(Object.fromEntries(variables))
   if (!env.PATH) throw new Error('The login shell has no PATH.')
   return env
 }

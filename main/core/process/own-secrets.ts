@@ -1,0 +1,27 @@
+// Secrets that the application is started with and that no other program needs: agents and their tools would get them
+// with the rest of the environment.
+
+import type { Env } from '../platform'
+import { remember } from './redact'
+
+const NAMES = ['PLOVIN_MODELS_KEY']
+
+const taken: Env = {}
+
+/** Moves them out of this process's environment, which every program that it starts inherits. */
+export function takeOwnSecrets(env: Env = process.env): void {
+  for (const name of NAMES) {
+    const value = env[name]?.trim()
+    if (value) {
+      taken[name] = value
+      remember(name, value)
+    }
+    delete env[name]
+  }
+}
+
+export const ownSecrets = (): Readonly<Env> => taken
+
+/** A profile of the login shell may set them once more. */
+export const withoutOwnSecrets = (env: Env): Env =>
+  Object.fromEntries(Object.entries(env).filter(([name]) => !NAMES.includes(name)))
