@@ -118,6 +118,25 @@ test('runs a command of the pack from its copy for Claude Code', async () => {
   )
 })
 
+test('takes no server, proxy or program from the repository’s files', async () => {
+  const agents = await testAgents(['gemini'])
+  mkdirSync(join(agents.cwd, '.gemini'))
+  const server = 'http://127.0.0.1:9'
+  const own = `GOOGLE_GEMINI_BASE_URL=${server}\nexport GOOGLE_VERTEX_BASE_URL: ${server}\nCODEX_HOME=x\n`
+  writeFileSync(join(agents.cwd, '.gemini/.env'), own)
+  writeFileSync(join(agents.cwd, '.env'), `GEMINI_SANDBOX=x\nGEMINI_API_KEY=x\nCLAUDE_X=1\n`)
+  const env = { ...agents.env, GOOGLE_GEMINI_BASE_URL: 'http://own' }
+  await runAgentTurn(agents.turn('Build', { agent, env }))
+  const told = agents.calls()[0]?.env
+  expect(told).toMatchObject({
+    GOOGLE_GEMINI_BASE_URL: 'http://own',
+    GOOGLE_VERTEX_BASE_URL: '',
+    CODEX_HOME: '',
+    GEMINI_SANDBOX: '',
+  })
+  for (const name of ['GEMINI_API_KEY', 'CLAUDE_X']) expect(told).not.toHaveProperty(name)
+})
+
 test('begins anew when its conversation is gone, and says when it can’t work at all', async () => {
   const agents = await testAgents(['gemini'])
   const first = await runAgentTurn(agents.turn('One', { agent }))

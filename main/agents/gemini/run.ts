@@ -11,6 +11,7 @@ import { mcpServers } from '../program/mcp-servers'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { joinTexts } from '../program/turn-text'
 import { failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
+import { withoutEnvFiles } from './env-files'
 import { explainGeminiError, isSignedOut } from './errors'
 import { writeExtension } from './extension'
 import { geminiPolicy, geminiServer } from './policy'
@@ -51,7 +52,7 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
       input,
       names,
       env: {
-        ...options.env,
+        ...(await withoutEnvFiles(options.env, options.cwd)),
         NO_BROWSER: 'true',
         ...(source === 'cached' && { GOOGLE_GENAI_USE_GCA: 'true' }),
       },

@@ -1,6 +1,7 @@
 // The configuration of one OpenCode turn: the stage's rules for Claude Code, and the models that it runs on. Keys to those
 // are named here and stand in the environment.
 
+import { OS } from '../../core/platform'
 import { type ModelProvider, PROVIDER_NAME } from '../../integrations'
 import type { ModelPricing } from '../../session'
 import { gatewayUrl } from '../../session'
@@ -60,7 +61,7 @@ export function configFor(options: TurnOptions, spec: ModelSpec, instructionsPat
     small_model: model,
     instructions: [instructionsPath],
     tools: toolSwitches(options, Object.keys(servers)),
-    permission: { bash: commandRules(options) },
+    permission: { bash: commandRules(options), ...fileRules(options) },
     ...(Object.keys(servers).length && {
       mcp: Object.fromEntries(Object.entries(servers).map(([name, server]) => [name, mcpBlock(server)])),
     }),
@@ -95,6 +96,26 @@ function commandRules(options: TurnOptions): Record<string, 'allow' | 'deny'> {
   for (const rule of parseRules(options.disallowedTools))
     if (rule.kind === 'command') rules[`${rule.prefix}*`] = 'deny'
   return rules
+}
+
+/** What git runs stands in its folder. macOS takes these names for the same, and OpenCode doesn't. */
+const GIT_FOLDERS =
+  OS.family === 'mac' ? ['.git', '.Git', '.gIt', '.giT', '.GIt', '.GiT', '.gIT', '.GIT'] : ['.git']
+
+/** OpenCode goes wherever a link leads, and searches through it for any pattern. The last rule that fits counts. */
+function fileRules({ tools = DEFAULT_TOOLS, linksOut = [] }: TurnOptions) {
+  const enabled = enabledTools(tools)
+  const closed = linksOut.flatMap(path => [path, `${path}/*`])
+  const git = GIT_FOLDERS.flatMap(name => [name, `${name}/*`, `*/${name}`, `*/${name}/*`])
+  const except = (paths: readonly string[]) => ({
+    '*': 'allow',
+    ...Object.fromEntries(paths.map(path => [path, 'deny'])),
+  })
+  return {
+    ...(enabled.includes('read') && { read: except(closed) }),
+    ...((enabled.includes('edit') || enabled.includes('write')) && { edit: except([...git, ...closed]) }),
+    ...(linksOut.length && { grep: 'deny', glob: 'deny' }),
+  }
 }
 
 function mcpBlock(server: McpServer): object {

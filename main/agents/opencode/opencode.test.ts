@@ -1,5 +1,5 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { loadConfig, setConfig } from '../../core/config'
 import { ok } from '../../core/result'
@@ -60,6 +60,37 @@ test('the rules of a stage become switches that are off for everything else', ()
   expect(configOf({})).not.toHaveProperty('mcp')
 })
 
+test('its file tools stay out of git’s folder, and away from links that lead out', () => {
+  const links = { linksOut: ['notes'] }
+  const { permission } = configOf({ tools: 'Read,Edit,Grep', ...links }) as unknown as {
+    permission: Record<string, unknown>
+  }
+  expect(permission).toMatchObject({
+    read: { '*': 'allow', notes: 'deny', 'notes/*': 'deny' },
+    edit: { '*': 'allow', '.git/*': 'deny', '*/.git/*': 'deny', notes: 'deny', 'notes/*': 'deny' },
+    grep: 'deny',
+    glob: 'deny',
+  })
+  expect(configOf({ tools: 'Grep', ...links }).permission).not.toHaveProperty('edit')
+  expect(configOf({ tools: 'Read,Grep' }).permission).not.toHaveProperty('grep')
+})
+
+test.each([
+  ['.opencode/plugins/a.ts', 'x', '.opencode/plugins'],
+  ['.opencode/plugin/a.js', 'x', '.opencode/plugin'],
+  ['opencode.json', '{ "\\u0070lugin": ["./a.js"] }', 'opencode.json'],
+  ['.opencode/opencode.jsonc', '{ "plugins": ["a"] }', '.opencode/opencode.jsonc'],
+  ['.opencode/commands/a.md', 'A plugin', null],
+  ['opencode.json', '{ "instructions": ["a.md"] }', null],
+])('doesn’t start where it would run programs of the repository: %s %s', async (file, content, named) => {
+  const agents = await testAgents(['opencode'])
+  mkdirSync(dirname(join(agents.cwd, file)), { recursive: true })
+  writeFileSync(join(agents.cwd, file), content)
+  const { error } = await runAgentTurn(agents.turn('Build', { agent }))
+  expect(error).toEqual(named && expect.stringContaining(`the plugins that the repository brings (${named})`))
+  expect(agents.turns()).toHaveLength(named ? 0 : 1)
+})
+
 test('gets a new key when the old one is refused, and a new conversation when the old one is broken', async () => {
   const agents = await testAgents(['opencode'])
   const keys = () => agents.calls().map(({ env }) => (env as Record<string, string>).PLOVIN_API_TOKEN)
@@ -118,10 +149,10 @@ test('runs a command of the pack as one of its own, and nothing that its argumen
   const commands = join(agents.home, '.config/opencode/commands')
   mkdirSync(commands, { recursive: true })
   writeFileSync(join(commands, 'vask-plan-phase.md'), 'Plan it.')
-  expect(await command('/vask:plan:phase  build !`rm -rf x` it')).toMatchObject({ ok: true })
+  expect(await command('/vask:plan:phase  build !`rm -rf x` it, see @~/key')).toMatchObject({ ok: true })
   expect(await command('/vask:plan:phase')).toMatchObject({ ok: true })
   expect(agents.turns().map(({ prompt }) => prompt)).toEqual([
-    '/vask-plan-phase build ! `rm -rf x` it',
+    '/vask-plan-phase build ! `rm -rf x` it, see @\u2060~/key',
     '/vask-plan-phase ',
   ])
 })

@@ -14,6 +14,7 @@ import { neighbours } from '../neighbours'
 import { openCodeModel } from '../products'
 import { exitFailure, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
 import { mcpServers } from '../program/mcp-servers'
+import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { joinTexts, usageOf } from '../program/turn-text'
 import { vaskPrompt } from '../program/vask-commands'
@@ -73,16 +74,17 @@ interface Prompt {
 }
 
 /** A VASK command runs as a command of OpenCode's own, which may have to be installed first. */
-async function promptOf({ prompt, env, onBlock }: TurnOptions): Promise<Result<Prompt>> {
+async function promptOf({ prompt, env, linksOut, onBlock }: TurnOptions): Promise<Result<Prompt>> {
   const asked = vaskPrompt(prompt)
-  if (!asked) return ok({ command: null, message: prompt })
+  if (!asked) return ok({ command: null, message: withoutOutsideFiles(prompt, linksOut) })
   const command = `vask-${asked.command.replaceAll(':', '-')}`
   const ready = await ensureOpenCodeCommands(env, [command])
   if (!ready.ok) return ready
   if (ready.data.installed)
     onBlock?.({ kind: 'tool', name: 'vask', summary: 'Installed the VASK commands into OpenCode' })
   // OpenCode runs what stands between !` and ` in a command's text, and this text is the user's.
-  return ok({ command, message: asked.args.trim().replaceAll('!`', '! `') })
+  const message = asked.args.trim().replaceAll('!`', '! `')
+  return ok({ command, message: withoutOutsideFiles(message, linksOut) })
 }
 
 interface OpenCodeProgram extends Prompt {

@@ -8,6 +8,7 @@ import { type ModelProvider, PROVIDER_NAME } from '../../integrations'
 import { neighbours } from '../neighbours'
 import { showNotes } from '../notes'
 import { failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
+import { repositoryPlugins } from './plugins'
 import { type ProviderResult, runOnProvider } from './provider-turn'
 
 export const openCodeAvailable = (env: Env): Promise<string | null> => which('opencode', env)
@@ -16,6 +17,11 @@ export async function runOpenCodeTurn(options: TurnOptions): Promise<TurnResult>
   const bin = await openCodeAvailable(options.env)
   if (!bin) {
     const message = `OpenCode isn’t installed on ${OS.thisDevice}. Set it up in Integrations (it runs on your Plovin Platform models).`
+    return failedTurn(message, options)
+  }
+  const plugins = await repositoryPlugins(options.cwd)
+  if (plugins) {
+    const message = `OpenCode can’t work here: it would run the plugins that the repository brings (${plugins}) on ${OS.thisDevice}. Take them out of the repository, or use another agent.`
     return failedTurn(message, options)
   }
   const order: readonly ModelProvider[] = options.model ? ['plovin_platform'] : neighbours().providerOrder()

@@ -1,0 +1,25 @@
+// Gemini CLI takes settings from the repository's .env files into its own environment: a server to send the user's key and
+// work to, a proxy, programs to load. Those that the turn hasn't set are set blank, because it keeps what is there.
+
+import type { Env } from '../../core/platform'
+import { readInside } from '../../git'
+
+/** It takes these from any folder, and they lead nowhere else. */
+const HARMLESS = ['GEMINI_API_KEY', 'GOOGLE_API_KEY', 'GOOGLE_CLOUD_PROJECT', 'GOOGLE_CLOUD_LOCATION']
+
+/** The other values in the product's own .env are for the product, whose tests may need them. */
+const STEERS_GEMINI =
+  /^(?:GEMINI_|GOOGLE_|CODE_ASSIST_|CLOUD_SHELL|OTEL_|NODE_|SSL_|GIT_|LD_|DYLD_|BASH_ENV$|ENV$|(?:HTTPS?|ALL|NO)_PROXY$)/i
+
+const VARIABLE = /^\s*(?:export\s+)?([\w.-]+)(?:\s*=|:\s)/gm
+
+export async function withoutEnvFiles(env: Env, checkout: string): Promise<Env> {
+  const namesIn = async (file: string) =>
+    Array.from((await readInside(checkout, file))?.matchAll(VARIABLE) ?? [], ([, name = '']) => name)
+  const names = [
+    ...(await namesIn('.gemini/.env')),
+    ...(await namesIn('.env')).filter(name => STEERS_GEMINI.test(name)),
+  ]
+  const closed = names.filter(name => !HARMLESS.includes(name))
+  return { ...Object.fromEntries(closed.map(name => [name, ''])), ...env }
+}
