@@ -2,7 +2,8 @@
 
 import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, type Result } from '../../core/result'
-import { mergeStage } from '../../git'
+import { state as branchState, mergeStage } from '../../git'
+import { isStageDone } from '../../pipeline'
 import { approveStage } from '../../session'
 import type { Approval, StageKind } from '../../session/records'
 import { newestRun, type StageRecord, targetOf, type Work } from './record'
@@ -58,4 +59,13 @@ export const approve = <K extends StageKind, R extends StageRecord>(
 /** Never fails: the stage's branch tells how it went. */
 export async function merge(r: StageRecord, { leaveOut }: { leaveOut?: string[] } = {}): Promise<void> {
   if (r.checkout) await mergeStage(targetOf(r), { run: newestRun(r), leaveOut })
+}
+
+/** Of an approved stage: the end of the application may have come between the approval and its merge. */
+export async function takeUpMerge(r: StageRecord): Promise<void> {
+  if (!r.checkout || !isStageDone(r.stage)) return
+  const branch = await branchState(r.project.id, r.stage.number)
+  if (!branch.ok) return
+  const { exists, merged, busy, error } = branch.data
+  if (exists && !merged && !busy && !error) await merge(r)
 }

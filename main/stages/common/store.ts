@@ -21,6 +21,7 @@ import {
   stageOfKind,
 } from '../../session'
 import type { Artifact, Project, Run, RunLogChunk, RunLogLine, Stage, StageKind } from '../../session/records'
+import { takeUpMerge } from './approval'
 import { isStamp, type LogLine, parseLine } from './log'
 import { elsewhereOf, isInUse, newestRun, type StageRecord } from './record'
 import { QUITTING, STOPPED } from './work'
@@ -144,6 +145,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     const r = known ? Object.assign(known, loaded.data, spec.keep?.(known)) : loaded.data
     records.set(projectId, r)
     spec.loaded?.(r)
+    void takeUpMerge(r)
     return ok(r)
   }
 

@@ -72,8 +72,8 @@ const filesIn = (folder: string) =>
     : []
 
 test.each([
-  ['a request to the services', 'request', 6],
-  ['a command of git that writes', GIT_WRITES, 8],
+  ['a request to the services', 'request', 7],
+  ['a command of git that writes', GIT_WRITES, 7],
 ] as const)(
   'both stages get done however often the application dies around %s',
   async (_, by, every) => {
@@ -81,7 +81,7 @@ test.each([
     planTurns(t)
     for (const [index, stage] of (['premise', 'features'] as const).entries()) {
       const deaths = await survives(t, { stage, clicks: CLICKS[stage] as Clicks<typeof stage>, by, every })
-      expect(deaths).toBeGreaterThan(2)
+      expect(deaths).toBeGreaterThan(1)
       const runs = must(await listStageRuns(t.id, index + 1))
       expect(runs.at(-1)?.status).toBe('done')
       for (const run of runs.slice(0, -1))

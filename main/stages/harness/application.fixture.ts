@@ -38,9 +38,10 @@ let sent = 0
 const { fetch } = globalThis
 globalThis.fetch = async (...request) => {
   sent += 2
-  if (dies === sent - 1) die()
+  const at = sent
+  if (dies === at - 1) die()
   const response = await fetch(...request)
-  if (dies === sent) die()
+  if (dies === at) die()
   return response
 }
 
