@@ -1,5 +1,6 @@
 // What the stages have made, version by version.
 
+import { exact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import type { Artifact, ArtifactVersion } from '../records'
 import { call, idempotent, path } from './client'
@@ -19,7 +20,14 @@ export const createArtifact = (
     contentType: string
     producedByRunId: string | null
   } & Content,
-) => call<Artifact>('POST', path`/projects/${projectId}/artifacts`, body, idempotent())
+) =>
+  call<Artifact>(
+    'POST',
+    path`/projects/${projectId}/artifacts`,
+    // By its name the stages find it again.
+    { ...body, fileName: exact(body.fileName) },
+    idempotent(),
+  )
 
 /** With the tag of the content that it was made from, a version never replaces one that somebody made meanwhile. */
 export const createArtifactVersion = (
