@@ -258,11 +258,13 @@ describe('quitting while a stage works', () => {
   })
 })
 
-test('a quit with nothing running asks nothing', async () => {
-  const { shell } = await start()
+test('a quit while no stage works asks nothing, and ends the programs that still run', async () => {
+  const { shell, run } = await start()
   shell.windows.create()
+  const child = run('sleep', ['600'])
   shell.app.quit()
   expect([shell.ended, shell.warnings]).toEqual([true, []])
+  expect((await child).exitSignal).toBe('SIGTERM')
 })
 
 test('the computer stays awake while work runs', async () => {
