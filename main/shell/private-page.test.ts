@@ -34,7 +34,10 @@ function systemWith(opener: string) {
   return { home, system }
 }
 
-test('a browser is taken to a secret address that no command line on the computer tells', async () => {
+// A browser takes its time to start on a busy machine.
+test('a browser is taken to a secret address that no command line on the computer tells', {
+  timeout: 90_000,
+}, async () => {
   const asked: string[] = []
   let seen = ''
   const server = createServer((request, response) => {
@@ -53,7 +56,7 @@ exec '${findBrowser()}' --headless --no-sandbox --no-first-run --disable-backgro
   await system.openAddress(`http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`, {
     secret: true,
   })
-  await vi.waitFor(() => expect(asked).toEqual(['/secret-4711?a=%221%22&copy=%3Cb%3E%20']), 30_000)
+  await vi.waitFor(() => expect(asked).toEqual(['/secret-4711?a=%221%22&copy=%3Cb%3E%20']), 60_000)
   const [browser, file = ''] = readFileSync(join(home, 'browser'), 'utf8').split('\n')
   onTestFinished(() => void process.kill(Number(browser), 'SIGKILL'))
   expect(seen).toContain(file)

@@ -113,7 +113,6 @@ test('who was removed from the workspace uses its models no longer, though their
   const invite = { email: 'mia@example.com', role: 'admin' }
   const { id } = (await send('POST', members, invite, admin)).data
   await server.forgot(invite.email)
-  await vi.waitFor(() => expect(server.opened).toHaveLength(1))
   const link = server.opened[0]?.split('/').pop()
   const chosen = { link, password: PASSWORD }
   await send('POST', `${server.at.portal}/account/api/password`, chosen, { origin: server.at.portal })

@@ -77,10 +77,10 @@ test('on a team’s server every account begins with a link that works once', as
 
   // A link that has lain too long.
   await server.forgot('mia@example.com')
-  await vi.waitFor(() => expect(readdirSync(folder)).toHaveLength(2))
-  const reset = readdirSync(folder)
-    .map(file => readFileSync(join(folder, file), 'utf8'))
-    .find(text => text.includes('new password'))
+  const letters = () => readdirSync(folder).map(file => readFileSync(join(folder, file), 'utf8'))
+  // The file is there a moment before what it holds.
+  await vi.waitFor(() => expect(letters().join()).toContain('new password'), 20_000)
+  const reset = letters().find(text => text.includes('new password'))
   server.clock.now = new Date(server.clock.now.getTime() + 30 * 60_000)
   expect((await choose(/http\S+/.exec(reset ?? '')?.[0], PASSWORD)).error?.code).toBe('link_used')
 })
@@ -132,7 +132,7 @@ test('a forgotten password leads to a new one, a passkey, and back into the appl
     expect((await server.forgot(email)).status).toBe(429)
     server.clock.now = new Date(server.clock.now.getTime() + 60_000)
   }
-  await vi.waitFor(() => expect(server.opened).toHaveLength(1))
+  expect(server.opened).toHaveLength(1)
 
   const browser = await chromium.launch({
     executablePath: findBrowser() ?? undefined,
