@@ -2,7 +2,7 @@
  * A list of steps, checks, tasks or plans: one line each, with everything of one kind under each other. Where the list
  * is narrow, what explains a line goes under its name.
  */
-import type { ComponentProps, MouseEventHandler, ReactNode } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import { cx } from '../cx'
 import styles from './list.module.css'
 
@@ -47,8 +47,8 @@ export interface ListRowProps extends Omit<ComponentProps<'li'>, 'onClick'> {
   selected?: boolean
   /** Whose turn hasn't come. */
   muted?: boolean
-  /** Makes the whole line a button. */
-  onClick?: MouseEventHandler<HTMLButtonElement>
+  /** Makes the name a button, and the whole line its area. */
+  onClick?: () => void
   /** Whether a press has opened what lies under the line. */
   expanded?: boolean
   /** Lies under the line, on the ground. */
@@ -78,18 +78,46 @@ export function ListRow({
 }: ListRowProps) {
   const explained = detail != null || tool != null
   const ended = actions != null || time != null || state != null
-  const line = (
-    <>
-      <span className={styles.sign}>{sign ?? (number !== undefined && <Place>{number}</Place>)}</span>
-      <span
+  const opened = children != null && children !== false
+  const Name = onClick ? 'button' : 'span'
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: a press beside the name only does what the name's button does
+    <li
+      data-tone={selected ? 'accent' : tone}
+      className={cx(
+        styles.row,
+        explained && styles.explained,
+        opened && styles.opened,
+        selected && styles.selected,
+        muted && styles.muted,
+        onClick && styles.pressable,
+        className,
+      )}
+      onClick={event => {
+        if (!(event.target as Element).closest(`button, a, input, label, .${styles.under}`)) onClick?.()
+      }}
+      {...rest}
+    >
+      <span className={styles.ground} />
+      {pick != null && <span className={styles.pick}>{pick}</span>}
+      {(sign != null || number !== undefined) && (
+        <span className={styles.sign}>{sign ?? <Place>{number}</Place>}</span>
+      )}
+      <Name
         title={typeof name === 'string' ? name : undefined}
-        className={cx(styles.name, !explained && styles.wide)}
+        className={styles.name}
+        {...(onClick && {
+          type: 'button',
+          'aria-current': selected || undefined,
+          'aria-expanded': expanded,
+          onClick: () => onClick(),
+        })}
       >
         {sign != null && number !== undefined && <Place>{number}. </Place>}
         {name}
-      </span>
+      </Name>
       {explained && (
-        <span className={styles.explained}>
+        <span className={styles.explanation}>
           <span
             data-tone={detailTone}
             title={typeof detail === 'string' ? detail : undefined}
@@ -100,38 +128,14 @@ export function ListRow({
           {tool != null && <span className={cx(styles.tool, !ended && styles.toEnd)}>{tool}</span>}
         </span>
       )}
+      {actions != null && <span className={styles.actions}>{actions}</span>}
       {time != null && <span className={cx(styles.end, styles.time)}>{time}</span>}
       {state != null && (
         <span data-tone={stateTone} className={styles.end}>
           {state}
         </span>
       )}
-    </>
-  )
-  return (
-    <li
-      data-tone={selected ? 'accent' : tone}
-      className={cx(styles.row, selected && styles.selected, muted && styles.muted, className)}
-      {...rest}
-    >
-      {onClick ? (
-        <button
-          type="button"
-          aria-current={selected || undefined}
-          aria-expanded={expanded}
-          className={cx(styles.line, styles.pressable)}
-          onClick={onClick}
-        >
-          {line}
-        </button>
-      ) : (
-        <div className={styles.line}>{line}</div>
-      )}
-      {pick != null && <span className={styles.pick}>{pick}</span>}
-      {actions != null && <span className={styles.actions}>{actions}</span>}
-      {children != null && children !== false && (
-        <div className={cx(styles.under, pick != null && styles.underSign)}>{children}</div>
-      )}
+      {opened && <div className={cx(styles.under, pick != null && styles.underSign)}>{children}</div>}
     </li>
   )
 }
