@@ -11,6 +11,7 @@ import { modelServer } from './gateway/models'
 import type { House } from './house'
 import type { ServicesOptions } from './index'
 import { openDatabase } from './storage/database'
+import { bringFiles } from './storage/files'
 import { privateFile } from './storage/folder'
 
 const FIRST_LINK_LASTS_MS = 24 * 60 * 60_000
@@ -47,10 +48,13 @@ export async function openInstallation(
     },
     models: options.models === undefined ? modelServer(process.env) : options.models,
   }
+  const closing = new AbortController()
+  house.inBackground(bringFiles(house, closing.signal))
   return {
     handle: getRequestListener(front(house, known.identityPath).fetch, { overrideGlobalObjects: false }),
     firstLink: team && !(await anyAccount(db)) ? await makeLink(house, null, FIRST_LINK_LASTS_MS) : null,
     async close() {
+      closing.abort()
       await Promise.all(background)
       await db.destroy()
     },

@@ -59,7 +59,9 @@ export async function testHouse() {
     models: null,
   }
   // A team's database may have several servers in front of it, and requests go to whichever is free.
-  const second = server ? { ...house, db: await openDatabase(place.url) } : null
+  const second = server
+    ? { ...house, db: await openDatabase(place.url), folder: join(folder, 'second') }
+    : null
   const one = pipelineApp(house)
   const other = second ? pipelineApp(second) : one
   let turn = 0

@@ -7,7 +7,6 @@ export { registerOnboardingHandlers } from './onboarding/handlers'
 export { registerPipelineFileHandlers } from './pipeline-file/handlers'
 export {
   CLOSED_RUN_STATUSES,
-  claimRun,
   closedRun,
   closeRun,
   driveRun,

@@ -1,17 +1,24 @@
-import { readdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, inject, test } from 'vitest'
+import type { House } from '../house'
 import { testHouse } from '../testing'
 import { offerUpload, readContent, storeText, takeOverContent } from './contents'
+import { bringFiles } from './files'
 
 async function uploads() {
-  const { house, app, clock, workspace } = await testHouse()
+  const { house, otherServer, app, clock, workspace } = await testHouse()
   const workspaceId = await workspace('Home')
   return {
     house,
+    otherServer,
     clock,
     workspaceId,
-    files: () => readdirSync(join(house.folder, 'contents')),
+    files: async () => {
+      const pieces = await house.db.selectFrom('pieces').select('content_id').execute()
+      const folder = join(house.folder, 'contents')
+      return [...pieces.map(piece => piece.content_id), ...(existsSync(folder) ? readdirSync(folder) : [])]
+    },
     offer: (sizeBytes: number) => offerUpload(house, { workspaceId, contentType: 'image/png', sizeBytes }),
     send: (url: string, body: string | ReadableStream) =>
       app.request(url, { method: 'PUT', body, ...(typeof body !== 'string' && { duplex: 'half' }) }),
@@ -46,7 +53,7 @@ test('more or fewer bytes than announced leave nothing behind', async () => {
     expect((await send(ticket.uploadUrl, body)).status).toBe(400)
     await expect(takeOver(ticket.blobId)).rejects.toThrow()
   }
-  expect(files()).toEqual([])
+  expect(await files()).toEqual([])
 })
 
 test('addresses expire, and files that nothing took over are removed', async () => {
@@ -57,8 +64,33 @@ test('addresses expire, and files that nothing took over are removed', async () 
   await takeOver(kept.blobId)
   clock.now = new Date(clock.now.getTime() + 31 * 60_000)
   expect((await send(late.uploadUrl, 'bytes')).status).toBe(404)
-  expect(files().sort()).toEqual([left.blobId, kept.blobId].sort())
+  expect((await files()).sort()).toEqual([left.blobId, kept.blobId].sort())
   clock.now = new Date(clock.now.getTime() + 24 * 60 * 60_000)
   await offer(1)
-  expect(files()).toEqual([kept.blobId])
+  expect(await files()).toEqual([kept.blobId])
+})
+
+test('a large file comes back from every server as it was', async () => {
+  const { house, otherServer, workspaceId } = await uploads()
+  const text = Array.from({ length: 300_000 }, (_, at) => `${at} ü\n`).join('')
+  for (const written of [text, '']) {
+    const { id } = await storeText(house, { workspaceId, contentType: 'text/plain', text: written })
+    for (const server of [house, otherServer]) {
+      expect((await new Response(await readContent(server, id)).text()) === written).toBe(true)
+    }
+  }
+})
+
+test.runIf(inject('postgres'))('the files of a server that was alone become everybody’s', async () => {
+  const { house, otherServer, workspaceId, files } = await uploads()
+  const { id } = await storeText(house, { workspaceId, contentType: 'text/plain', text: 'From before' })
+  await house.db.deleteFrom('pieces').execute()
+  const folder = join(house.folder, 'contents')
+  mkdirSync(folder)
+  for (const name of [id, 'blob_gone', `${id}.part`]) writeFileSync(join(folder, name), 'From before')
+  const read = async (server: House) => new Response(await readContent(server, id)).text()
+  expect(await read(house)).toBe('From before')
+  await bringFiles(house, new AbortController().signal)
+  expect(await read(otherServer)).toBe('From before')
+  expect(await files()).toEqual([id])
 })

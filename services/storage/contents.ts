@@ -1,17 +1,14 @@
-// What files hold: artifacts, uploads, attachments. The bytes lie in the installation's folder and pass through in a
-// stream, however many they are. A file is complete and safe on the disk before any row relies on it, and never
-// changes afterwards; one that nothing has taken over in time is removed.
+// What files hold: artifacts, uploads, attachments. The bytes pass through in a stream, however many they are. A file is
+// complete and safe before any row relies on it, and never changes afterwards; one that nothing has taken over in time
+// is removed.
 
-import { createHash } from 'node:crypto'
-import { mkdir, open, rename, rm } from 'node:fs/promises'
-import { join } from 'node:path'
-import { Readable } from 'node:stream'
-import type { ReadableStream as NodeStream } from 'node:stream/web'
+import { createHash, type Hash } from 'node:crypto'
 import type { UploadTicket } from '../../main/session/records'
 import { type House, hashOf, newId, newSecret, pipelineAddress } from '../house'
 import type { App } from '../http/caller'
 import { Refusal } from '../http/refusal'
 import type { Tx } from './database'
+import { type Bytes, filesOf } from './files'
 
 const MINUTE_MS = 60_000
 /** How long an upload address can be used. */
@@ -103,12 +100,9 @@ export async function takeOverContent(tx: Tx, workspaceId: string, id: string): 
   return { id, checksum: taken.checksum, sizeBytes: taken.size_bytes }
 }
 
-export async function readContent(house: House, id: string): Promise<ReadableStream<Uint8Array>> {
-  const file = await open(join(folderOf(house), id))
-  return Readable.toWeb(file.createReadStream()) as NodeStream as ReadableStream<Uint8Array>
-}
+export const readContent = (house: House, id: string): Promise<ReadableStream<Uint8Array>> =>
+  filesOf(house).read(house, id)
 
-const folderOf = (house: House) => join(house.folder, 'contents')
 const inTime = (house: House, ms: number) => new Date(house.now().getTime() + ms).toISOString()
 const wrongSize = (expected: number) =>
   new Refusal('validation_failed', `The upload must have exactly the ${expected} bytes that were announced.`)
@@ -122,48 +116,22 @@ const announcedRow = (id: string, file: Announced) => ({
   token_hash: null,
 })
 
-/** Under another name until it is complete and on the disk. Answers its checksum. */
-async function writeContent(
-  house: House,
-  id: string,
-  size: number,
-  bytes: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
-): Promise<string> {
-  const folder = folderOf(house)
-  await mkdir(folder, { recursive: true, mode: 0o700 })
-  const unfinished = join(folder, `${id}.part`)
+/** Answers the checksum of what it has written. */
+async function writeContent(house: House, id: string, size: number, bytes: Bytes): Promise<string> {
   const hash = createHash('sha256')
-  const file = await open(unfinished, 'wx', 0o600)
-  try {
-    let written = 0
-    for await (const chunk of bytes) {
-      written += chunk.length
-      if (written > size) throw wrongSize(size)
-      hash.update(chunk)
-      await file.writeFile(chunk)
-    }
-    if (written !== size) throw wrongSize(size)
-    await file.sync()
-    await file.close()
-    await rename(unfinished, join(folder, id))
-  } catch (error) {
-    await file.close()
-    await rm(unfinished, { force: true })
-    throw error
-  }
-  await syncFolder(folder)
+  await filesOf(house).write(house, id, exactly(size, bytes, hash))
   return hash.digest('hex')
 }
 
-/** So that the new name, too, outlives a power cut. Windows does that by itself and refuses the request. */
-async function syncFolder(folder: string): Promise<void> {
-  if (process.platform === 'win32') return
-  const handle = await open(folder)
-  try {
-    await handle.sync()
-  } finally {
-    await handle.close()
+async function* exactly(size: number, bytes: Bytes, hash: Hash): AsyncIterable<Uint8Array> {
+  let passed = 0
+  for await (const chunk of bytes) {
+    passed += chunk.length
+    if (passed > size) throw wrongSize(size)
+    hash.update(chunk)
+    yield chunk
   }
+  if (passed !== size) throw wrongSize(size)
 }
 
 async function removeUnclaimed(house: House): Promise<void> {
@@ -172,8 +140,5 @@ async function removeUnclaimed(house: House): Promise<void> {
     .where('expires_at', '<', house.now().toISOString())
     .returning('id')
     .execute()
-  for (const { id } of expired) {
-    await rm(join(folderOf(house), id), { force: true })
-    await rm(join(folderOf(house), `${id}.part`), { force: true })
-  }
+  for (const { id } of expired) await filesOf(house).remove(house, id)
 }

@@ -13,6 +13,7 @@ export interface ColumnTypes {
   bigint: ReturnType<typeof sql>
   /** For a primary key that the database counts up: rows keep the order in which they came. */
   serial: ReturnType<typeof sql>
+  bytes: ReturnType<typeof sql>
 }
 
 export interface Migration {
@@ -31,8 +32,8 @@ export async function migrate(
 ): Promise<void> {
   const types: ColumnTypes =
     engine === 'postgres'
-      ? { engine, bigint: sql`bigint`, serial: sql`bigserial` }
-      : { engine, bigint: sql`integer`, serial: sql`integer` }
+      ? { engine, bigint: sql`bigint`, serial: sql`bigserial`, bytes: sql`bytea` }
+      : { engine, bigint: sql`integer`, serial: sql`integer`, bytes: sql`blob` }
   await database.transaction().execute(async tx => {
     if (engine === 'postgres') await sql`select pg_advisory_xact_lock(${MIGRATION_LOCK})`.execute(tx)
     await tx.schema

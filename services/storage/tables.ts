@@ -23,6 +23,8 @@ interface HouseTables {
     server: string
     until: number
   }
+  /** The bytes of uploaded files, on PostgreSQL: see files.ts. */
+  pieces: { content_id: string; number: number; bytes: Buffer }
   /** See passing.ts. Its times are those of the servers, in ms. */
   passing: { place: string; name: string; value: string; until: number }
 }

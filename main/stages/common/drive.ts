@@ -3,8 +3,8 @@
 
 import { device } from '../../core/device'
 import type { Env } from '../../core/platform'
-import { fail, ok, type Result } from '../../core/result'
-import { claimRun } from '../../pipeline'
+import { fail, type Result } from '../../core/result'
+import { driveRun } from '../../pipeline'
 import {
   claimDrive,
   driveAs,
@@ -52,24 +52,14 @@ export async function claim(
   if (listed.ok) r.runs = listed.data
   const newest = newestRun(r)
   const open = newest && isOpen(newest) && takes(newest) ? newest : null
-  const taken = open && (await take(open))
-  if (taken && !taken.ok) throw new Error(`Couldn’t claim run #${open.number}: ${taken.error.message}`)
-  if (taken) driveAs(driveMark(taken.data), job.lose)
-
-  const start = async () => {
-    const started = await startRun(project.id, stage.number, {
-      trigger: 'user',
-      device: device(),
-      inputs: { params },
-    })
-    if (started.ok) driveAs(driveMark(started.data), job.lose)
-    return started
-  }
-  const claimed = await claimRun(taken?.data, start)
+  const claimed = await driveRun(open, device =>
+    startRun(project.id, stage.number, { trigger: 'user', device, inputs: { params } }),
+  )
   if (!claimed.ok) {
     const what = open ? `claim run #${open.number}` : 'start a run'
     throw new Error(`Couldn’t ${what}: ${claimed.error.message}`)
   }
+  driveAs(driveMark(claimed.data.run), job.lose)
   if (claimed.data.closed) put(r, claimed.data.closed)
   const run = put(r, claimed.data.run)
   r.driving = run.id
@@ -90,13 +80,6 @@ export async function claim(
         throw new Error(`Couldn’t ask whether the run is still ours: ${kept.error.message}`)
     },
   }
-}
-
-/** An older service doesn't know who works on a run. */
-async function take(run: Run): Promise<Result<Run>> {
-  const taken = await claimDrive(run.id, { device: device() })
-  if (taken.ok || !isMissingRoute(taken)) return taken
-  return ok(run)
 }
 
 /** "Continue here": the other computer stops, and whoever asks next may go on. */

@@ -10,6 +10,7 @@ import { installationKeys } from './008-installation-keys'
 import { polls } from './009-polls'
 import { requests } from './010-requests'
 import { passing } from './011-passing'
+import { pieces } from './012-pieces'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -24,4 +25,5 @@ export const MIGRATIONS: readonly Migration[] = [
   polls,
   requests,
   passing,
+  pieces,
 ]
