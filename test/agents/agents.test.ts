@@ -302,6 +302,15 @@ describe('real', () => {
     expect(existsSync(status) ? readFileSync(status, 'utf8') : 'gone').toMatch(/^gone|^State:\s+Z/m)
   })
 
+  test('codex keeps the gateway’s key from what it runs', async () => {
+    const { run, model, cwd } = await world('real', 'codex')
+    model.plan(/./, { call: CALLS.codex.run('env > environment.txt') })
+    expect(await run('Build the shop')).toMatchObject({ ok: true })
+    const environment = readFileSync(join(cwd, 'environment.txt'), 'utf8')
+    expect(environment).toContain('PATH=')
+    expect(environment).not.toContain('gateway-key')
+  })
+
   test('claude hears what the user says while it works', async () => {
     const { run, model, asked } = await world('real', 'claude')
     model.plan(/./, { call: CALLS.claude.run('sleep 1') }, { text: 'Built.' }, { text: 'Blue.' })

@@ -56,6 +56,10 @@ name = "Plovin"
 base_url = ${JSON.stringify(gatewayUrl())}
 env_key = "PLOVIN_API_TOKEN"
 wire_api = "responses"
+
+# Tests and other commands of the repository have no use for it.
+[shell_environment_policy]
+exclude = ["PLOVIN_API_TOKEN"]
 `
 
 async function turn(bin: string, options: CodexTurnOptions, model: string | null): Promise<TurnResult> {
