@@ -296,7 +296,10 @@ describe('the window', { timeout: 30_000 }, () => {
     expect((await shell.system.processes()).map(({ type }) => type)).toContain('browser')
   })
 
-  test('asks with buttons that only a person can press, and with the browser’s own file dialog', async () => {
+  // Each question opens a window of its own.
+  test('asks with buttons that only a person can press, and with the browser’s own file dialog', {
+    timeout: 120_000,
+  }, async () => {
     const question = {
       message: 'Quit <b>now</b>?',
       detail: '• One',
