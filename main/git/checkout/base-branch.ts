@@ -8,12 +8,12 @@ import { defaultBranch } from '../commands/default-branch'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
-import { identity } from '../commands/identity'
 import { push, remoteMoved } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { validBranch } from '../commands/valid-branch'
 import { why } from '../commands/why'
-import { beforeMerge } from './before-merge'
+import { carryChanges } from './carry'
+import { mergeHere } from './merge-here'
 import { mustFit } from './must-fit'
 import { goTo } from './switch-to'
 
@@ -39,12 +39,10 @@ export async function syncBase(handle: CheckoutHandle, base: string): Promise<vo
     return
   }
   await goTo(handle, base)
-  await beforeMerge(handle, remote)
-  const message = `Merge remote-tracking branch 'origin/${base}'`
-  const args = [...(await identity(handle)), 'merge', '--no-ff', '--quiet', '-m', message, remote]
-  const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  const merged = await mergeHere(handle, remote, `origin/${base}`, [
+    `Merge remote-tracking branch 'origin/${base}'`,
+  ])
   if (merged.code === 0) return
-  await git(handle, ['merge', '--abort'])
   throw new GitError(
     `${base} changed on the remote and doesn’t merge cleanly with ${OS.thisDevice}’s: ${why(merged)}`,
   )
@@ -67,7 +65,11 @@ async function fastForward(handle: CheckoutHandle, branch: string): Promise<void
   if ((await currentBranch(handle)) === branch) {
     await mustFit(handle, remote)
     const args = ['merge', '--ff-only', '--quiet', '--no-overwrite-ignore', remote]
-    await must(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+    const wording = { doing: `catching up with origin/${branch}`, done: `Caught up with origin/${branch}` }
+    const moved = await carryChanges(handle, wording, () =>
+      git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS }),
+    )
+    if (moved.code !== 0) throw new GitError(why(moved))
     return
   }
   // Unlike a plain move of the branch, this refuses one that is checked out in another work tree.

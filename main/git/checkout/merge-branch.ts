@@ -1,12 +1,10 @@
-import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
-import { identity } from '../commands/identity'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
-import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
-import { beforeMerge } from './before-merge'
+import { mergeHere } from './merge-here'
 
 export interface BranchMerge {
   branch: string
@@ -22,13 +20,9 @@ export async function mergeBranch(
   handle: CheckoutHandle,
   { branch, base, paragraphs, again }: BranchMerge,
 ): Promise<string | null> {
-  await beforeMerge(handle, localRef(branch))
-  const text = paragraphs.flatMap(paragraph => ['-m', paragraph])
-  const args = [...(await identity(handle)), 'merge', '--no-ff', '--quiet', ...text, localRef(branch)]
-  const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  const merged = await mergeHere(handle, localRef(branch), branch, paragraphs)
   if (merged.code === 0) return sha(handle, 'HEAD')
-  const conflicts = await unmergedPaths(handle)
-  await git(handle, ['merge', '--abort'])
+  const { conflicts } = merged
   throw new GitError(
     conflicts.length
       ? `${branch} conflicts with ${base} in ${someOf(conflicts)}. Resolve it in ${handle.display}, then ${again}.`

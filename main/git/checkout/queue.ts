@@ -9,10 +9,10 @@ import type { PhaseTarget } from '../phase-branches/records'
 import type { StageTarget } from '../stage-branches/records'
 import { recoverFiles } from './aside'
 import { beside, clearBeside } from './beside'
+import { recoverChanges } from './carry'
 import { open } from './open'
 import { recoverMerge } from './own-merge'
 import { showDocuments } from './show-documents'
-import { recoverChanges } from './switch-to'
 
 /** Who has a folder to itself: a stage, or one phase of it. */
 export type Holder = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<PhaseTarget, 'phase'>>

@@ -4,6 +4,7 @@
 import { addPossible } from './add'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { identity } from './identity'
+import { only } from './pathspec'
 
 const LONG = { timeoutMs: WORK_TREE_TIMEOUT_MS }
 
@@ -60,10 +61,29 @@ export async function unstash(handle: CheckoutHandle, entry: string): Promise<bo
   if (!name) return false
   // What was staged stays staged where that is possible.
   for (const staged of [['--index'], []]) {
-    if ((await git(handle, ['stash', 'pop', '--quiet', ...staged, name], LONG)).code === 0) return true
+    if ((await git(handle, ['stash', 'pop', '--quiet', ...staged, name], LONG)).code === 0) {
+      await unstageNew(handle, entry)
+      return true
+    }
     await must(handle, ['reset', '--hard', '--quiet'], LONG)
   }
   return false
+}
+
+/** Git takes a new file for staged. */
+export async function unstageNew(handle: CheckoutHandle, entry: string): Promise<void> {
+  const args = [
+    'diff-tree',
+    '-r',
+    '--name-only',
+    '--no-renames',
+    '--diff-filter=A',
+    '-z',
+    `${entry}^2`,
+    entry,
+  ]
+  const added = (await must(handle, args)).split('\0').filter(Boolean)
+  if (added.length) await must(handle, ['reset', '--quiet', ...only(added)])
 }
 
 /** The user may have stashed something of their own meanwhile. */

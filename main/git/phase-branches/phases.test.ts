@@ -1,4 +1,4 @@
-import { renameSync } from 'node:fs'
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { gitProject } from '../testing'
@@ -116,6 +116,25 @@ test('conflicts with the base branch are foreseen, then merged for an agent to r
     before,
     colleague.git('rev-parse', 'HEAD'),
   ])
+})
+
+test('a merge that a killed process has left is given up, and what was resolved of it is kept', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  await enterPhase(phase)
+  shop.write('a.ts', 'ours\n')
+  await commitPhase(phase, { subject: 'feat: a' })
+  shop.git('switch', '--quiet', 'main')
+  shop.commit('a.ts', 'theirs\n')
+  shop.git('switch', '--quiet', BRANCH)
+  expect(() => shop.git('merge', 'main')).toThrow()
+  mkdirSync(join(shop.path, '.git/plovin'), { recursive: true })
+  writeFileSync(join(shop.path, '.git/plovin/merge'), shop.git('rev-parse', 'main'))
+  shop.write('a.ts', 'half resolved\n')
+
+  expect(await commitPhase(phase, { subject: 'feat: b' })).toMatchObject({ commit: null })
+  expect([shop.read('a.ts'), shop.status()]).toEqual(['ours\n', ''])
+  expect(shop.at('stash@{0}', 'a.ts')).toBe('half resolved')
 })
 
 test('after the pull request was merged elsewhere the base branch is level again', async () => {

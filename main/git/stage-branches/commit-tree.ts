@@ -27,14 +27,20 @@ export async function commitTree(
   const committed = await Promise.all(keep.map(path => isCommitted(handle, path)))
   // The pipeline file has commits of its own on the base branch.
   const left = [PIPELINE_FILE_PATH, ...leaveOut, ...keep.filter((_, at) => committed[at])]
-  const out = staged.filter(file => left.some(path => file === path || file.startsWith(`${path}/`)))
+  const out = staged.filter(isBelow(left))
   if (out.length) await must(handle, ['reset', '--quiet', 'HEAD', ...only(out)])
-  const changed = staged.length > out.length
-  if (!changed && !Object.keys(overrides).length) return null
-  for (const [path, content] of Object.entries(overrides)) await override(handle, path, content)
-  if (!changed && (await git(handle, ['diff', '--cached', '--quiet'])).code === 0) return null
-  return commit(handle, text)
+  const kept = staged.filter(file => !out.includes(file))
+  const changed = paths ? kept.filter(isBelow(paths)) : kept
+  const others = Object.entries(overrides)
+  if (!changed.length && !others.length) return null
+  for (const [path, content] of others) await override(handle, path, content)
+  if (!changed.length && (await git(handle, ['diff', '--cached', '--quiet'])).code === 0) return null
+  // The user may have staged more than these.
+  return commit(handle, text, others.length || changed.length === kept.length ? [] : changed)
 }
+
+const isBelow = (folders: readonly string[]) => (file: string) =>
+  folders.some(path => file === path || file.startsWith(`${path}/`))
 
 async function override(handle: CheckoutHandle, path: string, content: string): Promise<void> {
   const blob = await must(handle, ['hash-object', '-w', '--stdin', `--path=${path}`], { input: content })

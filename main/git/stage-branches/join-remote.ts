@@ -1,13 +1,12 @@
 import { catchUp, resolveBase } from '../checkout/base-branch'
-import { beforeMerge } from '../checkout/before-merge'
+import { mergeHere } from '../checkout/merge-here'
 import { goTo } from '../checkout/switch-to'
 import { aheadBehind } from '../commands/ahead-behind'
-import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
-import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
 import { isSettled, landed } from './landed'
 import type { StageTarget } from './records'
@@ -37,12 +36,9 @@ export async function joinRemote(
   const base = await resolveBase(handle, target.project.facts.branch)
   if (await isSettled(handle, target, { local: ours, remote: theirs }, base)) return false
   await goTo(handle, branch)
-  await beforeMerge(handle, theirs)
-  const args = [...(await identity(handle)), 'merge', '--no-ff', '--quiet', '-m', message, theirs]
-  const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  const merged = await mergeHere(handle, theirs, `origin/${branch}`, [message])
   if (merged.code === 0) return true
-  const conflicts = await unmergedPaths(handle)
-  await git(handle, ['merge', '--abort'])
+  const { conflicts } = merged
   throw new GitError(
     conflicts.length
       ? `What others have pushed to ${branch} conflicts with the work here in ${someOf(conflicts)}. Merge origin/${branch} into it in ${handle.display}, then retry.`

@@ -4,18 +4,19 @@ import type { Env } from '../../core/platform'
 import { pushBase, resolveBase, syncBase } from '../checkout/base-branch'
 import { beforeMerge } from '../checkout/before-merge'
 import { beside } from '../checkout/beside'
+import { carryChanges } from '../checkout/carry'
+import { orGiveUp } from '../checkout/merge-here'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { goTo } from '../checkout/switch-to'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
-import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
 import { record } from '../run-log'
 import { note } from './notes'
@@ -68,10 +69,10 @@ async function landThere(
 async function copyToBase(handle: CheckoutHandle, fix: string, base: string): Promise<boolean> {
   await beforeMerge(handle, fix)
   const args = [...(await identity(handle)), 'cherry-pick', fix]
-  const copied = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  const wording = { doing: 'copying the fix', done: `Copied the fix onto ${base}` }
+  const copied = await carryChanges(handle, wording, () => orGiveUp(handle, 'cherry-pick', args))
   if (copied.code === 0) return true
-  const conflicts = await unmergedPaths(handle)
-  await git(handle, ['cherry-pick', '--abort'])
+  const { conflicts } = copied
   if (conflicts.length) throw new GitError(`The fix conflicts with ${base} in ${someOf(conflicts)}.`)
   if (/now empty|nothing to commit/i.test(copied.stderr + copied.stdout)) return false
   throw new GitError(`Couldn’t land the fix on ${base}: ${why(copied)}`)

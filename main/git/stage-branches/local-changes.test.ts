@@ -1,7 +1,7 @@
 // What a person has in the checkout, committed or not, outlives everything that the application does there.
 
 import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { gitProject } from '../testing'
 import { commitStage, commitStageFile } from './commit'
@@ -147,6 +147,34 @@ test.each([
   expect(noteOf('p1', 1).error).toBe(message)
   expect([shop.status(), shop.git('rev-parse', 'HEAD')]).toEqual(before)
   expect(shop.read('README.md')).toBe('half resolved\n')
+})
+
+test('conflicts that a stash has left are not committed', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(7))
+  shop.write('README.md', 'Mine\n')
+  shop.git('stash')
+  shop.commit('README.md', 'Ours\n')
+  expect(() => shop.git('stash', 'pop')).toThrow()
+  const message = 'README.md has conflicts in ~/Plovin/shop. Resolve them there, then retry.'
+  await commitStage(shop.stage(7), wording)
+  expect([noteOf('p1', 7).error, shop.subjects('HEAD')[0]]).toEqual([message, 'Change README.md'])
+  await expect(enterStage(shop.stage(1))).rejects.toThrow(message)
+})
+
+test('a branch that can’t be read isn’t taken for one that isn’t there', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(1))
+  shop.commit('.vask/specs/SPEC.md', 'never pushed\n')
+  shop.git('switch', '--quiet', 'main')
+  const bin = join(shop.folder, 'bin')
+  mkdirSync(bin)
+  const broken = '#!/bin/sh\ncase "$*" in *for-each-ref*) echo "fatal: disk error" >&2; exit 128 ;; esac\n'
+  writeFileSync(join(bin, 'git'), `${broken}PATH="\${PATH#*:}" exec git "$@"\n`, { mode: 0o755 })
+  const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
+  await expect(enterStage(shop.stage(1), { env })).rejects.toThrow('disk error')
+  await enterStage(shop.stage(1))
+  expect(shop.read('.vask/specs/SPEC.md')).toBe('never pushed\n')
 })
 
 test('a repository that was moved or deleted is told, and the one around it is left alone', async () => {

@@ -41,14 +41,15 @@ export async function mergeStage(
     if (!tips.local) await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
     const left = tips.current ? await commitLeftover(handle, target, run, leaveOut) : null
     const base = await resolveBase(handle, project.facts.branch)
-    await syncBase(handle, base)
     let unpushed: string | null = null
-    // Somebody else may have merged it already, from a newer state than this one.
-    if (left || !(await isSettled(handle, target, tips, base))) {
-      note(target, { busy: 'Pushing…' })
-      await joinRemote(handle, target, branch)
-      const level = !offline && !left && tips.local === tips.remote
-      unpushed = level ? null : await pushBranch(handle, target, branch)
+    if (offline || left || tips.local !== tips.remote) {
+      await syncBase(handle, base)
+      // Somebody else may have merged it already, from a newer state than this one.
+      if (left || !(await isSettled(handle, target, tips, base))) {
+        note(target, { busy: 'Pushing…' })
+        await joinRemote(handle, target, branch)
+        unpushed = await pushBranch(handle, target, branch)
+      }
     }
     note(target, { busy: `Merging into ${base}…` })
     await mergeInto(handle, target, branch, base, { runId: run?.id })

@@ -1,0 +1,70 @@
+// Takes the user's uncommitted changes past a command that they are in the way of. They wait in git's stash meanwhile, so
+// that neither a conflict nor a crash can lose them.
+
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { ChildRunResult } from '../../core/process'
+import { changedFiles } from '../commands/changed-files'
+import { ask, type CheckoutHandle, must } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { only } from '../commands/pathspec'
+import { entryName, stash, unstageNew, unstash } from '../commands/stash'
+import { unmergedPaths } from '../commands/unmerged-paths'
+
+const BLOCKED = /overwritten|local changes|untracked working tree files/i
+
+interface Wording {
+  /** "switching to main" */
+  doing: string
+  /** "Switched to main" */
+  done: string
+}
+
+/** Gives what became of the command, which leaves everything as it was when it fails. */
+export async function carryChanges<T extends ChildRunResult>(
+  handle: CheckoutHandle,
+  { doing, done }: Wording,
+  command: () => Promise<T>,
+): Promise<T> {
+  const first = await command()
+  if (first.code === 0 || !BLOCKED.test(first.stderr + first.stdout)) return first
+  const entry = await stash(handle, `before ${doing}`, entry => mark(handle, entry))
+  if (!entry) return first
+  const second = await command()
+  const back = await unstash(handle, entry)
+  await mark(handle, null)
+  if (second.code === 0 && !back)
+    throw new GitError(
+      `${done}, but the local changes didn’t apply on it; they’re kept in git stash (${handle.display}).`,
+    )
+  return second
+}
+
+/** Names the entry that is on its way, for whoever comes after a process that was killed. */
+const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'stashed')
+
+async function mark(handle: CheckoutHandle, entry: string | null): Promise<void> {
+  if (!entry) return rm(markFile(handle), { force: true })
+  await mkdir(dirname(markFile(handle)), { recursive: true })
+  await writeFile(markFile(handle), entry)
+}
+
+/** Brings back what such a process had stashed. With newer changes in the folder it stays in the stash. */
+export async function recoverChanges(handle: CheckoutHandle): Promise<void> {
+  const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
+  if (entry === null) return
+  const waits = entry && (await entryName(handle, entry))
+  // Before it was out of the folder, or after it came back.
+  if (entry && !waits) await unstageNew(handle, entry)
+  if (waits) {
+    const changed = (await changedFiles(handle)).filter(file => !file.untracked).map(file => file.path)
+    // It may have ended before everything was out of the folder, or while it came back.
+    const isHalfway = async () =>
+      (await unmergedPaths(handle)).length > 0 ||
+      (await ask(handle, ['diff', '--quiet', entry, ...only(changed)])) !== null
+    const halfway = changed.length > 0 && (await isHalfway())
+    if (halfway) await must(handle, ['reset', '--hard', '--quiet'])
+    if (halfway || !changed.length) await unstash(handle, entry)
+  }
+  await mark(handle, null)
+}

@@ -1,0 +1,91 @@
+// Ends the application around its git commands, over and over: what the user has and what was approved outlive it.
+
+import { execFileSync, spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { build } from 'vite'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type GitProject, gitProject } from '../testing'
+
+const SPEC = '.vask/specs/SPEC.md'
+const LINES = ['one', 'two', 'three', 'four', 'five', ''].join('\n')
+
+let folder = ''
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'killed-'))
+  await build({
+    configFile: false,
+    logLevel: 'error',
+    root: import.meta.dirname,
+    ssr: { noExternal: true, external: ['libsql', '@napi-rs/keyring', 'sharp'] },
+    build: {
+      ssr: join(import.meta.dirname, 'killed.fixture.ts'),
+      outDir: folder,
+      target: 'node20',
+      rolldownOptions: { output: { entryFileNames: 'life.mjs' } },
+    },
+  })
+}, 120_000)
+
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+/** Ends who runs it before or after the so many-th command that changes something, or leaves a lock and ends it. */
+const GIT = `#!/bin/sh
+case " $* " in
+  *" add "*|*" branch "*|*" cherry-pick "*|*" commit "*|*" fetch "*|*" merge "*|*" push "*|*" read-tree "*|*" reset "*|*" restore "*|*" stash "*|*" switch "*|*" update-ref "*|*" worktree "*)
+    echo "$*" >> "$CALLS" ;;
+  *) exec "$REAL" "$@" ;;
+esac
+[ $(wc -l < "$CALLS") = "$DIES" ] || exec "$REAL" "$@"
+case $HOW in
+  before) ;;
+  locked) touch "$LOCK" ;;
+  after) "$REAL" "$@" ;;
+esac
+kill -9 $PPID
+`
+
+/** False when it was killed. */
+function live(shop: GitProject, dies: number, how: string): boolean {
+  const bin = join(shop.folder, 'bin')
+  mkdirSync(bin, { recursive: true })
+  writeFileSync(join(bin, 'git'), GIT, { mode: 0o755 })
+  const calls = join(shop.folder, 'calls')
+  writeFileSync(calls, '')
+  const { status, stderr } = spawnSync(process.execPath, [join(folder, 'life.mjs'), shop.folder], {
+    encoding: 'utf8',
+    env: {
+      ...process.env,
+      PATH: bin + delimiter + process.env.PATH,
+      REAL: execFileSync('which', ['git'], { encoding: 'utf8' }).trim(),
+      LOCK: join(shop.path, '.git/index.lock'),
+      ...{ CALLS: calls, DIES: String(dies), HOW: how },
+    },
+  })
+  if (status !== null && status !== 0) throw new Error(stderr)
+  return status === 0
+}
+
+test('whatever it was about to do, the next start goes on, and nothing is lost', { timeout: 600_000 }, () => {
+  const shop = gitProject()
+  shop.commit('list.txt', LINES)
+  shop.git('push', '--quiet')
+  shop.git('switch', '--quiet', '--create', 'stage-01')
+  shop.commit('list.txt', LINES.replace('five', 'FIVE'))
+  shop.git('switch', '--quiet', 'main')
+  shop.write('list.txt', LINES.replace('one', 'ONE'))
+  shop.write('notes.txt', 'mine\n')
+
+  const ways = ['before', 'locked', 'after']
+  let lives = 0
+  while (!live(shop, 2 + 3 * lives, ways[lives % 3] ?? '')) lives++
+  expect(lives).toBeGreaterThan(3)
+  expect(readFileSync(join(shop.folder, 'done'), 'utf8')).toBe('')
+  expect([shop.remote.at('main', SPEC), shop.remote.at('main', 'fix.ts')]).toEqual(['v2', 'fixed'])
+  expect(shop.read('list.txt')).toBe(LINES.replace('one', 'ONE').replace('five', 'FIVE'))
+  expect([shop.read('notes.txt'), shop.status()]).toEqual(['mine\n', ' M list.txt\n?? notes.txt'])
+  expect([shop.git('stash', 'list'), shop.git('worktree', 'list').split('\n').length]).toEqual(['', 1])
+  expect(existsSync(join(shop.path, '.git/index.lock'))).toBe(false)
+})

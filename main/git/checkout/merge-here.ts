@@ -1,0 +1,37 @@
+import type { ChildRunResult } from '../../core/process'
+import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { identity } from '../commands/identity'
+import { unmergedPaths } from '../commands/unmerged-paths'
+import { beforeMerge } from './before-merge'
+import { carryChanges } from './carry'
+
+export interface MergeResult extends ChildRunResult {
+  /** The files that don't go together. */
+  conflicts: string[]
+}
+
+/** Merges into what is checked out, with a commit of its own. A merge that fails leaves everything as it was. */
+export async function mergeHere(
+  handle: CheckoutHandle,
+  revision: string,
+  name: string,
+  paragraphs: string[],
+): Promise<MergeResult> {
+  await beforeMerge(handle, revision)
+  const text = paragraphs.flatMap(paragraph => ['-m', paragraph])
+  const args = [...(await identity(handle)), 'merge', '--no-ff', '--quiet', ...text, revision]
+  const wording = { doing: `merging ${name}`, done: `Merged ${name}` }
+  return carryChanges(handle, wording, () => orGiveUp(handle, 'merge', args))
+}
+
+export async function orGiveUp(
+  handle: CheckoutHandle,
+  command: 'merge' | 'cherry-pick',
+  args: string[],
+): Promise<MergeResult> {
+  const result = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  if (result.code === 0) return { ...result, conflicts: [] }
+  const conflicts = await unmergedPaths(handle)
+  await git(handle, [command, '--abort'])
+  return { ...result, conflicts }
+}
