@@ -41,7 +41,7 @@ export async function guard<T>(
     const now = await currentBranch(handle)
     if (now !== branch)
       throw new GitError(`The work was to stay on ${branch}, and ended on ${now ?? 'no branch at all'}.`)
-    return before && writes ? stashOthers(handle, before, label, writes) : null
+    return before && writes ? stashOthers(handle, branch, before, { label, writes }) : null
   })
   // Why the work failed says more than what it left.
   if (done.status === 'rejected') await cleanUp.catch(() => {})
@@ -67,9 +67,9 @@ const writeTree = async (handle: CheckoutHandle) => (await must(handle, ['write-
 
 async function stashOthers(
   handle: CheckoutHandle,
+  branch: string,
   before: FolderState,
-  label: string,
-  writes: readonly string[],
+  { label, writes }: { label: string; writes: readonly string[] },
 ): Promise<string | null> {
   const now = await stateOf(handle)
   const isMeant = (path: string) => writes.some(own => path === own || path.startsWith(`${own}/`))
@@ -79,7 +79,7 @@ async function stashOthers(
   if (!others.length) return null
   const committed = now.head === before.head ? [] : await changed(before.head, now.head)
   if (committed.some(path => others.includes(path))) {
-    await keepCommits(handle, 'HEAD', await currentBranch(handle).then(name => `refs/heads/${name}`))
+    await keepCommits(handle, 'HEAD', branch)
     await must(handle, ['reset', '--soft', before.head])
   }
   const tree = await inOwnIndex(handle, async own => {

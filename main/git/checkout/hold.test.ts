@@ -101,7 +101,10 @@ test('what an agent changes where it has no business goes into the stash, and th
       shop.git('add', 'app', '.vask')
       shop.git('commit', '--quiet', '--message', 'Too much')
     })
-    expect(shop.subjects('HEAD')[0]).toBe('Done')
+    expect([shop.subjects('HEAD')[0], shop.subjects('--branches=plovin-kept-*')[0]]).toEqual([
+      'Done',
+      'Too much',
+    ])
     expect(shop.status()).toBe('A  .vask/specs/SPEC.md\n M README.md\n?? notes.txt')
 
     await expect(turn(() => shop.git('switch', '--quiet', '--create', 'idea'))).rejects.toThrow(

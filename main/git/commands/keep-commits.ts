@@ -20,4 +20,4 @@ export async function keepCommits(
   return branch
 }
 
-export const keptBranch = (commit: string): string => `plovin-kept-${commit.slice(0, 10)}`
+const keptBranch = (commit: string): string => `plovin-kept-${commit.slice(0, 10)}`

@@ -4,18 +4,10 @@ import { why } from './why'
 
 export const PUSH_TIMEOUT_MS = 180_000
 
-/**
- * Null on success, else the reason. `replacing` is the commit that the remote branch may be taken from; without it
- * the remote keeps whatever the local branch lacks, and refuses.
- */
-export async function push(
-  handle: CheckoutHandle,
-  branch: string,
-  replacing?: string,
-): Promise<string | null> {
+/** Null on success, else the reason. The remote refuses when it has what this side lacks: nothing is ever forced. */
+export async function push(handle: CheckoutHandle, branch: string): Promise<string | null> {
   const ref = localRef(branch)
-  const lease = replacing ? [`--force-with-lease=${ref}:${replacing}`] : []
-  const args = ['push', '--quiet', '--set-upstream', ...lease, 'origin', `${ref}:${ref}`]
+  const args = ['push', '--quiet', '--set-upstream', 'origin', `${ref}:${ref}`]
   const result = await git(handle, args, { timeoutMs: PUSH_TIMEOUT_MS })
   return result.code === 0 ? null : why(result)
 }
