@@ -85,6 +85,21 @@ test('a killed application takes its browser along, and the next start opens the
   await allGone(await next.pids())
 })
 
+test('however often the browser fails, the application goes on and opens its window again', {
+  timeout: 120_000,
+}, async () => {
+  const { child, said, ended, pids } = start('failing')
+  await pids()
+  for (const times of [1, 2, 3]) {
+    const [browser] = said.filter(([what]) => what === 'page')[times - 1]![1] as number[]
+    process.kill(browser!, 'SIGKILL')
+    const windows = () => said.filter(([what]) => what === 'page').length
+    await vi.waitFor(() => expect(windows()).toBe(times + 1), { timeout: 60_000 })
+  }
+  child.kill('SIGTERM')
+  expect(await ended).toBe(0)
+})
+
 test('two instances on one folder both have a window', { timeout: 120_000 }, async () => {
   const first = start('shared')
   await first.pids()

@@ -45,7 +45,8 @@ export function createWindows(options: WindowsOptions): WindowDesk {
   async function openPage(look: Look, crashed: boolean): Promise<Page | null> {
     if (crashed) failures = Date.now() - lastOpened > STEADY_MS ? 0 : failures + 1
     while (!ending) {
-      if (failures > 1) await sleep(Math.min(500 * 2 ** failures, LONGEST_PAUSE_MS), null, { ref: false })
+      // Without its browser, this pause is all that the application lives for.
+      if (failures > 1) await sleep(Math.min(500 * 2 ** failures, LONGEST_PAUSE_MS))
       const early = prepared
       prepared = null
       try {

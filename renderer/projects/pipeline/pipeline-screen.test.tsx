@@ -73,6 +73,17 @@ test('without a project, the most recent ones are offered', async () => {
   await expect.element(group('01 · Premise / Need')).toBeVisible()
 })
 
+test('the window that a failure of the browser has closed opens with its project, though the storage is older', async () => {
+  rememberSelectedProject({ id: 'prj_earlier', name: 'Clinic Intake', repo: '' }, HALDEN.id)
+  const stored = { ...localStorage }
+  rememberSelectedProject({ id: 'prj_shown', name: 'Tidewatch', repo: '' }, HALDEN.id)
+  Object.assign(localStorage, stored)
+  answer({ 'pipeline:get-project': () => ok(projectOf(stagesOf([]))) })
+  await render(<App />)
+  await expect.element(group('01 · Premise / Need')).toBeVisible()
+  expect(new Set(callsOf('pipeline:get-project').flat())).toEqual(new Set(['prj_shown']))
+})
+
 test('a project that somebody has deleted is gone, whatever was seen of it before', async () => {
   const project = projectOf(stagesOf([]))
   const before = await open(project)

@@ -12,9 +12,21 @@ export interface SelectedProject {
 const KEY = 'plovin:selected-project'
 const keyOf = (workspaceId: string | null | undefined) => (workspaceId ? `${KEY}:${workspaceId}` : KEY)
 
+/**
+ * The window's address has it, too: that is there again after a failure of the browser, which takes the last seconds of
+ * the storage with it.
+ */
+const inAddress = (key: string) => new URLSearchParams(location.search).get(key)
+
+function changeAddress(change: (parameters: URLSearchParams) => void) {
+  const address = new URL(location.href)
+  change(address.searchParams)
+  history.replaceState(history.state, '', address)
+}
+
 function read(key: string): SelectedProject | null {
   try {
-    const { id, name, repo = '' } = JSON.parse(localStorage.getItem(key) ?? '{}')
+    const { id, name, repo = '' } = JSON.parse(inAddress(key) ?? localStorage.getItem(key) ?? '{}')
     return id && name ? { id, name, repo } : null
   } catch {
     return null
@@ -22,6 +34,7 @@ function read(key: string): SelectedProject | null {
 }
 
 function write(key: string, project: SelectedProject | null) {
+  changeAddress(parameters => parameters.set(key, JSON.stringify(project ?? {})))
   try {
     if (project) localStorage.setItem(key, JSON.stringify(project))
     else localStorage.removeItem(key)
@@ -45,10 +58,12 @@ export const rememberSelectedProject = (project: SelectedProject, workspaceId: s
 
 /** In all workspaces. */
 export function forgetSelectedProject() {
+  const isOurs = (key: string) => key === KEY || key.startsWith(`${KEY}:`)
+  changeAddress(parameters => {
+    for (const key of [...parameters.keys()].filter(isOurs)) parameters.delete(key)
+  })
   try {
-    for (const key of Object.keys(localStorage)) {
-      if (key === KEY || key.startsWith(`${KEY}:`)) localStorage.removeItem(key)
-    }
+    for (const key of Object.keys(localStorage).filter(isOurs)) localStorage.removeItem(key)
   } catch {
     // Nothing was kept either.
   }
