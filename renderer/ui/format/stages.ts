@@ -4,7 +4,6 @@ import type {
   Project,
   ProjectCard,
   Run,
-  RunCheck,
   RunStatus,
   Stage,
   StageKind,
@@ -55,14 +54,6 @@ export const RUN_STATUS_PHRASE: Record<RunStatus, string> = {
   failed: 'failed',
   canceled: 'canceled',
 }
-
-export const CHECK_TONE = {
-  passed: 'success',
-  needs_review: 'warning',
-  running: 'accent',
-  queued: 'muted',
-  failed: 'danger',
-} as const satisfies Record<RunCheck['status'], string>
 
 /** What the stages hand over that leave no file. */
 export const NON_FILE_OUTPUT: Partial<Record<StageKind, { label: string; kind: 'repo' | 'url' }>> = {

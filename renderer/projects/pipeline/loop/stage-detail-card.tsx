@@ -4,9 +4,8 @@ import { useNavigate } from 'react-router'
 import type { Project, RunCheck, Stage } from '../../../../main/session/records'
 import { useApi } from '../../../ui/data'
 import { chipStatus, hasStageScreen, kindOf, pad2, stagePath, stageWhen, toolName } from '../../../ui/format'
-import { Badge, Button, Card, cx, Icon, InlineAlert, KVList, ToolChip } from '../../../ui/kit'
+import { Badge, Button, Card, cx, Icon, InlineAlert, KVList, SIGNS, Sign, ToolChip } from '../../../ui/kit'
 import { resolved } from '../requests'
-import { CHECK_PHRASE, CheckIcon } from '../stages/checks'
 import { gateText, opensByItself, stageAgent, stageTools, type ToolStatuses } from '../stages/rules'
 import { isLoopProject, nextIteration, nodeTone, ordinal, phaseOfStage } from './loop'
 import styles from './loop-cards.module.css'
@@ -138,10 +137,10 @@ function Checks({ runId, refreshKey }: { runId: string; refreshKey: string }) {
 
 const CheckRow = ({ name, status, summary }: RunCheck) => (
   <li className={styles.check}>
-    <CheckIcon status={status} />
+    <Sign state={status} />
     <span title={name} className={styles.cut}>
       {name}
     </span>
-    <span className={styles.said}>{summary || CHECK_PHRASE[status].toLowerCase()}</span>
+    <span className={styles.said}>{summary || SIGNS[status].label.toLowerCase()}</span>
   </li>
 )

@@ -1,50 +1,15 @@
 /** The steps of a run, one line each: how each went, what it found, how long it took. */
-import {
-  CircleCheck,
-  CircleDashed,
-  CircleX,
-  ExternalLink,
-  LoaderCircle,
-  type LucideIcon,
-  TriangleAlert,
-} from 'lucide-react'
+import { ExternalLink } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { RunCheck } from '../../../../main/session/records'
 import type { Loaded } from '../../../ui/data'
-import { CHECK_TONE, counted, formatDuration } from '../../../ui/format'
-import { Button, cx } from '../../../ui/kit'
+import { counted, formatDuration } from '../../../ui/format'
+import { Button, cx, SIGNS, Sign } from '../../../ui/kit'
 import { NotLoaded } from '../not-loaded'
 import styles from './checks.module.css'
 
-type CheckStatus = RunCheck['status']
-
-export const CHECK_PHRASE: Record<CheckStatus, string> = {
-  passed: 'Passed',
-  needs_review: 'Needs review',
-  running: 'Running',
-  queued: 'Queued',
-  failed: 'Failed',
-}
-
-const CHECK_ICON: Record<CheckStatus, LucideIcon> = {
-  passed: CircleCheck,
-  needs_review: TriangleAlert,
-  running: LoaderCircle,
-  queued: CircleDashed,
-  failed: CircleX,
-}
-
-export function CheckIcon({ status }: { status: CheckStatus }) {
-  const Drawing = CHECK_ICON[status]
-  return (
-    <span role="img" aria-label={CHECK_PHRASE[status]} data-tone={CHECK_TONE[status]} className={styles.icon}>
-      <Drawing size={14} aria-hidden className={cx(status === 'running' && styles.spin)} />
-    </span>
-  )
-}
-
 export interface CheckLineProps {
-  status: CheckStatus
+  status: RunCheck['status']
   name: string
   summary: string | null
   durationMs: number | null
@@ -52,10 +17,10 @@ export interface CheckLineProps {
 }
 
 export function CheckLine({ status, name, summary, durationMs, action }: CheckLineProps) {
-  const said = summary || CHECK_PHRASE[status]
+  const said = summary || SIGNS[status].label
   return (
     <li className={styles.line}>
-      <CheckIcon status={status} />
+      <Sign state={status} />
       <span title={name} className={styles.name}>
         {name}
       </span>
