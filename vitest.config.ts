@@ -41,7 +41,9 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           exclude: [...exclude, 'test/journeys/**', 'test/agents/**'],
           provide: { postgres: null },
-          testTimeout: 60_000,
+          // Whole stages with real git and real services, also on a machine that has other work.
+          testTimeout: 180_000,
+          hookTimeout: 60_000,
         },
       },
       // The services once more, on the database that a team's server has.

@@ -12,10 +12,38 @@ import type { Role } from '../../services/accounts/tables'
 import { programDoubles } from '../../test/doubles/programs'
 import { commitNow, registerReposHandlers, running } from '../git'
 import { workTree } from '../git/testing'
-import { call, createProject, getAllRunLogs, getIdToken, listStageRuns } from '../session'
-import type { NewProjectInput } from '../session/records'
+import {
+  approveStage,
+  call,
+  createArtifact,
+  createProject,
+  getAllRunLogs,
+  getIdToken,
+  kindOf,
+  listStageRuns,
+  patchRun,
+  startRun,
+} from '../session'
+import type { NewProjectInput, Stage, StageKind } from '../session/records'
 import { must, testServices } from '../session/testing'
 import { invite } from '../session/workspace/members'
+
+const FEATURES_DOCUMENT = `# PRODUCT.md — Shop
+
+## Features
+
+### Phase 1
+
+#### Ticket sales
+
+Sells tickets at the door.
+
+- **Priority:** Must
+
+## Backlog
+
+Nothing in the backlog.
+`
 
 /** A folder with the programs and the home that a user has, which this process takes for its own. */
 function testMachine(...agents: string[]) {
@@ -39,7 +67,31 @@ function testMachine(...agents: string[]) {
   first.git('config', 'user.email', 'ines@example.com')
   first.commit('README.md', 'A shop\n')
   first.git('push', '--quiet', 'origin', 'HEAD:main')
-  return { ...programs, env, folder, home, remote: workTree(remote) }
+  return { ...programs, env, folder, home, seed: first, remote: workTree(remote) }
+}
+
+/** What an approved stage leaves behind, by its kind: files of the repository and artifacts, the last one approved. */
+const LEFT_BEHIND: Partial<Record<StageKind, Record<string, string>>> = {
+  premise: { 'brainstorm.md': '# Tickets\n', 'SPEC.md': '# Tickets\n\n## Users\n\nSmall clubs.\n' },
+  features: { 'PRODUCT.md': FEATURES_DOCUMENT },
+}
+
+/** Through the services' own rules, as if somebody had done it elsewhere. */
+async function approved(stage: Stage, seed: ReturnType<typeof workTree>): Promise<void> {
+  const { projectId, number, artifactName } = stage
+  const kind = kindOf(stage)
+  const files = (kind && LEFT_BEHIND[kind]) ?? { [artifactName || `${kind}.md`]: `# ${stage.name}\n` }
+  const run = must(await startRun(projectId, number, { trigger: 'user' }))
+  const artifactVersions = []
+  for (const [fileName, content] of Object.entries(files)) {
+    const file = { stageNumber: number, fileName, contentType: 'text/markdown', content }
+    const { id } = must(await createArtifact(projectId, { ...file, producedByRunId: run.id }))
+    artifactVersions.push({ artifactId: id, version: 1 })
+    seed.commit(`.vask/specs/${fileName}`, content)
+  }
+  seed.git('push', '--quiet', 'origin', 'HEAD:main')
+  must(await patchRun(run.id, { status: 'needs_review' }))
+  must(await approveStage(projectId, number, { artifactVersions }))
 }
 
 const NOBODY = {
@@ -48,8 +100,13 @@ const NOBODY = {
   mirrorDisconnected: async () => {},
 }
 
+export interface StagesInput extends Partial<NewProjectInput> {
+  /** The stages before this one are approved, and their files are on the base branch. */
+  upTo?: StageKind
+}
+
 /** Everything is gone when the test ends. */
-export async function testStages(input: Partial<NewProjectInput> = {}) {
+export async function testStages({ upTo, ...input }: StagesInput = {}) {
   const services = await testServices()
   const machine = testMachine('claude')
   for (const [name, value] of Object.entries(machine.env)) vi.stubEnv(name, value)
@@ -73,6 +130,8 @@ export async function testStages(input: Partial<NewProjectInput> = {}) {
       ...input,
     }),
   )
+  const before = upTo ? project.stages.findIndex(stage => kindOf(stage) === upTo) : 0
+  for (const stage of project.stages.slice(0, before)) await approved(stage, machine.seed)
   onTestFinished(async () => {
     // What waits to be committed, approved stages on their way to the base branch, and what is left of an application that
     // was killed.

@@ -85,16 +85,26 @@ export function commitFiles(
     }
     await mustBeIdle(handle)
     note(target, { busy: 'Committing…' })
-    for (const { path, content } of files) {
-      const place = await placeInside(handle, path)
-      if (content === null) await rm(place, { force: true })
-      else replaceFile(place, content)
-    }
-    const alone = (await add(handle, paths)).filter(path => paths.includes(path))
-    const sha = alone.length ? await commit(handle, textOf(target, wording), alone) : null
+    const sha = await commitAlone(handle, textOf(target, wording), files)
     await publish(handle, target, branch, wording, sha)
   }
   return stageJob(target, work, { env })
+}
+
+/** Into the branch that is checked out. Null: it has them as they are. */
+export async function commitAlone(
+  handle: CheckoutHandle,
+  text: string,
+  files: readonly StageFile[],
+): Promise<string | null> {
+  const paths = files.map(({ path }) => path)
+  for (const { path, content } of files) {
+    const place = await placeInside(handle, path)
+    if (content === null) await rm(place, { force: true })
+    else replaceFile(place, content)
+  }
+  const alone = (await add(handle, paths)).filter(path => paths.includes(path))
+  return alone.length ? commit(handle, text, alone) : null
 }
 
 /** The same for one file. */

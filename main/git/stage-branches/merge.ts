@@ -2,11 +2,15 @@
 
 import type { Env } from '../../core/platform'
 import { resolveBase, syncBase } from '../checkout/base-branch'
+import { beside } from '../checkout/beside'
 import { mustBeIdle } from '../checkout/must-be-idle'
+import { goTo } from '../checkout/switch-to'
 import { tipsOf } from '../commands/branch-tips'
+import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, must } from '../commands/git'
 import { remoteRef } from '../commands/refs'
+import { commitAlone, type StageFile } from './commit'
 import { commitTree } from './commit-tree'
 import { joinRemote } from './join-remote'
 import { isSettled } from './landed'
@@ -24,14 +28,16 @@ interface MergeOptions {
   run?: RunRef | null
   /** Paths that stay uncommitted: what checks wrote. */
   leaveOut?: readonly string[]
+  /** As they were approved: they reach the base branch like this, whatever the stage's branch has. */
+  files?: readonly StageFile[]
 }
 
 /** Never fails: the stage’s note and the run’s log say how it went. */
 export async function mergeStage(
   target: StageTarget,
-  { env, run, leaveOut = [] }: MergeOptions = {},
+  { env, run, leaveOut = [], files = [] }: MergeOptions = {},
 ): Promise<void> {
-  const { project } = target
+  const { project, stage } = target
   const work = async (handle: CheckoutHandle) => {
     const branch = await branchOf(handle, target)
     const offline = await fetch(handle)
@@ -39,7 +45,12 @@ export async function mergeStage(
     if (!tips.local && !tips.remote) return
     await mustBeIdle(handle)
     if (!tips.local) await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
-    const left = tips.current ? await commitLeftover(handle, target, run, leaveOut) : null
+    const text = message(`${stageSubject(stage)} as approved`, trailers(project, stage, run?.number))
+    const brought = files.length
+      ? await onBranch(handle, target, branch, it => commitAlone(it, text, files))
+      : null
+    const rest = tips.current ? await commitLeftover(handle, target, text, leaveOut) : null
+    const left = rest ?? brought
     const base = await resolveBase(handle, project.facts.branch)
     let unpushed: string | null = null
     if (offline || left || tips.local !== tips.remote) {
@@ -60,14 +71,27 @@ export async function mergeStage(
   afterBaseWork(project.id)
 }
 
+/** Where the branch is checked out, and beside the folder when it isn't there. */
+async function onBranch<T>(
+  handle: CheckoutHandle,
+  { checkout }: StageTarget,
+  branch: string,
+  work: (handle: CheckoutHandle) => Promise<T>,
+): Promise<T> {
+  if ((await currentBranch(handle)) === branch) return work(handle)
+  const there = async (place: CheckoutHandle) => {
+    await goTo(place, branch)
+    return work(place)
+  }
+  return handle.dir === checkout.path ? beside(handle, there) : there(handle)
+}
+
 async function commitLeftover(
   handle: CheckoutHandle,
   target: StageTarget,
-  run: RunRef | null | undefined,
+  text: string,
   leaveOut: readonly string[],
 ): Promise<string | null> {
-  const { project, stage } = target
-  const text = message(`${stageSubject(stage)} as approved`, trailers(project, stage, run?.number))
   const scope = await scopeOf(handle, target)
   return commitTree(handle, text, { ...scope, leaveOut: [...(scope.leaveOut ?? []), ...leaveOut] })
 }

@@ -48,7 +48,7 @@ export const approve = <K extends StageKind, R extends StageRecord>(
       }
       r.stage = approved.data
       await store.refresh(r)
-      if (merging) void merge(r, merging).then(merged)
+      if (merging) void merge(store, r, merging).then(merged)
       else merged?.()
       return approved
     },
@@ -57,15 +57,27 @@ export const approve = <K extends StageKind, R extends StageRecord>(
 }
 
 /** Never fails: the stage's branch tells how it went. */
-export async function merge(r: StageRecord, { leaveOut }: { leaveOut?: string[] } = {}): Promise<void> {
-  if (r.checkout) await mergeStage(targetOf(r), { run: newestRun(r), leaveOut })
+export async function merge<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
+  r: R,
+  { leaveOut }: { leaveOut?: string[] } = {},
+): Promise<void> {
+  if (!r.checkout) return
+  const files = await store.approvedFiles(r).catch(() => [])
+  await mergeStage(targetOf(r), { run: newestRun(r), leaveOut, files })
 }
 
-/** Of an approved stage: the end of the application may have come between the approval and its merge. */
-export async function takeUpMerge(r: StageRecord): Promise<void> {
+/**
+ * Of an approved stage whose work isn't on the base branch: the application has ended in between, or it was approved on a
+ * computer without the repository.
+ */
+export async function takeUpMerge<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
+  r: R,
+): Promise<void> {
   if (!r.checkout || !isStageDone(r.stage)) return
   const branch = await branchState(r.project.id, r.stage.number)
   if (!branch.ok) return
   const { exists, merged, busy, error } = branch.data
-  if (exists && !merged && !busy && !error) await merge(r)
+  if (exists && !merged && !busy && !error) await merge(store, r)
 }

@@ -4,7 +4,8 @@
 import { createHash } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import { redact } from '../../core/process'
-import { createArtifact, createArtifactVersion, uploadBlob } from '../../session'
+import type { StageFile } from '../../git'
+import { createArtifact, createArtifactVersion, getArtifactContent, uploadBlob } from '../../session'
 import type { Artifact, Run } from '../../session/records'
 import type { StageRecord } from './record'
 
@@ -57,6 +58,13 @@ export async function upload(
       })
   if (!saved.ok) throw refused(saved.error)
   return saved.data
+}
+
+/** An artifact's newest version, as a file of the repository. */
+export async function fileOf(path: string, { id }: Pick<Artifact, 'id'>): Promise<StageFile> {
+  const content = await getArtifactContent(id)
+  if (!content.ok) throw new Error(content.error.message)
+  return { path, content: content.data }
 }
 
 /** In place of its old copy. */

@@ -71,7 +71,7 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   put(r, finishedRun.data)
   await store.refresh(r)
   if (!isStageDone(r.stage)) return
-  void merge(r)
+  void merge(store, r)
   startNextStage(r.project, r.stage.number).catch(() => {})
 }
 

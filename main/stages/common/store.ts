@@ -6,7 +6,7 @@ import { runningIn } from '../../agents'
 import type { StageView, StageViews } from '../../core/bridge/stage-views'
 import { fail, ok, type Result } from '../../core/result'
 import type { WorkItem } from '../../core/work-guard'
-import { findCheckout } from '../../git'
+import { findCheckout, type StageFile } from '../../git'
 import type { Driven } from '../../pipeline'
 import {
   activeWorkspaceId,
@@ -57,6 +57,8 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   approves?(r: R): { what: string; pieces: unknown } | null
   /** What the stage waits for from a person: "Your answers" */
   waits?(r: R): string | null
+  /** The stage's documents as they were approved, for the base branch. */
+  approvedFiles?(r: R): Promise<StageFile[]>
 }
 
 export interface StageStore<K extends StageKind, R extends StageRecord> {
@@ -76,6 +78,7 @@ export interface StageStore<K extends StageKind, R extends StageRecord> {
   rest(r: R): void
   /** What is up for approval now. */
   approves(r: R): StageView['approves']
+  approvedFiles(r: R): Promise<StageFile[]>
 
   /** Into the record at once, and into the run's log in time: it never fails and never waits. */
   log(r: R, run: Run, lines: readonly RunLogChunk[]): void
@@ -145,7 +148,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     const r = known ? Object.assign(known, loaded.data, spec.keep?.(known)) : loaded.data
     records.set(projectId, r)
     spec.loaded?.(r)
-    void takeUpMerge(r)
+    void takeUpMerge(store, r)
     return ok(r)
   }
 
@@ -320,6 +323,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       emit(r)
     },
     approves,
+    approvedFiles: async r => (await spec.approvedFiles?.(r)) ?? [],
 
     log(r, run, lines) {
       if (!lines.length) return

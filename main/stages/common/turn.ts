@@ -165,9 +165,12 @@ export async function converse<K extends StageKind, R extends Authored>(
       })
     : await attempt()
   if (drive.signal.reason === QUITTING) throw new Error(QUITTING)
-  const { ok, error, durationMs, sessionId, model } = answer
+  const { ok, error, durationMs, sessionId, model, stashed } = answer
   store.log(r, drive.run, [
     ...r.live,
+    ...(stashed
+      ? [line.tool(`What changed beside the agent’s own files is kept in git stash: ${stashed}`)]
+      : []),
     ...(sessionId && sessionId !== conversation?.id
       ? [line.event({ type: 'session', sessionId, model })]
       : []),

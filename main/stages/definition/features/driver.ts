@@ -9,7 +9,7 @@ import { ownVersions } from '../../../pipeline'
 import { getArtifactContent, listIterations } from '../../../session'
 import type { Run, RunLogChunk } from '../../../session/records'
 import { settle } from '../../common/decisions'
-import { digestOf, stampOf, upload } from '../../common/documents'
+import { digestOf, fileOf, stampOf, upload } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
@@ -57,6 +57,7 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   view,
   waits,
   approves,
+  approvedFiles: async r => (r.product ? [await fileOf(productPath(r), r.product)] : []),
 })
 
 /** As the newest run was told, or as the iterations themselves say. */
@@ -132,7 +133,6 @@ function askForFeatures(r: Stage02Memory, drive: Drive, tree: Tree, spec: string
     }),
     tools: 'Read,Write,Edit,Glob,Grep',
     appendSystemPrompt: featuresProtocol(deltaOf(iteration, r.shipped)),
-    writes: [FEATURES_FILE],
   } as const
   return converse(store, r, drive, tree, () => ask, { retried: notice => line.tool(retryNote(notice)) })
 }
@@ -153,9 +153,11 @@ function generationMessage(r: Stage02Memory): { subject: string; body: string } 
 
 // ── The features document ────────────────────────────────────────────────────────────────────────────────────────
 
+const productPath = (r: Stage02Memory) => `.vask/specs/${docFile(r)}`
+
 /** As it stands in the repository, once there is a list. */
 export function productFiles(r: Stage02Memory, content = productOf(r)): { path: string; content: string }[] {
-  return content === null ? [] : [{ path: `.vask/specs/${docFile(r)}`, content }]
+  return content === null ? [] : [{ path: productPath(r), content }]
 }
 
 /** Uploads the document when the list has changed it. */

@@ -1,8 +1,9 @@
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import type { BacklogItem } from '../../../session/records'
 import { cleanDecision, idOf, parseFeatures } from './fields'
 import { type AcceptedDecision, applyDecisions, describeDecisions, reservedIds } from './list'
 import { type ProductDocument, renderProduct } from './product-document'
+import { parseProductFeatures } from './product-features'
 import { featuresProtocol, type Generation, generatePrompt } from './prompts'
 import type { DecidedFeature, Feature } from './records'
 
@@ -200,6 +201,38 @@ test('the features document of a later iteration', () => {
     '2 features already live (iterations 1–3). Built and in the code: not in this iteration’s scope.\n\n- **Ticket sales** — Sells them. (iteration 1)\n- **Mail** (iteration 3)\n',
   )
   expect(text).toMatch(/## Backlog\n\nNothing in the backlog.\n$/)
+})
+
+describe('the features in scope', () => {
+  const read = (text: string) =>
+    parseProductFeatures(text).map(({ id, description, priority }) => [id, description, priority])
+
+  test('are read back as they were written', () => {
+    expect(parseProductFeatures(renderProduct({ ...product, shipped: SHIPPED }))).toEqual([
+      { id: 'door-app', name: 'Door | app', description: 'Scans.', priority: 'Must' },
+      { id: 'later', name: 'LATER', description: null, priority: 'Should' },
+    ])
+  })
+
+  test.each([
+    [
+      'names that look alike, one said twice, and criteria without a description',
+      '## features \n#### Check in\n#### Check-in\n- **Acceptance criteria:**\n  - Once only.\n#### Check in\nAgain.\n## Backlog\n#### No',
+      [
+        ['check-in', null, null],
+        ['check-in-2', null, null],
+      ],
+    ],
+    [
+      'only the table',
+      '| # | Feature | Priority |\n| --- | --- | --- |\n| 1 | Door \\| app | Won’t | 2 |\n| 2 | Mail |\n',
+      [
+        ['door-app', null, 'Won’t'],
+        ['mail', null, null],
+      ],
+    ],
+    ['nothing', '# Notes\n', []],
+  ])('%s', (_, text, features) => expect(read(text)).toEqual(features))
 })
 
 const generation: Generation = {

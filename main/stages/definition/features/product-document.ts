@@ -4,6 +4,7 @@
 import { featuresDocName } from '../../../git'
 import type { Artifact, Stage } from '../../../session/records'
 import { current } from '../../common/documents'
+import { plural } from '../../common/text'
 import { PRIORITIES } from './fields'
 import { deltaOf } from './list'
 import type { DecidedFeature, Priority, ShippedFeature, Stage02Inputs } from './records'
@@ -37,7 +38,6 @@ export interface ProductDocument {
   iteration: number | null
 }
 
-const plural = (count: number, word: string) => `${count} ${word}${count === 1 ? '' : 's'}`
 const folded = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 export function renderProduct(product: ProductDocument): string {

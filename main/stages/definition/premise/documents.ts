@@ -1,9 +1,8 @@
 // Keeps the two documents of stage 01 the same in the checkout and in the pipeline service.
 
 import { commitFiles, readStageFile } from '../../../git'
-import { getArtifactContent } from '../../../session'
 import type { Run } from '../../../session/records'
-import { digestOf, upload, withArtifact } from '../../common/documents'
+import { digestOf, fileOf, upload, withArtifact } from '../../common/documents'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import type { StageStore } from '../../common/store'
@@ -78,17 +77,11 @@ export async function bringIn(r: Stage01Memory, forApproval = false): Promise<vo
         await commitFiles(target, { subject: `${stage}: ${file} as it was in the checkout`, run }, [
           { path, content: text },
         ])
-      const content = isSame ? text : await contentOf(artifact.id)
+      const { content } = isSame ? { content: text } : await fileOf(path, artifact)
       const how = artifact.producedByRunId ? '' : ' (edited by hand)'
       const subject = `${stage}: ${file} v${artifact.currentVersion}${how}`
       await commitFiles(target, { subject, run }, [{ path, content }])
     }
     r.edited = r.edited.filter(other => other !== file)
   }
-}
-
-async function contentOf(id: string): Promise<string> {
-  const content = await getArtifactContent(id)
-  if (!content.ok) throw new Error(content.error.message)
-  return content.data
 }

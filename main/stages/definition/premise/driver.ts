@@ -2,9 +2,10 @@
 // again, and writes SPEC.md.
 
 import { resumeSession } from '../../../agents'
-import { commitFiles } from '../../../git'
+import { commitFiles, type StageFile } from '../../../git'
 import { ownVersions } from '../../../pipeline'
-import type { Run } from '../../../session/records'
+import type { Artifact, Run } from '../../../session/records'
+import { fileOf } from '../../common/documents'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
 import { pad2, targetOf } from '../../common/record'
@@ -43,7 +44,13 @@ export const store: StageStore<'premise', Stage01Memory> = stageStore<'premise',
   view,
   waits,
   approves,
+  approvedFiles: r => Promise.all(r.artifacts.flatMap(artifact => fileFor(artifact) ?? [])),
 })
+
+function fileFor(artifact: Artifact): Promise<StageFile> | null {
+  const name = DOCUMENTS.find(file => file === artifact.fileName)
+  return name ? fileOf(pathOf(name), artifact) : null
+}
 
 export const driver: StepDriver<'premise', Stage01Memory> = {
   store,

@@ -1,0 +1,65 @@
+// Reads the features document back: later stages take from it what is in scope. People may have edited it.
+
+import { oneLine, slug, uniqueId } from '../../common/text'
+
+/** A feature in scope. */
+export interface ProductFeature {
+  id: string
+  name: string
+  description: string | null
+  /** As the document says it: "Must" */
+  priority: string | null
+}
+
+type Found = Omit<ProductFeature, 'id'>
+
+const LONGEST = { id: 48, description: 300 }
+const SCOPE_ROW = /^\|\s*\d+\s*\|(.*)\|\s*$/
+
+/** In the order of the document. Without a list of features, the rows of its table have to do. */
+export function parseProductFeatures(text: string): ProductFeature[] {
+  const lines = text.split('\n')
+  const listed = withIds(fromBlocks(lines))
+  return listed.length ? listed : withIds(fromTable(lines))
+}
+
+function withIds(found: readonly Found[]): ProductFeature[] {
+  const features = new Map<string, ProductFeature>()
+  const taken = new Set<string>()
+  for (const feature of found) {
+    const name = feature.name.replaceAll('\\|', '|').trim()
+    if (!name || features.has(name)) continue
+    const id = uniqueId(slug(name, LONGEST.id, 'feature'), taken)
+    taken.add(id)
+    features.set(name, { ...feature, id, name })
+  }
+  return [...features.values()]
+}
+
+function fromBlocks(lines: readonly string[]): Found[] {
+  const start = lines.findIndex(line => /^##\s+Features\s*$/i.test(line))
+  if (start < 0) return []
+  const rest = lines.slice(start + 1)
+  const end = rest.findIndex(line => /^##\s/.test(line))
+  const found: Found[] = []
+  for (const line of rest.slice(0, end < 0 ? undefined : end)) {
+    const name = /^####\s+(.*\S)/.exec(line)?.[1]
+    if (name) found.push({ name, description: null, priority: null })
+    const feature = found.at(-1)
+    if (!feature || name) continue
+    const priority = /^-\s+\*\*Priority:\*\*\s*([^—-]+)/.exec(line)?.[1]?.trim()
+    if (priority) feature.priority = priority
+    // Points of a list, also indented ones, and the headings of phases describe nothing.
+    else if (!/^\s*([-#]|$)/.test(line)) feature.description ??= oneLine(line, LONGEST.description)
+  }
+  return found
+}
+
+const fromTable = (lines: readonly string[]): Found[] =>
+  lines.flatMap(line => {
+    const [name = '', priority] =
+      SCOPE_ROW.exec(line)?.[1]
+        ?.split(/(?<!\\)\|/)
+        .map(cell => cell.trim()) ?? []
+    return name ? [{ name, description: null, priority: priority || null }] : []
+  })
