@@ -85,6 +85,19 @@ describe.each(AGENTS)('%s', agent => {
   })
 })
 
+test.each([
+  ['claude', '0b8a7f86-6c41-4a0e-9e57-0a7d6c1e7a11'],
+  ['gemini', '0b8a7f86-6c41-4a0e-9e57-0a7d6c1e7a11'],
+  ['opencode', 'ses_01234567890123456789012345'],
+  ['opencode', '0b8a7f86-6c41-4a0e-9e57-0a7d6c1e7a11'],
+] as const)('%s is told everything of a conversation that it doesn’t know (%s)', async (agent, sessionId) => {
+  const agents = await testAgents([agent])
+  const result = await run(agents, agent, { sessionId, anew: 'Build the shop, and make it blue' })
+  expect(result).toMatchObject({ ok: true, text: 'Done.' })
+  expect(result.sessionId).not.toBe(sessionId)
+  expect(agents.turns().map(({ prompt }) => prompt)).toEqual(['Build the shop, and make it blue'])
+})
+
 test('ends with everything that the agent has started, also against its will', async () => {
   const agents = await testAgents(['claude'])
   const server = () => readFileSync(join(agents.cwd, 'server.pid'), 'utf8')

@@ -1,5 +1,6 @@
 // The one way to run a turn of an AI coding agent, for every stage, review and teammate.
 
+import { isOpenCodeSession } from '../core/bridge/agent-labels'
 import { linksOut } from '../git'
 import { recordTurn, type TurnLog, turnLog } from '../pipeline'
 import { chooseAgent } from './choose'
@@ -12,7 +13,14 @@ import { neighbours, type Teammate } from './neighbours'
 import { showNotes } from './notes'
 import { runOpenCodeTurn } from './opencode/run'
 import { AGENT_PRODUCT, type LimitedProduct } from './products'
-import type { AgentChoice, AgentTurnOptions, AgentTurnResult, TurnOptions, TurnResult } from './turn'
+import {
+  type AgentChoice,
+  type AgentTurnOptions,
+  type AgentTurnResult,
+  beginAnew,
+  type TurnOptions,
+  type TurnResult,
+} from './turn'
 
 /** Rejects only with what one of the listeners has thrown; a turn that fails is a result. */
 export async function runAgentTurn(options: AgentTurnOptions): Promise<AgentTurnResult> {
@@ -68,11 +76,16 @@ async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
 
   showNotes([choice.reason, ...notes], options)
   const startedAt = Date.now()
-  const result = await runOn(choice, turn)
+  const result = await runOn(choice, knowsSession(choice, turn.sessionId) ? turn : beginAnew(turn))
   if (record) recordTurn(record, { engine: choice.engine, result, startedAt })
   if (subscription && shouldContinueOnHarness(result, choice.engine, turn.signal, choice.plovin)) {
     rememberHarnessLimit(subscription, result.error)
-    return continueOnHarness(subscription, options)
+    const taken = await continueOnHarness(subscription, options)
+    return {
+      ...taken,
+      costUsd: result.costUsd + taken.costUsd,
+      durationMs: result.durationMs + taken.durationMs,
+    }
   }
   return { ...result, ...choice }
 }
@@ -80,6 +93,10 @@ async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
 /** The user's own account that the turn would use up. */
 const subscriptionOf = ({ engine, plovin }: AgentChoice): LimitedProduct | null =>
   engine === 'opencode' || plovin ? null : engine
+
+/** Claude Code and Gemini CLI name their sessions alike, and find out themselves. */
+const knowsSession = ({ engine }: AgentChoice, sessionId: string | null): boolean =>
+  sessionId === null || isOpenCodeSession(sessionId) === (engine === 'opencode')
 
 function runOn({ engine, plovin }: AgentChoice, turn: TurnOptions): Promise<TurnResult> {
   if (engine === 'opencode') return runOpenCodeTurn(turn)

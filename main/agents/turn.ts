@@ -21,6 +21,8 @@ export interface TurnOptions {
   /** Of the checkout that the agent works in. */
   cwd: string
   prompt: string
+  /** In place of the prompt for an agent that doesn't know the conversation: another one, or one whose session is gone. */
+  anew?: string
   /** The conversation to go on with; null begins a new one. */
   sessionId: string | null
   model?: string
@@ -93,6 +95,13 @@ export type AgentTurnResult = TurnResult & AgentChoice
 export const STOPPED = 'Stopped.'
 
 export const DEFAULT_TOOLS = 'Read,Write,Edit,Glob,Grep,WebSearch,WebFetch'
+
+/** The same turn in a new conversation. */
+export const beginAnew = <T extends Pick<TurnOptions, 'prompt' | 'anew' | 'sessionId'>>(turn: T): T => ({
+  ...turn,
+  prompt: turn.anew ?? turn.prompt,
+  sessionId: null,
+})
 
 export const failedTurn = (
   error: string,

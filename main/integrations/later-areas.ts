@@ -6,6 +6,8 @@ import { fail, type Result } from '../core/result'
 export interface LaterAreas {
   /** One turn of an agent, without tools and without a session: the test that its account and its model work. */
   testTurn(agent: 'gemini' | 'opencode', turn: TestTurn): Promise<TestTurnResult>
+  /** A test of the tool has passed, or somebody has just signed in to it: what was said of its limit is over. */
+  worksAgain(toolId: string): void
   /** Where OpenCode's turns run: the first provider is tried first. */
   providerPlan(): { primary: ModelProvider; fallback: boolean }
   /** What a turn on Ollama would use. */
@@ -54,6 +56,7 @@ const notYet = async () => fail('not_available', 'This part of Plovin isn’t av
 
 const areas: LaterAreas = {
   testTurn: async () => ({ text: '', error: 'This part of Plovin isn’t available yet.', model: null }),
+  worksAgain: () => {},
   providerPlan: () => ({ primary: 'plovin_platform', fallback: false }),
   ollamaTarget: notYet,
   opencodeRunsOn: async model => ({ provider: 'plovin_platform', model }),

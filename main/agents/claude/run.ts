@@ -10,6 +10,7 @@ import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { firstLineOf, joinTexts, usageOf, withinCheckout } from '../program/turn-text'
 import {
+  beginAnew,
   failedTurn,
   STOPPED,
   type TurnBlock,
@@ -21,6 +22,9 @@ import { claudeArgs, knowsNoSnapshot, READ_INSTRUCTIONS } from './arguments'
 import { liveInput } from './live-input'
 
 const PRODUCT = 'Claude Code'
+
+/** It was held on another computer, with another agent, or long ago. */
+const SESSION_GONE = /^No conversation found/
 
 export interface ClaudeOptions extends TurnOptions {
   /** Stand above the user's own. */
@@ -34,9 +38,14 @@ export async function runClaudeTurn(options: ClaudeOptions): Promise<TurnResult>
     return failedTurn(`${PRODUCT} isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`, options)
   }
   return inTemporaryFolder('claude', async folder => {
-    const { ended, result } = await attempt(bin, { ...options, env }, folder, false)
-    if (!knowsNoSnapshot(ended.said)) return result
-    return (await attempt(bin, { ...options, env }, folder, true)).result
+    let turn: ClaudeOptions = { ...options, env }
+    let isOld = false
+    for (;;) {
+      const { ended, result } = await attempt(bin, turn, folder, isOld)
+      if (!isOld && knowsNoSnapshot(ended.said)) isOld = true
+      else if (turn.sessionId && turn.anew && SESSION_GONE.test(result.error ?? '')) turn = beginAnew(turn)
+      else return result
+    }
   })
 }
 

@@ -10,7 +10,7 @@ import { exitFailure, explainEnd, killedFailure, timedOutFailure, timeLimit } fr
 import { mcpServers } from '../program/mcp-servers'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { joinTexts } from '../program/turn-text'
-import { failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
+import { beginAnew, failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
 import { withoutEnvFiles } from './env-files'
 import { explainGeminiError, isSignedOut } from './errors'
 import { writeExtension } from './extension'
@@ -42,7 +42,7 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
   const names = Object.keys(servers)
   const input = geminiPrompt({ ...options, prompt: command?.prompt ?? options.prompt }, names, bundle)
 
-  return inTemporaryFolder('gemini', async folder => {
+  const { stale, result } = await inTemporaryFolder('gemini', async folder => {
     const policy = join(folder, 'policy.toml')
     await writeFile(policy, geminiPolicy(options, names), { mode: 0o600 })
     const extension = names.length ? await writeExtension(options.env, servers) : null
@@ -64,14 +64,14 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
       ],
     }
     try {
-      const { stale, result } = await attempt(options, program)
-      if (!stale) return result
-      console.log(`[plovin] Gemini session ${sessionId} can’t be resumed — starting a new one.`)
-      return (await attempt({ ...options, sessionId: null }, program)).result
+      return await attempt(options, program)
     } finally {
       await extension?.remove()
     }
   })
+  if (!stale) return result
+  console.log(`[plovin] Gemini session ${sessionId} can’t be resumed — starting a new one.`)
+  return runGeminiTurn(beginAnew(options))
 }
 
 interface GeminiProgram {

@@ -12,19 +12,20 @@ import { runCodexTurn } from '../codex/run'
 import { neighbours, primaryProvider } from '../neighbours'
 import { showNotes } from '../notes'
 import { openCodeAvailable, runOpenCodeTurn } from '../opencode/run'
-import { EXTERNAL_PRODUCT, type LimitedProduct } from '../products'
+import { EXTERNAL_PRODUCT, type LimitedProduct, runsOn } from '../products'
 import {
   type AgentChoice,
   type AgentEngine,
   type AgentTurnOptions,
   type AgentTurnResult,
+  beginAnew,
   failedTurn,
   STOPPED,
   type TurnResult,
 } from '../turn'
 import { formatHarnessLimitUntil } from './memory'
 import { isExternalAgentLimit } from './messages'
-import { harnessFallbackReason, harnessSkipReason, type Via } from './words'
+import { harnessFallbackReason, harnessSkipReason, limitBehind, type Via } from './words'
 
 export const shouldContinueOnHarness = (
   { ok, error }: Pick<TurnResult, 'ok' | 'error'>,
@@ -42,14 +43,21 @@ export const shouldContinueOnHarness = (
 /** `remembered`: the limit was known before, nothing was tried and the user has been told. */
 export async function continueOnHarness(
   from: LimitedProduct,
-  options: AgentTurnOptions,
+  asked: AgentTurnOptions,
   { remembered = false } = {},
 ): Promise<AgentTurnResult> {
+  const options = beginAnew(asked)
   const startedAt = Date.now()
   const hasOpenCode = (await openCodeAvailable(options.env)) !== null
   const via = hasOpenCode || (from !== 'claude_code' && from !== 'chatgpt') ? 'opencode' : 'same_agent'
   const next: Next = { from, via, remembered, startedAt }
-  return via === 'opencode' ? onOpenCode(options, next) : onSameAgent(options, next)
+  const until = formatHarnessLimitUntil(from)
+  const result = await (via === 'opencode' ? onOpenCode(options, next) : onSameAgent(options, next))
+  const { error } = result
+  if (error === null || error === STOPPED) return result
+  const other =
+    from === 'chatgpt' && via === 'same_agent' ? 'the Plovin Platform' : runsOn(result, primaryProvider())
+  return { ...result, error: limitBehind(EXTERNAL_PRODUCT[from], until, other, error) }
 }
 
 interface Next {
@@ -63,7 +71,7 @@ async function onOpenCode(options: AgentTurnOptions, next: Next): Promise<AgentT
   const { agent: _, notes, record, ...turn } = options
   const choice: AgentChoice = { engine: 'opencode', via: next.via, reason: reasonOf(next) }
   tell(choice.reason, options, next)
-  const result = await runOpenCodeTurn({ ...turn, sessionId: null })
+  const result = await runOpenCodeTurn(turn)
   if (record) recordTurn(record, { engine: 'opencode', result, startedAt: next.startedAt })
   return { ...result, ...choice }
 }
@@ -83,7 +91,7 @@ async function onSameAgent(options: AgentTurnOptions, next: Next): Promise<Agent
   tell(choice(model).reason, options, next, model)
   const result = isCodex
     ? await codexOnPlatform(options, model)
-    : await runClaudePlovinTurn({ ...turn, sessionId: null, model })
+    : await runClaudePlovinTurn({ ...turn, model })
   if (record)
     recordTurn(record, { engine: isCodex ? 'codex' : 'claude_code', result, startedAt: next.startedAt })
   return { ...result, ...choice(model) }

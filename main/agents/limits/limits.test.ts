@@ -2,8 +2,11 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { shell } from '../../core/shell'
+import { laterAreas } from '../../integrations/later-areas'
+import { chooseAgent } from '../choose'
 import { handInToAgents } from '../neighbours'
 import { runAgentTurn } from '../run-turn'
+import { startAgents } from '../start'
 import { testAgents } from '../testing'
 import { continueOnHarness } from './fallback'
 import { isHarnessLimited, rememberHarnessLimit, untilMs } from './memory'
@@ -128,11 +131,36 @@ test('without OpenCode the same agent goes on, on the platform’s models', asyn
   expect(codex).toMatchObject({ ok: true, engine: 'opencode', plovin: true, model: 'ChatGPT · m1' })
 })
 
-test('a turn that nobody can go on with has failed', async () => {
+test('a conversation that is cut off by a limit goes on with all that was said, and counts in full', async () => {
+  const agents = await testAgents(['claude', 'opencode'])
+  const { sessionId } = await runAgentTurn(agents.turn('Build the shop', { agent: claude }))
+  agents.planTurn(/blue/, [{ say: 'Half of it.' }, { fail: LIMIT }], 'claude')
+  const say = { sessionId, anew: 'Build the shop. Make it blue.' }
+  const taken = await runAgentTurn(agents.turn('Make it blue', { ...say, agent: claude }))
+  expect(taken).toMatchObject({ ok: true, engine: 'opencode', costUsd: expect.closeTo(0.01232) })
+  const choice = await chooseAgent(sessionId, agents.env, [], 'claude-sonnet-5')
+  expect(choice.engine).toBe('opencode')
+  expect(await runAgentTurn(agents.turn('Make it blue', { ...say, agent: choice }))).toMatchObject({
+    ok: true,
+  })
+  expect(agents.turns().map(turn => [turn.double, turn.sessionId, turn.prompt])).toEqual([
+    ['claude', undefined, 'Build the shop'],
+    ['claude', sessionId, 'Make it blue'],
+    ['opencode', undefined, say.anew],
+    ['opencode', undefined, say.anew],
+  ])
+})
+
+test('a turn that nobody can go on with tells of the limit first, until the tool works again', async () => {
   const agents = await testAgents(['claude'], { models: [] })
   agents.planTurn(/Build/, [{ say: 'Half of it.' }, { fail: LIMIT }])
-  expect(await runAgentTurn(agents.turn('Build', { agent: claude }))).toMatchObject({
-    ok: false,
-    error: 'The Plovin Platform has no chat model that calls tools.',
-  })
+  const build = () => runAgentTurn(agents.turn('Build', { agent: claude }))
+  const error = expect.stringMatching(
+    /^Claude Code is over its usage limit until .+:00 .M, and Claude Code on Plovin Platform models couldn’t take over: The Plovin Platform has no chat model that calls tools\.$/,
+  )
+  expect(await build()).toMatchObject({ ok: false, error })
+  expect(await build()).toMatchObject({ ok: false, error })
+  startAgents()
+  laterAreas().worksAgain('claude_code')
+  expect(await build()).toMatchObject({ ok: true, text: 'Done.' })
 })

@@ -68,14 +68,19 @@ export function rememberHarnessLimit(
   return { until, fresh: running === null, untilLabel: labelOf(until) }
 }
 
+/** It has just worked, or has another account now. */
+export function forgetHarnessLimit(product: string): void {
+  const { [product]: forgotten, ...others } = limits()
+  if (forgotten !== undefined) save(others)
+}
+
 /** Null when the product can be used. */
 export function untilMs(product: LimitedProduct, now = Date.now()): number | null {
   const until = textOf(fieldsOf(limits()[product]).until)
   if (until === null) return null
   const time = Date.parse(until)
   if (time > now) return time
-  const { [product]: _, ...others } = limits()
-  save(others)
+  forgetHarnessLimit(product)
   return null
 }
 

@@ -24,6 +24,10 @@ export const harnessSkipReason = (
 export const stillLimited = (product: string, untilLabel: string | null): string =>
   `${product} is still over its usage limit${untilLabel ? ` until ${untilLabel}` : ''}`
 
+/** Of a turn that failed because nobody could stand in. The limit is what the user can wait for. */
+export const limitBehind = (product: string, until: string | null, other: string, error: string): string =>
+  `${product} is over its usage limit${until ? ` until ${until}` : ''}, and ${other} couldn’t take over: ${error}`
+
 function goesOn(product: string, via: Via, model: string | undefined, provider: ModelProvider): string {
   if (via === 'same_agent') {
     const models = model ? `Plovin Platform model “${model}”` : 'Plovin Platform models'

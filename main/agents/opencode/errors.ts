@@ -64,6 +64,9 @@ function wordsOf(
   }
 }
 
+/** It was held on another computer, or long ago. OpenCode ends before its first event then. */
+export const isSessionGone = (said: string): boolean => /^(?:Error: )?Session not found/im.test(said)
+
 export const isBrokenSession = (message: string): boolean => BROKEN_SESSION.test(message)
 
 /** A broken session doesn't say what is wrong with it; the log does. */

@@ -105,12 +105,14 @@ test('gets a new key when the old one is refused, and a new conversation when th
     { complain: 'x level=ERROR  no such column: y\n' },
     { fail: 'Unexpected server error' },
   ])
-  const renewed = await runAgentTurn(agents.turn('Build', { agent, sessionId: 'ses_old' }))
+  const { sessionId } = await runAgentTurn(agents.turn('Begin', { agent }))
+  const renewed = await runAgentTurn(agents.turn('Build', { agent, sessionId }))
   expect(renewed).toMatchObject({ ok: true, costUsd: 0.00002, costUnknown: false })
   expect(agents.turns().map(({ sessionId }) => sessionId)).toEqual([
     undefined,
     undefined,
-    'ses_old',
+    undefined,
+    sessionId,
     undefined,
   ])
 

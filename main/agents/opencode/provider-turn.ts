@@ -18,9 +18,9 @@ import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { joinTexts, usageOf } from '../program/turn-text'
 import { vaskPrompt } from '../program/vask-commands'
-import { failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
+import { beginAnew, failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
 import { configFor, KEY_VARIABLE, type ModelSpec, modelReference } from './config'
-import { isBrokenSession, loggedReason, withLoggedReason } from './errors'
+import { isBrokenSession, isSessionGone, loggedReason, withLoggedReason } from './errors'
 import { openCodeStream } from './stream'
 
 const PRODUCT = 'OpenCode'
@@ -38,17 +38,12 @@ export async function runOnProvider(
   const spec = await specFor(options, provider)
   if (!spec.ok) return { ...failedTurn(spec.error.message, options), providerFailure: true }
   const model = openCodeModel(provider, spec.data.model)
-  const prompt = await promptOf(options)
-  if (!prompt.ok) {
-    const { sessionId } = options
-    return { ...failedTurn(prompt.error.message, { sessionId, model }), providerFailure: false }
-  }
   return inTemporaryFolder('opencode', async folder => {
     const instructions = join(folder, 'instructions.md')
     const parts = [toolNote(provider), options.appendSystemPrompt].filter(Boolean)
     await writeFile(instructions, parts.join('\n\n'), { mode: 0o600 })
     const config = JSON.stringify(configFor(options, spec.data, instructions))
-    return runs(options, { bin, spec: spec.data, model, config, ...prompt.data })
+    return runs(options, { bin, spec: spec.data, model, config })
   })
 }
 
@@ -87,7 +82,7 @@ async function promptOf({ prompt, env, linksOut, onBlock }: TurnOptions): Promis
   return ok({ command, message: withoutOutsideFiles(message, linksOut) })
 }
 
-interface OpenCodeProgram extends Prompt {
+interface OpenCodeProgram {
   bin: string
   spec: ModelSpec
   /** As people are shown it. */
@@ -95,27 +90,32 @@ interface OpenCodeProgram extends Prompt {
   config: string
 }
 
-async function runs(options: TurnOptions, program: OpenCodeProgram): Promise<ProviderResult> {
+async function runs(asked: TurnOptions, program: OpenCodeProgram): Promise<ProviderResult> {
   const { spec, model } = program
-  let { sessionId } = options
+  let options = asked
   let refresh = false
   let renewed = false
   for (;;) {
+    const { sessionId } = options
+    const prompt = await promptOf(options)
+    if (!prompt.ok)
+      return { ...failedTurn(prompt.error.message, { sessionId, model }), providerFailure: false }
     const key = await keyFor(spec, refresh)
     if (!key.ok) return { ...failedTurn(key.error.message, { sessionId, model }), providerFailure: true }
-    const { turn, ended, reason, result } = await run({ ...options, sessionId }, program, key.data)
+    const { turn, ended, reason, result } = await run(options, { ...program, ...prompt.data }, key.data)
     const mayRetry = !ended.aborted && !ended.timedOut
     if (mayRetry && turn.error?.unauthorized && !turn.toolRan && !refresh) {
       forgetGatewayKey()
       refresh = true
       continue
     }
-    if (mayRetry && turn.error && isBrokenSession(turn.error.message) && !renewed) {
+    const broken = turn.error && isBrokenSession(turn.error.message) ? turn.error.message : null
+    if (mayRetry && !renewed && (broken || (sessionId && isSessionGone(ended.said)))) {
       const session = sessionId ?? 'new session'
-      const error = withLoggedReason(turn.error.message, reason)
+      const error = broken ? withLoggedReason(broken, reason) : 'it is gone'
       console.log(`[plovin] OpenCode ${session} is unusable (${error}) — starting a new one.`)
       renewed = true
-      sessionId = null
+      options = beginAnew(options)
       continue
     }
     return result()
@@ -128,7 +128,7 @@ async function keyFor(spec: ModelSpec, refresh: boolean): Promise<Result<Env>> {
   return key.ok ? ok({ [KEY_VARIABLE.plovin_platform]: key.data }) : key
 }
 
-async function run(options: TurnOptions, program: OpenCodeProgram, key: Env) {
+async function run(options: TurnOptions, program: OpenCodeProgram & Prompt, key: Env) {
   const { cwd, sessionId, signal } = options
   const { bin, spec, model, command } = program
   const servers = Object.keys(mcpServers(options.mcpConfig))

@@ -3,6 +3,7 @@
 import { getShellEnv, invalidateShellEnv } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
+import { laterAreas } from '../later-areas'
 import { INSTALL_METHODS } from '../programs/installers'
 import type {
   InstallMethod,
@@ -68,9 +69,9 @@ export const signIn = (toolId: string, mode: string, emit: Emit): Promise<Result
     })
     if (!outcome.ok) return fail('sign_in_failed', outcome.message)
     const status = await adapter.detect(context.env)
-    return status.auth.state === 'signed_in'
-      ? ok(status)
-      : fail('sign_in_failed', STILL_MISSING[status.step2])
+    if (status.auth.state !== 'signed_in') return fail('sign_in_failed', STILL_MISSING[status.step2])
+    laterAreas().worksAgain(toolId)
+    return ok(status)
   })
 
 export const runProbe = (toolId: string, emit: Emit): Promise<Result<ProbeResult>> =>
@@ -80,6 +81,7 @@ export const runProbe = (toolId: string, emit: Emit): Promise<Result<ProbeResult
     if (!described.ok) return fail('not_ready', described.message)
     const result = await adapter.probe(current, context)
     if (context.signal.aborted) return fail('canceled', result.message)
+    if (result.ok) laterAreas().worksAgain(toolId)
     const message = `${current.probeLabel}: ${result.message}`
     await recordProbe(toolId, { ok: result.ok, latencyMs: result.durationMs, message })
     return result.ok || result.reply ? ok(result) : fail('probe_failed', result.message)

@@ -10,14 +10,20 @@ const OWN_INPUT = {
   Read: ({ file_path }) => ({ filePath: file_path }),
 }
 
-export async function openCodeTurn({ args, folder }) {
+export async function openCodeTurn({ args, folder, state }) {
   const message = await readAll()
   const { instructions = [] } = JSON.parse(process.env.OPENCODE_CONFIG_CONTENT ?? '{}')
   const system = instructions.map(file => readFileSync(file, 'utf8')).join('\n\n')
   const command = optionOf(args, '--command')
   const prompt = command ? `/${command} ${message}` : message
   const resumed = optionOf(args, '--session')
+  const { sessions = [] } = state.get()
+  if (resumed && !sessions.includes(resumed)) {
+    console.error('Error: Session not found')
+    return 1
+  }
   const sessionID = resumed ?? `ses_${randomUUID().replaceAll('-', '').slice(0, 26)}`
+  if (!resumed) state.set({ sessions: [...sessions, sessionID] })
   let count = 0
   const print = (type, part) =>
     printEvent({ type, timestamp: Date.now(), sessionID, part: { messageID: `msg_${count}`, ...part } })

@@ -6,7 +6,7 @@ import { openCodeTurn } from './opencode-turn.mjs'
 export default function opencode({ args, folder, state }) {
   const { version = '1.19.5' } = state.get()
   if (args[0] === '--version') return void console.log(version)
-  if (args[0] === 'run') return openCodeTurn({ args, folder })
+  if (args[0] === 'run') return openCodeTurn({ args, folder, state })
   console.error(`Unknown arguments: ${args.join(' ')}`)
   return 1
 }
