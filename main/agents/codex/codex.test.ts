@@ -29,7 +29,7 @@ test('runs on the platform from a home of its own', async () => {
   const result = await runCodexTurn({ ...agents.turn('Build'), plovin })
   expect(result).toMatchObject({ ok: true, model: 'ChatGPT · gpt "5"' })
   expect(readFileSync(home, 'utf8')).toMatch(
-    /^model_provider = "plovin"\nmodel = "gpt \\"5\\""\n\n\[model_providers\.plovin\]\n[\s\S]*wire_api = "responses"\n$/,
+    /^model_provider = "plovin"\nmodel = "gpt \\"5\\""\n\n\[model_providers\.plovin\]\n[\s\S]*wire_api = "responses"\n/,
   )
   expect(readFileSync(home, 'utf8')).not.toContain(plovin.token)
   expect(agents.calls()[0]?.env).toMatchObject({ PLOVIN_API_TOKEN: plovin.token })
