@@ -1,9 +1,10 @@
 // Repositories that aren't as usual.
 
 import { execFileSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { setRepositories } from '../checkout-types'
 import { commitFiles, commitStage } from '../stage-branches/commit'
 import { enterStage } from '../stage-branches/enter'
 import { mergeStage } from '../stage-branches/merge'
@@ -59,9 +60,9 @@ test.each([
 
 test('a copy of a commit has its submodules, no links, and leaves nothing behind', async () => {
   const shop = gitProject()
-  writeFileSync(join(shop.folder, 'gitconfig'), '[protocol "file"]\n\tallow = always\n')
-  vi.stubEnv('GIT_CONFIG_GLOBAL', join(shop.folder, 'gitconfig'))
-  shop.git('submodule', 'add', '--quiet', shop.remote.path, 'library')
+  // Only what talks to a remote has these, the user’s token among them.
+  setRepositories({ ...shop.repositories, remoteSettings: async () => ({ 'protocol.file.allow': 'always' }) })
+  shop.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', shop.remote.path, 'library')
   symlinkSync('/etc/passwd', join(shop.path, 'link'))
   shop.commit('a.ts', 'committed\n')
   shop.write('a.ts', 'half written\n')
@@ -78,5 +79,4 @@ test('a copy of a commit has its submodules, no links, and leaves nothing behind
   await expect(inWorkTree(shop.checkout, 'gone', async () => {})).rejects.toThrow(
     'gone isn’t in ~/Plovin/shop anymore.',
   )
-  vi.stubEnv('GIT_CONFIG_GLOBAL', '/dev/null')
 })

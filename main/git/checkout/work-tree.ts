@@ -5,8 +5,10 @@ import { basename, dirname, join } from 'node:path'
 import type { Checkout } from '../checkout-types'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
+import { bringLargeFiles } from '../commands/remote'
 import { sha } from '../commands/sha'
 import { exists } from '../exists'
+import { withSettings } from '../token-env'
 import { lockedGit } from './queue'
 
 /** Those in use. Whatever else is there was left by a process that is gone. */
@@ -41,12 +43,13 @@ async function make(handle: CheckoutHandle, commit: string, place: string): Prom
   const found = await sha(handle, commit)
   if (!found) throw new GitError(`${commit} isn’t in ${handle.display} anymore.`)
   await mkdir(dirname(place), { recursive: true })
+  await bringLargeFiles(handle, found)
   // A link could lead out of the copy, and take what it finds there along.
-  const add = ['-c', 'core.symlinks=false', 'worktree', 'add', '--quiet', '--detach', place, found]
-  await must(handle, add, { timeoutMs: WORK_TREE_TIMEOUT_MS })
-  if (!(await exists(join(place, '.gitmodules')))) return
-  const submodules = ['-c', 'core.symlinks=false', 'submodule', '--quiet', 'update', '--init', '--recursive']
-  await must({ ...handle, dir: place }, submodules, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  const plain = { ...handle, env: withSettings(handle.env, { 'core.symlinks': 'false' }) }
+  const long = { timeoutMs: WORK_TREE_TIMEOUT_MS }
+  await must(plain, ['worktree', 'add', '--quiet', '--detach', place, found], long)
+  if (await exists(join(place, '.gitmodules')))
+    await must({ ...plain, dir: place }, ['submodule', 'update', '--quiet', '--init', '--recursive'], long)
 }
 
 async function clear(handle: CheckoutHandle, folder: string): Promise<void> {

@@ -1,10 +1,11 @@
 // Starts git in a checkout, as it stands there, and waits while somebody else has the repository's lock.
 
+import { resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Env } from '../../core/platform'
 import { type ChildRunResult, run } from '../../core/process'
 import { removeDeadLock } from './dead-lock'
-import { LOCKED } from './why'
+import { lockIn } from './why'
 
 /** An opened checkout. Made anew for each job, so that a change of remote, account or key counts at once. */
 export interface CheckoutHandle {
@@ -49,10 +50,10 @@ export async function execute(
     })
   let result = await attempt()
   for (const ms of LOCK_WAITS_MS) {
-    if (result.code === 0 || !LOCKED.test(result.stderr)) break
+    if (result.code === 0 || !lockIn(result.stderr)) break
     await wait(ms)
     result = await attempt()
   }
-  const lock = result.code === 0 ? null : LOCKED.exec(result.stderr)?.[1]
-  return lock && (await removeDeadLock(lock)) ? attempt() : result
+  const lock = result.code === 0 ? null : lockIn(result.stderr)
+  return lock && (await removeDeadLock(resolve(dir, lock))) ? attempt() : result
 }

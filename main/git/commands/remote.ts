@@ -5,7 +5,7 @@ import type { ChildRunResult } from '../../core/process'
 import { withSettings } from '../token-env'
 import { type CheckoutHandle, execute, type GitOptions } from './execute'
 
-const WITH_REMOTE = new Set(['fetch', 'push', 'ls-remote', 'lfs'])
+const WITH_REMOTE = new Set(['fetch', 'push', 'ls-remote', 'lfs', 'submodule'])
 
 /** "." stands for the repository itself. */
 export const talksToRemote = (args: readonly string[]): boolean =>

@@ -9,7 +9,12 @@ const FAILURE = /^(?:fatal(?!: Could not read from remote)|error|remote: error|!
 const HINT = /denied|rejected|conflict|protected/i
 
 /** Another git may be at work; when it crashed, this file is what keeps everyone out. */
-export const LOCKED = /Unable to create '(.+\.lock)': File exists/
+const LOCKED = /Unable to create '(.+\.lock)': File exists|could not lock config file (.+): File exists/
+
+export function lockIn(output: string): string | null {
+  const [, lock, config] = LOCKED.exec(output) ?? []
+  return lock ?? (config ? `${config}.lock` : null)
+}
 
 /** GitHub asks who is there when it doesn't take the token, and when there is none. */
 export const NOT_LET_IN = /could not read Username for 'https:\/\/github\.com/
@@ -17,7 +22,7 @@ export const NOT_LET_IN = /could not read Username for 'https:\/\/github\.com/
 export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
   if (timedOut) return 'git timed out.'
   const output = redact(`${stderr}\n${stdout}`)
-  const lock = LOCKED.exec(output)?.[1]
+  const lock = lockIn(output)
   if (lock)
     return `another git process is at work here, or one crashed and left ${lock} behind`.slice(0, LONGEST)
   if (NOT_LET_IN.test(output)) return 'GitHub doesn’t accept the stored token. Connect GitHub again.'
