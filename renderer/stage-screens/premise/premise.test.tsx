@@ -241,11 +241,11 @@ describe('a document', () => {
     line.element().scrollIntoView({ block: 'center' })
     const before = line.element().getBoundingClientRect().top
     let arrive = () => {}
+    const newer = new Promise<void>(resolve => {
+      arrive = resolve
+    })
     answer({
-      'pipeline:get-artifact-content': () =>
-        new Promise(resolve => {
-          arrive = () => resolve(ok(long.replace('Small', 'All small')))
-        }),
+      'pipeline:get-artifact-content': () => newer.then(() => ok(long.replace('Small', 'All small'))),
     })
     push('pipeline:stage01-event', { ...reviewing, spec: artifactOf('SPEC.md', 3) })
     await expect.element(page.getByText('v3 · draft')).toBeVisible()

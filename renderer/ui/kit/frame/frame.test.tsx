@@ -55,14 +55,21 @@ test('entries of the sidebar are named and marked in every state', async () => {
   await expect.element(off).not.toHaveAttribute('href')
 })
 
-const Bar = ({ width, name = 'Clinic Intake' }: { width: number; name?: string }) => (
+interface BarProps {
+  width: number
+  name?: string
+  /** Why the quiet button is off. */
+  reason?: string
+}
+
+const Bar = ({ width, name = 'Clinic Intake', reason }: BarProps) => (
   <MemoryRouter>
     <div style={{ width }}>
       <Topbar
         crumbs={[{ label: name, to: '/pipeline' }, { label: '09 · Automated validation' }]}
         actions={
           <>
-            <Button variant="ghost" icon={Plug}>
+            <Button variant="ghost" icon={Plug} title={reason} disabled={!!reason}>
               Download report
             </Button>
             <Button icon={Plug}>Re-run validation</Button>
@@ -83,6 +90,11 @@ test('quiet buttons give their words away before a crumb is cut, and take them b
   await screen.rerender(<Bar width={600} />)
   await expect.element(quiet).toHaveAttribute('title', 'Download report')
   expect([widthOf('Download report') < 40, widthOf('Re-run validation')]).toEqual([true, loud])
+  await screen.rerender(<Bar width={600} reason="Needs an internet connection" />)
+  await screen.rerender(<Bar width={620} reason="Needs an internet connection" />)
+  await expect.element(quiet).toHaveAttribute('title', 'Needs an internet connection')
+  await screen.rerender(<Bar width={620} />)
+  await expect.element(quiet).toHaveAttribute('title', 'Download report')
   const crumb = screen.getByText('09 · Automated validation').element()
   expect(crumb.scrollWidth).toBe(crumb.clientWidth)
 

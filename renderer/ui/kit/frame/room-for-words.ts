@@ -10,22 +10,26 @@ export function useRoomForWords(bar: RefObject<HTMLElement | null>, words: strin
     const arrange = () => {
       const yielding = [...own.querySelectorAll<HTMLElement>(`${buttons}:has(> svg)`)]
       for (const button of yielding) {
-        if (button.dataset.iconOnly === 'titled') button.removeAttribute('title')
         delete button.dataset.iconOnly
+        // A tooltip that says more is the button's own, such as why it is off.
+        if (button.title === button.textContent) button.removeAttribute('title')
       }
-      if (![...own.querySelectorAll(words)].some(isCut)) return
-      for (const button of yielding) {
-        if (!button.textContent) continue
-        button.dataset.iconOnly = button.title ? '' : 'titled'
-        button.title ||= button.textContent
+      if ([...own.querySelectorAll(words)].some(isCut)) {
+        for (const button of yielding) {
+          if (!button.textContent) continue
+          button.dataset.iconOnly = ''
+          button.title ||= button.textContent
+        }
       }
+      // What was changed here is no reason to begin anew.
+      changed.takeRecords()
     }
-    arrange()
+    const changed = new MutationObserver(arrange)
+    changed.observe(own, { childList: true, characterData: true, subtree: true, attributeFilter: ['title'] })
     // Of the bar alone: what is in it changes its size by being arranged.
     const resized = new ResizeObserver(arrange)
-    const changed = new MutationObserver(arrange)
     resized.observe(own)
-    changed.observe(own, { childList: true, characterData: true, subtree: true })
+    arrange()
     return () => {
       resized.disconnect()
       changed.disconnect()
