@@ -6,7 +6,9 @@ import { renameSync, rmSync, writeFileSync } from 'node:fs'
 export function replaceFile(path: string, content: string | Uint8Array, mode = 0o666): void {
   const fresh = `${path}.${process.pid}.tmp`
   try {
-    writeFileSync(fresh, content, { mode })
+    // In a repository, a link of this name could lead anywhere.
+    rmSync(fresh, { force: true })
+    writeFileSync(fresh, content, { mode, flag: 'wx' })
     renameSync(fresh, path)
   } catch (error) {
     rmSync(fresh, { force: true })

@@ -21,8 +21,8 @@ export const ALONE: Record<string, string> = {
   'gc.auto': '0',
 }
 
-/** With one of these, a server in between could pass for GitHub, or a program for the transfer. None can be outweighed. */
-const TELLING = /^(?:http\..*ssl(?:verify|cainfo|capath)|lfs\..*standalonetransferagent)$/i
+/** With one of these, a server in between could pass for GitHub, or a program for git-lfs. None can be outweighed. */
+const TELLING = /^(?:http\..*ssl(?:verify|cainfo|capath)|lfs\..*standalonetransferagent|alias\.lfs)$/i
 
 export async function executeWithRemote(
   handle: CheckoutHandle,

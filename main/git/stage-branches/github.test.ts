@@ -89,10 +89,16 @@ test('a stage reaches GitHub with a token that is to be seen nowhere', async () 
     `Couldn’t push ${branch}: GitHub doesn’t accept the stored token. Connect GitHub again.`,
   )
 
-  execFileSync('git', ['-C', checkout.path, 'config', 'http.https://github.com/acme.sslVerify', 'false'])
-  writeFileSync(join(checkout.path, 'spec.md'), 'The best spec')
-  await commitStage(target, { subject: 'docs: the spec' }, { env })
-  expect(noteOf('p1', 1).error).toContain('could give your access to the remote away')
+  for (const [setting, value] of [
+    ['http.https://github.com/acme.sslverify', 'false'],
+    ['alias.lfs', '!env'],
+  ] as const) {
+    execFileSync('git', ['-C', checkout.path, 'config', setting, value])
+    writeFileSync(join(checkout.path, 'spec.md'), setting)
+    await commitStage(target, { subject: 'docs: the spec' }, { env })
+    expect(noteOf('p1', 1).error).toContain(`${setting} in the repository’s own git settings could give your`)
+    execFileSync('git', ['-C', checkout.path, 'config', '--unset', setting])
+  }
 
   const curious = readdirSync(join(checkout.path, '.git/hooks')).filter(name => name.endsWith('.seen'))
   expect(curious).toEqual(expect.arrayContaining(['helper.seen', 'post-checkout.seen', 'pre-commit.seen']))

@@ -1,6 +1,6 @@
 // What a person has in the checkout, committed or not, outlives everything that the application does there.
 
-import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { gitProject } from '../testing'
@@ -233,4 +233,10 @@ test('a stage’s file stays inside the repository, and out of git’s own folde
     await expect(commitStageFile(shop.stage(1), wording, { path, content: 'x' })).rejects.toThrow(
       'isn’t a place for a file in ~/Plovin/shop.',
     )
+  // Whoever guesses the name that a file has while it is written.
+  const mine = join(shop.folder, 'private')
+  writeFileSync(mine, 'private')
+  symlinkSync(mine, join(shop.path, `SPEC.md.${process.pid}.tmp`))
+  await commitStageFile(shop.stage(1), wording, { path: 'SPEC.md', content: 'A spec' })
+  expect([readFileSync(mine, 'utf8'), shop.read('SPEC.md')]).toEqual(['private', 'A spec'])
 })
