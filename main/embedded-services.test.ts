@@ -1,15 +1,17 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { config } from './core/config'
 import { setShell } from './core/shell'
 import { fakeShell } from './core/testing/fake-shell'
 import { embedServices } from './embedded-services'
 import { registerAuthHandlers } from './session'
 
-async function application(env: Record<string, string>) {
+async function application(env: Record<string, string>, files: Record<string, string> = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'embedded-'))
+  mkdirSync(join(folder, 'services'))
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, 'services', name), text)
   const shell = fakeShell(folder)
   setShell(shell)
   await embedServices(env)
@@ -36,4 +38,16 @@ test('a blank address leaves the embedded services in charge, from the first sig
   expect(await reset()).toMatchObject({ ok: true })
   expect(shell.done).toEqual([expect.stringContaining('/account/password/')])
   expect(config().docsUrl).toBe('https://docs.example/')
+})
+
+test.each([
+  ['keys.json', /keys\.json is damaged\. Put it back from a backup/],
+  ['data.db', /not a database.*\n\nYour data lies in .*services\./],
+])('a damaged %s is named to the user, who could only guess at the sign-in', async (name, reason) => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const shell = await application({}, { [name]: 'damaged '.repeat(1000) })
+  shell.emit('ready')
+  await expect.poll(() => shell.ended).toBe(true)
+  expect(shell.warnings).toEqual([expect.objectContaining({ detail: expect.stringMatching(reason) })])
+  logged.mockRestore()
 })

@@ -11,12 +11,14 @@ import { shell } from './core/shell'
 /** With one of these set, the services are somewhere else. */
 const ELSEWHERE = ['PLOVIN_B2C_URL', 'PLOVIN_PIPELINE_API_URL'] as const
 
+const dataFolder = () => join(shell().app.path('userData'), 'services')
+
 export async function embedServices(env: Env = process.env): Promise<void> {
   if (env.PLOVIN_ENV === 'test' || ELSEWHERE.some(name => env[name]?.trim())) return
   const { app, system } = shell()
   try {
     const services = await beginServices({
-      folder: join(app.path('userData'), 'services'),
+      folder: dataFolder(),
       openAddress: address => system.openAddress(address, { secret: true }),
       keyStore: () => shell().keyStore,
       models: modelServer({ ...env, ...ownSecrets() }),
@@ -34,5 +36,16 @@ export async function embedServices(env: Env = process.env): Promise<void> {
   }
 }
 
-const unavailable = (error: unknown) =>
-  console.error(`[plovin] The services on ${shell().app.name}’s own computer could not start:`, error)
+/** Nothing works without them, and the sign-in alone would blame the connection. */
+function unavailable(error: unknown): void {
+  const { app, dialogs, windows } = shell()
+  console.error(`[plovin] The services on ${app.name}’s own computer could not start:`, error)
+  app.on('ready', async () => {
+    await null // the window is made by another listener
+    const reason = error instanceof Error ? error.message : String(error)
+    const detail = `${reason}\n\nYour data lies in ${dataFolder()}.`
+    const message = `${app.name} can’t open your data`
+    await dialogs.warn({ message, detail, buttons: ['Quit'], cancel: 0 }, windows.all()[0]).catch(() => {})
+    app.quit()
+  })
+}

@@ -95,7 +95,10 @@ export function fakeShell(userData: string): FakeShell {
       exit(code) {
         throw new Error(`The application exited with code ${code}.`)
       },
-      on,
+      on(event: string, run: (...args: never[]) => void) {
+        if (event === 'ready' && ready) queueMicrotask(run as () => void)
+        return on(event, run)
+      },
     },
     windows: { create: createWindow, all: () => [...windows], focused: () => focused(windows), on },
     bridge: {
