@@ -42,6 +42,8 @@ export interface TurnOptions {
   signal?: AbortSignal
   onBlock?: (block: TurnBlock) => void
   onEvent?: (event: TurnEvent) => void
+  /** A line that tells what the agent waits for. It holds until something else is shown. */
+  onWait?: (line: string) => void
   /** Claude Code alone hears messages while it works: `say` sends one, null comes when it has stopped listening. */
   onSay?: (say: ((text: string) => boolean) | null) => void
 }
@@ -87,6 +89,8 @@ export interface TurnResult {
   /** One line; "Stopped." when the caller has stopped it. */
   error: string | null
   usage?: TurnUsage
+  /** The agent has already tried again for minutes: another turn would only do the same. */
+  exhausted?: boolean
 }
 
 /** With the agent that really ran. */

@@ -41,7 +41,7 @@ export {
 } from './mcp-client'
 export { detectBinaries, type FindVersion } from './programs/binaries'
 export { latestOnNpm, newer } from './programs/versions'
-export { isTransient, MAX_ATTEMPTS, retryDelayMs, waitText } from './retries'
+export { isTransient, MAX_ATTEMPTS, reasonAlone, retryDelayMs, waitText } from './retries'
 export { clearSealed, readSealed, writeSealed } from './sealed'
 export { isExpiring, testConnection } from './service/connection-test'
 export { registerIntegrationsHandlers } from './service/handlers'

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest'
-import { isTransient, retryDelayMs, waitText } from './retries'
+import { isTransient, reasonAlone, retryDelayMs, waitText } from './retries'
 
 test.each([
   ['API Error: 529 overloaded', true],
   ['read ECONNRESET', true],
+  ['exception TypeError: fetch failed sending request', true],
+  ['terminated', true],
+  ['stream disconnected before completion: error sending request', true],
   ['Stopped.', false],
   ['Claude Code exited with code 1: 503 Service Unavailable', false],
   ['429 Too Many Requests: temporarily', false],
@@ -11,6 +14,16 @@ test.each([
   ['', false],
   [null, false],
 ])('%s is tried again: %s', (message, transient) => expect(isTransient(message)).toBe(transient))
+
+test.each([
+  [
+    'API Error: Connection dropped (ECONNRESET). Check the gateway, then try again.',
+    'API Error: Connection dropped (ECONNRESET)',
+  ],
+  ['The model is busy, please try again later', 'The model is busy'],
+  ['Version 1.5 is too old.', 'Version 1.5 is too old'],
+  ['Please try again.', 'Please try again'],
+])('the reason alone of %s', (message, reason) => expect(reasonAlone(message)).toBe(reason))
 
 test('waits twice as long each time, and says how long', () => {
   const waits = [retryDelayMs(1), retryDelayMs(2), 60_000, 90_000]

@@ -8,11 +8,19 @@ export const MAX_ATTEMPTS = 3
 const DEFAULT_BASE_MS = 5000
 
 const TRANSIENT =
-  /\b5\d\d\b|overloaded|temporarily|unavailable|ECONNRESET|ETIMEDOUT|ECONNREFUSED|EAI_AGAIN|socket hang up|network error|bad gateway|gateway timeout/i
+  /\b5\d\d\b|overloaded|temporarily|unavailable|ECONNRESET|ETIMEDOUT|ECONNREFUSED|EAI_AGAIN|socket hang up|network error|bad gateway|gateway timeout|fetch failed|stream disconnected|connection (?:closed|reset|lost|error)|(?:^|: )terminated\b/i
 
 /** A stop, a limit, a missing tool and a program that ended badly would only come again. */
 export const isTransient = (message: string | null | undefined): boolean =>
   Boolean(message) && failureKind(message) === 'error' && TRANSIENT.test(message ?? '')
+
+const ADVICE = /(?:^|[\s·;,—–-]+)(?:please |then )*(?:try again|retry)\b.*$/i
+
+/** The first sentence of a failure, without the advice to try again: what comes next is said beside it. */
+export function reasonAlone(message: string): string {
+  const [first = ''] = message.split(/\.\s+(?=\p{Lu})/u)
+  return (first.replace(ADVICE, '') || first).replace(/[\s.…]+$/, '')
+}
 
 export const retryDelayMs = (attempt: number, base = config().retryBaseMs ?? DEFAULT_BASE_MS): number =>
   base * 2 ** (attempt - 1)

@@ -41,6 +41,29 @@ test('goes on with a conversation, and says when it is gone', async () => {
   expect(lost).toMatchObject({ ok: false, error: 'No conversation found with session ID: gone' })
 })
 
+const signedOut =
+  'Claude Code isn’t signed in (or its sign-in expired). Sign in again in Integrations › Claude Code.'
+const overloaded =
+  'API Error: 503 Overloaded. This is a server-side issue — try again in a moment. If it persists, ask.'
+
+test.each([
+  ['Not logged in · Please run /login', undefined, signedOut],
+  ['Failed to authenticate. API Error: 401 Invalid key', 401, signedOut],
+  [overloaded, 503, 'Claude Code got no answer from its model in 11 tries: 503 Overloaded'],
+  ['API Error: 400 The prompt is too long', 400, 'API Error: 400 The prompt is too long'],
+])('tells its own errors once, and so that they help: %s', async (said, status, error) => {
+  const agents = await testAgents(['claude'])
+  const waits: string[] = []
+  agents.planTurn(/Build/, [{ say: 'I begin.' }, { fail: said, status }])
+  const onWait = (line: string) => void waits.push(line)
+  const result = await runAgentTurn(agents.turn('Build', { agent: claude, onWait }))
+  expect(result).toMatchObject({ ok: false, text: 'I begin.', error })
+  expect(agents.shown()).toEqual(['I begin.'])
+  expect(JSON.stringify(agents.events.filter(({ type }) => type === 'assistant'))).not.toContain(said)
+  expect(result.exhausted).toBe(status === 503 || status === 401 || undefined)
+  if (status === 503) expect(waits[6]).toBe('No answer from the model (503). Asking again in 4 s, 7 of 10…')
+})
+
 test('is told its rules and its part, however long that is', async () => {
   const agents = await testAgents(['claude'])
   const long = 'Keep to the plan. '.repeat(20_000)

@@ -4,8 +4,7 @@ import type { Env } from '../../core/platform'
 import { remember } from '../../core/process'
 import { anthropicOrigin, effectiveModel, forgetGatewayKey, gatewayKey } from '../../session'
 import { plovinClaudeModel } from '../products'
-import { KEY_REFUSED } from '../program/endings'
-import { failedTurn, type TurnEvent, type TurnOptions, type TurnResult } from '../turn'
+import { failedTurn, type TurnOptions, type TurnResult } from '../turn'
 import { runClaudeTurn } from './run'
 
 /** They would lead past the gateway. */
@@ -28,10 +27,6 @@ const MODEL_VARIABLES = [
 
 const REFUSED = /401|403|unauthorized|rejected the AI gateway/i
 
-/** Claude Code would try the refused key again for minutes. */
-const isKeyRefused = ({ type, subtype, error_status }: TurnEvent): boolean =>
-  type === 'system' && subtype === 'api_retry' && error_status === 401
-
 /** Blank is unset. */
 const platformEnv = (token: string, model: string): Env => ({
   ...Object.fromEntries(OTHER_PROVIDERS.map(name => [name, ''])),
@@ -52,22 +47,14 @@ export async function runClaudePlovinTurn(options: TurnOptions): Promise<TurnRes
     const key = await gatewayKey({ refresh })
     if (!key.ok) return failedTurn(key.error.message, { sessionId })
     remember('PLOVIN_API_TOKEN', key.data)
-    const stop = new AbortController()
     const turn = await runClaudeTurn({
       ...options,
       // In the environment they would stand below the user's own settings, and the key would go to another server.
       settings: { env: platformEnv(key.data, model) },
       model,
-      signal: options.signal ? AbortSignal.any([options.signal, stop.signal]) : stop.signal,
-      onEvent(event) {
-        if (isKeyRefused(event)) stop.abort()
-        options.onEvent?.(event)
-      },
     })
-    const wasRefused = stop.signal.aborted && !options.signal?.aborted
-    const error = wasRefused ? KEY_REFUSED : turn.error
-    const result = { ...turn, error, model: plovinClaudeModel(model) }
-    if (refresh || result.ok || !REFUSED.test(error ?? '')) return result
+    const result = { ...turn, model: plovinClaudeModel(model) }
+    if (refresh || result.ok || !REFUSED.test(turn.error ?? '')) return result
     forgetGatewayKey()
     return attempt(true)
   }

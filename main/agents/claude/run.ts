@@ -19,6 +19,7 @@ import {
   type TurnResult,
 } from '../turn'
 import { claudeArgs, knowsNoSnapshot, READ_INSTRUCTIONS } from './arguments'
+import { type Account, explainClaudeError, waitLine, whyHopeless } from './errors'
 import { liveInput } from './live-input'
 
 const PRODUCT = 'Claude Code'
@@ -27,7 +28,7 @@ const PRODUCT = 'Claude Code'
 const SESSION_GONE = /^No conversation found/
 
 export interface ClaudeOptions extends TurnOptions {
-  /** Stand above the user's own. */
+  /** Of the platform, in place of the user's own account. They stand above the user's settings. */
   settings?: { env: Env }
 }
 
@@ -56,13 +57,14 @@ async function attempt(bin: string, options: ClaudeOptions, folder: string, isOl
   const args = await claudeArgs(options, folder, isOld)
   const timeoutMs = timeLimit(options.timeoutMs)
   const live = onSay ? liveInput(prompt, say => onSay(say && (text => say(plain(text))))) : null
-  const turn = claudeStream(options, live)
+  const stop = new AbortController()
+  const turn = claudeStream(options, live, stop)
   const started = performance.now()
   try {
     const ended = await runAgent(bin, args, {
       cwd,
       env,
-      signal,
+      signal: signal ? AbortSignal.any([signal, stop.signal]) : stop.signal,
       timeoutMs,
       ...(live ? { onStdin: live.open } : { input: prompt }),
       onEvent: turn.take,
@@ -73,25 +75,42 @@ async function attempt(bin: string, options: ClaudeOptions, folder: string, isOl
   }
 }
 
+/** What Claude Code says itself, in the agent's place: its errors, which the turn ends with. */
+const isOwnWords = (event: Fields): boolean => fieldsOf(event.message).model === '<synthetic>'
+
 function claudeStream(
-  { cwd, sessionId, onBlock, onEvent }: TurnOptions,
+  { cwd, sessionId, settings, signal, onBlock, onEvent, onWait }: ClaudeOptions,
   live: ReturnType<typeof liveInput> | null,
+  stop: AbortController,
 ) {
+  const account: Account = settings ? 'platform' : 'own'
   const texts: string[] = []
   let session = sessionId
   let model: string | null = null
   let final: Fields | null = null
+  /** Since the model has last answered. */
+  let tries = 0
+  let hopeless: string | null = null
 
   function take(event: Fields, finished: () => void): void {
-    onEvent?.(event as TurnEvent)
     live?.stir()
+    if (isOwnWords(event)) return
+    onEvent?.(event as TurnEvent)
+    if (event.type === 'system' && event.subtype === 'api_retry') {
+      tries = numberOf(event.attempt)
+      hopeless = whyHopeless(event, account)
+      if (hopeless) stop.abort()
+      else onWait?.(waitLine(event))
+    }
     if (event.type === 'user' && event.isReplay === true) live?.read()
     if (event.type === 'system' && event.subtype === 'init') {
       session = textOf(event.session_id) ?? session
       model = textOf(event.model)
     }
-    if (event.type === 'assistant')
+    if (event.type === 'assistant') {
+      tries = 0
       for (const item of contentOf(event)) show(item, !!event.parent_tool_use_id)
+    }
     if (event.type !== 'result') return
     final = event
     if (live) live.answered(event.is_error === true, finished)
@@ -110,7 +129,10 @@ function claudeStream(
 
   function result(ended: EndedAgent, timeoutMs: number, durationMs: number): TurnResult {
     const usage = final && usageOf(fieldsOf(final.usage))
-    const error = failureOf(ended, timeoutMs, final)
+    const gaveUp = hopeless !== null && !signal?.aborted
+    const error = gaveUp
+      ? hopeless
+      : failureOf(ended, timeoutMs, final, said => explainClaudeError(said, account, tries))
     return {
       ok: error === null,
       sessionId: textOf(final?.session_id) ?? session,
@@ -120,6 +142,7 @@ function claudeStream(
       durationMs,
       error,
       ...(usage && { usage }),
+      ...(error !== null && tries > 0 && { exhausted: true }),
     }
   }
 
@@ -128,12 +151,18 @@ function claudeStream(
 
 const contentOf = (event: Fields): Fields[] => listOf(fieldsOf(event.message).content).map(fieldsOf)
 
-function failureOf(ended: EndedAgent, timeoutMs: number, final: Fields | null): string | null {
+function failureOf(
+  ended: EndedAgent,
+  timeoutMs: number,
+  final: Fields | null,
+  explain: (said: string) => string,
+): string | null {
   if (ended.aborted) return STOPPED
   if (ended.timedOut) return timedOutFailure(PRODUCT, timeoutMs)
   if (final) {
     if (final.is_error !== true && !textOf(final.subtype)?.startsWith('error')) return null
-    return firstLineOf(final.result, firstLineOf(listOf(final.errors)[0], `${PRODUCT} reported an error.`))
+    const said = firstLineOf(final.result, firstLineOf(listOf(final.errors)[0], ''))
+    return said ? explain(said) : `${PRODUCT} reported an error.`
   }
   if (ended.exitSignal) return killedFailure(PRODUCT, ended.exitSignal)
   return exitFailure(PRODUCT, ended)

@@ -151,6 +151,20 @@ test('a conversation that is cut off by a limit goes on with all that was said, 
   ])
 })
 
+test('a limit hands over at once, and not after minutes of asking', async () => {
+  const agents = await testAgents(['claude', 'opencode'])
+  const waits: string[] = []
+  agents.planTurn(
+    /Build/,
+    [{ fail: 'API Error: Request rejected (429)', status: 429 }, { hang: true }],
+    'claude',
+  )
+  const onWait = (line: string) => void waits.push(line)
+  const result = await runAgentTurn(agents.turn('Build', { agent: claude, onWait }))
+  expect(result).toMatchObject({ ok: true, engine: 'opencode', error: null })
+  expect(waits).toHaveLength(2)
+})
+
 test('a turn that nobody can go on with tells of the limit first, until the tool works again', async () => {
   const agents = await testAgents(['claude'], { models: [] })
   agents.planTurn(/Build/, [{ say: 'Half of it.' }, { fail: LIMIT }])

@@ -23,6 +23,20 @@ test.each([
   [['It took 5000 steps'], { attempts: 1 }],
 ])('%j', async (errors, expected) => expect(await attempts(errors)).toMatchObject(expected))
 
+test('what the agent has tried for minutes is not tried again', async () => {
+  const turn = async () => ({ ok: false, error: BUSY, exhausted: true })
+  const onRetry = () => expect.unreachable()
+  expect(await withRetries(turn, { signal: new AbortController().signal, onRetry })).toMatchObject({
+    error: BUSY,
+    attempts: 1,
+  })
+})
+
+test('says once that it tries again', () => {
+  const notice = { attempt: 1, max: 3, delayMs: 5000, error: 'Overloaded. Please try again..' }
+  expect(retryNote(notice)).toBe('Attempt 1 of 3 failed: Overloaded. Trying again in 5 s.')
+})
+
 test('a stop ends the wait', async () => {
   const stop = new AbortController()
   const turn = async () => ({ ok: false, error: BUSY })

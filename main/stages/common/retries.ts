@@ -1,7 +1,7 @@
 // Repeats an agent's turn that failed for a passing reason, with growing waits, and tells before each of them.
 
 import { setTimeout as sleep } from 'node:timers/promises'
-import { isTransient, MAX_ATTEMPTS, retryDelayMs, waitText } from '../../integrations'
+import { isTransient, MAX_ATTEMPTS, reasonAlone, retryDelayMs, waitText } from '../../integrations'
 
 /** Also what the logs keep of it. */
 export interface RetryNotice {
@@ -19,14 +19,14 @@ export interface RetryOptions {
   baseMs?: number
 }
 
-export async function withRetries<T extends { ok: boolean; error: string | null }>(
+export async function withRetries<T extends { ok: boolean; error: string | null; exhausted?: boolean }>(
   turn: (attempt: number) => Promise<T>,
   { signal, onRetry, max = MAX_ATTEMPTS, baseMs }: RetryOptions,
 ): Promise<T & { attempts: number }> {
   for (let attempt = 1; ; attempt++) {
     const result = { ...(await turn(attempt)), attempts: attempt }
-    const { ok, error } = result
-    if (ok || !error || !isTransient(error) || signal.aborted) return result
+    const { ok, error, exhausted } = result
+    if (ok || !error || exhausted || !isTransient(error) || signal.aborted) return result
     if (attempt >= max) return { ...result, error: `${error} (failed ${max} times)` }
     const delayMs = retryDelayMs(attempt, baseMs)
     onRetry({ attempt, max, delayMs, error })
@@ -36,7 +36,7 @@ export async function withRetries<T extends { ok: boolean; error: string | null 
 }
 
 export const retryNote = ({ attempt, max, delayMs, error }: RetryNotice): string =>
-  `Attempt ${attempt} of ${max} failed: ${error}. Trying again in ${waitText(delayMs)}.`
+  `Attempt ${attempt} of ${max} failed: ${reasonAlone(error)}. Trying again in ${waitText(delayMs)}.`
 
 export const retryActivity = ({ attempt, max, delayMs }: RetryNotice): string =>
   `Attempt ${attempt} of ${max} failed — trying again in ${waitText(delayMs)}…`

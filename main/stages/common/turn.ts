@@ -110,6 +110,7 @@ export async function askAgent(
       sessionId: conversation?.id ?? null,
       env,
       signal,
+      onWait: say,
       record: { runId: run.id, purpose },
     })
     const { result, stashed } = await tree.guard(purpose, () => runAgentTurn(options), writes)

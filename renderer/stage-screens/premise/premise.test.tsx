@@ -281,6 +281,15 @@ describe('a document', () => {
   })
 })
 
+test('a failure that Integrations can mend leads there', async () => {
+  const error = 'Claude Code isn’t signed in. Sign in again in Integrations › Claude Code.'
+  const failed = view01({ ...answering, stage: stageOf(1, { status: 'failed' }), error, failure: 'error' })
+  answer({ 'pipeline:stage01-state': () => ok(failed) })
+  await render(<App />)
+  await button('Open Integrations').click()
+  await expect.poll(path).toMatch(/^\/integrations/)
+})
+
 test('a failed step says why once, and is tried again', async () => {
   const failed = view01({
     ...answering,

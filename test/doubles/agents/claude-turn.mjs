@@ -7,6 +7,8 @@ import { printEvent, runTurn } from './turn.mjs'
 
 const MODEL = 'claude-sonnet-5'
 
+const TRIES = 10
+
 const USAGE = {
   input_tokens: 1200,
   cache_creation_input_tokens: 30,
@@ -62,10 +64,10 @@ export async function claudeTurn({ args, folder, state, version, commands }) {
 function face(session_id) {
   let count = 0
   let last = ''
-  const said = content => {
+  const said = (content, model = MODEL) => {
     const message = {
       id: `msg_${session_id.slice(0, 4)}_${++count}`,
-      model: MODEL,
+      model,
       content: [content],
       usage: USAGE,
     }
@@ -83,7 +85,14 @@ function face(session_id) {
       const tool_use_result = name === 'Bash' ? { stdout: output, stderr: '' } : output
       printEvent({ type: 'user', message: { role: 'user', content: [result] }, session_id, tool_use_result })
     },
-    end({ error }) {
+    /** With a status it is the model's error: the program has asked for minutes. */
+    end({ error, status }) {
+      if (error !== null && (status === 401 || status === 429 || status >= 500)) {
+        const event = { type: 'system', subtype: 'api_retry', max_retries: TRIES, session_id }
+        for (let attempt = 1; attempt <= TRIES; attempt++)
+          printEvent({ ...event, attempt, retry_delay_ms: 600 * attempt, error_status: status })
+      }
+      if (error !== null) said({ type: 'text', text: error }, '<synthetic>')
       const result = { type: 'result', subtype: 'success', is_error: error !== null, result: error ?? last }
       printEvent({ ...result, duration_ms: 9, total_cost_usd: 0.0123, session_id, usage: USAGE })
       return error === null ? 0 : 1

@@ -45,7 +45,7 @@ export function StepFailure({ step, title, pending, onRetry, stacked = false, ch
   const paused = failure === 'canceled' || failure === 'interrupted'
   const actions = (
     <>
-      {failure === 'missing' && (
+      {(failure === 'missing' || error?.includes('Integrations')) && (
         <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(agent.id))}>
           Open Integrations
         </Button>
