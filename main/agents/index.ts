@@ -16,7 +16,6 @@ export { type IntegrationKit, importedFrom, stageIntegrations } from './offers/s
 export { AGENT_NAME, AGENT_PRODUCT } from './products'
 export { vaskCommandFile } from './program/vask-commands'
 export { runAgentTurn } from './run-turn'
-export { runningIn, type WorkingRecord } from './running-in'
 export { startAgents } from './start'
 export { type StepChip, type TrackerLine, TurnTracker } from './tracker/tracker'
 export type {

@@ -9,6 +9,8 @@ export interface Work {
   since: string
   /** One line: "Cloning acme/shop…" */
   activity: string
+  /** How long its stop may take when something must be put in order first. Without it, a few seconds. */
+  windDownMs?: number
 }
 
 export interface StageView {

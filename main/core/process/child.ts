@@ -58,7 +58,7 @@ export async function execute(
   } catch (error) {
     return { code: null, timedOut: false, aborted: false, spawnError: explain(error) }
   }
-  trackChild(child, file, options.mark)
+  trackChild(child, file)
   for (const stream of ['stdout', 'stderr'] as const)
     child[stream]?.setEncoding('utf8').on('data', readers[stream].take)
   const ending = untilEnd(child, options, explain)

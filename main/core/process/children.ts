@@ -7,8 +7,6 @@ export interface LiveChild {
   pid: number
   command: string
   startedAt: string
-  /** The name of a variable that all have in their environment which it started, when they are to end with it. */
-  mark?: string
 }
 
 const live = new Map<number, LiveChild>()
@@ -23,10 +21,10 @@ export function onChildrenChange(listener: () => void): () => void {
   return () => void listeners.delete(listener)
 }
 
-export function childStarted(pid: number | null | undefined, file: string, mark?: string): void {
+export function childStarted(pid: number | null | undefined, file: string): void {
   if (!pid) return
   live.delete(pid)
-  live.set(pid, { pid, command: basename(file), startedAt: new Date().toISOString(), mark })
+  live.set(pid, { pid, command: basename(file), startedAt: new Date().toISOString() })
   tell()
 }
 
@@ -37,11 +35,10 @@ export function childEnded(pid: number | null | undefined): void {
 export function trackChild<Child extends Pick<ChildProcess, 'pid' | 'once'>>(
   child: Child,
   file: string,
-  mark?: string,
 ): Child {
   const { pid } = child
   if (!pid) return child
-  childStarted(pid, file, mark)
+  childStarted(pid, file)
   // Once only: the system may give the number to another child before the streams of this one have closed.
   let running = true
   const end = () => {

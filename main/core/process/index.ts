@@ -11,7 +11,7 @@ export {
   trackChild,
   trackTransport,
 } from './children'
-export { endLeftovers } from './leftovers'
+export { endLeftovers, OWN_MARKS } from './leftovers'
 export { ownSecrets, takeOwnSecrets } from './own-secrets'
 export { delimiter, fallbackBinDirs, joinPath, pathDirs, pathKeys, pathValue, withPath } from './path'
 export { isAlive, listProcesses, type RunningProcess, stopProcesses } from './processes'

@@ -1,6 +1,7 @@
 // Ends what a program has started and left running when it is over: servers, watchers, its own helpers. They may have
 // detached themselves from it, so they are known by a mark in their environment.
 
+import { randomUUID } from 'node:crypto'
 import { readdir, readFile } from 'node:fs/promises'
 import { type Family, OS } from '../platform'
 import { answerOf } from './child'
@@ -12,6 +13,12 @@ export interface StartedProgram {
   pid: number | null
   startedAt: number
 }
+
+/**
+ * The beginning of every such name that this process gives. So whoever comes after a crash finds all that was left, also
+ * what had only just been started.
+ */
+export const OWN_MARKS = `PLOVIN_RUN_${randomUUID().slice(0, 8)}_`
 
 /** Times of processes are known to the second. */
 const CLOCK_STEP_MS = 1000

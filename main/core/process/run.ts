@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import { recordCli } from '../diagnostics/cli'
 import { type ChildOptions, type Ending, execute, type OutputStream } from './child'
-import { endLeftovers } from './leftovers'
+import { endLeftovers, OWN_MARKS } from './leftovers'
 import { readOutput } from './output'
 
 export interface RunOptions extends ChildOptions {
@@ -53,7 +53,7 @@ export async function run(
 /** What is left behind ends as soon as the program has: it may hold the output open, and the run with it. */
 async function executeAll(...[file, args, options, readers]: Parameters<typeof execute>): Promise<Ending> {
   // Each run has a mark of its own name: a program that it starts may run others in the same way.
-  const mark = `PLOVIN_RUN_${randomUUID().replaceAll('-', '')}`
+  const mark = `${OWN_MARKS}${randomUUID().replaceAll('-', '')}`
   const startedAt = Date.now()
   let ending: Promise<void> | undefined
   const endOthers = (pid: number | null) => {

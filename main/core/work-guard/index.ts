@@ -1,3 +1,3 @@
 export { initInterruptions, type RunService, ready, sessionChanged } from './interruptions'
-export { askToQuit, registerWorkGuard } from './quit'
+export { askToQuit, noteWork, registerWorkGuard } from './quit'
 export { describeWork, guardWork, type WorkItem, workInFlight } from './work'

@@ -3,12 +3,15 @@
 
 import { mkdirSync, rmSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { Run } from '../../session/records'
+import { device } from '../device'
 import {
   endLeftovers,
   isAlive,
   type LiveChild,
   listProcesses,
   liveChildren,
+  OWN_MARKS,
   onChildrenChange,
   type RunningProcess,
   stopProcesses,
@@ -34,7 +37,12 @@ const REASONS: Record<InterruptedRun['cause'], string> = {
 /** What the guard needs of the pipeline service and the workspaces, which build on this folder. */
 export interface RunService {
   /** One exchange with the service, which must not wait for `ready`. */
-  send(method: string, path: string, body?: unknown): Promise<Result<{ data: unknown }>>
+  send(
+    method: string,
+    path: string,
+    body?: unknown,
+    headers?: Record<string, string>,
+  ): Promise<Result<{ data: unknown }>>
   inWorkspace<T>(workspaceId: string | undefined, run: () => T): T
   activeWorkspaceId(): string | null | undefined
 }
@@ -42,6 +50,7 @@ export interface RunService {
 const ledger: InFlightLedger = {
   pid: process.pid,
   startedAt: '',
+  marks: OWN_MARKS,
   quit: false,
   runs: [],
   children: [],
@@ -49,6 +58,7 @@ const ledger: InFlightLedger = {
 }
 let folder: string | null = null
 let service: RunService | null = null
+/** Until it is known what earlier processes have left behind, and none of their programs works any more. */
 let scan: Promise<unknown> = Promise.resolve()
 let saving: NodeJS.Timeout | undefined
 let unsaved = false
@@ -68,25 +78,30 @@ export function initInterruptions(
   folder = userData
   service = runs
   ledger.startedAt = new Date(launchedAt).toISOString()
-  const found = takeOver(userData, launchedAt)
+  const found = takeOver(userData)
+  // Nobody may begin to work beside a program that an earlier process has left behind.
   scan = found
-  return found
+    .then(({ earlier }) => endPrograms(earlier, launchedAt))
+    .catch(error => console.error('[plovin] Ending what an earlier start has left behind:', error))
+  void scan.then(async () => cleanUp((await found).files)).catch(() => {})
+  return found.then(({ earlier }) => ({
+    pending: ledger.pending.length,
+    stopped: earlier.flatMap(({ children }) => children).length,
+  }))
 }
 
-async function takeOver(userData: string, launchedAt: number) {
+async function takeOver(userData: string) {
   const ledgers = readLedgers(userData)
   const running = ledgers.length ? await listProcesses() : []
   const earlier = ledgers.filter(({ left }) => !left || !stillRuns(left, running))
   for (const { left } of earlier) if (left) takeOverRuns(left)
-  const leftovers = earlier.flatMap(({ left }) => left?.children ?? [])
   save()
   onChildrenChange(saveSoon)
   setInterval(retry, RETRY_MS).unref()
-  const files = earlier.map(({ file }) => file).filter(file => file !== ledgerFile(userData, process.pid))
-  cleanUp(files, leftovers, launchedAt).catch(error =>
-    console.error('[plovin] Cleaning up after an earlier start:', error),
-  )
-  return { pending: ledger.pending.length, stopped: leftovers.length }
+  return {
+    earlier: earlier.flatMap(({ left }) => left ?? []),
+    files: earlier.map(({ file }) => file).filter(file => file !== ledgerFile(userData, process.pid)),
+  }
 }
 
 /** A ledger with our own number is that of an earlier process too: we have written none yet. */
@@ -103,20 +118,28 @@ function takeOverRuns({ quit, runs, pending }: InFlightLedger): void {
   const foundAt = new Date().toISOString()
   const cause = quit ? 'quit' : 'crash'
   for (const run of [...runs.map(run => ({ ...run, cause, foundAt }) as const), ...pending]) {
-    if (!ledger.pending.some(known => known.runId === run.runId)) ledger.pending.push(run)
+    if (!ledger.pending.some(known => isSameStage(known, run) && known.runId === run.runId))
+      ledger.pending.push(run)
   }
 }
 
+const isSameStage = (one: RunInFlight, other: RunInFlight) =>
+  one.projectId === other.projectId && one.stage === other.stage
+
+async function endPrograms(earlier: InFlightLedger[], launchedAt: number): Promise<void> {
+  if (!earlier.length) return
+  const children = earlier.flatMap(({ children }) => children)
+  const running = children.length ? await listProcesses() : []
+  const ours = children.filter(child => running.some(found => isLeftover(found, child, launchedAt)))
+  await stopProcesses(ours.map(({ pid }) => pid))
+  // What they had started may have outlived them, and what had only just been started isn't on the list.
+  for (const { marks } of earlier)
+    if (marks) await endLeftovers({ mark: marks, pid: null, startedAt: launchedAt })
+}
+
 /** The earlier ledgers go last: should this process end before, the next one finds them again. */
-async function cleanUp(files: string[], leftovers: LiveChild[], launchedAt: number): Promise<void> {
+async function cleanUp(files: string[]): Promise<void> {
   if (service && ledger.pending.length) await closeInterruptedRuns()
-  if (leftovers.length) {
-    const running = await listProcesses()
-    const ours = leftovers.filter(child => running.some(found => isLeftover(found, child, launchedAt)))
-    await stopProcesses(ours.map(child => child.pid))
-    // What they had started may have outlived them.
-    for (const { mark } of leftovers) if (mark) await endLeftovers({ mark, pid: null, startedAt: launchedAt })
-  }
   if (!unsaved) for (const file of files) rmSync(file, { force: true })
 }
 
@@ -158,7 +181,7 @@ function closeInterruptedRuns(): Promise<void> {
 async function closePending(): Promise<void> {
   let signedOut = false
   for (const run of [...ledger.pending]) {
-    const outcome = await closeRun(run, run.cause)
+    const outcome = await closeRun(run, run.cause, () => ledger.runs.some(now => isSameStage(now, run)))
     signedOut ||= outcome === 'signed_out'
     const forgotten = Date.now() - Date.parse(run.foundAt) > FORGET_AFTER_MS
     if (outcome === 'closed' || forgotten) ledger.pending = ledger.pending.filter(other => other !== run)
@@ -168,40 +191,59 @@ async function closePending(): Promise<void> {
   nextTry = ledger.pending.length && !signedOut ? Date.now() + RETRY_MS : 0
 }
 
+interface FoundRun extends Pick<Run, 'id' | 'status'> {
+  pauseMode?: string | null
+  /** An older service can't tell who works on a run. */
+  drive?: Run['drive']
+}
+
+/** `isUnderWay`: this process works on the stage by now, perhaps in the very same run. */
 async function closeRun(
-  { runId, workspaceId }: RunInFlight,
+  { runId, projectId, stage, workspaceId }: RunInFlight,
   cause: InterruptedRun['cause'],
+  isUnderWay = () => false,
 ): Promise<'closed' | 'open' | 'signed_out'> {
   const { send, inWorkspace } = service!
-  const path = `/runs/${encodeURIComponent(runId)}`
+  const path = (id: string) => `/runs/${encodeURIComponent(id)}`
   return inWorkspace(workspaceId, async () => {
-    const read = await send('GET', path)
+    const read = await send(
+      'GET',
+      runId ? path(runId) : `/projects/${encodeURIComponent(projectId)}/stages/${stage}/runs?limit=1`,
+    )
     if (!read.ok) return read.error.code === 'unauthorized' ? 'signed_out' : 'open'
-    const run = read.data.data as { status?: string; pauseMode?: string | null } | null
-    if (run?.status !== 'running' || run.pauseMode) return 'closed'
+    const [run] = [read.data.data].flat() as (FoundRun | undefined)[]
+    if (!run || !isCutOff(run, runId)) return 'closed'
+    if (isUnderWay()) return 'open'
     const error = { code: 'interrupted', message: REASONS[cause] }
-    const closed = await send('PATCH', path, {
-      status: 'failed',
-      finishedAt: new Date().toISOString(),
-      error,
-    })
-    return closed.ok || closed.error.code === 'conflict' ? 'closed' : 'open'
+    const closed = await send(
+      'PATCH',
+      path(run.id),
+      { status: 'failed', finishedAt: new Date().toISOString(), error },
+      // Whoever takes the run over in this moment keeps it.
+      run.drive ? { 'x-drive': `${run.id}:${run.drive.number}` } : {},
+    )
+    return closed.ok || ['conflict', 'taken_over'].includes(closed.error.code) ? 'closed' : 'open'
   })
+}
+
+/** What another computer works on is alive, whoever has begun it. */
+function isCutOff({ status, pauseMode, drive }: FoundRun, noted: string | null): boolean {
+  if (pauseMode) return false
+  if (drive) return drive.device === device() && (status === 'running' || status === 'queued')
+  return noted !== null && status === 'running'
 }
 
 /** Keeps the ledger in step with the runs in flight. After a confirmed quit it only shrinks, as they are closed. */
 export function trackRuns(work: WorkItem[]): void {
   if (ledger.quit) return
-  const known = new Map(ledger.runs.map(run => [run.runId, run]))
-  const runs = new Map<string, RunInFlight>()
-  for (const { runId, projectId, stage, workspaceId } of work) {
-    if (!runId || runs.has(runId)) continue
-    const since = new Date().toISOString()
-    const workspace = workspaceId ?? service?.activeWorkspaceId() ?? undefined
-    runs.set(runId, known.get(runId) ?? { runId, projectId, stage, since, workspaceId: workspace })
-  }
-  if (runs.size === known.size && [...runs.keys()].every(id => known.has(id))) return
-  ledger.runs = [...runs.values()]
+  const runs = work.flatMap(({ runId, projectId, stage, workspaceId }): RunInFlight[] => {
+    if (runId === undefined) return []
+    const run = { runId, projectId, stage, since: new Date().toISOString() }
+    const known = ledger.runs.find(other => isSameStage(other, run) && other.runId === runId)
+    return [known ?? { ...run, workspaceId: workspaceId ?? service?.activeWorkspaceId() ?? undefined }]
+  })
+  if (runs.length === ledger.runs.length && runs.every(run => ledger.runs.includes(run))) return
+  ledger.runs = runs
   save()
 }
 

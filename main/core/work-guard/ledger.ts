@@ -8,7 +8,8 @@ import type { LiveChild } from '../process'
 const PREFIX = 'in-flight-'
 
 export interface RunInFlight {
-  runId: string
+  /** Null: work that was about to begin a run, and may have. */
+  runId: string | null
   projectId: string
   stage: number
   /** When it was first seen in flight. */
@@ -25,6 +26,8 @@ export interface InterruptedRun extends RunInFlight {
 export interface InFlightLedger {
   pid: number
   startedAt: string
+  /** How the names of the variables begin by which its programs are known: see `OWN_MARKS`. */
+  marks?: string
   /** The user has confirmed to quit. */
   quit: boolean
   runs: RunInFlight[]
@@ -45,14 +48,15 @@ export function readLedgers(folder: string): { file: string; left: InFlightLedge
 
 function readLedger(file: string): InFlightLedger | null {
   try {
-    const { pid, startedAt, quit, runs, children, pending } = JSON.parse(readFileSync(file, 'utf8'))
+    const { pid, startedAt, marks, quit, runs, children, pending } = JSON.parse(readFileSync(file, 'utf8'))
     return {
       pid: Number(pid),
       startedAt: String(startedAt),
+      marks: String(marks || ''),
       quit: quit === true,
-      runs: records<RunInFlight>(runs, 'runId'),
+      runs: records<RunInFlight>(runs, 'projectId'),
       children: records<LiveChild>(children, 'pid'),
-      pending: records<InterruptedRun>(pending, 'runId'),
+      pending: records<InterruptedRun>(pending, 'projectId'),
     }
   } catch {
     return null

@@ -33,7 +33,7 @@ export function registerWorkGuard(): void {
     signalChildren()
     save()
   })
-  setInterval(track, TRACK_MS).unref()
+  setInterval(noteWork, TRACK_MS).unref()
   setInterval(keepAwake, AWAKE_MS).unref()
 }
 
@@ -41,7 +41,8 @@ const isVisible = (window: ShellWindow) => window.isVisible()
 
 const closingQuits = () => OS.family !== 'mac' && shell().windows.all().length <= 1
 
-function track(): void {
+/** Whoever begins work or a run says so before: what isn't written down when the application dies goes on for ever. */
+export function noteWork(): void {
   const work = workInFlight()
   trackRuns(work)
   holdWindows(work.length > 0 && !confirmed && closingQuits())
@@ -106,7 +107,15 @@ export function quitQuestion(work: WorkItem[]) {
 async function stopForQuit(): Promise<void> {
   await closeRunsForQuit(workInFlight())
   stopWork()
-  for (let waited = 0; waited < WIND_DOWN_MS && workInFlight().length; waited += POLL_MS) await sleep(POLL_MS)
+  await untilOver()
   await stopProcesses(liveChildren().map(child => child.pid))
   save()
+}
+
+/** Each piece of work has its own time to end in. The window stays, and shows what is still being done. */
+async function untilOver(): Promise<void> {
+  const since = performance.now()
+  const isInTime = ({ windDownMs = 0 }: WorkItem) =>
+    performance.now() - since < Math.max(windDownMs, WIND_DOWN_MS)
+  while (workInFlight().some(isInTime)) await sleep(POLL_MS)
 }

@@ -20,18 +20,19 @@ const CRASHED = 'Interrupted: Plovin closed unexpectedly while this stage was ru
 const QUIT = 'Interrupted: Plovin was quit while this stage was running.'
 
 /** A pipeline service with these runs; `refuse` is the code that every request is answered with. */
-function fakeService(runs: Record<string, { status: string; pauseMode?: string; error?: unknown }>) {
+function fakeService(runs: Record<string, { status: string; [field: string]: unknown }>) {
   let workspace: string | undefined
   const service = {
     runs,
     requests: [] as string[],
     refuse: null as string | null,
-    async send(method: string, path: string, body?: object) {
-      service.requests.push(`${method} ${path} in ${workspace}`)
+    async send(method: string, path: string, body?: object, headers?: Record<string, string>) {
+      const drive = headers?.['x-drive']
+      service.requests.push(`${method} ${path} in ${workspace}${drive ? ` as ${drive}` : ''}`)
       if (service.refuse) return fail(service.refuse, 'No.')
-      const run = runs[path.replace('/runs/', '')]!
-      if (method === 'PATCH') Object.assign(run, body)
-      return ok({ data: run })
+      const id = path.replace('/runs/', '')
+      if (method === 'PATCH') Object.assign(runs[id]!, body)
+      return ok({ data: { id, ...runs[id] } })
     },
     inWorkspace<T>(id: string | undefined, run: () => T): T {
       workspace = id
@@ -68,25 +69,17 @@ function leaveLedger(pid: number, ledger: object) {
 const run = (runId: string) => ({ runId, projectId: 'prj_1', stage: 6, since: '2020-01-01T00:00:00.000Z' })
 const noSuchPid = 2 ** 22 + 1
 
-/** Starts the application in a process of its own and ends it the hard way once it works on a run. */
-async function crash(): Promise<{ child: number; server: number }> {
+/** Starts the application in a process of its own, which dies as soon as it works on a run. */
+async function crash(): Promise<number[]> {
   const fixture = JSON.stringify(join(import.meta.dirname, 'earlier-process.fixture.ts'))
   const script = `await (await import('vite')).runnerImport(${fixture})`
   const env = { ...process.env, USER_DATA: userData }
   const earlier = spawn(process.execPath, ['--input-type=module', '-e', script], { env, stdio: 'inherit' })
-  const ended = once(earlier, 'exit')
   onTestFinished(() => void earlier.kill('SIGKILL'))
-  const ledger = await vi.waitFor(() => {
-    const noted = read(earlier.pid!)
-    expect(noted).toMatchObject({ runs: [{ runId: 'run_1', workspaceId: 'wks_1' }], children: [{}] })
-    return noted
-  }, 20_000)
-  earlier.kill('SIGKILL')
-  await ended
-  const child = ledger.children[0].pid
-  const server = Number(readFileSync(join(userData, 'server'), 'utf8'))
-  onTestFinished(() => [child, server].forEach(end))
-  return { child, server }
+  await once(earlier, 'exit')
+  const left = ['child', 'server'].map(name => Number(readFileSync(join(userData, name), 'utf8')))
+  onTestFinished(() => left.forEach(end))
+  return left
 }
 
 function end(pid: number) {
@@ -102,22 +95,61 @@ async function isRunning(pid: number): Promise<boolean> {
   return (await listProcesses()).some(found => found.pid === pid && !found.command.includes('<defunct>'))
 }
 
-test('after a crash the run is closed, and the child process left behind is stopped with all that it had started', async () => {
-  const { child, server } = await crash()
-  expect([await isRunning(child), await isRunning(server)]).toEqual([true, true])
+test('after a crash the run is closed, and a program that had only just begun is stopped with all that it had started', async () => {
+  const left = await crash()
+  expect(await Promise.all(left.map(isRunning))).toEqual([true, true])
 
   const service = fakeService({ run_1: { status: 'running' } })
   const { found, ready } = await start(service)
-  expect(found).toEqual({ pending: 1, stopped: 1 })
+  expect(found.pending).toBe(1)
   await ready()
+  expect(await Promise.all(left.map(isRunning))).toEqual([false, false])
   expect(service.runs.run_1).toMatchObject({
     status: 'failed',
     error: { code: 'interrupted', message: CRASHED },
   })
   expect(service.requests).toEqual(['GET /runs/run_1 in wks_1', 'PATCH /runs/run_1 in wks_1'])
   await vi.waitFor(() => expect(ledgers()).toEqual([]), 10_000)
-  expect([await isRunning(child), await isRunning(server)]).toEqual([false, false])
 }, 40_000)
+
+test('a run goes on that another computer works on, and one ends that only this one has begun', async () => {
+  const here = 'this computer'
+  writeFileSync(join(userData, 'metrics-device.json'), JSON.stringify({ deviceId: here }))
+  const begun = (runId: string | null, stage: number) => ({ ...run(''), runId, stage })
+  leaveLedger(noSuchPid, {
+    runs: [begun('run_taken', 1), begun('run_ours', 2), begun(null, 3), begun(null, 4)],
+  })
+  const newest = (stage: number) => `/projects/prj_1/stages/${stage}/runs?limit=1`
+  const service = fakeService({
+    run_taken: { status: 'running', drive: { number: 4, device: 'another' } },
+    run_ours: { status: 'running', drive: { number: 2, device: here } },
+    [newest(3)]: { id: 'run_begun', status: 'queued', drive: { number: 1, device: here } },
+    run_begun: { status: 'queued' },
+    // Nobody has taken it yet.
+    [newest(4)]: { id: 'run_waiting', status: 'queued', drive: null },
+  })
+  const { ready } = await start(service)
+  await ready()
+  expect(service.requests.filter(request => request.startsWith('PATCH'))).toEqual([
+    'PATCH /runs/run_ours in undefined as run_ours:2',
+    'PATCH /runs/run_begun in undefined as run_begun:1',
+  ])
+  await vi.waitFor(() => expect(ledgers()).toEqual([]))
+})
+
+test('what an earlier process has left is no reason to end what is worked on now', async () => {
+  leaveLedger(noSuchPid, { runs: [run('run_1')] })
+  const service = fakeService({ run_1: { status: 'running' } })
+  service.refuse = 'network_error'
+  const { ready, guardWork, noteWork, sessionChanged } = await start(service)
+  await ready()
+  guardWork(() => [item])
+  noteWork()
+  service.refuse = null
+  sessionChanged()
+  await ready()
+  expect(service.runs.run_1!.status).toBe('running')
+})
 
 test('every earlier ledger is taken over but that of a process that still runs', async () => {
   const live = spawn('sleep', ['60'])
@@ -245,6 +277,19 @@ describe('quitting while a stage works', () => {
       expect(ledgers()).toEqual([])
     },
   )
+
+  test('work that has something to put in order gets its time, and the window stays', async () => {
+    const { shell, guardWork, child } = await work()
+    let rest: WorkItem[] = [{ projectId: 'prj_2', project: 'Till', stage: 10, windDownMs: 60_000 }]
+    guardWork(() => rest)
+    shell.answers.push(1)
+    shell.app.quit()
+    await new Promise(resolve => setTimeout(resolve, 4000))
+    expect([shell.ended, shell.windows.all().length]).toEqual([false, 1])
+    rest = []
+    await child
+    await vi.waitFor(() => expect(shell.ended).toBe(true), 5000)
+  }, 20_000)
 
   test('a run that can’t be closed in time is left to the next start', async () => {
     const service = fakeService({ run_1: { status: 'running' } })

@@ -6,8 +6,11 @@ export interface WorkItem {
   stage: number
   /** What the work is doing, in words for the user. */
   activity?: string
+  /** Null: the work is about to begin one. Undefined: it needs none. */
   runId?: string | null
   workspaceId?: string
+  /** How long its stop may take, for work that has something to put in order first. */
+  windDownMs?: number
 }
 
 const probes: (() => WorkItem[])[] = []
@@ -32,8 +35,9 @@ export function workInFlight(): WorkItem[] {
     work.set(key, {
       ...first,
       project: first.project ?? names.get(item.projectId) ?? null,
-      runId: first.runId ?? item.runId,
+      runId: first.runId || item.runId === undefined ? first.runId : item.runId,
       workspaceId: first.workspaceId ?? item.workspaceId,
+      windDownMs: Math.max(first.windDownMs ?? 0, item.windDownMs ?? 0),
     })
   }
   return [...work.values()]

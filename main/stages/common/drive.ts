@@ -4,6 +4,7 @@
 import { device } from '../../core/device'
 import type { Env } from '../../core/platform'
 import { fail, type Result } from '../../core/result'
+import { noteWork } from '../../core/work-guard'
 import { driveRun } from '../../pipeline'
 import {
   claimDrive,
@@ -63,6 +64,7 @@ export async function claim(
   if (claimed.data.closed) put(r, claimed.data.closed)
   const run = put(r, claimed.data.run)
   r.driving = run.id
+  noteWork()
   const sign = setInterval(() => void keepDrive(run.id), SIGN_MS).unref()
   job.atEnd(async () => {
     clearInterval(sign)

@@ -12,7 +12,7 @@ import type { Tree } from '../../git'
 import { activeUser } from '../../session'
 import type { Run, RunLogChunk, StageKind } from '../../session/records'
 import { claim, type Drive } from './drive'
-import { type Authored, elsewhereOf, newestRun, type Work, workNow } from './record'
+import { type Authored, elsewhereOf, type Work, workNow } from './record'
 import { CUT_OFF, close, interruptionOf, isOpen } from './runs'
 import type { StageStore } from './store'
 import { inCheckout } from './turn'
@@ -124,7 +124,7 @@ function drop(r: Authored): void {
 }
 
 /** Once the log is read: finds the step that had failed or was cut off when the application ended. */
-export function resume<K extends StageKind, R extends Authored>(store: StageStore<K, R>, r: R): void {
+export function resume(r: Authored): void {
   const kept = readKept(fileOf(r))
   if (!kept) return
   if (kept.iteration !== r.project.iteration || r.runs.some(run => isOver(run, kept))) {
@@ -135,9 +135,6 @@ export function resume<K extends StageKind, R extends Authored>(store: StageStor
   r.step = { ...kept, lines: kept.lines.filter(({ ts }) => !r.seen.has(ts)) }
   if (elsewhereOf(r)) return
   r.error = kept.error ?? interruptionOf(r.runs) ?? CUT_OFF
-  const newest = newestRun(r)
-  // Nobody works in it any more.
-  if (newest?.number === r.step.run && isOpen(newest)) void close(store, r, newest, r.error)
 }
 
 function readKept(file: string): Kept | null {

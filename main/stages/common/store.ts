@@ -2,18 +2,20 @@
 // it to the screens. A driver gives a `StageSpec` and gets the `StageStore` that its operations work with.
 
 import { createHash } from 'node:crypto'
-import { runningIn } from '../../agents'
 import type { StageView, StageViews } from '../../core/bridge/stage-views'
+import { device } from '../../core/device'
 import { fail, ok, type Result } from '../../core/result'
 import type { WorkItem } from '../../core/work-guard'
 import { findCheckout, type StageFile } from '../../git'
 import type { Driven } from '../../pipeline'
 import {
   activeWorkspaceId,
+  driveMark,
   type Fact,
   getArtifacts,
   getProject,
   getRunLogsAfter,
+  inDrive,
   inWorkspace,
   listStageRuns,
   outboxOf,
@@ -23,7 +25,8 @@ import {
 import type { Artifact, Project, Run, RunLogChunk, RunLogLine, Stage, StageKind } from '../../session/records'
 import { takeUpMerge } from './approval'
 import { isStamp, type LogLine, parseLine } from './log'
-import { elsewhereOf, isInUse, newestRun, type StageRecord } from './record'
+import { elsewhereOf, isInUse, newestRun, type StageRecord, type Work } from './record'
+import { CUT_OFF, close, isOpen } from './runs'
 import { QUITTING, STOPPED } from './work'
 
 /** What a driver shows of its stage, beside what every stage shows. */
@@ -147,9 +150,17 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     // Whoever holds the record, goes on with the same one.
     const r = known ? Object.assign(known, loaded.data, spec.keep?.(known)) : loaded.data
     records.set(projectId, r)
+    closeCutOff(r)
     spec.loaded?.(r)
     void takeUpMerge(store, r)
     return ok(r)
+  }
+
+  /** A run that this computer works on, while nothing here does. The work guard has closed it, unless it couldn't. */
+  function closeCutOff(r: R): void {
+    const newest = newestRun(r)
+    if (!newest || !isOpen(newest) || newest.drive?.device !== device()) return
+    void inDrive(driveMark(newest), () => close(store, r, newest, CUT_OFF))
   }
 
   async function load(projectId: string, workspaceId: string | null): Promise<Result<R>> {
@@ -290,7 +301,8 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     if (!r) return
     spec.dropped?.(r)
     abort(r, STOPPED)
-    const until = Date.now() + LONGEST_STOP_MS
+    const until =
+      Date.now() + Math.max(LONGEST_STOP_MS, ...worksOf(r).map(({ windDownMs = 0 }) => windDownMs))
     while (isInUse(r) && Date.now() < until) await new Promise(resolve => setTimeout(resolve, LOOK_MS))
     drop(r)
   }
@@ -362,7 +374,19 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
   return store
 }
 
+const worksOf = ({ working, beside }: StageRecord): Work[] => [
+  ...(working ? [working] : []),
+  ...[...beside.values()].map(({ work }) => work),
+]
+
+/** The main work has a run, or is about to. */
 const workOf = (r: StageRecord): WorkItem[] =>
-  [r.working, ...[...r.beside.values()].map(({ work }) => work)].flatMap(working =>
-    runningIn([{ ...r, working }]),
-  )
+  worksOf(r).map(work => ({
+    projectId: r.project.id,
+    project: r.project.name,
+    stage: r.stage.number,
+    activity: work.activity,
+    windDownMs: work.windDownMs,
+    ...(work === r.working && { runId: r.driving }),
+    ...(r.workspaceId && { workspaceId: r.workspaceId }),
+  }))

@@ -3,6 +3,7 @@
 
 import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, type Result } from '../../core/result'
+import { noteWork } from '../../core/work-guard'
 import { inDrive } from '../../session'
 import type { StageKind } from '../../session/records'
 import { elsewhereOf, isBusy, type StageRecord, type Work } from './record'
@@ -54,6 +55,7 @@ export function start<K extends StageKind, R extends StageRecord>(
   const controller = new AbortController()
   if (beside) r.beside.set(beside, { work, controller })
   else Object.assign(r, { working: work, controller, error: null, missingRepository: null })
+  noteWork()
   store.emit(r)
   // What it sends is known as the work's, from the claim on.
   void inDrive(null, () => carryOut(store, r, task, controller, beside))

@@ -53,7 +53,7 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   },
   fold,
   keep: ({ missingRepository }) => ({ missingRepository }),
-  loaded: r => resume(store, r),
+  loaded: resume,
   view,
   waits,
   approves,
