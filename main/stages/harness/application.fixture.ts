@@ -26,9 +26,11 @@ export interface Setup {
   token: string
   /** The application dies before its so many-th request when the number is odd, right behind the answer when it is even. */
   dies: number | null
+  /** Which requests count: "POST /v1/projects". */
+  requests: string
 }
 
-const { userData, addresses, token, dies }: Setup = JSON.parse(process.argv[2]!)
+const { userData, addresses, token, dies, requests }: Setup = JSON.parse(process.argv[2]!)
 const die = () => process.kill(process.pid, 'SIGKILL')
 process.on('disconnect', die)
 // For the programs that end the application from outside.
@@ -37,6 +39,9 @@ process.env.DYING_APPLICATION = String(process.pid)
 let sent = 0
 const { fetch } = globalThis
 globalThis.fetch = async (...request) => {
+  const [url, init] = request
+  if (!new RegExp(requests).test(`${init?.method ?? 'GET'} ${new URL(String(url)).pathname}`))
+    return fetch(...request)
   sent += 2
   const at = sent
   if (dies === at - 1) die()

@@ -37,7 +37,7 @@ const buildApplication = () =>
   })
 
 /** What ends the application: requests to the services, or a program that it runs, by the calls that count (for grep). */
-export type Death = 'request' | { program: string; calls: RegExp }
+export type Death = 'request' | { requests: RegExp } | { program: string; calls: RegExp }
 
 /** Everything by which git changes a repository. */
 export const GIT_WRITES: Death = {
@@ -66,10 +66,11 @@ export async function startApplication(
     userData: person?.userData ?? t.userData,
     addresses: { PLOVIN_PIPELINE_API_URL: config().pipelineApiUrl },
     token: person?.token ?? (await getIdToken()) ?? '',
-    dies: by === 'request' ? (dies ?? null) : null,
+    dies: by === 'request' || 'requests' in by ? (dies ?? null) : null,
+    requests: by !== 'request' && 'requests' in by ? by.requests.source : '',
   }
   const env: NodeJS.ProcessEnv = { ...process.env, ...person?.env }
-  if (by !== 'request' && dies) env.PATH = deadlyPath(t.folder, by, dies, env.PATH ?? '')
+  if (by !== 'request' && 'program' in by && dies) env.PATH = deadlyPath(t.folder, by, dies, env.PATH ?? '')
   const child = fork(program, [JSON.stringify(setup)], { silent: true, env })
   onTestFinished(() => void child.kill('SIGKILL'))
   const died = once(child, 'exit').then(() => Promise.reject(new Died()))
@@ -107,7 +108,12 @@ export type Application = Awaited<ReturnType<typeof startApplication>>
 const LOOK_MS = 50
 
 /** A program of that name first on the PATH, which runs the real one and ends the application around one of its calls. */
-function deadlyPath(folder: string, { program, calls }: Exclude<Death, string>, dies: number, path: string) {
+function deadlyPath(
+  folder: string,
+  { program, calls }: Extract<Death, { program: string }>,
+  dies: number,
+  path: string,
+) {
   const bin = mkdtempSync(join(folder, 'deadly-'))
   // The agents' own calls don't count.
   const script = `#!/bin/sh

@@ -1,0 +1,81 @@
+// However a run is stopped, from here or from another computer, by a person or by the application's death: nothing works on
+// it any more, and nobody is told that something does.
+
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { ProjectChannels } from '../../core/bridge/pipeline'
+import { isAlive } from '../../core/process'
+import { cancelRun, deleteProject, getArtifacts, getRun, listStageRuns } from '../../session'
+import { must } from '../../session/testing'
+import { type Application, Died, startApplication } from '../harness'
+import { type TestStages, testStages } from '../testing'
+
+/** An agent that works until somebody ends it; gives its number once it is there. */
+function planAgent(t: TestStages) {
+  const file = join(t.folder, 'agent')
+  t.planTurn(/vask:start/, [{ run: `echo $PPID > '${file}'` }, { hang: true }])
+  return () =>
+    vi.waitFor(
+      () => {
+        expect(existsSync(file)).toBe(true)
+        return Number(readFileSync(file, 'utf8'))
+      },
+      { timeout: 60_000, interval: 5 },
+    )
+}
+
+const { cancelRun: cancelHere, deleteProject: deleteHere } = ProjectChannels
+
+test.each<[string, (app: Application, projectId: string, runId: string) => Promise<unknown>]>([
+  ['“Cancel run”', (app, _, run) => app.ask(cancelHere, run)],
+  ['“Cancel run” on another computer', async (_, __, run) => must(await cancelRun(run))],
+  ['deleting the project', (app, id) => app.ask(deleteHere, id)],
+  ['deleting the project on another computer', async (_, id) => must(await deleteProject(id))],
+])(
+  '%s ends the agent',
+  async (_, stop) => {
+    const t = await testStages()
+    const agent = planAgent(t)
+    const app = await startApplication(t)
+    await app.ask('premise.start', t.id)
+    const pid = await agent()
+    const [run] = must(await listStageRuns(t.id, 1))
+    await stop(app, t.id, run!.id)
+    await vi.waitFor(() => expect(isAlive(pid)).toBe(false), { timeout: 30_000 })
+    const now = await getRun(run!.id)
+    if (!now.ok) return
+    expect(now.data.status).toBe('canceled')
+    expect((await app.idle('premise')).run).toMatchObject({ id: run!.id, status: 'canceled' })
+    expect(must(await getArtifacts(t.id)).filter(({ currentVersion }) => currentVersion)).toEqual([])
+  },
+  120_000,
+)
+
+test('a run that had only just begun when the application died is closed at the next start', async () => {
+  const t = await testStages()
+  const begins = { requests: /^POST .*\/stages\/1\/runs$/ }
+  const app = await startApplication(t, { by: begins, dies: 2 })
+  await app.ask('premise.start', t.id).catch(() => {})
+  await expect(app.idle('premise')).rejects.toThrow(Died)
+  expect(must(await listStageRuns(t.id, 1))).toMatchObject([{ status: 'queued' }])
+
+  // Nobody has opened the stage.
+  await startApplication(t)
+  expect(must(await listStageRuns(t.id, 1))).toMatchObject([
+    { status: 'failed', error: { code: 'interrupted' } },
+  ])
+}, 120_000)
+
+test('an agent that had only just begun when the application died works beside no other', async () => {
+  const t = await testStages()
+  const agent = planAgent(t)
+  const app = await startApplication(t)
+  await app.ask('premise.start', t.id)
+  const pid = await agent()
+  app.end()
+  expect(isAlive(pid)).toBe(true)
+  const next = await startApplication(t)
+  expect(isAlive(pid)).toBe(false)
+  expect(await next.view('premise')).toMatchObject({ working: null, run: { status: 'failed' } })
+}, 120_000)
