@@ -10,10 +10,14 @@ export interface Page<T> {
   nextCursor: string | null
 }
 
-export const answer = (c: Request, data: unknown, status: 200 | 201 = 200) => c.json({ data }, status)
+export const answer = (c: Request, data: unknown, status: 200 | 201 = 200) => json(c, { data }, status)
+
+/** As bytes: a response that is given a long text looks through all its letters twice. */
+const json = (c: Request, body: unknown, status: 200 | 201 = 200) =>
+  c.body(Buffer.from(JSON.stringify(body)), status, { 'content-type': 'application/json' })
 
 export const answerPage = <T>(c: Request, page: Page<T>, meta: Record<string, unknown> = {}) =>
-  c.json({
+  json(c, {
     data: page.items,
     meta: { ...meta, page: { hasMore: page.nextCursor !== null, nextCursor: page.nextCursor } },
   })
