@@ -3,17 +3,25 @@
 import type { Requests } from '../core/bridge/channels'
 import { handle, push } from '../core/bridge/handlers'
 import { ProjectChannels } from '../core/bridge/pipeline'
+import { device } from '../core/device'
 import type { Result } from '../core/result'
 import { shell } from '../core/shell'
 import { guardWork } from '../core/work-guard'
 import { keepLogin, onBaseWork, onState, retry, running, state } from '../git'
 import * as service from '../session'
-import type { NewProjectInput, Project, Run } from '../session/records'
+import type { NewProjectInput, Project, Run, StageKind } from '../session/records'
 import { download, downloadAll, downloadDiff, downloadPullRequestDiff } from './files/download'
 import { producers } from './files/producers'
 import { pickFile, uploadVersion } from './files/upload'
 import { pipelineChanged } from './pipeline-changes'
-import { beginStage, cancelStageWork, forgetStages, haltStages, stageWork } from './stage-drivers'
+import {
+  beginStage,
+  cancelStageWork,
+  forgetStages,
+  haltStages,
+  reloadStage,
+  stageWork,
+} from './stage-drivers'
 
 const text = (value: unknown) => String(value ?? '')
 
@@ -40,6 +48,7 @@ export function registerPipelineHandlers(): void {
   answer(ProjectChannels.getStages, service.getStages)
   answer(ProjectChannels.getRun, service.getRun)
   answer(ProjectChannels.cancelRun, cancelRun)
+  answer(ProjectChannels.takeOver, takeOver)
   answer(ProjectChannels.getRunLogs, service.getRunLogs)
   answer(ProjectChannels.getChecks, service.getChecks)
   answer(ProjectChannels.startStage, startStage)
@@ -103,11 +112,25 @@ async function deleteProject(id: string): Promise<Result<null>> {
 async function cancelRun(id: string): Promise<Result<Run>> {
   const canceled = await service.cancelRun(text(id))
   if (!canceled.ok) return canceled
-  const { projectId, stageNumber } = canceled.data
-  const stages = await service.getStages(projectId)
-  const stage = stages.ok ? stages.data.find(({ number }) => number === stageNumber) : null
-  if (stage) await haltStages(projectId, service.kindOf(stage))
+  const kind = await kindOfRun(canceled.data)
+  if (kind) await haltStages(canceled.data.projectId, kind)
   return canceled
+}
+
+/** The other computer that works on the run stops, and the stage can go on with it here. */
+async function takeOver(id: string): Promise<Result<Run>> {
+  const taken = await service.claimDrive(text(id), { device: device(), takeOver: true })
+  if (!taken.ok) return taken
+  await service.inDrive(service.driveMark(taken.data), () => service.endDrive(taken.data.id))
+  const kind = await kindOfRun(taken.data)
+  if (kind) await reloadStage(kind, taken.data.projectId)
+  return taken
+}
+
+async function kindOfRun({ projectId, stageNumber }: Run): Promise<StageKind | null> {
+  const stages = await service.getStages(projectId)
+  const stage = stages.ok && stages.data.find(({ number }) => number === stageNumber)
+  return stage ? service.kindOf(stage) : null
 }
 
 async function startStage(id: string, stageNumber: number): Promise<Result<Run | null>> {

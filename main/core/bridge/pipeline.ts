@@ -40,6 +40,7 @@ export const ProjectChannels = {
   getArtifacts: 'pipeline:get-artifacts',
   getRun: 'pipeline:get-run',
   cancelRun: 'pipeline:cancel-run',
+  takeOver: 'pipeline:take-over',
   getRunLogs: 'pipeline:get-run-logs',
   getChecks: 'pipeline:get-checks',
   startStage: 'pipeline:start-stage',
@@ -101,6 +102,7 @@ export interface ProjectRequests {
   'pipeline:get-artifacts': (id: string) => Result<Artifact[]>
   'pipeline:get-run': (runId: string) => Result<Run>
   'pipeline:cancel-run': (runId: string) => Result<Run>
+  'pipeline:take-over': (runId: string) => Result<Run>
   'pipeline:get-run-logs': (runId: string) => Result<{ lines: RunLogLine[]; truncated: boolean }>
   'pipeline:get-checks': (runId: string) => Result<RunCheck[]>
   'pipeline:start-stage': (projectId: string, stageNumber: number) => Result<Run | null>

@@ -3,6 +3,7 @@
 import { fail, type Result } from '../../core/result'
 import type { Stage } from '../../session/records'
 import type { IntegrationRecord, IntegrationStatus } from '../records'
+import { testConnection } from './connection-test'
 import { list } from './list'
 
 /** They report on every stage and hold none back. */
@@ -11,7 +12,13 @@ const ATTENTION: IntegrationStatus[] = ['unreachable', 'token_expiring']
 
 /** Null: the stage may start, also when the workspace can't be asked. */
 export async function assertToolsReady(stage: Pick<Stage, 'tools'>): Promise<Result<never> | null> {
-  const blocking = await toolsNeedingAttention(stage)
+  let blocking = await toolsNeedingAttention(stage)
+  const silent = blocking.filter(({ status }) => status === 'unreachable')
+  if (silent.length) {
+    // They may answer again by now.
+    await Promise.all(silent.map(({ toolId }) => testConnection(toolId)))
+    blocking = await toolsNeedingAttention(stage)
+  }
   return blocking.length ? fail('integration_unreachable', attentionMessage(blocking)) : null
 }
 

@@ -6,6 +6,7 @@ import { state as branchState, mergeStage } from '../../git'
 import { isStageDone } from '../../pipeline'
 import { approveStage } from '../../session'
 import type { Approval, StageKind } from '../../session/records'
+import { dropStep } from './kept-step'
 import { newestRun, type StageRecord, targetOf, type Work } from './record'
 import type { StageStore } from './store'
 import { exclusive } from './work'
@@ -47,6 +48,9 @@ export const approve = <K extends StageKind, R extends StageRecord>(
         return approved
       }
       r.stage = approved.data
+      // What had failed before isn't wanted any more: doing it now would open the stage again.
+      r.error = null
+      dropStep(r)
       await store.refresh(r)
       if (merging) void merge(store, r, merging).then(merged)
       else merged?.()

@@ -1,17 +1,14 @@
 // Who works on a run. The service lets one computer win; this one works on while it is that one, and hears within
 // seconds when it isn't any more.
 
-import { device } from '../../core/device'
 import type { Env } from '../../core/platform'
-import { fail, type Result } from '../../core/result'
 import { noteWork } from '../../core/work-guard'
+import { assertToolsReady } from '../../integrations'
 import { driveRun } from '../../pipeline'
 import {
-  claimDrive,
   driveAs,
   driveMark,
   endDrive,
-  inDrive,
   isMissingRoute,
   keepDrive,
   outboxOf,
@@ -53,9 +50,13 @@ export async function claim(
   if (listed.ok) r.runs = listed.data
   const newest = newestRun(r)
   const open = newest && isOpen(newest) && takes(newest) ? newest : null
-  const claimed = await driveRun(open, device =>
-    startRun(project.id, stage.number, { trigger: 'user', device, inputs: { params } }),
-  )
+  const claimed = await driveRun(open, async device => {
+    const ask = () => startRun(project.id, stage.number, { trigger: 'user', device, inputs: { params } })
+    const started = await ask()
+    // A tool that didn't answer some time ago may do so again.
+    const held = !started.ok && started.error.code === 'integration_unreachable'
+    return held && !(await assertToolsReady(stage)) ? ask() : started
+  })
   if (!claimed.ok) {
     const what = open ? `claim run #${open.number}` : 'start a run'
     throw new Error(`Couldn’t ${what}: ${claimed.error.message}`)
@@ -82,12 +83,4 @@ export async function claim(
         throw new Error(`Couldn’t ask whether the run is still ours: ${kept.error.message}`)
     },
   }
-}
-
-/** "Continue here": the other computer stops, and whoever asks next may go on. */
-export async function takeOver(run: Run): Promise<Result<unknown>> {
-  const taken = await claimDrive(run.id, { device: device(), takeOver: true })
-  if (!taken.ok)
-    return fail(taken.error.code, `Couldn’t take over run #${run.number}: ${taken.error.message}`)
-  return inDrive(driveMark(taken.data), () => endDrive(run.id))
 }

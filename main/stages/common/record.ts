@@ -5,7 +5,7 @@ import type { Work } from '../../core/bridge/stage-views'
 import { device } from '../../core/device'
 import type { Checkout, StageTarget } from '../../git'
 import type { Project, Run, RunLogChunk, Stage } from '../../session/records'
-import type { Step } from './steps'
+import type { Step } from './kept-step'
 
 export type { Work } from '../../core/bridge/stage-views'
 

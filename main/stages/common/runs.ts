@@ -18,9 +18,13 @@ const WAS_QUIT = 'Interrupted: Plovin was quit while this stage was running.'
 export const isInterruption = (message: string | null): boolean =>
   message?.startsWith('Interrupted: ') ?? false
 
-/** Why the newest run ended, when it was cut off by the end of the application. */
+const LEFT = 'Interrupted: nobody is working on this run any more.'
+
+/** Why the newest run has ended or stands still, when its work was cut off. Not for a stage that is being worked on. */
 export function interruptionOf(runs: readonly Run[]): string | null {
   const newest = [...runs].sort((one, other) => other.number - one.number)[0]
+  // An older service can't tell.
+  if (newest?.status === 'running' && newest.drive === null) return LEFT
   if (newest?.status !== 'failed' || newest.error?.code !== INTERRUPTED) return null
   return newest.error.message || WAS_QUIT
 }

@@ -2,34 +2,18 @@
 // the moment that it is asked for until it is done. So whatever ends it in between, the application, the agent or the
 // service, the user's words are still there, and one click goes on from where the run's log says that it was.
 
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { dirname, join } from 'node:path'
 import type { StageViews } from '../../core/bridge/stage-views'
-import { replaceFile } from '../../core/replace-file'
 import type { Result } from '../../core/result'
-import { shell } from '../../core/shell'
 import type { Tree } from '../../git'
-import { activeUser } from '../../session'
-import type { Run, RunLogChunk, StageKind } from '../../session/records'
+import { isStageDone } from '../../pipeline'
+import type { Run, RunLogChunk, Stage, StageKind } from '../../session/records'
 import { claim, type Drive } from './drive'
-import { type Authored, elsewhereOf, type Work, workNow } from './record'
+import { dropStep, keepStep, readStep, type Step } from './kept-step'
+import { type Authored, elsewhereOf, newestRun, type Work, workNow } from './record'
 import { CUT_OFF, close, interruptionOf, isOpen } from './runs'
 import type { StageStore } from './store'
 import { inCheckout } from './turn'
 import { start } from './work'
-
-export interface Step {
-  /** Of the run, when a new one is started for it. */
-  params: Record<string, unknown>
-  /** For the run's log, which can't have them before there is a run. */
-  lines: RunLogChunk[]
-  /** The number of the run that it works in. */
-  run: number | null
-  /** The newest run that was over when it was asked for. */
-  after: number
-  /** Why it stands still. */
-  error: string | null
-}
 
 /** What the steps of a stage do. */
 export interface StepDriver<K extends StageKind, R extends Authored> {
@@ -61,7 +45,7 @@ export function takeStep<K extends StageKind, R extends Authored>(
   const { store } = driver
   let run: Run | null = null
   r.step = { ...step, error: null }
-  keep(r)
+  keepStep(r)
   return start(store, r, work, {
     async run(job) {
       const drive = await claim(
@@ -75,12 +59,13 @@ export function takeStep<K extends StageKind, R extends Authored>(
       store.log(r, run, r.step?.lines ?? [])
       change(r, { lines: [] })
       await inCheckout(store, r, drive, tree => driver.work(r, drive, tree))
-      drop(r)
+      dropStep(r)
     },
     async failed({ message, stopped, lost }) {
       r.live = []
-      if (lost) return
-      if (stopped && run && (await driver.stopped?.(r, run).catch(() => false))) return drop(r)
+      // Whoever has the run now finds in its log what is left to do.
+      if (lost) return dropStep(r)
+      if (stopped && run && (await driver.stopped?.(r, run).catch(() => false))) return dropStep(r)
       r.error = message
       change(r, { error: message })
       if (run) await close(store, r, run, message)
@@ -90,45 +75,19 @@ export function takeStep<K extends StageKind, R extends Authored>(
 
 // ── On this computer ─────────────────────────────────────────────────────────────────────────────────────────────
 
-interface Kept extends Step {
-  iteration: number
-}
-
-/** Each user of this computer has their own. */
-const fileOf = ({ project, stage }: Authored) =>
-  join(
-    shell().app.path('userData'),
-    'steps',
-    encodeURIComponent(activeUser() || 'nobody'),
-    `${encodeURIComponent(project.id)}-${stage.number}.json`,
-  )
-
 function change(r: Authored, part: Partial<Step>): void {
   if (!r.step) return
   Object.assign(r.step, part)
-  keep(r)
-}
-
-function keep(r: Authored): void {
-  try {
-    mkdirSync(dirname(fileOf(r)), { recursive: true, mode: 0o700 })
-    replaceFile(fileOf(r), JSON.stringify({ ...r.step, iteration: r.project.iteration }), 0o600)
-  } catch (error) {
-    console.error('[plovin] A step can’t be kept:', error)
-  }
-}
-
-function drop(r: Authored): void {
-  r.step = null
-  rmSync(fileOf(r), { force: true })
+  keepStep(r)
 }
 
 /** Once the log is read: finds the step that had failed or was cut off when the application ended. */
 export function resume(r: Authored): void {
-  const kept = readKept(fileOf(r))
+  const kept = readStep(r)
   if (!kept) return
-  if (kept.iteration !== r.project.iteration || r.runs.some(run => isOver(run, kept))) {
-    drop(r)
+  const isOld = kept.iteration !== r.project.iteration || r.runs.some(run => isOver(run, kept))
+  if (isOld || isSettled(r.stage) || isTaken(newestRun(r), kept)) {
+    dropStep(r)
     return
   }
   // The application may have ended right after they went into the log.
@@ -137,14 +96,13 @@ export function resume(r: Authored): void {
   r.error = kept.error ?? interruptionOf(r.runs) ?? CUT_OFF
 }
 
-function readKept(file: string): Kept | null {
-  try {
-    return JSON.parse(readFileSync(file, 'utf8'))
-  } catch {
-    return null
-  }
-}
-
 /** The step was done in the end, or somebody has got further meanwhile. */
 const isOver = ({ number, status }: Run, step: Step) =>
   number > step.after && (status === 'needs_review' || status === 'done')
+
+/** Somebody has taken the run over: what this computer leaves behind goes on as its own. */
+const isTaken = (newest: Run | null, { run }: Step) =>
+  newest?.number === run && newest?.status === 'running' && newest.drive === null
+
+/** Approved without it. Only an approval that has to be given anew leaves something to do. */
+const isSettled = (stage: Stage) => isStageDone(stage) && !stage.stale && !stage.carried

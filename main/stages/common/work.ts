@@ -101,6 +101,8 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
   }
   if (beside) r.beside.delete(beside)
   else Object.assign(r, { working: null, controller: null })
+  // Whoever has the run now has got further with it.
+  if (signal.reason === LOST) await store.recordOf(r.project.id, true)
   store.rest(r)
 }
 

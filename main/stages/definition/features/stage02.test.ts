@@ -160,3 +160,39 @@ test('the document that somebody has uploaded is approved and merged', async () 
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe('# Theirs'), 20_000)
   expect(must(await listStageRuns(t.id, 2)).map(({ status }) => status)).toEqual(['done'])
 })
+
+test('a stopped rework leaves the list as it was seen, and nothing of it behind its approval', async () => {
+  const t = await testFeatures()
+  t.planTurn(MARK, [writes(FEATURES)])
+  const seen = await done(t, stage02.generate(t.id, INPUTS))
+  t.planTurn(MARK, [writes(FEATURES.slice(1)), { hang: true }])
+  must(await stage02.generate(t.id, INPUTS, 'Fewer'))
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(2), { timeout: 30_000 })
+  expect(await stage02.approve(t.id, seen.approves!.mark)).toMatchObject({ error: { code: 'busy' } })
+  stage02.cancel(t.id)
+  const stopped = await done(t, stage02.state(t.id))
+  expect(stopped).toMatchObject({ error: 'Stopped.', stage: { status: 'needs_review' } })
+  expect(shown(stopped)).toBe(shown(seen))
+
+  expect(must(await stage02.approve(t.id, seen.approves!.mark))).toMatchObject({
+    phase: 'approved',
+    error: null,
+  })
+  expect(await stage02.retry(t.id)).toMatchObject({ error: { message: 'There is nothing to retry.' } })
+  restart(t)
+  expect(must(await stage02.state(t.id))).toMatchObject({ phase: 'approved', error: null })
+  await vi.waitFor(
+    () => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe(seen.preview?.trimEnd()),
+    20_000,
+  )
+})
+
+test('a list that was made anew isn’t approved by whoever has seen the one before', async () => {
+  const t = await testFeatures()
+  t.planTurn(MARK, [writes(FEATURES)])
+  const seen = await done(t, stage02.generate(t.id, INPUTS))
+  t.planTurn(MARK, [writes([...FEATURES, { ...FIELDS, name: 'Mail' }])])
+  await done(t, stage02.generate(t.id, INPUTS, 'More'))
+  expect(await stage02.approve(t.id, seen.approves!.mark)).toMatchObject({ error: { code: 'conflict' } })
+  expect(stage02.peek(t.id)).toMatchObject({ phase: 'review' })
+})

@@ -6,6 +6,7 @@ import { current } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine, unwritten } from '../../common/log'
 import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/record'
 import { type RetryNotice, retryNote } from '../../common/retries'
+import { interruptionOf } from '../../common/runs'
 import type { OwnView } from '../../common/store'
 import type { AnswerItem, ConversationEntry, DocumentName, EntryDetail, Stage01Phase } from './records'
 
@@ -124,12 +125,19 @@ export function phaseOf(r: Stage01Memory): Stage01Phase {
   return r.session ? 'answering' : 'not_started'
 }
 
+const isUnheard = ({ entries, heard }: Stage01Memory) =>
+  entries.some(({ kind }, index) => index >= heard && (kind === 'user' || kind === 'answers'))
+
 const KINDS: readonly string[] = ['exit', 'crash', 'timeout', 'missing', 'canceled', 'quota', 'error']
 
 /** How the newest run failed, also when another computer was working on it. */
 export function runFailure(r: Stage01Memory): { message: string; kind: FailureKind } | null {
   const run = newestRun(r)
-  if (run?.status !== 'failed' || isBusy(r) || isStageDone(r.stage)) return null
+  if (isBusy(r) || isStageDone(r.stage)) return null
+  // A run goes on while the stage waits for answers. With something that no agent has heard, its work was cut off.
+  const cut = run?.status === 'running' && isUnheard(r) ? interruptionOf(r.runs) : null
+  if (cut) return { message: cut, kind: 'error' }
+  if (run?.status !== 'failed') return null
   const message = run.error?.message.trim() || 'The last run failed.'
   const code = run.error?.code ?? ''
   return { message, kind: KINDS.includes(code) ? (code as FailureKind) : failureKind(message) }

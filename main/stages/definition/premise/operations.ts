@@ -121,7 +121,8 @@ const retry = (projectId: string): Answer =>
     if (!runFailure(r)) return fail('invalid_state', 'There is nothing to retry.')
     // Another computer was working on it. Its run’s log tells what is left to do.
     if (phaseOf(r) === 'not_started') return start(projectId)
-    return takeStep(driver, r, newStep(r, [], newestRun(r)?.inputs.params))
+    const run = newestRun(r)
+    return takeStep(driver, r, { ...newStep(r, [], run?.inputs.params), run: run?.number ?? null })
   })
 
 /** An agent that is changing the SPEC is stopped: what was shown is what counts. */

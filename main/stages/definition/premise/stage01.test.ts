@@ -287,11 +287,23 @@ test('what others do meanwhile is noticed', async () => {
 test('the stage waits for its tools, and for the commands that its agent begins with', async () => {
   const t = await testStages()
   must(await call('PUT', '/integrations/vask', { connectionType: 'cli', status: 'unreachable', config: {} }))
+  vi.stubEnv('HOME', t.folder)
   expect(await refusal(stage01.start(t.id))).toBe('integration_unreachable')
   must(await call('PATCH', '/integrations/vask', { status: 'connected' }))
-  vi.stubEnv('HOME', t.folder)
   expect(await refusal(stage01.start(t.id))).toBe('vask_missing')
   expect(must(await listStageRuns(t.id, 1))).toEqual([])
+})
+
+test('a tool that answers again doesn’t hold the next step back', async () => {
+  const t = await testStages()
+  await untilSpec(t)
+  const silent = { connectionType: 'cli', status: 'unreachable', config: {} }
+  must(await call('PUT', '/integrations/claude_code', silent))
+  t.planTurn(/Change request/, [writes('SPEC.md', '# Tighter\n')])
+  expect(await done(t, stage01.requestChanges(t.id, 'Tighten it'))).toMatchObject({
+    error: null,
+    spec: { currentVersion: 2 },
+  })
 })
 
 test('a gate that opens by itself merges the SPEC, and the next stage hears of it', async () => {

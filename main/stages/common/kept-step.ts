@@ -1,0 +1,59 @@
+// What a stage was asked for and hasn't done yet, on this computer: so it outlives whatever ends the application.
+
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { replaceFile } from '../../core/replace-file'
+import { shell } from '../../core/shell'
+import { activeUser } from '../../session'
+import type { RunLogChunk } from '../../session/records'
+import type { StageRecord } from './record'
+
+export interface Step {
+  /** Of the run, when a new one is started for it. */
+  params: Record<string, unknown>
+  /** For the run's log, which can't have them before there is a run. */
+  lines: RunLogChunk[]
+  /** The number of the run that it works in. */
+  run: number | null
+  /** The newest run that was over when it was asked for. */
+  after: number
+  /** Why it stands still. */
+  error: string | null
+}
+
+export interface KeptStep extends Step {
+  iteration: number
+}
+
+type WithStep = StageRecord & { step?: Step | null }
+
+/** Each user of this computer has their own. */
+const fileOf = ({ project, stage }: StageRecord) =>
+  join(
+    shell().app.path('userData'),
+    'steps',
+    encodeURIComponent(activeUser() || 'nobody'),
+    `${encodeURIComponent(project.id)}-${stage.number}.json`,
+  )
+
+export function keepStep(r: WithStep): void {
+  try {
+    mkdirSync(dirname(fileOf(r)), { recursive: true, mode: 0o700 })
+    replaceFile(fileOf(r), JSON.stringify({ ...r.step, iteration: r.project.iteration }), 0o600)
+  } catch (error) {
+    console.error('[plovin] A step can’t be kept:', error)
+  }
+}
+
+export function dropStep(r: WithStep): void {
+  r.step = null
+  rmSync(fileOf(r), { force: true })
+}
+
+export function readStep(r: StageRecord): KeptStep | null {
+  try {
+    return JSON.parse(readFileSync(fileOf(r), 'utf8'))
+  } catch {
+    return null
+  }
+}
