@@ -1,8 +1,8 @@
 /** The public key that the user's git server has to know. */
 import { Check, Copy } from 'lucide-react'
 import { useRef } from 'react'
+import { useCopied } from '../../ui/data'
 import { Button } from '../../ui/kit'
-import { useCopied } from '../copying'
 import styles from './repositories.module.css'
 
 export interface DeployKeyProps {

@@ -2,9 +2,9 @@
 import { Check, Copy } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
 import type { WorkspaceRecord } from '../../../main/session/account-records'
+import { useCopied } from '../../ui/data'
 import { relativeTime } from '../../ui/format'
 import { Button, Field, Input, SettingsSection } from '../../ui/kit'
-import { useCopied } from '../copying'
 import styles from './workspace.module.css'
 
 export interface GeneralProps extends Omit<WorkspaceRecord, 'kind'> {

@@ -1,13 +1,11 @@
 /** What can be done with stage 02 as a whole, in the top bar. */
 import { Check, RefreshCw, Sparkles } from 'lucide-react'
-import { useNavigate } from 'react-router'
 import type { Stage } from '../../../main/session/records'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { approveBlock } from '../../projects/pipeline/stages/rules'
-import { hasStageScreen, stagePath } from '../../ui/format'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions, ApproveUnavailable } from '../common'
+import { ApprovedActions, ApproveUnavailable, useApprove } from '../common'
 import type { LoadedStage02 } from './use-stage02'
 
 /** Why a list in review can’t be approved; null: it can. */
@@ -28,7 +26,6 @@ export function approvalHeld({ features, stage }: Pick<Stage02View, 'features' |
 
 export interface Actions02Props {
   s: LoadedStage02
-  busy: boolean
   canRegenerate: boolean
   onGenerate: () => void
   onRegenerate: () => void
@@ -36,20 +33,10 @@ export interface Actions02Props {
   premise: number | null
 }
 
-export function Actions02({
-  s,
-  busy,
-  canRegenerate,
-  onGenerate,
-  onRegenerate,
-  next,
-  premise,
-}: Actions02Props) {
-  const navigate = useNavigate()
+export function Actions02({ s, canRegenerate, onGenerate, onRegenerate, next, premise }: Actions02Props) {
+  const { busy } = s
   const { stage, phase, productName } = s.state
-  const approve = async () => {
-    if ((await s.approve()) && next && hasStageScreen(next)) await navigate(stagePath(next))
-  }
+  const { approve, approving } = useApprove(s, next, s.approve)
   const label = `Approve ${productName}`
   const unavailable = (
     <ApproveUnavailable
@@ -86,6 +73,7 @@ export function Actions02({
           <Button
             variant="primary"
             icon={Check}
+            loading={approving}
             disabled={busy || held !== null}
             title={held ?? undefined}
             onClick={approve}

@@ -1,17 +1,11 @@
 /** What the gate of stage 02 waits for. */
 import { OctagonAlert, Pause, ShieldAlert, ShieldCheck } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
-import { approvalNote, approvalPhrase, reviewTitle, unlockedPhrase } from '../common'
+import { approvalNote, approvalPhrase, type GateContext, reviewTitle, unlockedPhrase } from '../common'
 
-export interface GateContext {
-  next: Pick<Stage, 'number' | 'name'> | null
-  canApprove: boolean
-  agentName: string
-  /** Who has approved the stage. */
-  approver: string | null
+export interface GateContext02 extends GateContext {
   /** The number of the premise stage. */
   premise: number | null
   /** What the included features decide about. */
@@ -23,7 +17,7 @@ export const listed = (items: readonly string[]) =>
   items.length > 1 ? `${items.slice(0, -1).join(', ')} and ${items.at(-1)}` : (items[0] ?? '')
 
 /** Null: there is nothing to say. */
-export function gateOf(state: Stage02View, context: GateContext): GateCardProps | null {
+export function gateOf(state: Stage02View, context: GateContext02): GateCardProps | null {
   const { stage, phase, working, failure, features } = state
   const phrase = approvalPhrase(context.next, context.canApprove)
   const number = pad2(stage.number)
@@ -62,7 +56,7 @@ export function gateOf(state: Stage02View, context: GateContext): GateCardProps 
 
 function wordsOf(
   { stage, phase, spec, iteration }: Stage02View,
-  { next, canApprove, agentName, approver, premise, scope }: GateContext,
+  { next, canApprove, agentName, approver, premise, scope }: GateContext02,
   phrase: string,
 ): [title: string, description: string] | null {
   if (stage.stale && spec && spec.approval !== 'approved') {

@@ -7,9 +7,8 @@ import { useDraft } from '../../ui/data'
 import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
 import {
   CarriedBanner,
+  isShown,
   Panes,
-  Refusal,
-  RunHistory,
   StageLoading,
   StagePage,
   useAutoStart,
@@ -21,7 +20,7 @@ import { Header02 } from './header'
 import { InputsPanel } from './inputs/inputs-panel'
 import { FeaturesPanel } from './list/features-panel'
 import styles from './stage02-screen.module.css'
-import { isLoaded, type LoadedStage02, useStage02 } from './use-stage02'
+import { type LoadedStage02, useStage02 } from './use-stage02'
 
 export interface Stage02ScreenProps {
   project: SelectedProject
@@ -37,14 +36,11 @@ export function Stage02Screen(props: Stage02ScreenProps) {
   const { project, title } = props
   const s = useStage02(project.id)
   useAutoStart(
-    s.state,
-    ({ phase, working }) => phase === 'not_started' && !working,
+    s,
+    ({ phase }) => phase === 'not_started',
     ({ inputs }) => s.generate(inputs),
   )
-  if (isLoaded(s)) return <Loaded s={s} {...props} />
-  return (
-    <StageLoading project={project} title={title} loading={s.loading} error={s.error} onRetry={s.reload} />
-  )
+  return isShown(s) ? <Loaded s={s} {...props} /> : <StageLoading project={project} title={title} s={s} />
 }
 
 /** The inputs as the user is changing them; what the stage itself takes for its inputs later wins over them. */
@@ -59,16 +55,15 @@ function useInputsDraft(projectId: string, inputs: Stage02Inputs) {
 }
 
 function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenProps & { s: LoadedStage02 }) {
-  const { state, pending, error } = s
-  const { phase, working, features, stage, run, runs, product, productName } = state
+  const { state, busy, remembered } = s
+  const { phase, working, features, stage, run, product, productName } = state
   const { canRun } = useStageAccess()
   const [draft, setDraft] = useInputsDraft(project.id, state.inputs)
-  const [feedback, setFeedback] = useFeedbackDraft(`stage02:${project.id}`, run, working)
+  const [feedback, setFeedback] = useFeedbackDraft(`stage02:${project.id}`, remembered ? null : run, working)
   const feedbackField = useRef<HTMLTextAreaElement>(null)
   /** Null in it: a new feature. */
   const [dialog, setDialog] = useState<{ row: DecidedFeature | null } | null>(null)
 
-  const busy = working !== null || pending
   const stale = phase === 'approved' && stage.stale
   const canRegenerate = features.length > 0 && (phase === 'review' || stale)
   const inputsEditable = canRun && !busy && (phase === 'not_started' || canRegenerate)
@@ -97,33 +92,28 @@ function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenP
       <StagePage
         project={project}
         title={title}
+        s={s}
         actions={
-          <>
-            <RunHistory runs={runs} />
-            <StageActionsGuard badge passthrough={phase === 'approved'}>
-              <Actions02
-                s={s}
-                busy={busy}
-                canRegenerate={canRegenerate}
-                onGenerate={generate}
-                onRegenerate={regenerate}
-                next={next}
-                premise={premise}
-              />
-            </StageActionsGuard>
-          </>
+          <StageActionsGuard badge passthrough={phase === 'approved'}>
+            <Actions02
+              s={s}
+              canRegenerate={canRegenerate}
+              onGenerate={generate}
+              onRegenerate={regenerate}
+              next={next}
+              premise={premise}
+            />
+          </StageActionsGuard>
         }
         head={<Header02 state={state} next={next} scope={scope} premise={premise} />}
+        goOn={s.retry}
         notices={
-          <>
-            <CarriedBanner
-              stage={stage}
-              artifactName={productName}
-              busy={busy || !canRun}
-              onRegenerate={text => void s.generate(draft, text)}
-            />
-            <Refusal error={error} onDismiss={s.clearError} />
-          </>
+          <CarriedBanner
+            stage={stage}
+            artifactName={productName}
+            busy={busy || !canRun}
+            onRegenerate={text => void s.generate(draft, text)}
+          />
         }
       >
         <Panes className={styles.panes}>

@@ -5,7 +5,7 @@ import type {
   Stage02Inputs,
   Stage02View,
 } from '../../../main/stages/definition/features/records'
-import { type StageHandle, useStageView } from '../common'
+import { type Shown, type StageHandle, useStageView } from '../common'
 
 export interface Stage02Handle extends StageHandle<Stage02View> {
   generate: (inputs: Stage02Inputs, feedback?: string) => Promise<boolean>
@@ -14,24 +14,23 @@ export interface Stage02Handle extends StageHandle<Stage02View> {
   /** For the dialog: why the decision was refused, or null. */
   save: (decision: FeatureDecision) => Promise<Failure | null>
   retry: () => Promise<boolean>
-  approve: () => Promise<boolean>
+  /** What the mark stands for. */
+  approve: (mark: string) => Promise<boolean>
   cancel: () => void
 }
 
 export function useStage02(projectId: string): Stage02Handle {
   const bridge = () => window.plovin!.stage02
-  const { act, submit, ...handle } = useStageView(2, bridge, projectId)
+  const { act, submit, ...handle } = useStageView('features', bridge, projectId)
   return {
     ...handle,
     generate: (inputs, feedback) => act(() => bridge().generate(projectId, inputs, feedback)),
     decide: decision => act(() => bridge().decide(projectId, decision), true),
     save: decision => submit(() => bridge().decide(projectId, decision), true),
     retry: () => act(() => bridge().retry(projectId)),
-    approve: () => act(() => bridge().approve(projectId, handle.state?.approves?.mark ?? '')),
+    approve: mark => act(() => bridge().approve(projectId, mark)),
     cancel: () => void bridge().cancel(projectId),
   }
 }
 
-/** With something to show. */
-export type LoadedStage02 = Stage02Handle & { state: Stage02View }
-export const isLoaded = (s: Stage02Handle): s is LoadedStage02 => s.state !== null
+export type LoadedStage02 = Shown<Stage02Handle>

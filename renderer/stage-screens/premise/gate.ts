@@ -1,18 +1,9 @@
 /** What the gate of stage 01 waits for, in each phase. */
 import { OctagonAlert, ShieldCheck } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import type { Stage01View } from '../../../main/stages/definition/premise/records'
 import { pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
-import { approvalNote, approvalPhrase, unlockedPhrase, unlocksTitle } from '../common'
-
-export interface GateContext {
-  next: Pick<Stage, 'number' | 'name'> | null
-  canApprove: boolean
-  agentName: string
-  /** Who has approved the stage. */
-  approver: string | null
-}
+import { approvalNote, approvalPhrase, type GateContext, unlockedPhrase, unlocksTitle } from '../common'
 
 export function gateOf(
   { stage, phase, working, spec }: Pick<Stage01View, 'stage' | 'phase' | 'working' | 'spec'>,

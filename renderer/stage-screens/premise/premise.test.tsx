@@ -197,6 +197,28 @@ describe('a document', () => {
     await expect.element(field('SPEC.md (Markdown)')).not.toBeInTheDocument()
   })
 
+  test('that was saved right before the application ended doesn’t come back as a draft', async () => {
+    const first = await render(<App />)
+    await expect.element(button('Edit')).toBeEnabled()
+    answer({
+      'pipeline:stage01-open-editor': () =>
+        ok({ file: 'SPEC.md', content: DOCUMENT, version: 2, etag: 'e2' }),
+    })
+    await button('Edit').click()
+    await field('SPEC.md (Markdown)').fill('# Saved')
+    await first.unmount()
+
+    // It was stored, but the window had no time to forget what was typed.
+    answer({
+      'pipeline:stage01-state': () => ok({ ...reviewing, spec: artifactOf('SPEC.md', 3) }),
+      'pipeline:get-artifact-content': () => ok('# Saved'),
+    })
+    await render(<App />)
+    await expect.element(page.getByRole('heading', { name: 'Saved' })).toBeVisible()
+    await expect.element(button('Edit')).toBeEnabled()
+    expect(field('SPEC.md (Markdown)').elements()).toEqual([])
+  })
+
   test('is commented on where it is read, and the comment becomes a change request', async () => {
     const comments = [
       commentOf('Which ones?', { anchor: { section: 'who-it-is-for', line: null, quote: null } }),
@@ -247,8 +269,10 @@ describe('a document', () => {
     answer({
       'pipeline:get-artifact-content': () => newer.then(() => ok(long.replace('Small', 'All small'))),
     })
+    const asked = callsOf('pipeline:get-artifact-content').length
     push('pipeline:stage01-event', { ...reviewing, spec: artifactOf('SPEC.md', 3) })
     await expect.element(page.getByText('v3 · draft')).toBeVisible()
+    await expect.poll(() => callsOf('pipeline:get-artifact-content').length).toBeGreaterThan(asked)
     expect(line.element().getBoundingClientRect().top).toBe(before)
     arrive()
     await expect.element(page.getByText('All small harbours.')).toBeInTheDocument()

@@ -1,17 +1,12 @@
 /** Stage 01: from the project’s premise, in a conversation with an agent, to the brainstorm and the SPEC. */
-import { Plug } from 'lucide-react'
 import { useRef, useState } from 'react'
-import { useNavigate } from 'react-router'
 import type { Stage } from '../../../main/session/records'
 import type { DocumentName } from '../../../main/stages/definition/premise/records'
-import { integrationPath } from '../../integrations/catalog'
-import { Button } from '../../ui/kit'
 import { type SelectedProject, useStageAccess } from '../../ui/session'
 import {
   CarriedBanner,
+  isShown,
   Panes,
-  Refusal,
-  RunHistory,
   SessionAgentProvider,
   StageLoading,
   StagePage,
@@ -23,7 +18,7 @@ import { DocumentPanel } from './document/document-panel'
 import { changeRequestOf, editUnavailable } from './document/rights'
 import { Header } from './header'
 import styles from './stage01-screen.module.css'
-import { isLoaded, type LoadedStage01, useStage01 } from './use-stage01'
+import { type LoadedStage01, useStage01 } from './use-stage01'
 
 export interface Stage01ScreenProps {
   project: SelectedProject
@@ -34,12 +29,8 @@ export interface Stage01ScreenProps {
 export function Stage01Screen(props: Stage01ScreenProps) {
   const { project, title } = props
   const s = useStage01(project.id)
-  useAutoStart(s.state, ({ phase, working }) => phase === 'not_started' && !working, s.start)
-  if (!isLoaded(s)) {
-    return (
-      <StageLoading project={project} title={title} loading={s.loading} error={s.error} onRetry={s.reload} />
-    )
-  }
+  useAutoStart(s, ({ phase }) => phase === 'not_started', s.start)
+  if (!isShown(s)) return <StageLoading project={project} title={title} s={s} />
   return (
     <SessionAgentProvider model={s.state.model}>
       <Loaded s={s} {...props} />
@@ -48,13 +39,10 @@ export function Stage01Screen(props: Stage01ScreenProps) {
 }
 
 function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedStage01 }) {
-  const { state, pending, error, errorCode } = s
-  const { stage, phase, working, spec, brainstorm, runs } = state
-  const navigate = useNavigate()
+  const { state, busy } = s
+  const { stage, phase, working, spec, brainstorm } = state
   const { canRun } = useStageAccess()
   const composer = useRef<HTMLTextAreaElement>(null)
-  const busy = working !== null || pending
-  const unreachable = errorCode === 'integration_unreachable'
 
   const newest: DocumentName = spec ? 'SPEC.md' : 'brainstorm.md'
   const versions = `${spec?.currentVersion} ${brainstorm?.currentVersion}`
@@ -68,34 +56,17 @@ function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedSta
     <StagePage
       project={project}
       title={title}
-      actions={
-        <>
-          <RunHistory runs={runs} />
-          <Actions s={s} busy={busy} onChange={() => composer.current?.focus()} next={next} />
-        </>
-      }
+      s={s}
+      actions={<Actions s={s} onChange={() => composer.current?.focus()} next={next} />}
       head={<Header state={state} next={next} />}
+      goOn={s.retry}
       notices={
-        <>
-          <CarriedBanner
-            stage={stage}
-            artifactName="SPEC.md"
-            busy={busy || !canRun}
-            onRegenerate={s.requestChanges}
-          />
-          <Refusal
-            error={error}
-            title={unreachable ? 'A tool of this stage needs attention' : undefined}
-            actions={
-              unreachable && (
-                <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath())}>
-                  Open Integrations
-                </Button>
-              )
-            }
-            onDismiss={s.clearError}
-          />
-        </>
+        <CarriedBanner
+          stage={stage}
+          artifactName="SPEC.md"
+          busy={busy || !canRun}
+          onRegenerate={s.requestChanges}
+        />
       }
     >
       <Panes className={styles.panes}>
@@ -104,6 +75,7 @@ function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedSta
           projectId={project.id}
           brainstorm={brainstorm}
           spec={spec}
+          remembered={s.remembered}
           doc={doc}
           onDoc={setDoc}
           phase={stage.status === 'failed' && !working && phase === 'answering' ? 'not_started' : phase}

@@ -7,7 +7,7 @@ import type {
   Stage01View,
 } from '../../../main/stages/definition/premise/records'
 import { ask } from '../../ui/data'
-import { type StageHandle, useStageView } from '../common'
+import { type Shown, type StageHandle, useStageView } from '../common'
 
 export interface Stage01Handle extends StageHandle<Stage01View> {
   start: () => Promise<boolean>
@@ -16,7 +16,8 @@ export interface Stage01Handle extends StageHandle<Stage01View> {
   approveBrainstorm: () => Promise<boolean>
   requestChanges: (feedback: string) => Promise<boolean>
   retry: () => Promise<boolean>
-  approve: () => Promise<boolean>
+  /** What the mark stands for. */
+  approve: (mark: string) => Promise<boolean>
   cancel: () => void
   openEditor: (file: DocumentName) => Promise<Result<EditorDocument>>
   /** Why it wasn’t saved, for the editor to show; else null. */
@@ -25,7 +26,7 @@ export interface Stage01Handle extends StageHandle<Stage01View> {
 
 export function useStage01(projectId: string): Stage01Handle {
   const bridge = () => window.plovin!.stage01
-  const { act, submit, ...handle } = useStageView(1, bridge, projectId)
+  const { act, submit, ...handle } = useStageView('premise', bridge, projectId)
   return {
     ...handle,
     start: () => act(() => bridge().start(projectId)),
@@ -34,7 +35,7 @@ export function useStage01(projectId: string): Stage01Handle {
     approveBrainstorm: () => act(() => bridge().approveBrainstorm(projectId)),
     requestChanges: feedback => act(() => bridge().requestChanges(projectId, feedback)),
     retry: () => act(() => bridge().retry(projectId)),
-    approve: () => act(() => bridge().approve(projectId, handle.state?.approves?.mark ?? '')),
+    approve: mark => act(() => bridge().approve(projectId, mark)),
     cancel: () => void bridge().cancel(projectId),
     openEditor: file => ask(() => bridge().openEditor(projectId, file), `Couldn’t open ${file}.`),
     editDocument: (file, content, etag) =>
@@ -42,6 +43,4 @@ export function useStage01(projectId: string): Stage01Handle {
   }
 }
 
-/** With something to show. */
-export type LoadedStage01 = Stage01Handle & { state: Stage01View }
-export const isLoaded = (s: Stage01Handle): s is LoadedStage01 => s.state !== null
+export type LoadedStage01 = Shown<Stage01Handle>

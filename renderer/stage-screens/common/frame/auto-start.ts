@@ -4,13 +4,16 @@
  */
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { useLocation, useNavigate } from 'react-router'
+import type { StageView } from '../../../../main/core/bridge/stage-views'
 import { wantsAutoStart } from '../../../ui/format'
+import type { StageHandle } from './stage-view'
 
-export function useAutoStart<View>(
-  view: View | null,
+export function useAutoStart<View extends StageView>(
+  { state, remembered }: Pick<StageHandle<View>, 'state' | 'remembered'>,
   canStart: (view: View) => boolean,
   start: (view: View) => unknown,
 ) {
+  const view = remembered ? null : state
   const location = useLocation()
   const navigate = useNavigate()
   const wanted = useRef(wantsAutoStart(location.state))
@@ -18,7 +21,7 @@ export function useAutoStart<View>(
     if (!view || !wanted.current) return
     wanted.current = false
     void navigate(location.pathname, { replace: true, state: null })
-    if (canStart(view)) start(view)
+    if (!view.working && !view.elsewhere && canStart(view)) start(view)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: the first view decides
   useEffect(() => arrive(), [view])

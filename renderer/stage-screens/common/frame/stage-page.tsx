@@ -1,22 +1,70 @@
 /** A page to work in: the top bar, the stage’s head and notices, and under them panes from edge to edge. */
+import { Plug } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+import type { StageView } from '../../../../main/core/bridge/stage-views'
+import type { Run } from '../../../../main/session/records'
+import { integrationPath } from '../../../integrations/catalog'
+import { Button } from '../../../ui/kit'
+import { Refusal } from '../notices/refusal'
+import { RunningElsewhere } from '../notices/running-elsewhere'
+import { RunHistory } from './run-history'
 import styles from './stage-page.module.css'
+import type { Shown, StageHandle } from './stage-view'
 import { TopBar, type TopBarProps } from './top-bar'
 
+type Handle = Shown<StageHandle<StageView & { runs: readonly Run[] }>>
+
 export interface StagePageProps extends Omit<TopBarProps, 'children'> {
+  s: Handle
+  /** In the top bar, behind the stage’s runs. */
   actions: ReactNode
   /** The run header with the gate. */
   head: ReactNode
-  /** What has to be said over the panes. */
+  /** What “Resume” or “Try again” does. */
+  goOn: () => Promise<unknown>
+  /** What has to be said over the panes, besides what every stage says. */
   notices?: ReactNode
   children: ReactNode
 }
 
-export const StagePage = ({ actions, head, notices, children, ...bar }: StagePageProps) => (
+export const StagePage = ({ s, actions, head, goOn, notices, children, ...bar }: StagePageProps) => (
   <>
-    <TopBar {...bar}>{actions}</TopBar>
+    <TopBar {...bar}>
+      <RunHistory runs={s.state.runs} />
+      {actions}
+    </TopBar>
     <div className={styles.head}>{head}</div>
-    <div className={styles.notices}>{notices}</div>
+    <div className={styles.notices}>
+      <RunningElsewhere s={s} goOn={goOn} />
+      {notices}
+      <LastRefusal s={s} />
+    </div>
     {children}
   </>
 )
+
+function LastRefusal({ s }: { s: Handle }) {
+  const navigate = useNavigate()
+  const unreachable = s.errorCode === 'integration_unreachable'
+  return (
+    <Refusal
+      error={s.error}
+      title={unreachable ? 'A tool of this stage needs attention' : undefined}
+      actions={
+        unreachable ? (
+          <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath())}>
+            Open Integrations
+          </Button>
+        ) : (
+          s.remembered && (
+            <Button size="sm" onClick={s.reload}>
+              Try again
+            </Button>
+          )
+        )
+      }
+      onDismiss={s.clearError}
+    />
+  )
+}

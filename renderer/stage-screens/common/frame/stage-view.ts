@@ -1,9 +1,11 @@
 /**
- * What the main process shows of a stage, as its screen follows it: the last known view at once, then the loaded one,
- * then every one that is pushed or that answers an action. A refused action leaves the view as it was.
+ * What the main process shows of a stage, as its screen follows it: what was known last time at once, then the loaded
+ * view, then every one that is pushed or that answers an action. A refused action leaves the view as it was.
  */
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { StageView, StageViews } from '../../../../main/core/bridge/stage-views'
 import type { Failure, Result } from '../../../../main/core/result'
+import type { StageKind } from '../../../../main/session/records'
 import {
   apiCacheScope,
   ask,
@@ -12,7 +14,7 @@ import {
   useOnReconnect,
   writeApiCache,
 } from '../../../ui/data'
-import { pad2 } from '../../../ui/format'
+import { pad2, STAGE_KINDS } from '../../../ui/format'
 
 /** The part of the bridge that every stage has. */
 export interface StageBridge<View> {
@@ -20,8 +22,10 @@ export interface StageBridge<View> {
   onState: (listener: (view: View) => void) => () => void
 }
 
-export interface StageHandle<View> {
+export interface StageHandle<View extends StageView = StageView> {
   state: View | null
+  /** The view is from an earlier time: there to be read, until the real one is known. */
+  remembered: boolean
   /** There is nothing to show yet. */
   loading: boolean
   /** Why the last action or loading failed. What went wrong in the stage’s own work is in the view. */
@@ -29,72 +33,124 @@ export interface StageHandle<View> {
   errorCode: string | null
   /** An action waits for its answer. */
   pending: boolean
-  reload: () => void
+  /** Nothing can be asked of the stage now: an action is pending, the view is remembered, or another computer works. */
+  held: boolean
+  /** Held, or at work here. */
+  busy: boolean
+  /** Has the stage read anew, and gives what it is now. */
+  reload: () => Promise<View | null>
   clearError: () => void
+  /** What is up for approval. Edits that are on their way come first; null when one of them was refused. */
+  markShown: () => Promise<string | null>
 }
 
+/** With something to show. */
+export type Shown<Handle extends { state: unknown }> = Handle & { state: NonNullable<Handle['state']> }
+export const isShown = <Handle extends { state: unknown }>(s: Handle): s is Shown<Handle> => s.state !== null
+
 export interface StageActions<View> {
-  /** Whether the main process took it. `quiet`: nothing on the screen waits for it. */
+  /** Whether the main process took it. `quiet`: an edit that nothing on the screen waits for but an approval. */
   act: (request: () => Promise<Result<View>>, quiet?: boolean) => Promise<boolean>
   /** For a form that says itself why it was refused: the refusal, or null. */
   submit: (request: () => Promise<Result<View>>, quiet?: boolean) => Promise<Failure | null>
 }
 
 const NO_ANSWER = 'Something went wrong talking to the executor.'
+/** What is shown is older than what there is. */
+const OUTDATED = ['conflict', 'driven_elsewhere']
 
-export function useStageView<View extends { projectId: string }>(
-  number: number,
-  bridge: () => StageBridge<View>,
+export function useStageView<K extends StageKind>(
+  kind: K,
+  bridge: () => StageBridge<StageViews[K]>,
   projectId: string,
-): StageHandle<View> & StageActions<View> {
-  const key = `stage${pad2(number)}:${projectId}`
-  const [state, setState] = useState(() => readApiCache<View>(key) ?? null)
+  /** `fresh`: what the stage shows changes outside the pipeline, so it is read anew whenever its screen opens. */
+  { fresh = false }: { fresh?: boolean } = {},
+): StageHandle<StageViews[K]> & StageActions<StageViews[K]> {
+  type View = StageViews[K]
+  const number = pad2(STAGE_KINDS.indexOf(kind) + 1)
+  const key = `stage${number}:${projectId}`
+  const [{ state, remembered }, setShown] = useState(() => {
+    const known = readApiCache<View>(key) ?? null
+    return { state: known, remembered: known !== null }
+  })
+  const newest = useRef(state)
   const [loading, setLoading] = useState(state === null)
   const [failure, setFailure] = useState<{ message: string; code?: string } | null>(null)
   const [pending, setPending] = useState(false)
+  const edits = useRef(new Set<Promise<Failure | null>>())
 
-  async function load(refresh: boolean) {
+  function show(view: View) {
+    newest.current = view
+    setShown({ state: view, remembered: false })
+  }
+
+  async function load(refresh: boolean): Promise<View | null> {
     const scope = apiCacheScope()
     setLoading(true)
     const refreshed = trackCachedRefresh(key)
-    const answer = await ask(() => bridge().state(projectId, refresh), `Couldn’t load stage ${pad2(number)}.`)
+    const answer = await ask(() => bridge().state(projectId, refresh), `Couldn’t load stage ${number}.`)
     refreshed()
     setLoading(false)
-    if (!answer.ok) return setFailure({ message: answer.error.message })
-    setState(answer.data)
+    if (!answer.ok) {
+      setFailure({ message: answer.error.message })
+      return null
+    }
+    show(answer.data)
     writeApiCache(key, answer.data, scope)
     // What an action was refused for stays until it is read.
     setFailure(last => (last?.code ? last : null))
+    return answer.data
   }
 
   const open = useEffectEvent(() => {
-    void load(false)
+    void load(fresh)
     return bridge().onState(view => {
-      if (view.projectId === projectId) setState(view)
+      if (view.projectId === projectId) show(view)
     })
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: another project is another stage
   useEffect(() => open(), [projectId])
   useOnReconnect(() => void load(false))
 
-  async function submit(request: () => Promise<Result<View>>, quiet = false) {
-    if (!quiet) setPending(true)
-    setFailure(null)
+  async function send(request: () => Promise<Result<View>>): Promise<Failure | null> {
     const answer = await ask(request, NO_ANSWER)
-    if (!quiet) setPending(false)
-    if (!answer.ok) return answer.error
-    setState(answer.data)
-    return null
+    if (answer.ok) show(answer.data)
+    else if (OUTDATED.includes(answer.error.code)) void load(false)
+    return answer.ok ? null : answer.error
   }
 
+  async function submit(request: () => Promise<Result<View>>, quiet = false) {
+    setFailure(null)
+    const sent = send(request)
+    if (quiet) edits.current.add(sent)
+    else setPending(true)
+    const refusal = await sent
+    if (quiet) edits.current.delete(sent)
+    else setPending(false)
+    return refusal
+  }
+
+  const held = pending || remembered || Boolean(state?.elsewhere)
   return {
     state,
+    remembered,
     loading: loading && state === null,
     error: failure?.message ?? null,
     errorCode: failure?.code ?? null,
     pending,
-    reload: () => void load(true),
+    held,
+    busy: held || Boolean(state?.working),
+    reload: () => load(true),
     clearError: () => setFailure(null),
+    async markShown() {
+      let shown = state
+      while (edits.current.size) {
+        const refusals = await Promise.all(edits.current)
+        if (refusals.some(Boolean)) return null
+        shown = newest.current
+      }
+      return shown?.approves?.mark ?? ''
+    },
     submit,
     async act(request, quiet = false) {
       const refusal = await submit(request, quiet)

@@ -5,6 +5,7 @@ import { Link } from 'react-router'
 import { Button, EmptyState, Icon, InlineAlert, Loading, Topbar } from '../../../ui/kit'
 import { type SelectedProject, useSelectedProject } from '../../../ui/session'
 import styles from './frame.module.css'
+import type { StageHandle } from './stage-view'
 
 export interface TopBarProps {
   project?: Pick<SelectedProject, 'name'> | null
@@ -45,12 +46,10 @@ export function Missing({ title, body }: { title: string; body: string }) {
 }
 
 export interface StageLoadingProps extends Omit<TopBarProps, 'children'> {
-  loading: boolean
-  error: string | null
-  onRetry: () => void
+  s: Pick<StageHandle, 'loading' | 'error' | 'reload'>
 }
 
-export const StageLoading = ({ loading, error, onRetry, ...bar }: StageLoadingProps) => (
+export const StageLoading = ({ s: { loading, error, reload }, ...bar }: StageLoadingProps) => (
   <>
     <TopBar {...bar} />
     <div className={styles.middle}>
@@ -61,7 +60,7 @@ export const StageLoading = ({ loading, error, onRetry, ...bar }: StageLoadingPr
           tone="danger"
           title="Couldn’t load the stage"
           actions={
-            <Button size="sm" variant="primary" onClick={onRetry}>
+            <Button size="sm" variant="primary" onClick={reload}>
               Try again
             </Button>
           }

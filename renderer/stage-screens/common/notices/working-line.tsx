@@ -3,15 +3,16 @@ import { LoaderCircle, Square } from 'lucide-react'
 import { Button, cx, Icon } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { useStageAgent } from '../agent/stage-agent'
+import type { Shown, StageHandle } from '../frame/stage-view'
 import styles from './notices.module.css'
 
 export interface WorkingLineProps {
-  activity: string | undefined
-  onStop: () => void
+  s: Shown<Pick<StageHandle, 'state' | 'remembered'>> & { cancel: () => void }
   className?: string
 }
 
-export function WorkingLine({ activity, onStop, className }: WorkingLineProps) {
+export function WorkingLine({ s, className }: WorkingLineProps) {
+  const activity = s.state.working?.activity
   const { product } = useStageAgent()
   return (
     <div className={cx(styles.working, className)}>
@@ -19,11 +20,13 @@ export function WorkingLine({ activity, onStop, className }: WorkingLineProps) {
       <span role="status" title={activity} className={styles.activity}>
         {activity || 'Working…'}
       </span>
-      <StageActionsGuard>
-        <Button size="sm" icon={Square} title={`Stop ${product}`} onClick={onStop}>
-          Stop
-        </Button>
-      </StageActionsGuard>
+      {!s.remembered && (
+        <StageActionsGuard>
+          <Button size="sm" icon={Square} title={`Stop ${product}`} onClick={s.cancel}>
+            Stop
+          </Button>
+        </StageActionsGuard>
+      )}
     </div>
   )
 }

@@ -1,6 +1,6 @@
 /** One feature in full, to be read, or while the list is in review to be changed. */
 import { Check, Plus, X } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import type { Failure } from '../../../../main/core/result'
 import type {
   DecidedFeature,
@@ -21,7 +21,7 @@ import {
 } from '../../../ui/kit'
 import { dependencyNames, EFFORTS, PRIORITIES, PRIORITY_LABEL } from '../list/features'
 import styles from './feature-dialog.module.css'
-import { changes, type FeatureForm, fieldsOf, formOf } from './feature-form'
+import { changes, type FeatureForm, fieldsOf, formOf, isInList } from './feature-form'
 
 const FEWEST_PHASES = 3
 
@@ -39,13 +39,18 @@ export interface FeatureDialogProps {
 
 export function FeatureDialog({ draftKey, row, rows, editable, onSave, onClose }: FeatureDialogProps) {
   const [typed, setTyped] = useDraft<FeatureForm | null>(`feature:${draftKey}:${row?.id ?? 'new'}`, null)
-  const [restored] = useState(editable && typed !== null)
+  const [saved] = useState(() => typed !== null && isInList(typed, rows, row))
+  const [restored] = useState(editable && typed !== null && !saved)
   const [saving, setSaving] = useState(false)
   const [refusal, setRefusal] = useState<string | null>(null)
   const form = (editable && typed) || formOf(row, rows)
   const fields = fieldsOf(form, rows, row?.id ?? null)
   const changed = row && changes(fields, row)
   const canSave = fields.name !== '' && (!changed || Object.keys(changed).length > 0)
+  const forget = useEffectEvent(() => setTyped(null))
+  useEffect(() => {
+    if (saved) forget()
+  }, [saved])
   const edit = (change: Partial<FeatureForm>) => editable && setTyped({ ...form, ...change })
 
   async function save() {

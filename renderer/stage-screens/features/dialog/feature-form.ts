@@ -74,6 +74,17 @@ export function fieldsOf(
   }
 }
 
+/** Whether the list says already what is typed: the application may end before it forgets what was just saved. */
+export function isInList(
+  form: FeatureForm,
+  rows: readonly DecidedFeature[],
+  row: DecidedFeature | null,
+): boolean {
+  const fields = fieldsOf(form, rows, row?.id ?? null)
+  const candidates = row ? [row] : rows.filter(({ added }) => added)
+  return candidates.some(each => !Object.keys(changes(fields, each)).length)
+}
+
 /** What an edit has to say: only the fields that are different now. */
 export function changes(fields: FeatureFields, row: DecidedFeature): Partial<FeatureFields> {
   const changed = Object.entries(fields).filter(

@@ -42,7 +42,7 @@ export function Progress({ s }: { s: LoadedStage02 }) {
           </li>
         ))}
       </ul>
-      <WorkingLine activity={working?.activity} onStop={s.cancel} className={styles.working} />
+      <WorkingLine s={s} className={styles.working} />
     </div>
   )
 }
@@ -68,9 +68,10 @@ export function Empty({ s, premise, onGenerate }: EmptyProps) {
         }
         description={<Proposal s={s} />}
         actions={
-          error === null && (
+          error === null &&
+          !s.state.elsewhere && (
             <StageActionsGuard>
-              <Button variant="primary" icon={Sparkles} disabled={s.pending} onClick={onGenerate}>
+              <Button variant="primary" icon={Sparkles} disabled={s.held} onClick={onGenerate}>
                 Generate features
               </Button>
             </StageActionsGuard>
@@ -133,7 +134,7 @@ export function GenerationError({ s, stacked }: { s: LoadedStage02; stacked?: bo
     <StepFailure
       step={s.state}
       title={failure && failure !== 'error' ? FAILURE_TITLE[failure] : undefined}
-      pending={s.pending}
+      pending={s.held}
       onRetry={s.retry}
       stacked={stacked}
     >

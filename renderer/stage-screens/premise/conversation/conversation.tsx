@@ -8,7 +8,7 @@ import { useStageAccess } from '../../../ui/session'
 import { FAILURE_TITLE, Pane, PaneHead, StepFailure, useStageAgent, WorkingLine } from '../../common'
 import { QuestionCard } from '../questions/question-card'
 import type { LoadedStage01 } from '../use-stage01'
-import { RunningElsewhere, StartCard } from './beginning'
+import { StartCard } from './beginning'
 import { Composer } from './composer'
 import styles from './conversation.module.css'
 import { Entry, QuestionsEntry } from './entries'
@@ -28,7 +28,7 @@ export interface ConversationProps {
 }
 
 export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
-  const { state, pending } = s
+  const { state, pending, busy } = s
   const { phase, working, conversation, error, missingRepository, projectId } = state
   const { canRun } = useStageAccess()
   const agent = useStageAgent()
@@ -102,16 +102,13 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
                 />
               )
             })}
-            {phase === 'not_started' &&
-              !working &&
-              !error &&
-              (state.run?.status === 'running' ? <RunningElsewhere s={s} /> : <StartCard s={s} />)}
-            {working && <WorkingLine activity={working.activity} onStop={s.cancel} />}
+            {phase === 'not_started' && !working && !error && !state.elsewhere && <StartCard s={s} />}
+            {working && <WorkingLine s={s} />}
             {error !== null && !working && (
               <StepFailure
                 step={state}
                 title={FAILURE_TITLE[state.failure ?? 'error']}
-                pending={pending}
+                pending={s.held}
                 onRetry={s.retry}
               >
                 {state.failure === 'canceled' && `You stopped ${agent.name} before it finished.`}
@@ -131,7 +128,7 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
           draftKey={`stage01:${projectId}:message`}
           placeholder={placeholder}
           rows={rowsFor(state, cardOpen)}
-          busy={working !== null || pending}
+          busy={busy}
           pending={pending}
           onSend={phase === 'spec_review' ? s.requestChanges : s.reply}
         />

@@ -20,6 +20,8 @@ export interface DocumentPanelProps {
   projectId: string
   brainstorm: Artifact | null
   spec: Artifact | null
+  /** They are what was known at an earlier time. */
+  remembered: boolean
   doc: DocumentName
   onDoc: (doc: DocumentName) => void
   phase: Stage01Phase
@@ -31,6 +33,7 @@ export function DocumentPanel({
   projectId,
   brainstorm,
   spec,
+  remembered,
   doc,
   onDoc,
   phase,
@@ -59,7 +62,8 @@ export function DocumentPanel({
         : resolved(null),
     [artifact?.id, version, comparing],
   )
-  const editor = useEditor(edit, `${projectId}:${doc}`, content.data)
+  const known = !remembered && !content.loading && !content.refreshing
+  const editor = useEditor(edit, `${projectId}:${doc}`, content.data, known)
   // What the user has saved needn't be waited for.
   const text = (content.refreshing && editor.saved) || content.data
 

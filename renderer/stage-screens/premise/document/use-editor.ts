@@ -2,7 +2,7 @@
  * A document that the user is changing by hand. The text is kept until it is saved, and also afterwards when it had to
  * give way: to “Cancel”, or to a version that somebody else has made meanwhile.
  */
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { Failure, Result } from '../../../../main/core/result'
 import type { EditorDocument } from '../../../../main/stages/definition/premise/records'
 import { useDraft } from '../../../ui/data'
@@ -31,8 +31,21 @@ interface State {
   saved: string | null
 }
 
-export function useEditor(edit: DocumentEdit | null, key: string, current: string | null) {
-  const [draft, setDraft] = useDraft<Draft | null>(`edit:${key}`, null)
+/** `known`: `current` is what the document says now, and not only what it said at an earlier time. */
+export function useEditor(edit: DocumentEdit | null, key: string, current: string | null, known: boolean) {
+  const [kept, setDraft] = useDraft<Draft | null>(`edit:${key}`, null)
+  /** The document whose draft is open. */
+  const [opened, setOpened] = useState<string | null>(null)
+  const draft = opened === key ? kept : null
+  const openKept = useEffectEvent(() => {
+    // The application may have ended before it forgot what had just been saved.
+    if (kept?.text === current) setDraft(null)
+    setOpened(key)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a document's draft is opened once
+  useEffect(() => {
+    if (known) openKept()
+  }, [known, key])
   /** A text that had to give way. */
   const [aside, setAside] = useDraft<string | null>(`edit-aside:${key}`, null)
   const idle: State = { key, busy: null, error: null, saved: null }

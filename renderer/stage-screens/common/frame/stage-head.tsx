@@ -1,0 +1,63 @@
+/** The head of a stage’s screen: its newest run in a line of facts, its branch, and what its gate waits for. */
+import { DollarSign, Hash } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { StageView } from '../../../../main/core/bridge/stage-views'
+import type { Stage } from '../../../../main/session/records'
+import { useMemberName } from '../../../projects/pipeline/stages/members'
+import { stageTools } from '../../../projects/pipeline/stages/rules'
+import { useToolStatuses } from '../../../projects/pipeline/stages/tool-statuses'
+import { formatCost, toolsLabel } from '../../../ui/format'
+import { Badge, GateCard, type GateCardProps, type HeaderItem, StageRunHeader } from '../../../ui/kit'
+import { useStageAccess } from '../../../ui/session'
+import type { StageAgent } from '../agent/agents'
+import { useStageAgent } from '../agent/stage-agent'
+import { StageBranch } from '../git/stage-branch'
+import { gateName } from '../words'
+
+export interface GateContext {
+  next: Pick<Stage, 'number' | 'name'> | null
+  canApprove: boolean
+  agentName: string
+  /** Who has approved the stage. */
+  approver: string | null
+}
+
+export interface StageHeadProps {
+  view: StageView & { costUsd?: number }
+  next: Stage | null
+  /** The stage’s own name without it. */
+  title?: string
+  /** Between the number of the run and its cost. `tools` are those that the stage uses. */
+  facts: (c: { agent: StageAgent; tools: string }) => (HeaderItem | false | null)[]
+  /** The stage’s status without it. */
+  badge?: ReactNode
+  /** What the gate waits for; null: nothing to say. */
+  gate: (c: GateContext) => GateCardProps | null
+}
+
+export function StageHead({ view, next, title, facts, badge, gate }: StageHeadProps) {
+  const { stage, projectId, run, costUsd } = view
+  const agent = useStageAgent()
+  const tools = toolsLabel(stageTools(stage, useToolStatuses(), agent.id))
+  const { canApprove } = useStageAccess()
+  const member = useMemberName(stage.gate.approvedBy)
+  const approver = stage.gate.approvedBy ? member : gateName(stage)
+  const card = gate({ next, canApprove, agentName: agent.name, approver })
+  const cost = formatCost(costUsd)
+  const meta = [
+    run && { icon: Hash, label: `Run #${run.number}` },
+    ...facts({ agent, tools }),
+    cost && { icon: DollarSign, label: cost, title: `${agent.product} cost of this run` },
+  ]
+  return (
+    <StageRunHeader
+      number={stage.number}
+      title={title ?? stage.name}
+      badge={badge ?? <Badge status={stage.status} />}
+      meta={meta.filter(item => !!item)}
+      gate={card && <GateCard {...card} />}
+    >
+      <StageBranch projectId={projectId} stageNumber={stage.number} />
+    </StageRunHeader>
+  )
+}

@@ -1,0 +1,68 @@
+/** The notice of a stage that another computer works on, and the way to go on with its run here. */
+import { Laptop } from 'lucide-react'
+import type { StageView } from '../../../../main/core/bridge/stage-views'
+import { useMemberName } from '../../../projects/pipeline/stages/members'
+import { useAction, usePolling } from '../../../ui/data'
+import { relativeTime } from '../../../ui/format'
+import { Button, InlineAlert } from '../../../ui/kit'
+import { StageActionsGuard, useWorkspace } from '../../../ui/session'
+import type { Shown, StageHandle } from '../frame/stage-view'
+
+const ASK_MS = 15_000
+/** Who works gives a sign every 15 seconds. */
+const SILENT_MS = 60_000
+
+export interface RunningElsewhereProps {
+  s: Shown<Pick<StageHandle<StageView>, 'state' | 'remembered' | 'pending' | 'reload'>>
+  /** What “Resume” or “Try again” does. */
+  goOn: () => Promise<unknown>
+}
+
+export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
+  const { elsewhere, run } = s.state
+  const own = useWorkspace().me?.membership?.id
+  const name = useMemberName(elsewhere?.memberId)
+  const { busy, error, run: act } = useAction<'take over'>()
+  usePolling(s.reload, Boolean(elsewhere), ASK_MS)
+  if (!elsewhere || !run) return null
+
+  async function continueHere() {
+    // The work may have ended since the last time that it was asked about.
+    const now = await s.reload()
+    if (!now?.elsewhere || !now.run) return
+    const { id } = now.run
+    const taken = await act(
+      'take over',
+      () => window.plovin!.pipeline.takeOver(id),
+      'Couldn’t take the run over.',
+    )
+    if (taken.ok) await goOn()
+  }
+
+  const who = elsewhere.memberId === own ? 'You are' : `${name ?? 'Somebody'} is`
+  const silent = elsewhere.quietMs > SILENT_MS
+  const sign = `Last sign: ${relativeTime(new Date(Date.now() - elsewhere.quietMs).toISOString())}.`
+  return (
+    <InlineAlert
+      tone={error ? 'danger' : silent ? 'warning' : 'info'}
+      icon={Laptop}
+      title={`Run #${run.number} is running somewhere else`}
+      actions={
+        <StageActionsGuard>
+          <Button
+            size="sm"
+            loading={busy !== null || s.pending}
+            disabled={s.remembered}
+            title="The other computer stops, and the work goes on here."
+            onClick={continueHere}
+          >
+            Continue here
+          </Button>
+        </StageActionsGuard>
+      }
+    >
+      {error ??
+        `${who} working on it on another computer. ${sign}${silent ? ' That computer may be asleep or switched off.' : ''}`}
+    </InlineAlert>
+  )
+}

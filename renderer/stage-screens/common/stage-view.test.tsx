@@ -1,0 +1,147 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../ui/kit/tokens.css'
+import type { Result } from '../../../main/core/result'
+import type { Stage02View } from '../../../main/stages/definition/features/records'
+import { projectOf, stagesOf } from '../../projects/pipeline/testing'
+import { expectAccessible } from '../../testing/accessibility'
+import { answer, callsOf, push } from '../../testing/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { App } from '../../ui/app/app'
+import { router } from '../../ui/app/router'
+import { AUTO_START } from '../../ui/format'
+import { APPROVED, ago, artifactOf, featureOf, runOf, stageOf, view01, view02 } from '../testing'
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const login = featureOf('Login')
+const run = runOf(2, { status: 'needs_review' })
+const listed = view02({
+  phase: 'review',
+  stage: stageOf(2, { status: 'needs_review' }),
+  run,
+  runs: [run],
+  features: [login, featureOf('Mail')],
+  product: artifactOf('PRODUCT.md', 1),
+})
+const decided = { ...listed, approves: { what: 'The feature list', mark: 'list-2' } }
+
+/** An answer that the test gives when it wants to. */
+function later<T>() {
+  let give: (value: T) => void = () => {}
+  const promise = new Promise<T>(resolve => {
+    give = resolve
+  })
+  return { promise, give }
+}
+
+beforeEach(() =>
+  openProjectScreen('/pipeline/stage/2', {
+    'pipeline:get-project': () => ok(projectOf(stagesOf(['done', 'needs_review']))),
+    'pipeline:stage02-state': () => ok(listed),
+    'comments:list': () => ok([]),
+    'workspace:members': () => ok([]),
+  }),
+)
+
+test('what was known last time can be read, and nothing be done with it before the real view is there', async () => {
+  const first = await render(<App />)
+  await expect.element(button('Approve PRODUCT.md')).toBeEnabled()
+  await first.unmount()
+
+  const answered = later<Result<Stage02View>>()
+  answer({ 'pipeline:stage02-state': () => answered.promise })
+  await router.navigate('/pipeline/stage/2', { state: AUTO_START })
+  const second = await render(<App />)
+  await expect.element(page.getByText('Login')).toBeVisible()
+  await expect.element(button('Approve PRODUCT.md')).toBeDisabled()
+  await expect.element(page.getByRole('checkbox', { name: 'Move Login to the backlog' })).toBeDisabled()
+  answered.give(refused('Couldn’t reach the Pipeline API.', 'network_error'))
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Couldn’t reach the Pipeline API.')
+  await expect.element(button('Approve PRODUCT.md')).toBeDisabled()
+
+  answer({ 'pipeline:stage02-state': () => ok(listed) })
+  await button('Try again').click()
+  await expect.element(button('Approve PRODUCT.md')).toBeEnabled()
+  await second.unmount()
+})
+
+test('an approval is of what is seen: edits come first, and whatever is newer is shown before', async () => {
+  const edit = later<Result<Stage02View>>()
+  answer({
+    'pipeline:stage02-decide': () => edit.promise,
+    'pipeline:stage02-approve': () => refused('The feature list changed. Look at it, then approve.'),
+  })
+  await render(<App />)
+  await page.getByRole('checkbox', { name: 'Move Login to the backlog' }).click()
+  await button('Approve PRODUCT.md').click()
+  await expect.poll(() => callsOf('pipeline:stage02-decide')).toHaveLength(1)
+  expect(callsOf('pipeline:stage02-approve')).toEqual([])
+  // Somebody else has added one at the same time.
+  const newer = { ...decided, features: [...listed.features, featureOf('Rota')] }
+  answer({ 'pipeline:stage02-state': () => ok({ ...newer, approves: { what: '', mark: 'list-3' } }) })
+  edit.give(ok(decided))
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Look at it, then approve.')
+  await expect.element(page.getByText('Rota')).toBeVisible()
+  expect(callsOf('pipeline:stage02-approve')).toEqual([['prj_tidewatch', 'list-2']])
+  expect(router.state.location.pathname).toBe('/pipeline/stage/2')
+
+  answer({
+    'pipeline:stage02-approve': () => ok({ ...newer, phase: 'approved', stage: stageOf(2, APPROVED) }),
+  })
+  await button('Approve PRODUCT.md').click()
+  await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/3')
+  expect(callsOf('pipeline:stage02-approve').at(-1)).toEqual(['prj_tidewatch', 'list-3'])
+})
+
+test('an edit that is refused stops the approval that waits for it', async () => {
+  const edit = later<Result<Stage02View>>()
+  answer({ 'pipeline:stage02-decide': () => edit.promise })
+  await render(<App />)
+  await page.getByRole('checkbox', { name: 'Move Login to the backlog' }).click()
+  await button('Approve PRODUCT.md').click()
+  edit.give(refused('That feature isn’t in the list anymore.', 'not_found'))
+  await expect.element(page.getByRole('alert')).toHaveTextContent('isn’t in the list anymore')
+  await expect.element(button('Approve PRODUCT.md')).toBeEnabled()
+  expect(callsOf('pipeline:stage02-approve')).toEqual([])
+})
+
+test('a stage that another computer works on is left to it, or continued here', async () => {
+  const drive = { number: 1, device: 'other', memberId: 'mbr_ben12345', quietMs: 12 * 60_000 }
+  const driven = runOf(1, { status: 'running', drive })
+  const away = view01({
+    run: driven,
+    runs: [driven],
+    elsewhere: drive,
+    stage: stageOf(1, { status: 'running' }),
+  })
+  answer({
+    'pipeline:stage01-state': () => ok(away),
+    'pipeline:take-over': () => refused('Run #1 isn’t under way.'),
+  })
+  await router.navigate('/pipeline/stage/1', { state: AUTO_START })
+  await render(<App />)
+  await expect.element(page.getByText('Run #1 is running somewhere else')).toBeVisible()
+  await expect.element(page.getByText(/Last sign: 12 min ago/)).toBeVisible()
+  await expect.element(button('Start stage 01')).not.toBeInTheDocument()
+  await expectAccessible()
+  await button('Continue here').click()
+  await expect.element(page.getByText('Run #1 isn’t under way.')).toBeVisible()
+
+  answer({
+    'pipeline:take-over': () => ok(driven),
+    'pipeline:stage01-retry': () =>
+      ok({ ...away, elsewhere: null, working: { since: ago(0), activity: 'On it…' } }),
+  })
+  await button('Continue here').click()
+  await expect.element(page.getByText('On it…')).toBeVisible()
+  expect(callsOf('pipeline:take-over').at(-1)).toEqual(['run_1'])
+  expect(callsOf('pipeline:stage01-start')).toEqual([])
+
+  // It was over when the user wanted to go on: there is nothing to take.
+  push('pipeline:stage01-event', away)
+  answer({ 'pipeline:stage01-state': () => ok(view01()) })
+  await button('Continue here').click()
+  await expect.element(button('Start stage 01')).toBeVisible()
+  expect(callsOf('pipeline:take-over')).toHaveLength(2)
+})
