@@ -7,11 +7,12 @@ import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { dirty } from '../commands/dirty'
 import { type CheckoutHandle, must } from '../commands/git'
-import { messageOf } from '../commands/git-error'
+import { GitError, messageOf } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { identity } from '../commands/identity'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
+import { sha } from '../commands/sha'
 import { validBranch } from '../commands/valid-branch'
 import { approved, isReadOnly } from './approved'
 import { commitTree } from './commit-tree'
@@ -65,6 +66,7 @@ export async function prepareBase(
 
 /** A repository that was just made has no branches, and none can be made without a commit. */
 async function beginBase(handle: CheckoutHandle, base: string): Promise<void> {
+  if (await sha(handle, 'HEAD')) throw new GitError(`${base} has no commits yet.`)
   const tree = (await must(handle, ['mktree'], { input: '' })).trim()
   const args = [...(await identity(handle)), 'commit-tree', tree, '-m', 'chore: begin']
   const commit = (await must(handle, args)).trim()
