@@ -4,6 +4,10 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { startBaseMerge } from '../phase-branches/base-merge'
+import { commitPhase } from '../phase-branches/commit'
+import { mergePhaseLocally } from '../phase-branches/merge'
+import type { PhaseTarget } from '../phase-branches/records'
 import { commitFiles } from '../stage-branches/commit'
 import { mergeStage } from '../stage-branches/merge'
 import { noteOf } from '../stage-branches/notes'
@@ -111,4 +115,26 @@ test('what an agent changes where it has no business goes into the stash, and th
       'The work was to stay on plovin/stage-01-premise, and ended on idea.',
     )
   })
+})
+
+test('one phase is merged while the next one is being built', async () => {
+  const shop = gitProject()
+  const [first, second] = ['Sign in', 'Billing'].map((name, at) => ({
+    ...shop.stage(6),
+    phase: { number: at + 1, name },
+  })) as [PhaseTarget, PhaseTarget]
+  const build = (phase: PhaseTarget, file: string, meanwhile = async () => {}) =>
+    hold(phase, {}, async tree => {
+      shop.write(file, 'done\n')
+      await meanwhile()
+      expect((await commitPhase(phase, { subject: `feat: ${file}` })).commit?.files).toEqual([file])
+      expect(shop.branch()).toBe(tree.branch)
+    })
+  await build(first, 'a.ts')
+  await build(second, 'b.ts', async () => {
+    await mergePhaseLocally(first)
+    // What needs the folder says who has it.
+    await expect(startBaseMerge(first)).rejects.toThrow('Stage 06 is working in this checkout.')
+  })
+  expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(['README.md', 'a.ts'])
 })

@@ -17,19 +17,23 @@ export async function ownBranch(
   name: string,
 ): Promise<string> {
   const own = `${name}-${id.replace(/[^a-z\d]/gi, '').slice(-SUFFIX_LENGTH)}`
-  const refs = [name, own].flatMap(branch => [localRef(branch), remoteRef(branch)])
+  const refs = [name, own, facts.branch].flatMap(branch => [localRef(branch), remoteRef(branch)])
   const format = `%(refname) %(objectname) %(contents:trailers:key=${KEY},valueonly,separator=%2C)`
   const list = await must(handle, ['for-each-ref', `--format=${format}`, ...refs])
-  const found = list
-    .split('\n')
-    .filter(Boolean)
-    .map(line => line.split(' '))
-  if (found.some(([ref]) => ref === localRef(own) || ref === remoteRef(own))) return own
-  const [, tip, owner] = found[0] ?? []
-  if (!tip || owner === id) return name
-  const base = await tipsOf(handle, await resolveBase(handle, facts.branch))
-  const merged = [base.local, base.remote].filter(commit => commit !== null)
+  const found = new Map(list.split('\n').map(line => [line.split(' ', 1)[0], line.split(' ')] as const))
+  const tipsIn = (branch: string) =>
+    [localRef(branch), remoteRef(branch)].flatMap(ref => found.get(ref)?.[1] ?? [])
+  if (tipsIn(own).length) return own
+  const [, tip, owner] = found.get(localRef(name)) ?? found.get(remoteRef(name)) ?? []
+  const base = tipsIn(facts.branch)
+  if (!tip || owner === id || base.includes(tip)) return name
+  const merged = base.length ? base : await tipsOfBase(handle, facts.branch)
   const last = ['log', '-1', `--grep=^${KEY}: `, `--format=%(trailers:key=${KEY},valueonly)`]
-  const newest = (await must(handle, [...last, tip, '--not', ...merged])).trim()
+  const newest = (await must(handle, [...last, tip, '--not', ...merged])).trim().split('\n').at(-1)
   return newest && newest !== id ? own : name
+}
+
+async function tipsOfBase(handle: CheckoutHandle, wanted: string): Promise<string[]> {
+  const { local, remote } = await tipsOf(handle, await resolveBase(handle, wanted))
+  return [local, remote].filter(commit => commit !== null)
 }
