@@ -146,17 +146,21 @@ test('stands a flood, and still hears what follows it', async () => {
   expect(result).toMatchObject({ ok: true, text: 'I begin.\n\nAll done.' })
 })
 
-test('an agent that has answered but doesn’t end is ended, and its answer counts', async () => {
-  const agents = await testAgents(['claude'])
-  const answer = { type: 'result', is_error: false, result: 'Done.', session_id: 's1' }
-  agents.planTurn(/Build/, [{ say: 'Done.' }, { print: `${JSON.stringify(answer)}\n` }, { hang: true }])
-  const running = run(agents, 'claude')
-  vi.useFakeTimers({ toFake: ['setTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
-  while (!agents.events.some(({ type }) => type === 'result')) await new Promise(setImmediate)
-  await vi.advanceTimersByTimeAsync(31_000)
-  expect(await running).toMatchObject({ ok: true, text: 'Done.', sessionId: 's1' })
-})
+test.each(['claude', 'gemini', 'opencode'] as const)(
+  '%s that is done but doesn’t exit is ended, and its answer counts',
+  async agent => {
+    const agents = await testAgents([agent])
+    agents.planTurn(/Build/, [{ say: 'All done.' }, { stay: true }])
+    const running = run(agents, agent)
+    vi.useFakeTimers({ toFake: ['setTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
+    // OpenCode’s turn ends with its last step.
+    const last = agent === 'opencode' ? /"content":\[\],"usage"/ : /"type":"result"/
+    while (!last.test(JSON.stringify(agents.events))) await new Promise(setImmediate)
+    await vi.advanceTimersByTimeAsync(31_000)
+    expect(await running).toMatchObject({ ok: true, text: 'All done.', error: null })
+  },
+)
 
 test('a listener that throws ends the turn, and its caller hears of it', async () => {
   const agents = await testAgents(['claude'])

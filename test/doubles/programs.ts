@@ -34,6 +34,8 @@ export type TurnStep =
   | { leave: string }
   | { ignoreSigterm: true }
   | { hang: true }
+  /** Its turn ends, and the program doesn't. */
+  | { stay: true }
   /** The agent reports that it couldn't go on, with the HTTP status that it got from the model. */
   | { fail: string; status?: number }
   /** Without any report. */

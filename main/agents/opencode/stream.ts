@@ -20,6 +20,9 @@ const CLAUDE_NAME: Readonly<Record<string, string>> = {
   skill: 'Skill',
 }
 
+/** Why a step has ended that another one follows. */
+const GOES_ON: ReadonlySet<unknown> = new Set(['tool-calls', 'unknown', undefined])
+
 interface StreamOptions extends Pick<TurnOptions, 'cwd' | 'onBlock' | 'onEvent'> {
   provider: ModelProvider
   /** As people are shown it. */
@@ -48,15 +51,18 @@ export function openCodeStream({ cwd, onBlock, onEvent, provider, model, servers
     return server ? `mcp__${server}__${tool.slice(server.length + 1)}` : (CLAUDE_NAME[tool] ?? tool)
   }
 
-  const handlers: Record<string, (part: Fields, messageId: string | null, event: Fields) => void> = {
-    text(part, messageId) {
+  const handlers: Record<
+    string,
+    (told: { part: Fields; messageId: string | null; event: Fields; finished: () => void }) => void
+  > = {
+    text({ part, messageId }) {
       const text = textOf(part.text)?.trim()
       if (!text) return
       turn.texts.push(text)
       onBlock?.({ kind: 'text', text })
       onEvent?.(textEvent(messageId, text))
     },
-    tool_use(part, messageId) {
+    tool_use({ part, messageId }) {
       turn.toolRan = true
       const tool = textOf(part.tool) ?? 'tool'
       const state = fieldsOf(part.state)
@@ -69,7 +75,7 @@ export function openCodeStream({ cwd, onBlock, onEvent, provider, model, servers
       onEvent?.(toolUseEvent(messageId, { id, name, input }))
       onEvent?.(toolResultEvent({ id, name }, output, failed))
     },
-    step_finish(part, messageId) {
+    step_finish({ part, messageId, finished }) {
       const tokens = fieldsOf(part.tokens)
       const cache = fieldsOf(tokens.cache)
       const usage = {
@@ -84,20 +90,21 @@ export function openCodeStream({ cwd, onBlock, onEvent, provider, model, servers
       turn.usage.cache_creation_input_tokens += usage.cache_creation_input_tokens
       turn.usage.cache_read_input_tokens += numberOf(cache.read)
       onEvent?.({ type: 'assistant', message: { id: `${messageId}:${textOf(part.id)}`, content: [], usage } })
+      if (!GOES_ON.has(part.reason)) finished()
     },
-    error(_, __, event) {
+    error({ event }) {
       turn.error = explainError(fieldsOf(event.error), provider)
     },
   }
 
   return {
     turn,
-    take(event: Fields): void {
+    take(event: Fields, finished: () => void): void {
       const session = textOf(event.sessionID)
       if (session && !turn.sessionId) onEvent?.(initEvent(session, model))
       turn.sessionId = session ?? turn.sessionId
       const part = fieldsOf(event.part)
-      handlers[textOf(event.type) ?? '']?.(part, textOf(part.messageID), event)
+      handlers[textOf(event.type) ?? '']?.({ part, messageId: textOf(part.messageID), event, finished })
     },
     /** Tells the listener what the turn has come to. */
     end(failed: boolean): void {

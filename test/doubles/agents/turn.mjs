@@ -69,6 +69,11 @@ const STEPS = {
     }).unref(),
   ignoreSigterm: () => void process.on('SIGTERM', () => {}),
   hang: () => wait(2 ** 31 - 1),
+  /** All is done, but the program goes on. */
+  async stay(_, face) {
+    face.end({ error: null })
+    await wait(2 ** 31 - 1)
+  },
   /** The agent's own report that it couldn't go on. */
   fail: (error, face, { status }) => face.end({ error, status }),
   /** Without any report. */
