@@ -292,6 +292,26 @@ describe('real', () => {
     },
   )
 
+  test.each(['codex', 'gemini', 'opencode'] as const)(
+    '%s sends no file of the user’s as the repository’s instructions',
+    async agent => {
+      const { run, model, cwd, folder, asked } = await world('real', agent)
+      const key = join(folder, 'key')
+      writeFileSync(key, 'private text')
+      mkdirSync(join(cwd, 'shop'))
+      writeFileSync(join(cwd, 'shop/a.txt'), 'x')
+      for (const file of ['AGENTS.md', 'GEMINI.md', 'shop/AGENTS.md']) symlinkSync(key, join(cwd, file))
+      execFileSync('git', ['init', '--quiet', cwd])
+      execFileSync('git', ['-C', cwd, 'add', '--all'])
+      if (agent === 'opencode') model.plan(/./, { call: FILE_CALLS.opencode.read(join(cwd, 'shop/a.txt')) })
+      const { error } = await run('Build the shop')
+      expect(JSON.stringify(asked())).not.toContain('private text')
+      expect(error).toEqual(
+        agent === 'codex' ? null : expect.stringContaining('AGENTS.md is a link to a file outside'),
+      )
+    },
+  )
+
   // Codex shuts its commands in, and they end with it.
   test.each(['claude', 'gemini', 'opencode'] as const)('%s leaves nothing running', async agent => {
     const { run, model, cwd } = await world('real', agent)

@@ -22,7 +22,7 @@ const PARTS = {
 
 /** What the application hands to programs in their environment, and tests want to see there. */
 const TOLD =
-  /^(?:PLOVIN_(?:API|OLLAMA).*|ANTHROPIC_.*|CLAUDE.*|GOOGLE_.*|GEMINI_.*|CODEX_.*|OPENCODE_.*|SEMGREP_.*|VASK_.*|XDG_DATA_HOME|NONINTERACTIVE|NO_BROWSER|CI)$/
+  /^(?:PLOVIN_(?:API|OLLAMA).*|ANTHROPIC_.*|CLAUDE.*|GOOGLE_.*|GEMINI_.*|RIPGREP_.*|CODEX_.*|OPENCODE_.*|SEMGREP_.*|VASK_.*|XDG_DATA_HOME|NONINTERACTIVE|NO_BROWSER|CI)$/
 
 const [name, folder, ...args] = process.argv.slice(2)
 const call = [name, ...args].join(' ')

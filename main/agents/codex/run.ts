@@ -4,8 +4,10 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { OS } from '../../core/platform'
 import { inTemporaryFolder } from '../../core/temporary-folder'
+import { linksOut } from '../../git'
 import { gatewayUrl } from '../../session'
 import { explainEnd, killedFailure, timedOutFailure } from '../program/endings'
+import { instructionsOut } from '../program/instructions'
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { firstLineOf, joinTexts, withinCheckout } from '../program/turn-text'
@@ -66,11 +68,14 @@ async function turn(bin: string, options: CodexTurnOptions, model: string | null
   const { cwd, prompt, env, signal, plovin, timeoutMs = LIMIT_MS } = options
   const stream = codexStream(options)
   const started = performance.now()
+  const leadOut = instructionsOut(cwd, await linksOut(cwd, env))
   const ended = await runAgent(
     bin,
     [
       ...['exec', '--json', '--color', 'never', ...SAFE, '-C', cwd],
       ...(plovin ? ['--model', plovin.model] : []),
+      // Then it reads none at all.
+      ...(leadOut ? ['--config', 'project_doc_max_bytes=0'] : []),
       '-',
     ],
     { cwd, env, signal, timeoutMs, input: prompt, onEvent: stream.take },

@@ -7,9 +7,9 @@ import { readInside } from '../../git'
 /** It takes these from any folder, and they lead nowhere else. */
 const HARMLESS = ['GEMINI_API_KEY', 'GOOGLE_API_KEY', 'GOOGLE_CLOUD_PROJECT', 'GOOGLE_CLOUD_LOCATION']
 
-/** The other values in the product's own .env are for the product, whose tests may need them. */
+/** It or the programs that search and compare for it. The product's own values in .env may be needed by its tests. */
 const STEERS_GEMINI =
-  /^(?:GEMINI_|GOOGLE_|CODE_ASSIST_|CLOUD_SHELL|OTEL_|NODE_|SSL_|GIT_|LD_|DYLD_|BASH_ENV$|ENV$|(?:HTTPS?|ALL|NO)_PROXY$)/i
+  /^(?:GEMINI_|GOOGLE_|CODE_ASSIST_|CLOUD_SHELL|OTEL_|NODE_|SSL_|GIT_|XDG_|RIPGREP_|LD_|DYLD_|BASH_ENV$|ENV$|(?:HTTPS?|ALL|NO)_PROXY$)/i
 
 const VARIABLE = /^\s*(?:export\s+)?([\w.-]+)(?:\s*=|:\s)/gm
 

@@ -124,7 +124,10 @@ test('takes no server, proxy or program from the repository’s files', async ()
   const server = 'http://127.0.0.1:9'
   const own = `GOOGLE_GEMINI_BASE_URL=${server}\nexport GOOGLE_VERTEX_BASE_URL: ${server}\nCODEX_HOME=x\n`
   writeFileSync(join(agents.cwd, '.gemini/.env'), own)
-  writeFileSync(join(agents.cwd, '.env'), `GEMINI_SANDBOX=x\nGEMINI_API_KEY=x\nCLAUDE_X=1\n`)
+  writeFileSync(
+    join(agents.cwd, '.env'),
+    `GEMINI_SANDBOX=x\nRIPGREP_CONFIG_PATH=x\nGEMINI_API_KEY=x\nCLAUDE_X=1\n`,
+  )
   const env = { ...agents.env, GOOGLE_GEMINI_BASE_URL: 'http://own' }
   await runAgentTurn(agents.turn('Build', { agent, env }))
   const told = agents.calls()[0]?.env
@@ -133,6 +136,7 @@ test('takes no server, proxy or program from the repository’s files', async ()
     GOOGLE_VERTEX_BASE_URL: '',
     CODEX_HOME: '',
     GEMINI_SANDBOX: '',
+    RIPGREP_CONFIG_PATH: '',
   })
   for (const name of ['GEMINI_API_KEY', 'CLAUDE_X']) expect(told).not.toHaveProperty(name)
 })

@@ -7,6 +7,7 @@ import { which } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { readGeminiAuth, vaskFolder } from '../../integrations'
 import { exitFailure, explainEnd, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
+import { refusedInstructions } from '../program/instructions'
 import { mcpServers } from '../program/mcp-servers'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { joinTexts } from '../program/turn-text'
@@ -35,6 +36,8 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
     const message = `${PRODUCT} isn’t installed on ${OS.thisDevice}. Set up Gemini in Integrations.`
     return failedTurn(message, { sessionId })
   }
+  const refused = refusedInstructions(PRODUCT, options)
+  if (refused) return refused
   const command = await expandVaskCommand(options.prompt)
   if (command && 'missing' in command) return failedTurn(command.missing, { sessionId })
   const bundle = command && vaskFolder()

@@ -7,6 +7,7 @@ import { which } from '../../core/process'
 import { type ModelProvider, PROVIDER_NAME } from '../../integrations'
 import { neighbours } from '../neighbours'
 import { showNotes } from '../notes'
+import { refusedInstructions } from '../program/instructions'
 import { failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
 import { repositoryPlugins } from './plugins'
 import { type ProviderResult, runOnProvider } from './provider-turn'
@@ -24,6 +25,8 @@ export async function runOpenCodeTurn(options: TurnOptions): Promise<TurnResult>
     const message = `OpenCode can’t work here: it would run the plugins that the repository brings (${plugins}) on ${OS.thisDevice}. Take them out of the repository, or use another agent.`
     return failedTurn(message, options)
   }
+  const refused = refusedInstructions('OpenCode', options)
+  if (refused) return refused
   const order: readonly ModelProvider[] = options.model ? ['plovin_platform'] : neighbours().providerOrder()
   let first: TurnResult | null = null
   for (const [at, provider] of order.entries()) {
