@@ -67,10 +67,11 @@ async function show(session: Session, html: string): Promise<void> {
   })
 }
 
-/** Runs in the page. */
-function fullHeight(): number {
+/** Runs in the page. Until a new window is on the screen it says that it has no height, and its frame isn't known. */
+async function fullHeight(): Promise<number> {
+  for (let tries = 0; !outerHeight && tries < 100; tries++) await new Promise(done => setTimeout(done, 20))
   const content = Math.ceil(document.body.getBoundingClientRect().height)
-  return Math.min(content + outerHeight - innerHeight, screen.availHeight)
+  return Math.min(content + Math.max(0, outerHeight - innerHeight), screen.availHeight)
 }
 
 /** Runs in the page. */
