@@ -66,7 +66,7 @@ export function pipelineApp(house: House): Hono<Vars> {
   app.use(signedIn(house))
   // Routes for people who may not be members of a workspace yet stand above the next line.
   workspaceRoutes(app, house)
-  app.use(inWorkspace(house))
+  app.use(inWorkspace)
   app.use(onceByKey(house))
   renameRoute(app, house)
   memberRoutes(app, house)

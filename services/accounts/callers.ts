@@ -16,21 +16,23 @@ export const notAMember = () =>
 
 /** The person whose session a request's token belongs to, whatever that session may still lack. */
 export async function holderOf(house: House, authorization: string | undefined, kind: SessionKind) {
-  const token = /^Bearer (\S+)$/i.exec(authorization ?? '')?.[1]
-  const claim = token ? readToken(house, token) : null
-  const holder =
-    claim &&
-    (await house.db
-      .selectFrom('sessions')
-      .innerJoin('users', 'users.id', 'sessions.user_id')
-      .selectAll('users')
-      .select(['sessions.two_factor_at', 'sessions.id as session_id'])
-      .where('sessions.id', '=', claim.sessionId)
-      .where('sessions.kind', '=', kind)
-      .where('users.id', '=', claim.userId)
-      .executeTakeFirst())
+  const holder = await sessionOf(house, authorization, kind)?.executeTakeFirst()
   if (!holder) throw signedOut()
   return holder
+}
+
+function sessionOf(house: House, authorization: string | undefined, kind: SessionKind) {
+  const token = /^Bearer (\S+)$/i.exec(authorization ?? '')?.[1]
+  const claim = token && readToken(house, token)
+  if (!claim) return null
+  return house.db
+    .selectFrom('sessions')
+    .innerJoin('users', 'users.id', 'sessions.user_id')
+    .selectAll('users')
+    .select(['sessions.two_factor_at', 'sessions.id as session_id'])
+    .where('sessions.id', '=', claim.sessionId)
+    .where('sessions.kind', '=', kind)
+    .where('users.id', '=', claim.userId)
 }
 
 export type Holder = Awaited<ReturnType<typeof holderOf>>
@@ -42,41 +44,37 @@ export const isComplete = (holder: Holder) =>
 /** For routes that anyone signed in may ask, member of the workspace or not. */
 export function signedIn(house: House): MiddlewareHandler<Vars> {
   return async (c, next) => {
-    const holder = await holderOf(house, c.req.header('authorization'), 'app')
-    if (!isComplete(holder)) throw signedOut()
+    const asked = c.req.header('x-workspace-id')
+    // Every request comes by here, so who asks and where they belong are one question.
+    const holder = await sessionOf(house, c.req.header('authorization'), 'app')
+      ?.leftJoin('members', join =>
+        join
+          .onRef('members.user_id', '=', 'users.id')
+          .on('members.joined_at', 'is not', null)
+          .$call(on => (asked ? on.on('members.workspace_id', '=', asked) : on)),
+      )
+      .select(['members.id as member_id', 'members.workspace_id', 'members.role'])
+      .orderBy('members.joined_at')
+      .executeTakeFirst()
+    if (!holder || !isComplete(holder)) throw signedOut()
     c.set('person', {
       id: holder.id,
       email: holder.email,
       displayName: holder.display_name,
       sessionId: holder.session_id,
     })
+    const { member_id: memberId, workspace_id: workspaceId, role } = holder
+    c.set('membership', memberId && workspaceId && role ? { memberId, workspaceId, role } : null)
     await next()
   }
 }
 
 /** For everything that belongs to a workspace: the one of the header, else the person's own. */
-export function inWorkspace(house: House): MiddlewareHandler<Vars> {
-  return async (c, next) => {
-    const person = c.get('person')
-    const asked = c.req.header('x-workspace-id')
-    let memberships = house.db
-      .selectFrom('members')
-      .select(['id', 'workspace_id', 'role'])
-      .where('user_id', '=', person.id)
-      .where('joined_at', 'is not', null)
-      .orderBy('joined_at')
-    if (asked) memberships = memberships.where('workspace_id', '=', asked)
-    const member = await memberships.executeTakeFirst()
-    if (!member) throw notAMember()
-    c.set('caller', {
-      ...person,
-      workspaceId: member.workspace_id,
-      memberId: member.id,
-      role: member.role,
-      drive: readMark(c.req.header('x-drive')),
-    })
-    await next()
-  }
+export const inWorkspace: MiddlewareHandler<Vars> = async (c, next) => {
+  const membership = c.get('membership')
+  if (!membership) throw notAMember()
+  c.set('caller', { ...c.get('person'), ...membership, drive: readMark(c.req.header('x-drive')) })
+  await next()
 }
 
 function readMark(header: string | undefined): DriveMark | null {

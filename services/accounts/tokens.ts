@@ -10,11 +10,11 @@ const HEADER = Buffer.from(JSON.stringify({ alg: 'HS256', typ: 'JWT' })).toStrin
 
 const Payload = z.object({ user_id: z.string(), session_id: z.string(), exp: z.number() })
 
-const signatureOf = (house: House, text: string) =>
+const signatureOf = (house: Pick<House, 'keys'>, text: string) =>
   createHmac('sha256', house.keys.signing).update(text).digest()
 
 export function signToken(
-  house: House,
+  house: Pick<House, 'keys' | 'now'>,
   person: { id: string; email: string; displayName: string },
   sessionId: string,
 ): string {

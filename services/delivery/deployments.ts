@@ -9,6 +9,7 @@ import { answer } from '../http/answers'
 import { queryNumber, readBody, Time } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
+import { listsChanged } from '../pipeline/project-lists'
 import { asDriver, projectFor, runFor } from '../pipeline/store'
 import { hold, type Tx } from '../storage/database'
 import { createDeployment, type DeploymentRow, deploymentRecord, liveDeployment } from './deployment-records'
@@ -184,25 +185,26 @@ export function deploymentRoutes(app: App, house: House): void {
 }
 
 /** Two changes of one deployment run one after the other: both write its list of steps. */
-function changeDeployment(
+async function changeDeployment(
   house: House,
   caller: Caller,
   id: string,
   change: (tx: Tx, row: DeploymentRow) => Promise<Updateable<DeliveryTables['deployments']>>,
 ): Promise<Deployment> {
-  return asDriver(house, caller, async tx => {
+  const changed = await asDriver(house, caller, async tx => {
     await hold(tx, 'deployments', id)
     const row = await tx.selectFrom('deployments').selectAll().where('id', '=', id).executeTakeFirst()
     if (!row) throw notFound('deployment')
     await projectFor(tx, caller, row.project_id)
-    const changed = await tx
+    return tx
       .updateTable('deployments')
       .set({ id, ...(await change(tx, row)) })
       .where('id', '=', id)
       .returningAll()
       .executeTakeFirstOrThrow()
-    return deploymentRecord(changed)
   })
+  await listsChanged(house.db, changed.project_id)
+  return deploymentRecord(changed)
 }
 
 /** A rollback that succeeded leaves every version behind that came after its target: none is offered to go back to. */

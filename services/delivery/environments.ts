@@ -6,6 +6,7 @@ import type { House } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed, type Request } from '../http/caller'
+import { listsChanged } from '../pipeline/project-lists'
 import { asDriver, projectFor } from '../pipeline/store'
 import type { Db } from '../storage/database'
 import { environmentOf } from './deployment-records'
@@ -51,6 +52,7 @@ export function environmentRoutes(app: App, house: House): void {
           )
           .execute(),
       )
+      await listsChanged(db, id)
       return answer(c, await environmentOf(db, id, environment))
     })
   }

@@ -11,10 +11,13 @@ export interface Person {
   sessionId: string
 }
 
-export interface Caller extends Person {
+export interface Membership {
   workspaceId: string
   memberId: string
   role: Role
+}
+
+export interface Caller extends Person, Membership {
   /** As what the request is sent: the work on a run, or (null) a person. */
   drive: DriveMark | null
 }
@@ -52,7 +55,7 @@ export function permissionsOf(role: Role | null): Record<Permission, boolean> {
 }
 
 export interface Vars {
-  Variables: { person: Person; caller: Caller }
+  Variables: { person: Person; membership: Membership | null; caller: Caller }
 }
 export type App = Hono<Vars>
 export type Request = Context<Vars>

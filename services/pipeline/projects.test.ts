@@ -30,7 +30,9 @@ test('the list tells where each project stands', async () => {
     contentType: 'text/markdown',
     content: '# Shop',
   })
-  await builder('POST', `/artifacts/${document.id}/comments`, { text: 'For whom?' })
+  const openComments = async () => (await card()).activity.openComments
+  expect(await openComments()).toBe(0)
+  const { data: comment } = await builder('POST', `/artifacts/${document.id}/comments`, { text: 'For whom?' })
   expect(await card()).toMatchObject({
     state: 'waiting_approval',
     stageStatuses: ['needs_review', ...Array(9).fill('not_started')],
@@ -38,6 +40,8 @@ test('the list tells where each project stands', async () => {
     activity: { artifactName: 'SPEC.md', openComments: 1, runNumber: 1, at: clock.now.toISOString() },
   })
   expect((await builder('GET', '/projects')).data[0].id).toBe(id)
+  await builder('PATCH', `/comments/${comment.id}`, { resolved: true })
+  expect(await openComments()).toBe(0)
 
   await finish(1)
   const failed = await run(2)

@@ -13,6 +13,7 @@ import { takenAway } from './drives'
 import { openIteration } from './iteration-store'
 import { readPipelineFile } from './pipeline-yaml'
 import { fullRecord, projectList } from './project-answers'
+import { onceAChange, readyAnswer } from './project-lists'
 import { projectRecord, projectRow } from './rows'
 import { newStage } from './rules/change-plan'
 import { resume } from './rules/completing'
@@ -47,7 +48,8 @@ const ProjectChange = z.object({
 export function projectRoutes(app: App, house: House): void {
   const { db } = house
 
-  app.get('/projects', async c => answer(c, await projectList(db, c.get('caller').workspaceId)))
+  const list = onceAChange(house, async id => readyAnswer(house, await projectList(db, id)))
+  app.get('/projects', async c => (await list(c.get('caller').workspaceId))(c))
 
   app.post('/projects', allowed('canApproveDocuments'), async c => {
     const caller = c.get('caller')

@@ -27,7 +27,7 @@ export const stageRow = (stage: StageState): Row<'stages'> => ({
 })
 
 export const readProject = (row: Row<'projects'>, stages: Row<'stages'>[]): ProjectState => {
-  const { card: _, ...project } = row
+  const { card: _, changes: __, ...project } = row
   return {
     ...project,
     loop: parsed(row.loop),
@@ -36,7 +36,10 @@ export const readProject = (row: Row<'projects'>, stages: Row<'stages'>[]): Proj
   }
 }
 
-export const projectRow = ({ stages: _, ...project }: ProjectState): Omit<Row<'projects'>, 'card'> => ({
+export const projectRow = ({
+  stages: _,
+  ...project
+}: ProjectState): Omit<Row<'projects'>, 'card' | 'changes'> => ({
   ...project,
   loop: written(project.loop),
   pipeline_file: written(project.pipeline_file),

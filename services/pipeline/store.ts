@@ -123,7 +123,7 @@ export async function saveProject(
   const { id, ...row } = projectRow(project)
   await tx
     .updateTable('projects')
-    .set({ ...row, card: JSON.stringify(cardOf(project, run)) })
+    .set({ ...row, card: JSON.stringify(cardOf(project, run)), changes: sql`changes + 1` })
     .where('id', '=', id)
     .execute()
   return project

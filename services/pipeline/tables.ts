@@ -52,6 +52,8 @@ export interface PipelineTables {
     card: string
     /** A deleted project answers nobody any more, nor does anything that belongs to it. */
     deleted_at: string | null
+    /** Counts what the lists of projects tell of: see project-lists.ts. */
+    changes: Generated<number>
   }
   stages: {
     project_id: string

@@ -9,6 +9,7 @@ import { queryCursor, queryNumber, readBody } from '../http/body'
 import { type App, allowed, type Caller, mustBeAllowed } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { artifactFor } from '../pipeline/artifact-store'
+import { listsChanged } from '../pipeline/project-lists'
 import { asDriver, runFor } from '../pipeline/store'
 import type { Db } from '../storage/database'
 import type { TeamTables } from './tables'
@@ -53,7 +54,7 @@ export function commentRoutes(app: App, house: House): void {
 
   app.post('/artifacts/:id/comments', allowed('canComment'), async c => {
     const caller = c.get('caller')
-    const { id } = await artifactFor(db, caller, c.req.param('id'))
+    const { id, projectId } = await artifactFor(db, caller, c.req.param('id'))
     const { text, anchor, parentId, version } = await readBody(c, NewComment)
     if (parentId) {
       const parent = await commentFor(db, caller, parentId)
@@ -77,6 +78,7 @@ export function commentRoutes(app: App, house: House): void {
       })
       .returningAll()
       .executeTakeFirstOrThrow()
+    await listsChanged(db, projectId)
     return answer(c, commentRecord(row), 201)
   })
 
@@ -100,6 +102,7 @@ export function commentRoutes(app: App, house: House): void {
         .returningAll()
         .executeTakeFirstOrThrow(),
     )
+    await listsChanged(db, comment.project_id)
     return answer(c, commentRecord(row))
   })
 
@@ -109,6 +112,7 @@ export function commentRoutes(app: App, house: House): void {
     const comment = await commentFor(db, caller, c.req.param('id'))
     mustBeTheirs(caller, comment, 'delete')
     await db.deleteFrom('comments').where('id', '=', comment.id).execute()
+    await listsChanged(db, comment.project_id)
     return c.body(null, 204)
   })
 }
@@ -120,11 +124,11 @@ function mustBeTheirs(caller: Caller, comment: CommentRow, what: string): void {
   throw new Refusal('forbidden', `Only admins and its author can ${what} a comment.`)
 }
 
-async function commentFor(db: Db, caller: Caller, id: string): Promise<CommentRow> {
+async function commentFor(db: Db, caller: Caller, id: string): Promise<CommentRow & { project_id: string }> {
   const comment = await db.selectFrom('comments').selectAll().where('id', '=', id).executeTakeFirst()
   if (!comment) throw notFound('comment')
-  await artifactFor(db, caller, comment.artifact_id)
-  return comment
+  const { projectId } = await artifactFor(db, caller, comment.artifact_id)
+  return { ...comment, project_id: projectId }
 }
 
 const commentRecord = (row: CommentRow): Comment => ({

@@ -7,6 +7,7 @@ import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import type { App, Caller } from '../http/caller'
 import { notFound } from '../http/refusal'
+import { onceAChange } from '../pipeline/project-lists'
 import type { Db } from '../storage/database'
 
 /** Clients report every minute: whoever misses two reports has gone. */
@@ -48,17 +49,20 @@ export function presenceRoutes(app: App, house: House): void {
     return c.body(null, 204)
   })
 
-  app.get('/team', async c => answer(c, await overview(house, c.get('caller'))))
+  const projectsOf = onceAChange(house, id => readProjects(house.db, id))
+  const overview = async (caller: Caller) => overviewOf(house, caller, await projectsOf(caller.workspaceId))
+
+  app.get('/team', async c => answer(c, await overview(c.get('caller'))))
 
   app.get('/team/members/:id', async c => {
-    const { members } = await overview(house, c.get('caller'))
+    const { members } = await overview(c.get('caller'))
     const member = members.find(each => each.id === c.req.param('id'))
     if (!member) throw notFound('member')
     return answer(c, member)
   })
 }
 
-async function overview(house: House, caller: Caller): Promise<TeamOverview> {
+async function overviewOf(house: House, caller: Caller, all: TeamProject[]): Promise<TeamOverview> {
   const { db } = house
   const workspace = await db
     .selectFrom('workspaces')
@@ -66,12 +70,14 @@ async function overview(house: House, caller: Caller): Promise<TeamOverview> {
     .where('id', '=', caller.workspaceId)
     .executeTakeFirstOrThrow()
   const people = await peopleOf(db, caller.workspaceId)
-  const projects = await projectsOf(db, caller.workspaceId)
+  const busy = new Set(people.map(person => person.project_id))
+  // Others get the same list, so only copies say who is where.
+  const projects = all.map(project => (busy.has(project.id) ? structuredClone(project) : project))
   const owner = people.find(person => person.role === 'admin')
   const gone = new Date(house.now().getTime() - GONE_AFTER_MS).toISOString()
 
   const members = people.map((person): TeamMember => {
-    const project = projects.find(each => each.id === person.project_id)
+    const project = person.project_id ? projects.find(each => each.id === person.project_id) : undefined
     const work = project ? workOn(project, person.stage_number, person.activity) : null
     if (work?.stageNumber) {
       project?.stages.find(stage => stage.number === work.stageNumber)?.memberIds.push(person.id)
@@ -133,7 +139,7 @@ const peopleOf = (db: Db, workspaceId: string) =>
     .orderBy('members.id')
     .execute()
 
-async function projectsOf(db: Db, workspaceId: string): Promise<TeamProject[]> {
+async function readProjects(db: Db, workspaceId: string): Promise<TeamProject[]> {
   const rows = await db
     .selectFrom('projects')
     .select(['id', 'name', 'repository'])

@@ -23,7 +23,7 @@ export type StageState = Read<
 >
 
 export type ProjectState = Read<
-  Omit<PipelineTables['projects'], 'card'>,
+  Omit<PipelineTables['projects'], 'card' | 'changes'>,
   { loop: ProjectLoop | null; pipeline_file: PipelineFileSync | null }
 > & { stages: StageState[] }
 

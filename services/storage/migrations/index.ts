@@ -11,6 +11,7 @@ import { polls } from './009-polls'
 import { requests } from './010-requests'
 import { passing } from './011-passing'
 import { pieces } from './012-pieces'
+import { projectLists } from './013-project-lists'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -26,4 +27,5 @@ export const MIGRATIONS: readonly Migration[] = [
   requests,
   passing,
   pieces,
+  projectLists,
 ]

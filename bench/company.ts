@@ -1,0 +1,186 @@
+// How a server copes with a company whose members all have the application open: each of them asks for news again and
+// again, as the application does. `node bench/run.mjs company`, or with another number of members behind it.
+
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { findPostgres } from '../scripts/postgres.mjs'
+import { installationKeys } from '../services/accounts/keys'
+import { signToken } from '../services/accounts/tokens'
+import { type Database, openDatabase } from '../services/storage/database'
+import type { Tables } from '../services/storage/tables'
+import { firstPerson, serverProcess } from '../services/testing-process'
+import startPostgres from '../test/postgres-server'
+
+const MEMBERS = Number(process.argv[3]) || 1000
+const PROJECTS = 200
+const MESSAGES = 100_000
+const TIME_MS = 30_000
+const GOAL_MS = 100
+
+/** What the application asks for by itself, and how often. */
+const POLLS: [method: string, path: string, everyMs: number, body?: unknown][] = [
+  ['GET', '/projects', 20_000],
+  ['GET', '/team', 20_000],
+  ['GET', '/team/conversations', 15_000],
+  ['PUT', '/team/presence', 60_000, { state: 'active' }],
+]
+
+async function measure(database: string): Promise<boolean> {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'))
+  const server = await serverProcess(folder, database)
+  try {
+    const url = server.addresses.PLOVIN_PIPELINE_API_URL
+    const people = await company(folder, database, url, await firstPerson(server.addresses))
+    console.log(`\n${MEMBERS} members, ${PROJECTS} projects, ${MESSAGES} messages`)
+    const times = new Map<string, number[]>(POLLS.map(([, path]) => [path, []]))
+    let errors = 0
+    const end = performance.now() + TIME_MS
+    const ask = async (headers: Record<string, string>, [method, path, everyMs, body]: (typeof POLLS)[0]) => {
+      // Nobody starts at the same moment.
+      await pause(Math.random() * everyMs)
+      while (performance.now() < end) {
+        const start = performance.now()
+        const answer = await fetch(url + path, {
+          method,
+          headers,
+          ...(!!body && { body: JSON.stringify(body) }),
+        })
+        await answer.arrayBuffer()
+        times.get(path)?.push(performance.now() - start)
+        if (!answer.ok) errors++
+        await pause(start + everyMs - performance.now())
+      }
+    }
+    await Promise.all(people.flatMap(headers => POLLS.map(poll => ask(headers, poll).catch(() => errors++))))
+    const all = [...times.values()].flat()
+    for (const [path, some] of times) report(path, some)
+    report('all', all, `${Math.round((all.length / TIME_MS) * 1000)}/s, ${errors} errors`)
+    return errors === 0 && at(all, 0.99) < GOAL_MS
+  } finally {
+    await server.kill()
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+/** Answers the headers of every member's requests. */
+async function company(folder: string, database: string, url: string, first: Record<string, string>) {
+  for (let number = 1; number <= PROJECTS; number++) {
+    const source = { mode: 'create', repositoryName: `acme/project-${number}`, repositoryUrl: '' }
+    const project = { name: `Project ${number}`, premise: 'Something to sell.', template: 'standard', source }
+    const made = await fetch(`${url}/projects`, {
+      method: 'POST',
+      headers: first,
+      body: JSON.stringify(project),
+    })
+    const { data } = await made.json()
+    const body = JSON.stringify({ projectId: data.id })
+    await fetch(`${url}/team/conversations`, { method: 'POST', headers: first, body })
+  }
+
+  const db = await openDatabase(database)
+  const workspace = first['x-workspace-id'] ?? ''
+  const at = new Date().toISOString()
+  const people = Array.from({ length: MEMBERS }, (_, index) => ({
+    id: `usr_${index}`,
+    email: `member${index}@example.com`,
+    display_name: `Member ${index}`,
+  }))
+  const account = {
+    password: null,
+    is_active: 1,
+    two_factor: 0,
+    created_at: at,
+    last_login_at: null,
+  } as const
+  await insert(
+    db,
+    'users',
+    people.map(person => ({ ...person, ...account })),
+  )
+  const session = { kind: 'app', two_factor_at: null, created_at: at } as const
+  await insert(
+    db,
+    'sessions',
+    people.map(({ id }) => ({ id: `ses_${id}`, user_id: id, refresh_hash: id, ...session })),
+  )
+  const joined = {
+    workspace_id: workspace,
+    role: 'product_builder',
+    invited_at: null,
+    invite_expires_at: null,
+  } as const
+  await insert(
+    db,
+    'members',
+    people.map(({ id, email }) => ({ id: `mbr_${id}`, user_id: id, email, joined_at: at, ...joined })),
+  )
+
+  const conversations = await db.selectFrom('conversations').select('id').execute()
+  const messages = Array.from({ length: MESSAGES }, (_, index) => ({
+    id: `msg_${index}`,
+    conversation_id: conversations[index % PROJECTS]?.id ?? '',
+    number: Math.floor(index / PROJECTS) + 1,
+    author_id: `mbr_usr_${index % MEMBERS}`,
+    author_name: 'Somebody',
+    client_id: `${index}`,
+    text: 'How far are you with it? I’d like to have a look.',
+    attachments: '[]',
+    created_at: at,
+  }))
+  await insert(db, 'messages', messages)
+  for (const { id } of conversations) {
+    const last = db
+      .selectFrom('messages')
+      .select(row => row.fn.max('serial').as('last'))
+      .where('conversation_id', '=', id)
+    await db.updateTable('conversations').set({ last_message: last }).where('id', '=', id).execute()
+  }
+  await db.destroy()
+
+  const house = { keys: installationKeys(folder), now: () => new Date() }
+  return people.map(({ id, email, display_name: displayName }) => ({
+    authorization: `Bearer ${signToken(house, { id, email, displayName }, `ses_${id}`)}`,
+    'x-workspace-id': workspace,
+    'content-type': 'application/json',
+  }))
+}
+
+async function insert<Table extends keyof Tables>(
+  db: Database,
+  table: Table,
+  rows: Record<string, unknown>[],
+) {
+  for (let from = 0; from < rows.length; from += 1000) {
+    await db
+      .insertInto(table)
+      .values(rows.slice(from, from + 1000) as never)
+      .execute()
+  }
+}
+
+const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, Math.max(0, ms)))
+
+const at = (times: number[], share: number) =>
+  times.toSorted((a, b) => a - b)[Math.floor(times.length * share)] ?? 0
+
+const report = (what: string, times: number[], more = '') =>
+  console.log(
+    `  ${what.padEnd(20)} median ${at(times, 0.5).toFixed(0)} ms, 99% ${at(times, 0.99).toFixed(0)} ms  ${more}`,
+  )
+
+if (!findPostgres()) throw new Error('PostgreSQL is not installed.')
+let address = ''
+const stop = await startPostgres({
+  provide(_name, value) {
+    address = String(value)
+  },
+})
+try {
+  if (!(await measure(address))) {
+    console.log(`\nMissed: 99% of all answers within ${GOAL_MS} ms, and no errors.`)
+    process.exitCode = 1
+  }
+} finally {
+  await stop()
+}

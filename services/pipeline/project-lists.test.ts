@@ -1,0 +1,35 @@
+import { gunzipSync } from 'node:zlib'
+import { Hono } from 'hono'
+import { expect, test } from 'vitest'
+import type { House } from '../house'
+import type { Vars } from '../http/caller'
+import { onceAChange, readyAnswer } from './project-lists'
+import { testProject } from './testing'
+
+test('a list is made once for each change, by whichever server it was', async () => {
+  const { house, otherServer, here, builder, path } = await testProject()
+  let made = 0
+  const list = onceAChange(house, async () => ++made)
+  expect(await Promise.all([list(here), list(here)])).toEqual([1, 1])
+  await builder('PATCH', path, { name: 'Store' })
+  expect([await list(here), await list(here)]).toEqual([2, 2])
+  expect(await onceAChange(otherServer, async () => ++made)(here)).toBe(3)
+})
+
+test('an answer is compressed for those who can read that, over a network', async () => {
+  const data = Array(500).fill('The same again')
+  const ask = async (embedded: boolean, encoding: string) => {
+    const ready = await readyAnswer({ embedded } as House, data)
+    const response = await new Hono<Vars>()
+      .get('/', c => ready(c))
+      .request('/', { headers: { 'accept-encoding': encoding } })
+    return { encoding: response.headers.get('content-encoding'), bytes: await response.arrayBuffer() }
+  }
+  const zipped = await ask(false, 'gzip, deflate')
+  expect(zipped.encoding).toBe('gzip')
+  expect(JSON.parse(gunzipSync(zipped.bytes).toString())).toEqual({ data })
+  for (const plain of [await ask(false, ''), await ask(true, 'gzip')]) {
+    expect(plain.encoding).toBeNull()
+    expect(JSON.parse(Buffer.from(plain.bytes).toString())).toEqual({ data })
+  }
+})

@@ -1,0 +1,64 @@
+// What all members of a workspace get alike, and ask for all the time, is made once for each change of its projects and
+// not for each request. Every server looks for itself whether there was one.
+
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
+import { sql } from 'kysely'
+import type { House } from '../house'
+import type { Request } from '../http/caller'
+import type { Db } from '../storage/database'
+
+const WORKSPACES_KEPT = 50
+
+/** `make` is called when the workspace's projects have changed since the last time. */
+export function onceAChange<T>(house: House, make: (workspaceId: string) => Promise<T>) {
+  const made = new Map<string, { version: string; value: Promise<T> }>()
+  return async (workspaceId: string): Promise<T> => {
+    const version = await versionOf(house.db, workspaceId)
+    const known = made.get(workspaceId)
+    if (known?.version === version) return known.value
+    const value = make(workspaceId)
+    made.delete(workspaceId)
+    made.set(workspaceId, { version, value })
+    value.catch(() => made.delete(workspaceId))
+    const [oldest] = made.keys()
+    if (made.size > WORKSPACES_KEPT && oldest !== undefined) made.delete(oldest)
+    return value
+  }
+}
+
+/** Read before what it stands for, so that nothing older is ever kept under it. */
+async function versionOf(db: Db, workspaceId: string): Promise<string> {
+  const { count, changes, newest } = await db
+    .selectFrom('projects')
+    .select(row => [
+      row.fn.countAll<number>().as('count'),
+      row.fn.sum<number>('changes').as('changes'),
+      row.fn.max('created_at').as('newest'),
+    ])
+    .where('workspace_id', '=', workspaceId)
+    .where('deleted_at', 'is', null)
+    .executeTakeFirstOrThrow()
+  return `${count} ${changes} ${newest}`
+}
+
+/** For a change that the lists tell of, though the project itself stays as it is. */
+export async function listsChanged(db: Db, projectId: string): Promise<void> {
+  await db.updateTable('projects').set({ changes: sql`changes + 1` }).where('id', '=', projectId).execute()
+}
+
+const zip = promisify(gzip)
+
+/** An answer that many get. It is compressed for those who come over a network. */
+export async function readyAnswer(house: House, data: unknown) {
+  const text = Buffer.from(JSON.stringify({ data }))
+  const zipped = house.embedded ? null : await zip(text)
+  return (c: Request) => {
+    const short = zipped && /\bgzip\b/.test(c.req.header('accept-encoding') ?? '')
+    return c.body(short ? zipped : text, 200, {
+      'content-type': 'application/json',
+      vary: 'accept-encoding',
+      ...(short && { 'content-encoding': 'gzip' }),
+    })
+  }
+}
