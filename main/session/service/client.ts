@@ -7,7 +7,7 @@ import { redact, withoutSecrets } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { getIdToken } from '../id-token'
 import { reportNetworkError, reportReachable } from '../reachability'
-import { accessDenied } from '../workspace/access-lost'
+import { accessDenied, sessionEnded } from '../workspace/access-lost'
 import { activeWorkspaceId } from '../workspace/active'
 import { activeDrive, driveLost } from './drive'
 
@@ -84,7 +84,10 @@ export async function request(
   } catch (error) {
     return error instanceof Error && error.message ? fail('network_error', error.message) : unreachable()
   }
-  if (!token) return fail('unauthorized', 'Your session expired. Sign in again.')
+  if (!token) {
+    sessionEnded()
+    return fail('unauthorized', 'Your session expired. Sign in again.')
+  }
   const drive = method === 'GET' ? null : activeDrive()
   const headers: Headers = {
     authorization: `Bearer ${token}`,
@@ -158,6 +161,7 @@ export function refusal(
   const code = textOr(body?.error?.code, 'internal_error')
   const message = textOr(body?.error?.message, otherwise)
   if (response.status === 403 && code === 'workspace_access_denied') accessDenied(workspaceId)
+  if (response.status === 401 && code === 'unauthorized') sessionEnded()
   if (code === 'taken_over') driveLost()
   const details = body?.data ?? body?.error?.data
   return fail(code, message, isRecord(details) ? details : undefined)

@@ -1,4 +1,5 @@
-// What happens when the pipeline service refuses the selected workspace, because the user was removed from it.
+// What happens when the pipeline service refuses the selected workspace: the user was removed from it, or their session
+// has ended.
 
 import { listeners } from '../listeners'
 import { selectedWorkspaceId } from './active'
@@ -24,4 +25,10 @@ export function accessDenied(workspaceId: string | null): void {
   if (!workspaceId || workspaceId !== selectedWorkspaceId()) return
   choices.clear(undefined, workspaceId)
   if (!quiet) losses.tell(workspaceId)
+}
+
+/** A new password ends every session, and so does the user on another computer. The window checks, and asks for a sign-in. */
+export function sessionEnded(): void {
+  const workspaceId = selectedWorkspaceId()
+  if (workspaceId && !quiet) losses.tell(workspaceId)
 }

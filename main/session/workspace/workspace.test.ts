@@ -104,6 +104,17 @@ test('a second member joins by an invite, loses access, and is told so once', as
   expect(lost).toHaveBeenCalledOnce()
 })
 
+test('a session that was ended elsewhere is told of at the next request, and not by the check that follows', async () => {
+  const { db } = await signedIn()
+  const { workspace } = await home()
+  const lost = vi.fn()
+  onTestFinished(onAccessLost(lost))
+  await db.deleteFrom('sessions').execute()
+  expect(await listProjects()).toMatchObject({ error: { code: 'unauthorized' } })
+  expect(await resolve()).toMatchObject({ error: { code: 'unauthorized' } })
+  expect(lost.mock.calls).toEqual([[workspace?.id]])
+})
+
 test('a switch is remembered for each user, and work under way stays where it began', async () => {
   const services = await signedIn()
   const me = await home()

@@ -82,12 +82,15 @@ describe('the gates', () => {
     await vi.waitFor(async () => expect(await seriousFaults()).toEqual([]), { timeout: 10_000 })
   })
 
-  test('an access that the service no longer accepts signs out', async () => {
+  test('a session that has ended meanwhile leads to the sign-in, which says so', async () => {
+    await render(<App />)
+    await expect.element(heading('Projects')).toBeVisible()
     answer({
       'workspace:resolve': () => ({ ok: false, error: { code: 'unauthorized', message: 'Expired.' } }),
     })
-    await render(<App />)
+    push('workspace:access-lost')
     await expect.element(heading('Sign in')).toBeVisible()
+    await expect.element(page.getByText('Expired.')).toBeVisible()
     expect(callsOf('auth:logout')).toHaveLength(1)
   })
 

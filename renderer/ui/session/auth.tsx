@@ -74,6 +74,14 @@ function operationsOn(show: (session: Session) => void) {
     if (result.ok) show(sessionOf(result.state))
     return result
   }
+  /** Whether or not the main process can tell the service, nobody is signed in here afterwards. */
+  async function leave(signedOutReason: string | null) {
+    // It may take seconds while the service doesn't answer.
+    show(LOADING)
+    await ask(auth => auth.logout())
+    setApiCacheScope()
+    show(await knowingInstallation({ ...SIGNED_OUT, signedOutReason }))
+  }
   return {
     async checkSession() {
       try {
@@ -94,14 +102,9 @@ function operationsOn(show: (session: Session) => void) {
     sendPasswordReset: (email: string): Promise<AuthNotice> => ask(auth => auth.sendPasswordReset(email)),
     twoFactorChallenge: (): Promise<AuthNotice> => ask(auth => auth.twoFactorChallenge()),
     twoFactorResend: (): Promise<AuthNotice> => ask(auth => auth.twoFactorResend()),
-    /** Whether or not the main process can tell the service, nobody is signed in here afterwards. */
-    async logout() {
-      // It may take seconds while the service doesn't answer.
-      show(LOADING)
-      await ask(auth => auth.logout())
-      setApiCacheScope()
-      show(await knowingInstallation(SIGNED_OUT))
-    },
+    logout: () => leave(null),
+    /** For a session that the services no longer know. */
+    sessionEnded: leave,
   }
 }
 

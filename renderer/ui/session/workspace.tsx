@@ -64,7 +64,7 @@ const accessState = (access: WorkspaceAccess): Omit<WorkspaceState, 'checking'> 
 
 function operationsOn(
   change: (next: (last: WorkspaceState) => WorkspaceState) => void,
-  signOut: () => unknown,
+  sessionEnded: (reason: string) => unknown,
 ) {
   let asked = 0
   let shown = 0
@@ -81,7 +81,7 @@ function operationsOn(
         const next = accessState(answer.data)
         setApiCacheScope(next.me?.user.id, next.me?.workspace?.id)
         change(last => ({ ...last, ...next }))
-      } else if (answer.error.code === 'unauthorized') signOut()
+      } else if (answer.error.code === 'unauthorized') sessionEnded(answer.error.message)
       else {
         const { error } = answer
         const closes = isLost || REFUSED.has(error.code)
@@ -136,9 +136,9 @@ interface Workspace extends WorkspaceState, ReturnType<typeof operationsOn> {
 const WorkspaceContext = createContext<Workspace | null>(null)
 
 export function WorkspaceProvider({ children }: { children: ReactNode }) {
-  const { logout } = useAuth()
+  const { sessionEnded } = useAuth()
   const [state, setState] = useState(START)
-  const [operations] = useState(() => operationsOn(setState, logout))
+  const [operations] = useState(() => operationsOn(setState, sessionEnded))
   const { refresh, accessLost } = operations
 
   useEffect(() => {
