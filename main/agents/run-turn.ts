@@ -68,7 +68,7 @@ function logged(options: AgentTurnOptions, log: TurnLog): AgentTurnOptions {
 
 async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
   const options = await withinRepository(await asTeammate(asked))
-  const { agent, notes = [], record, ...turn } = options
+  const { agent, notes = [], record, onTakeOver: _, ...turn } = options
   const choice = agent ?? (await chooseAgent(turn.sessionId, turn.env))
   const subscription = subscriptionOf(choice)
   if (subscription && isHarnessLimited(subscription))

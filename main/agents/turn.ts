@@ -51,6 +51,8 @@ export interface TurnOptions {
 export interface AgentTurnOptions extends TurnOptions {
   /** Left out, the user's agents and their limits decide. */
   agent?: AgentChoice
+  /** Another agent begins to work on the turn, because of a usage limit. */
+  onTakeOver?: (choice: AgentChoice) => void
   /** Lines to show before the turn. */
   notes?: readonly string[]
   /** The run that the turn belongs to: it is counted there. */

@@ -331,6 +331,38 @@ describe('real', () => {
     expect(environment).not.toContain('gateway-key')
   })
 
+  test.each([
+    ['claude', '0b8a7f86-6c41-4a0e-9e57-0a7d6c1e7a11'],
+    ['gemini', '0b8a7f86-6c41-4a0e-9e57-0a7d6c1e7a11'],
+    ['opencode', 'ses_0123456789abcdef0123456789'],
+  ] as const)('%s is told everything of a conversation that it doesn’t know', async (agent, sessionId) => {
+    const { run, asked } = await world('real', agent)
+    const result = await run('And make it blue', { sessionId, anew: 'Build a blue xylophone shop' })
+    expect(result).toMatchObject({ ok: true, text: 'Done.' })
+    expect(JSON.stringify(asked())).toContain('blue xylophone')
+    expect(JSON.stringify(asked())).not.toContain('And make it blue')
+  })
+
+  test('claude hands over within seconds when its limit is reached', async () => {
+    const { run, model, shown } = await world('real', 'claude')
+    const error = { status: 429, message: 'Too many requests' }
+    model.plan(/./, { error }, { error }, { error })
+    expect(await run('Build the shop')).toMatchObject({ ok: true, engine: 'opencode', text: 'Done.' })
+    expect(shown()).toEqual([
+      expect.stringMatching(/^Claude Code hit its usage limit — using OpenCode/),
+      'Done.',
+    ])
+  })
+
+  test('claude says where to sign in, once', async () => {
+    const { run, env, shown } = await world('real', 'claude')
+    const result = await run('Build the shop', {
+      env: { ...env, ANTHROPIC_BASE_URL: '', ANTHROPIC_AUTH_TOKEN: '' },
+    })
+    expect(result.error).toMatch(/^Claude Code isn’t signed in .* Integrations › Claude Code\.$/)
+    expect(shown()).toEqual([])
+  })
+
   test('claude hears what the user says while it works', async () => {
     const { run, model, asked } = await world('real', 'claude')
     model.plan(/./, { call: CALLS.claude.run('sleep 1') }, { text: 'Built.' }, { text: 'Blue.' })

@@ -68,16 +68,17 @@ interface Next {
 }
 
 async function onOpenCode(options: AgentTurnOptions, next: Next): Promise<AgentTurnResult> {
-  const { agent: _, notes, record, ...turn } = options
+  const { agent: _, notes, record, onTakeOver, ...turn } = options
   const choice: AgentChoice = { engine: 'opencode', via: next.via, reason: reasonOf(next) }
   tell(choice.reason, options, next)
+  onTakeOver?.(choice)
   const result = await runOpenCodeTurn(turn)
   if (record) recordTurn(record, { engine: 'opencode', result, startedAt: next.startedAt })
   return { ...result, ...choice }
 }
 
 async function onSameAgent(options: AgentTurnOptions, next: Next): Promise<AgentTurnResult> {
-  const { agent: _, notes, record, ...turn } = options
+  const { agent: _, notes, record, onTakeOver, ...turn } = options
   const isCodex = next.from === 'chatgpt'
   const choice = (model?: string): AgentChoice => ({
     engine: isCodex ? 'opencode' : 'claude_code',
@@ -89,6 +90,7 @@ async function onSameAgent(options: AgentTurnOptions, next: Next): Promise<Agent
   if (!effective.ok) return { ...failedTurn(effective.error.message), ...choice() }
   const { model } = effective.data
   tell(choice(model).reason, options, next, model)
+  onTakeOver?.(choice(model))
   const result = isCodex
     ? await codexOnPlatform(options, model)
     : await runClaudePlovinTurn({ ...turn, model })

@@ -8,6 +8,7 @@ import { handInToAgents } from '../neighbours'
 import { runAgentTurn } from '../run-turn'
 import { startAgents } from '../start'
 import { testAgents } from '../testing'
+import type { AgentChoice } from '../turn'
 import { continueOnHarness } from './fallback'
 import { isHarnessLimited, rememberHarnessLimit, untilMs } from './memory'
 import { isExternalAgentLimit } from './messages'
@@ -91,8 +92,9 @@ test('a turn goes on with OpenCode when Claude reaches its limit, and the next o
   handInToAgents({ recordFallback: notice => told.push(notice) > 0 })
   const window = agents.shell.windows.create()
   agents.planTurn(/Build/, [{ say: 'Half of it.' }, { fail: LIMIT }], 'claude')
-  const build = () =>
-    runAgentTurn(agents.turn('Build', { agent: claude, sessionId: null, notes: ['A note.'] }))
+  const takers: string[] = []
+  const onTakeOver = ({ engine }: AgentChoice) => void takers.push(engine)
+  const build = () => runAgentTurn(agents.turn('Build', { agent: claude, notes: ['A note.'], onTakeOver }))
   const reason =
     'Claude Code hit its usage limit — using OpenCode on Plovin Platform models (Plovin credits).'
   const result = await build()
@@ -112,6 +114,7 @@ test('a turn goes on with OpenCode when Claude reaches its limit, and the next o
   expect(next.reason).toMatch(/^Claude Code is still over its usage limit until .* — using OpenCode/)
   expect(agents.turns().map(({ double }) => double)).toEqual(['claude', 'opencode', 'opencode'])
   expect(told).toHaveLength(1)
+  expect(takers).toEqual(['opencode', 'opencode'])
 })
 
 test('without OpenCode the same agent goes on, on the platform’s models', async () => {

@@ -10,6 +10,9 @@ const BROKEN_SESSION = /Unexpected server error|Session is busy|failed to decode
 const LOGGED_REASON = /ERROR|SQLiteError|no such column|ENOSPC|SQLITE_/i
 const LONGEST_REASON = 400
 
+/** The provider's answer as it came, behind what it says in words. */
+const RAW_ANSWER = /:\s*\{[\s\S]*\}$/
+
 const PROVIDERS_FAULT = [401, 402, 403, 404, 429]
 
 export interface ExplainedError {
@@ -23,7 +26,10 @@ export interface ExplainedError {
 export function explainError(error: Fields, provider: ModelProvider): ExplainedError {
   const data = fieldsOf(error.data)
   const status = typeof data.statusCode === 'number' ? data.statusCode : null
-  const said = textOf(data.message) || textOf(error.message) || ''
+  const said = (textOf(data.message) || textOf(error.message) || '').replace(
+    RAW_ANSWER,
+    status ? ` (${status})` : '',
+  )
   const raw = said || textOf(error.name) || 'OpenCode reported an error.'
   const refused = status === 401 || status === 403
   const isDown = UNREACHABLE.test(said)

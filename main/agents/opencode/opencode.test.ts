@@ -142,6 +142,10 @@ test('the next provider takes over, and both are named when it can’t either', 
   agents.planTurn(/Build/, [{ fail: 'The prompt is too long', status: 400 }])
   expect((await runAgentTurn(agents.turn('Build', { agent }))).error).toBe('The prompt is too long')
   expect(agents.turns()).toHaveLength(5)
+
+  agents.handIn({ providerOrder: () => ['plovin_platform'] })
+  agents.planTurn(/Build/, [{ fail: 'Bad Gateway: {"type":"error","error":{"code":502}}', status: 502 }])
+  expect((await runAgentTurn(agents.turn('Build', { agent }))).error).toBe('Bad Gateway (502)')
 })
 
 test('runs a command of the pack as one of its own, and nothing that its arguments hold', async () => {

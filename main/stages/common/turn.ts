@@ -80,6 +80,7 @@ export interface Conversation {
   model: string | null
 }
 
+/** After a usage limit it becomes the one that has taken over. */
 export type ChosenAgent = AgentChoice & {
   /** "Claude" */
   name: string
@@ -97,10 +98,11 @@ export async function askAgent(
 ): Promise<Answer> {
   const { project, stage } = r
   const agent = await chooseAgent(conversation?.id ?? null, env, stage.tools, conversation?.model)
-  const name = AGENT_NAME[agent.engine]
-  const { purpose, integrations: wanted, prompt, writes, ...ask } = askOf({ ...agent, name })
+  const chosen: ChosenAgent = { ...agent, name: AGENT_NAME[agent.engine] }
+  const { purpose, integrations: wanted, prompt, writes, ...ask } = askOf(chosen)
   const kit = await stageIntegrations({ project, stage, cwd: tree.path, env, purpose: wanted })
-  say(`${name} is thinking…`)
+  const begin = () => say(`${chosen.name} is thinking…`)
+  begin()
   try {
     const options = kit.apply({
       ...ask,
@@ -111,6 +113,10 @@ export async function askAgent(
       env,
       signal,
       onWait: say,
+      onTakeOver(choice: AgentChoice) {
+        Object.assign(chosen, choice, { name: AGENT_NAME[choice.engine] })
+        begin()
+      },
       record: { runId: run.id, purpose },
     })
     const { result, stashed } = await tree.guard(purpose, () => runAgentTurn(options), writes)
