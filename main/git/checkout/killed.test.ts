@@ -85,7 +85,11 @@ test('whatever it was about to do, the next start goes on, and nothing is lost',
   expect(readFileSync(join(shop.folder, 'done'), 'utf8')).toBe('')
   expect([shop.remote.at('main', SPEC), shop.remote.at('main', 'fix.ts')]).toEqual(['v2', 'fixed'])
   expect(shop.read('list.txt')).toBe(LINES.replace('one', 'ONE').replace('five', 'FIVE'))
-  expect([shop.read('notes.txt'), shop.status()]).toEqual(['mine\n', ' M list.txt\n?? notes.txt'])
+  expect([shop.read('notes.txt'), shop.remote.at('main', 'list.txt')]).toEqual([
+    'mine\n',
+    LINES.replace('five', 'FIVE').trimEnd(),
+  ])
+  expect(shop.remote.git('ls-tree', '--name-only', 'main')).not.toContain('notes.txt')
   expect([shop.git('stash', 'list'), shop.git('worktree', 'list').split('\n').length]).toEqual(['', 1])
   expect(existsSync(join(shop.path, '.git/index.lock'))).toBe(false)
 })

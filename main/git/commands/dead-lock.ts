@@ -1,7 +1,7 @@
 // A git that is killed leaves its lock behind, which keeps everybody out for good.
 
 import { readlink, rm, stat } from 'node:fs/promises'
-import { listProcesses } from '../../core/process'
+import { isAlive, listProcesses } from '../../core/process'
 
 /** Programs that hold a lock without being called "git" do it for moments only. */
 const YOUNGEST_MS = 3000
@@ -20,9 +20,9 @@ export async function removeDeadLock(lock: string): Promise<boolean> {
   if (Date.now() - made < YOUNGEST_MS || !processes.length) return false
   for (const { pid, startedAt, command } of processes) {
     if (!GIT.test(command) || startedAt > made + TOLERANCE_MS) continue
-    // Only some systems say where it is at work.
+    // Only some systems say where it is at work, and it may have ended just now.
     const place = await readlink(`/proc/${pid}/cwd`).catch(() => null)
-    if (place === null || `${place}/`.startsWith(`${repository}/`)) return false
+    if (place === null ? isAlive(pid) : `${place}/`.startsWith(`${repository}/`)) return false
   }
   await rm(lock, { force: true })
   return true
