@@ -7,7 +7,7 @@ import { registerDiagnosticsHandlers, stopDiagnostics } from './core/diagnostics
 import { clearAccountData, setupEcosystemState } from './core/ecosystem'
 import { shell } from './core/shell'
 import { createWindow, registerAppHandlers, type WindowSetup } from './core/window'
-import { initInterruptions, ready, registerWorkGuard, sessionChanged } from './core/work-guard'
+import { initInterruptions, leaveWork, ready, registerWorkGuard, sessionChanged } from './core/work-guard'
 import { embedServices } from './embedded-services'
 import { registerReposHandlers } from './git'
 import {
@@ -29,6 +29,7 @@ import {
   forgetActiveWorkspace,
   gateReads,
   inWorkspace,
+  onAnotherUser,
   onSessionChange,
   registerAuthHandlers,
   registerConnectivityHandlers,
@@ -57,6 +58,7 @@ function start(window: WindowSetup, build: string): void {
   gateReads(ready)
   onSessionChange(sessionChanged)
   onSessionChange(forgetActiveWorkspace)
+  onAnotherUser(leaveWork)
   registerWorkGuard()
 
   registerAuthHandlers()

@@ -103,6 +103,7 @@ test('a driver that has handed itself in answers for its stage, works under guar
     peek: () => null,
     halt: async id => void calls.push(['halt', id]),
     forget: id => void calls.push(['forget', id]),
+    leave: () => void calls.push(['leave']),
   }
   const { ask, shell, pushed } = await testScreens(
     registerPipelineHandlers,

@@ -19,6 +19,7 @@ import {
   cancelStageWork,
   forgetStages,
   haltStages,
+  leaveStages,
   reloadStage,
   stageWork,
 } from './stage-drivers'
@@ -93,6 +94,7 @@ export function registerPipelineHandlers(): void {
   guardWork(() => [...stageWork(), ...running()], cancelStageWork)
   shell().app.on('will-quit', cancelStageWork)
   service.onIterationChange(forgetStages)
+  service.onAnotherUser(leaveStages)
 }
 
 /** A password in the repository's address stays on this computer: everybody in the workspace reads the address. */

@@ -78,6 +78,8 @@ export interface Driven<View extends StageView = StageView> {
   running(): WorkItem[]
   /** At the end of the application: aborts all work, without waiting for its end. */
   cancelAll(): void
+  /** Somebody else uses this computer now: all work ends in the same way, and nothing that is known stays or shows. */
+  leave(): void
   /** Takes the one listener that hears every new view. */
   onState(listener: (view: View) => void): void
   /** For a stage that can begin by itself: takes up what was sent back, or does what its first button does. */
@@ -135,6 +137,10 @@ export const stageWork = (): WorkItem[] => inOrder().flatMap(driver => driver.ru
 
 export function cancelStageWork(): void {
   for (const driver of inOrder()) driver.cancelAll()
+}
+
+export function leaveStages(): void {
+  for (const driver of inOrder()) driver.leave()
 }
 
 /** After a new iteration has begun. */

@@ -1,13 +1,30 @@
 // Where everything that asks the services gets its token, and hears that somebody else is signed in. Signing in
 // itself stands above the clients that need this, and hands itself in.
 
+import { decodeJwt } from './account/claims'
 import { listeners } from './listeners'
 import type { GetIdToken, OnSessionChange } from './session-types'
 
 let source: GetIdToken = async () => null
 const changes = listeners('Session change')
+const newcomers = listeners('Another user')
+let last: { token: string; user: unknown } | null = null
 
-export const getIdToken: GetIdToken = () => source()
+export const getIdToken: GetIdToken = async () => {
+  const token = await source()
+  if (token && token !== last?.token) notice(token)
+  return token
+}
+
+/** Before anything is sent in the name of another user than the one before; not when the same one is back. */
+export const onAnotherUser = newcomers.add
+
+function notice(token: string): void {
+  const { user_id, sub } = decodeJwt(token)
+  const before = last
+  last = { token, user: user_id ?? sub }
+  if (before && before.user !== last.user) newcomers.tell()
+}
 
 export function setIdTokenSource(getToken: GetIdToken): void {
   source = getToken

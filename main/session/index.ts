@@ -22,7 +22,7 @@ export {
   gatewayKey,
   gatewayUrl,
 } from './gateway/key'
-export { getIdToken, onSessionChange } from './id-token'
+export { getIdToken, onAnotherUser, onSessionChange } from './id-token'
 export { registerDeepLinkHandlers } from './links'
 export { type Fact, type Outbox, outboxOf } from './outbox'
 export { reportNetworkError, reportReachable } from './reachability'

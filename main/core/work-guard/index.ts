@@ -1,3 +1,3 @@
 export { initInterruptions, type RunService, ready, sessionChanged } from './interruptions'
-export { askToQuit, noteWork, registerWorkGuard } from './quit'
+export { askToQuit, leaveWork, noteWork, registerWorkGuard } from './quit'
 export { describeWork, guardWork, type WorkItem, workInFlight } from './work'

@@ -247,6 +247,15 @@ export function trackRuns(work: WorkItem[]): void {
   save()
 }
 
+/** Somebody else uses this computer now. The runs of the one before are closed as soon as anybody is let. */
+export function leaveRuns(work: WorkItem[]): void {
+  trackRuns(work)
+  takeOverRuns({ ...ledger, quit: true, pending: [] })
+  ledger.runs = []
+  nextTry = 0
+  save()
+}
+
 /** What can't be closed in time stays in the ledger for the next start. */
 export async function closeRunsForQuit(work: WorkItem[]): Promise<void> {
   trackRuns(work)

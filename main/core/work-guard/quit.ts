@@ -6,7 +6,7 @@ import type { Cancel, Off, ShellWindow } from '../../shell/types'
 import { OS } from '../platform'
 import { liveChildren, signalChildren, stopProcesses } from '../process'
 import { shell } from '../shell'
-import { closeRunsForQuit, save, trackRuns } from './interruptions'
+import { closeRunsForQuit, leaveRuns, save, trackRuns } from './interruptions'
 import { describeWork, stopWork, type WorkItem, workInFlight } from './work'
 
 const TRACK_MS = 1000
@@ -110,6 +110,12 @@ async function stopForQuit(): Promise<void> {
   await untilOver()
   await stopProcesses(liveChildren().map(child => child.pid))
   save()
+}
+
+/** When somebody else signs in, the work of the one before ends as if they had quit. */
+export function leaveWork(): void {
+  leaveRuns(workInFlight())
+  stopWork()
 }
 
 /** Each piece of work has its own time to end in. The window stays, and shows what is still being done. */

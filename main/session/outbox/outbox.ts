@@ -13,7 +13,7 @@ import type { RunLogChunk } from '../records'
 import { call } from '../service/client'
 import { activeDrive, inDrive } from '../service/drive'
 import { appendRunLogs } from '../service/runs'
-import { activeUser, activeWorkspaceId, inWorkspace } from '../workspace/active'
+import { activeUser, activeWorkspaceId, inWorkspace, signedInUser } from '../workspace/active'
 
 /** One request that must arrive. */
 export interface Fact {
@@ -116,7 +116,7 @@ function open(file: string, user: string | null) {
 
   async function sendAll(): Promise<boolean> {
     while (entries.length) {
-      if (activeUser() !== user) return false
+      if (signedInUser() !== user) return false
       const batch = firstOf(entries)
       const answer = await deliver(batch)
       if (!answer.ok && PASSING.includes(answer.error.code)) return false

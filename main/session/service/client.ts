@@ -8,7 +8,7 @@ import { fail, ok, type Result } from '../../core/result'
 import { getIdToken } from '../id-token'
 import { reportNetworkError, reportReachable } from '../reachability'
 import { accessDenied, sessionEnded } from '../workspace/access-lost'
-import { activeWorkspaceId } from '../workspace/active'
+import { activeUser, activeWorkspaceId, signedInUser } from '../workspace/active'
 import { activeDrive, driveLost } from './drive'
 
 type Headers = Record<string, string>
@@ -84,10 +84,9 @@ export async function request(
   } catch (error) {
     return error instanceof Error && error.message ? fail('network_error', error.message) : unreachable()
   }
-  if (!token) {
-    sessionEnded()
+  if (!token) sessionEnded()
+  if (!token || activeUser() !== signedInUser())
     return fail('unauthorized', 'Your session expired. Sign in again.')
-  }
   const drive = method === 'GET' ? null : activeDrive()
   const headers: Headers = {
     authorization: `Bearer ${token}`,

@@ -1,9 +1,10 @@
 // The workspace that requests to the pipeline service are made in: the one that the user has selected, or the one in
-// which the asking piece of work was begun. So a switch never redirects work that is already under way.
+// which the asking piece of work was begun. So a switch never redirects work that is already under way. In the same way work
+// stays that of the user who has begun it, and nothing of it is sent in the name of another.
 
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-const scope = new AsyncLocalStorage<string | null>()
+const scope = new AsyncLocalStorage<Selection>()
 
 interface Selection {
   workspaceId: string | null
@@ -21,14 +22,18 @@ export const isWorkspaceId = (value: unknown): value is string =>
  * selected one, also when the caller itself is in another.
  */
 export const inWorkspace = <T>(workspaceId: string | null | undefined, run: () => T): T =>
-  scope.run(isWorkspaceId(workspaceId) ? workspaceId : null, run)
+  scope.run({ workspaceId: isWorkspaceId(workspaceId) ? workspaceId : null, userId: activeUser() }, run)
 
 /** Work that outlives its request notes this when it begins, and makes its later calls `inWorkspace` with it. */
-export const activeWorkspaceId = (): string | null => scope.getStore() ?? held.workspaceId
+export const activeWorkspaceId = (): string | null => scope.getStore()?.workspaceId ?? held.workspaceId
 
 export const selectedWorkspaceId = (): string | null => held.workspaceId
 
-export const activeUser = (): string | null => held.userId
+/** Whose work this is; outside of any, who is signed in. */
+export const activeUser = (): string | null => scope.getStore()?.userId ?? held.userId
+
+/** Null until the service has said who it is. */
+export const signedInUser = (): string | null => held.userId
 
 /** Another one after every change, so that who waits for an answer can tell whether it still counts. */
 export const selection = (): Readonly<Selection> => held

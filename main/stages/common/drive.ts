@@ -16,7 +16,7 @@ import {
   startRun,
 } from '../../session'
 import type { Run } from '../../session/records'
-import { newestRun, type StageRecord } from './record'
+import { isInUse, newestRun, type StageRecord } from './record'
 import { isOpen, put } from './runs'
 import { runsOf } from './store'
 import type { Job } from './work'
@@ -66,7 +66,11 @@ export async function claim(
   const run = put(r, claimed.data.run)
   r.driving = run.id
   noteWork()
-  const sign = setInterval(() => void keepDrive(run.id), SIGN_MS).unref()
+  const sign = setInterval(() => {
+    // Nothing follows on work that the end of the application has stopped, or another user.
+    if (isInUse(r)) void keepDrive(run.id)
+    else clearInterval(sign)
+  }, SIGN_MS).unref()
   job.atEnd(async () => {
     clearInterval(sign)
     r.driving = null

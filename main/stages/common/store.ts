@@ -115,6 +115,9 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
   const records = new Map<string, R>()
   const loads = new Map<string, Promise<Result<R>>>()
   const leaving = new WeakSet<R>()
+  /** Of users who have left this computer to another one. */
+  const gone = new Set<R>()
+  let leaves = 0
   const pending = new WeakMap<R, NodeJS.Timeout>()
   let listener: (view: StageViews[K]) => void = () => {}
 
@@ -141,11 +144,12 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
   async function loadNow(projectId: string): Promise<Result<R>> {
     const workspaceId = activeWorkspaceId()
     const posted = posts.get(projectId)
+    const left = leaves
     const loaded = await inWorkspace(workspaceId, () => load(projectId, workspaceId))
     const known = records.get(projectId)
     if (known && isInUse(known)) return ok(known)
-    // What was written meanwhile may be missing in what was read.
-    if (posts.get(projectId) !== posted) return loadNow(projectId)
+    // What was written meanwhile may be missing in what was read, and another user may not be let to read it.
+    if (posts.get(projectId) !== posted || leaves !== left) return loadNow(projectId)
     if (!loaded.ok) return loaded
     // Whoever holds the record, goes on with the same one.
     const r = known ? Object.assign(known, loaded.data, spec.keep?.(known)) : loaded.data
@@ -263,6 +267,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
   }
 
   function emit(r: R, withinMs = 0): void {
+    if (gone.has(r)) return
     if (withinMs && pending.has(r)) return
     clearTimeout(pending.get(r))
     pending.delete(r)
@@ -362,9 +367,21 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       },
       halt,
       forget,
-      running: (): WorkItem[] => [...records.values()].flatMap(workOf),
+      running: (): WorkItem[] => [
+        ...[...records.values()].flatMap(workOf),
+        // What still comes to its end there has no run any more.
+        ...[...gone].flatMap(workOf).map(work => ({ ...work, runId: undefined })),
+      ],
       cancelAll() {
         for (const r of records.values()) abort(r, QUITTING)
+      },
+      leave() {
+        leaves++
+        for (const r of [...records.values()]) {
+          gone.add(r)
+          abort(r, QUITTING)
+          drop(r)
+        }
       },
       onState(hears) {
         listener = hears

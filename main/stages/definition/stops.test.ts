@@ -1,12 +1,12 @@
 // However a run is stopped, from here or from another computer, by a person or by the application's death: nothing works on
 // it any more, and nobody is told that something does.
 
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ProjectChannels } from '../../core/bridge/pipeline'
 import { isAlive } from '../../core/process'
-import { cancelRun, deleteProject, getArtifacts, getRun, listStageRuns } from '../../session'
+import { cancelRun, deleteProject, getArtifacts, getIdToken, getRun, listStageRuns } from '../../session'
 import { must } from '../../session/testing'
 import { type Application, Died, startApplication } from '../harness'
 import { type TestStages, testStages } from '../testing'
@@ -79,3 +79,36 @@ test('an agent that had only just begun when the application died works beside n
   expect(isAlive(pid)).toBe(false)
   expect(await next.view('premise')).toMatchObject({ working: null, run: { status: 'failed' } })
 }, 120_000)
+
+test('the work goes on when its user signs in again, and ends when somebody else does', async () => {
+  const t = await testStages()
+  const ben = await t.colleague()
+  const ines = await getIdToken()
+  const go = join(t.folder, 'go')
+  t.planTurn(/vask:start/, [
+    { run: `touch '${go}-on'; while [ ! -e '${go}' ]; do sleep 0.1; done` },
+    { write: '.vask/specs/brainstorm.md', content: '# Tickets\n' },
+    { say: 'Read it.' },
+  ])
+  const app = await startApplication(t)
+  await app.ask('premise.start', t.id)
+  await vi.waitFor(() => expect(existsSync(`${go}-on`)).toBe(true), { timeout: 60_000 })
+  await app.ask('sign in', null)
+  await app.ask('sign in', ines)
+  writeFileSync(go, '')
+  expect(await app.idle('premise')).toMatchObject({ phase: 'brainstorm_review', error: null })
+
+  const file = join(t.folder, 'agent')
+  t.planTurn(/Shorter/, [{ run: `echo $PPID > '${file}'` }, { hang: true }])
+  await app.ask('premise.reply', t.id, 'Shorter, please.')
+  const pid = await vi.waitFor(() => Number(readFileSync(file, 'utf8')), { timeout: 60_000 })
+  await app.ask('sign in', ben.token)
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), { timeout: 30_000 })
+  const run = { status: 'failed', error: { code: 'interrupted' } }
+  expect(await app.view('premise')).toMatchObject({ working: null, run })
+  await app.ask('sign in', ines)
+  // What she had asked for is hers to go on with.
+  t.planTurn(/Shorter/, [{ say: 'It is shorter.' }])
+  await app.ask('premise.retry', t.id)
+  expect(await app.idle('premise')).toMatchObject({ phase: 'brainstorm_review', error: null })
+}, 180_000)

@@ -4,7 +4,7 @@
 import { loadConfig, setConfig } from '../../core/config'
 import { setShell } from '../../core/shell'
 import { fakeShell } from '../../core/testing/fake-shell'
-import { initInterruptions, ready, registerWorkGuard, sessionChanged } from '../../core/work-guard'
+import { initInterruptions, leaveWork, ready, registerWorkGuard, sessionChanged } from '../../core/work-guard'
 import { registerReposHandlers } from '../../git'
 import { driverOf, registerPipelineHandlers } from '../../pipeline'
 import {
@@ -12,11 +12,12 @@ import {
   forgetActiveWorkspace,
   gateReads,
   inWorkspace,
+  onAnotherUser,
   onSessionChange,
   registerWorkspaceHandlers,
   send,
 } from '../../session'
-import { setIdTokenSource } from '../../session/id-token'
+import { sessionChanged as changeSession, setIdTokenSource } from '../../session/id-token'
 import type { StageKind } from '../../session/records'
 import { registerStages } from '..'
 
@@ -58,6 +59,7 @@ void initInterruptions(userData, { send, inWorkspace, activeWorkspaceId })
 gateReads(ready)
 onSessionChange(sessionChanged)
 onSessionChange(forgetActiveWorkspace)
+onAnotherUser(leaveWork)
 registerWorkGuard()
 registerWorkspaceHandlers()
 registerPipelineHandlers()
@@ -76,11 +78,19 @@ async function quit() {
   return { ok: true, data: null }
 }
 
+/** Without a token: the session has expired. */
+async function signIn(next: string | null) {
+  setIdTokenSource(async () => next)
+  changeSession()
+  return next ? shell.ask('workspace:resolve') : null
+}
+
 type Operations = Record<string, (...args: unknown[]) => unknown>
 
-/** "quit", a channel, or an operation of a stage: "features.approve". */
+/** "quit", "sign in", a channel, or an operation of a stage: "features.approve". */
 function carryOut(what: string, args: unknown[]): unknown {
   if (what === 'quit') return quit()
+  if (what === 'sign in') return signIn(args[0] as string | null)
   const [kind, operation] = what.split('.') as [StageKind, string | undefined]
   if (!operation) return shell.ask(what, ...args)
   const driver = driverOf(kind) as Operations | undefined

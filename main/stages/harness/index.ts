@@ -88,7 +88,7 @@ export async function startApplication(
     return must((await Promise.race([answer, died])) as Result<T>)
   }
   return {
-    /** "quit", a channel, or an operation of a stage: "features.approve". */
+    /** "quit", "sign in" (with a token), a channel, or an operation of a stage: "features.approve". */
     ask,
     view: <K extends StageKind>(kind: K, refresh = false) =>
       ask<StageViews[K]>(`${kind}.state`, t.id, refresh),
