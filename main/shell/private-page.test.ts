@@ -11,7 +11,8 @@ import { createSystem } from './system'
 
 const folder = () => {
   const made = mkdtempSync(join(tmpdir(), 'home-'))
-  onTestFinished(() => rmSync(made, { recursive: true, force: true, maxRetries: 20 }))
+  // The processes of a browser that was ended go on writing for a moment.
+  onTestFinished(() => vi.waitFor(() => rmSync(made, { recursive: true, force: true }), 20_000))
   return made
 }
 
