@@ -129,6 +129,7 @@ export const view02 = (more: Partial<Stage02View> = {}): Stage02View => ({
   productName: 'PRODUCT.md',
   preview: null,
   unsaved: false,
+  uploaded: false,
   model: null,
   costUsd: 0,
   checkout: '~/Plovin/tidewatch',

@@ -109,6 +109,7 @@ test('an edit that is refused stops the approval that waits for it', async () =>
 test('a stage that another computer works on is left to it, or continued here', async () => {
   const drive = { number: 1, device: 'other', memberId: 'mbr_ben12345', quietMs: 12 * 60_000 }
   const driven = runOf(1, { status: 'running', drive })
+  const answering = view01({ run: driven, runs: [driven], phase: 'answering' })
   const away = view01({
     run: driven,
     runs: [driven],
@@ -138,10 +139,20 @@ test('a stage that another computer works on is left to it, or continued here', 
   expect(callsOf('pipeline:take-over').at(-1)).toEqual(['run_1'])
   expect(callsOf('pipeline:stage01-start')).toEqual([])
 
+  // Whoever had it was only there: the stage waits for a person, as it did before.
+  push('pipeline:stage01-event', away)
+  let asked = 0
+  const waiting = { ...answering, waits: 'Your answers' }
+  answer({ 'pipeline:stage01-state': () => ok(asked++ ? waiting : away) })
+  await button('Continue here').click()
+  await expect.element(page.getByText('Answer, then review')).toBeVisible()
+  await expect.element(button('Continue here')).not.toBeInTheDocument()
+  expect(callsOf('pipeline:stage01-retry')).toHaveLength(1)
+
   // It was over when the user wanted to go on: there is nothing to take.
   push('pipeline:stage01-event', away)
   answer({ 'pipeline:stage01-state': () => ok(view01()) })
   await button('Continue here').click()
   await expect.element(button('Start stage 01')).toBeVisible()
-  expect(callsOf('pipeline:take-over')).toHaveLength(2)
+  expect(callsOf('pipeline:take-over')).toHaveLength(3)
 })

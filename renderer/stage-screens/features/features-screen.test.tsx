@@ -140,6 +140,16 @@ describe('a list in review', () => {
     await expect.element(field('Feedback for the next run')).toHaveValue('')
   })
 
+  test('is read as it will be approved, also when somebody has uploaded a version of their own', async () => {
+    answer({
+      'pipeline:stage02-state': () => ok({ ...listed, uploaded: true }),
+      'pipeline:get-artifact-content': () => ok('# Theirs'),
+    })
+    await render(<App />)
+    await page.getByRole('tab', { name: 'PRODUCT.md preview' }).click()
+    await expect.element(page.getByRole('heading', { name: 'Theirs' })).toBeVisible()
+  })
+
   test('is approved, and the way on is open', async () => {
     const approved = { ...listed, phase: 'approved' as const, stage: stageOf(2, APPROVED) }
     answer({ 'pipeline:stage02-approve': () => ok(approved) })

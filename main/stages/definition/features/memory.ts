@@ -174,6 +174,7 @@ export function view(r: Stage02Memory): OwnView<'features'> {
   const run = newestRun(r)
   const features = rowsOf(r)
   const preview = productOf(r, features)
+  const unsaved = preview !== null && r.saved !== digestOf(preview)
   const gate = r.specStage?.gate
   return {
     projectName: r.project.name,
@@ -188,7 +189,8 @@ export function view(r: Stage02Memory): OwnView<'features'> {
     product: r.product,
     productName: docName(r),
     preview,
-    unsaved: preview !== null && r.saved !== digestOf(preview),
+    unsaved,
+    uploaded: !unsaved && r.product !== null && r.product.checksum !== r.saved,
     model: r.model,
     costUsd: r.costs[run?.number ?? 0] ?? 0,
     checkout: r.checkout?.display ?? null,
@@ -202,7 +204,7 @@ export function view(r: Stage02Memory): OwnView<'features'> {
 }
 
 export const waits = (r: Stage02Memory): string | null =>
-  !isBusy(r) && !r.error && phaseOf(r) === 'review' ? 'Your approval of the features' : null
+  !isBusy(r) && !failureOf(r).error && phaseOf(r) === 'review' ? 'Your approval of the features' : null
 
 export const approves = (r: Stage02Memory): { what: string; pieces: unknown } | null =>
   phaseOf(r) === 'review'

@@ -85,6 +85,8 @@ export interface Stage02View extends StageView {
   preview: string | null
   /** The preview differs from the document as it was last saved. */
   unsaved: boolean
+  /** Somebody has uploaded a version of their own, and that one is up for approval in place of the preview. */
+  uploaded: boolean
   /** Of the agent's last session, as people are shown it. */
   model: string | null
   /** In US dollars, of the newest run. */

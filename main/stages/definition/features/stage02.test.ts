@@ -155,6 +155,7 @@ test('the document that somebody has uploaded is approved and merged', async () 
   expect(await approve(t)).toMatchObject({
     error: { code: 'conflict', message: 'The feature list changed. Look at it, then approve.' },
   })
+  expect(stage02.peek(t.id)).toMatchObject({ uploaded: true, unsaved: false })
   must(await approve(t))
   expect(must(await getArtifactContent(product!.id))).toBe('# Theirs\n')
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe('# Theirs'), 20_000)

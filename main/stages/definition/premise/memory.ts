@@ -171,7 +171,7 @@ const WAITS: Partial<Record<Stage01Phase, string>> = {
 }
 
 export const waits = (r: Stage01Memory): string | null =>
-  isBusy(r) || r.error ? null : (WAITS[phaseOf(r)] ?? null)
+  isBusy(r) || r.error || runFailure(r) ? null : (WAITS[phaseOf(r)] ?? null)
 
 export function approves(r: Stage01Memory): { what: string; pieces: unknown } | null {
   if (phaseOf(r) !== 'spec_review') return null

@@ -118,10 +118,10 @@ const retry = (projectId: string): Answer =>
     if (busy) return busy
     if (r.step) return takeStep(driver, r, r.step)
     if (r.edited.length && r.error) return retryEdits(r)
-    if (!runFailure(r)) return fail('invalid_state', 'There is nothing to retry.')
-    // Another computer was working on it. Its run’s log tells what is left to do.
-    if (phaseOf(r) === 'not_started') return start(projectId)
     const run = newestRun(r)
+    // Another computer was working on it. Its run’s log tells what is left to do.
+    if (run && phaseOf(r) === 'not_started') return start(projectId)
+    if (!runFailure(r)) return fail('invalid_state', 'There is nothing to retry.')
     return takeStep(driver, r, { ...newStep(r, [], run?.inputs.params), run: run?.number ?? null })
   })
 

@@ -36,7 +36,10 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
       () => window.plovin!.pipeline.takeOver(id),
       'Couldn’t take the run over.',
     )
-    if (taken.ok) await goOn()
+    if (!taken.ok) return
+    // Nothing has to go on where a person is waited for.
+    const free = await s.reload()
+    if (free && !free.waits) await goOn()
   }
 
   const who = elsewhere.memberId === own ? 'You are' : `${name ?? 'Somebody'} is`

@@ -3,7 +3,9 @@ import { ArrowDownWideNarrow, Plus } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { DecidedFeature } from '../../../../main/stages/definition/features/records'
 import { type ChangeRequest, useComments } from '../../../library/comments'
-import { Button, cx, InlineAlert, Pill, Tabs } from '../../../ui/kit'
+import { resolved } from '../../../projects/pipeline/requests'
+import { useApi } from '../../../ui/data'
+import { Button, cx, InlineAlert, Loading, Pill, Tabs } from '../../../ui/kit'
 import { CommentableMarkdown, openTab, Pane } from '../../common'
 import type { LoadedStage02 } from '../use-stage02'
 import { FeatureTable } from './feature-table'
@@ -144,9 +146,17 @@ function DocumentState({ s: { state } }: { s: LoadedStage02 }) {
 }
 
 function Preview({ s: { state }, changeRequest }: { s: LoadedStage02; changeRequest: ChangeRequest | null }) {
-  const { product, productName, preview, unsaved } = state
+  const { product, productName, preview, unsaved, uploaded } = state
   const comments = useComments(product)
+  const theirs = useApi<string | null>(
+    'pipeline.getArtifactContent',
+    () => (product && uploaded ? window.plovin!.pipeline.getArtifactContent(product.id) : resolved(null)),
+    [uploaded && product?.id],
+    String(product?.currentVersion),
+  )
   if (!product) return null
+  if (uploaded && theirs.loading) return <Loading>Loading {productName}…</Loading>
+  if (uploaded && theirs.data === null) return <InlineAlert tone="danger">{theirs.error}</InlineAlert>
   const version = product.currentVersion
   return (
     <div className={styles.preview}>
@@ -157,7 +167,7 @@ function Preview({ s: { state }, changeRequest }: { s: LoadedStage02; changeRequ
       )}
       <CommentableMarkdown
         artifact={product}
-        source={preview ?? ''}
+        source={(uploaded ? theirs.data : preview) ?? ''}
         comments={comments}
         changeRequest={changeRequest}
       />
