@@ -76,11 +76,14 @@ async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
 
   showNotes([choice.reason, ...notes], options)
   const startedAt = Date.now()
-  const result = await runOn(choice, knowsSession(choice, turn.sessionId) ? turn : beginAnew(turn))
+  const said: string[] = []
+  const heard = { ...turn, onSay: noted(turn.onSay, said) }
+  const result = await runOn(choice, knowsSession(choice, turn.sessionId) ? heard : beginAnew(heard))
   if (record) recordTurn(record, { engine: choice.engine, result, startedAt })
   if (subscription && shouldContinueOnHarness(result, choice.engine, turn.signal, choice.plovin)) {
     rememberHarnessLimit(subscription, result.error)
-    const taken = await continueOnHarness(subscription, options)
+    const anew = [turn.anew ?? turn.prompt, ...said].join('\n\n')
+    const taken = await continueOnHarness(subscription, { ...options, anew })
     return {
       ...taken,
       costUsd: result.costUsd + taken.costUsd,
@@ -93,6 +96,19 @@ async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
 /** The user's own account that the turn would use up. */
 const subscriptionOf = ({ engine, plovin }: AgentChoice): LimitedProduct | null =>
   engine === 'opencode' || plovin ? null : engine
+
+/** What the user says while one agent works, the next one has to know. */
+const noted = (onSay: TurnOptions['onSay'], said: string[]): TurnOptions['onSay'] =>
+  onSay &&
+  (say =>
+    onSay(
+      say &&
+        (text => {
+          const isHeard = say(text)
+          if (isHeard) said.push(text)
+          return isHeard
+        }),
+    ))
 
 /** Claude Code and Gemini CLI name their sessions alike, and find out themselves. */
 const knowsSession = ({ engine }: AgentChoice, sessionId: string | null): boolean =>

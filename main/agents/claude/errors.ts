@@ -8,7 +8,7 @@ import { type Fields, numberOf } from '../program/json'
 
 const SIGNED_OUT =
   'Claude Code isn’t signed in (or its sign-in expired). Sign in again in Integrations › Claude Code.'
-const ASKS_FOR_LOGIN = /\/login\b|Failed to authenticate|Invalid API key/i
+const ASKS_FOR_LOGIN = /Not logged in|Please run \/login|Failed to authenticate|Invalid API key/i
 
 const RATE_LIMITED = 'Claude Code hit its rate limit (429).'
 const MINUTE_MS = 60_000
@@ -19,12 +19,10 @@ export type Account = 'own' | 'platform'
 /** A refused platform key is told as it is: it may only be an old one. */
 export function explainClaudeError(said: string, account: Account, tries: number): string {
   if (account === 'own' && ASKS_FOR_LOGIN.test(said)) return SIGNED_OUT
-  // When it ends stands there, too.
-  if (isExternalAgentLimit(said)) return said
-  const reason = reasonAlone(said)
-  return tries
-    ? `Claude Code got no answer from its model in ${tries + 1} tries: ${reason.replace(/^API Error: /, '')}`
-    : reason
+  // When a limit ends stands there, too.
+  if (!tries || isExternalAgentLimit(said)) return said
+  const reason = reasonAlone(said).replace(/^API Error: /, '')
+  return `Claude Code got no answer from its model in ${tries + 1} tries: ${reason}`
 }
 
 /** Of the event with which Claude Code tells that it will ask its model again. */

@@ -98,7 +98,7 @@ function claudeStream(
     onEvent?.(event as TurnEvent)
     if (event.type === 'system' && event.subtype === 'api_retry') {
       tries = numberOf(event.attempt)
-      hopeless = whyHopeless(event, account)
+      hopeless ??= whyHopeless(event, account)
       if (hopeless) stop.abort()
       else onWait?.(waitLine(event))
     }

@@ -8,7 +8,7 @@ import { handInToAgents } from '../neighbours'
 import { runAgentTurn } from '../run-turn'
 import { startAgents } from '../start'
 import { testAgents } from '../testing'
-import type { AgentChoice } from '../turn'
+import type { AgentChoice, AgentTurnOptions } from '../turn'
 import { continueOnHarness } from './fallback'
 import { isHarnessLimited, rememberHarnessLimit, untilMs } from './memory'
 import { isExternalAgentLimit } from './messages'
@@ -152,6 +152,15 @@ test('a conversation that is cut off by a limit goes on with all that was said, 
     ['opencode', undefined, say.anew],
     ['opencode', undefined, say.anew],
   ])
+})
+
+test('who takes over knows what the user said meanwhile', async () => {
+  const agents = await testAgents(['claude', 'opencode'])
+  agents.planTurn(/Build/, [{ wait: 300 }, { fail: LIMIT }], 'claude')
+  agents.planTurn(/blue/, [{ fail: LIMIT }], 'claude')
+  const onSay: AgentTurnOptions['onSay'] = say => void say?.('Make it blue')
+  expect(await runAgentTurn(agents.turn('Build', { agent: claude, onSay }))).toMatchObject({ ok: true })
+  expect(agents.turns().at(-1)).toMatchObject({ double: 'opencode', prompt: 'Build\n\nMake it blue' })
 })
 
 test('a limit hands over at once, and not after minutes of asking', async () => {

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { call } from '../../session'
 import { must, testServices } from '../../session/testing'
 import { type Connector, type ConnectorStatus, registerConnector } from '../connector'
+import { handIn, laterAreas } from '../later-areas'
 import type { IntegrationRecord } from '../records'
 import { testTools } from '../testing'
 import type { TerminalEvent } from '../tool-adapter'
@@ -65,6 +66,10 @@ function testConnector(toolId: string, more: Partial<Connector> = {}) {
 test('installs a tool, signs in and connects it; who lacks it here stops nobody else', async () => {
   const screens = await testScreens()
   const { ask, events, record, set, shell } = screens
+  const { worksAgain } = laterAreas()
+  const working: string[] = []
+  handIn({ worksAgain: tool => void working.push(tool) })
+  onTestFinished(() => handIn({ worksAgain }))
   expect(await ask('test-connection', 'chatgpt')).toMatchObject({
     data: { ok: false, integration: null, mirrorError: null },
   })
@@ -79,7 +84,9 @@ test('installs a tool, signs in and connects it; who lacks it here stops nobody 
     data: { state: 'ready', auth: { state: 'signed_out' } },
   })
   expect(await ask('sign-in', 'chatgpt', '--evil')).toMatchObject({ error: { code: 'validation_failed' } })
+  expect(working).toEqual([])
   expect(await ask('sign-in', 'chatgpt', 'device')).toMatchObject({ data: { auth: { label: 'ChatGPT' } } })
+  expect(working).toEqual(['chatgpt'])
   expect(shell.done).toEqual(['openAddress https://auth.openai.com/codex/device'])
   expect(events()).toContainEqual({
     toolId: 'chatgpt',
@@ -100,6 +107,7 @@ test('installs a tool, signs in and connects it; who lacks it here stops nobody 
     },
   })
   expect(await ask('run-probe', 'chatgpt')).toMatchObject({ data: { ok: true, reply: 'PLOVIN_OK' } })
+  expect(working).toEqual(['chatgpt', 'chatgpt'])
   expect((await record('chatgpt')).lastUsedAt).not.toBeNull()
   expect(await ask('list-checks', 'chatgpt')).toMatchObject({
     data: [{ ok: true, message: expect.stringMatching(/^Run test prompt: Answered in /) }, { ok: true }],
