@@ -43,3 +43,10 @@ test('a body that is too large is refused', async () => {
   const body = { email: 'x'.repeat(2 * 1024 * 1024) }
   expect((await send('POST', `${server.at.accounts}/auth/forgot-password`, body)).status).toBe(413)
 })
+
+test('a NUL character is refused before a database fails on it', async () => {
+  const { services, signIn } = await testServices()
+  const answer = await fetch(`${services.addresses.PLOVIN_PIPELINE_API_URL}/projects/%00`)
+  expect(answer.status).toBe(400)
+  expect(await signIn('ines\0@example.com')).toMatchObject({ error: { message: 'INVALID_EMAIL' } })
+})

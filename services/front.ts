@@ -27,6 +27,8 @@ export function front(house: House, identityPath: string): Hono {
     ) {
       return c.text('Pages of other origins can’t ask here.', 403)
     }
+    // PostgreSQL fails on this character, and no name or id has it.
+    if (c.req.url.includes('%00')) return c.text('This address can’t be read.', 400)
     // A name that somebody else points at this computer must not lead here.
     if (house.embedded && !isOwnHost(house, c.req.header('host'))) return c.text('Unknown host.', 421)
     await next()

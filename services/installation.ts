@@ -21,7 +21,7 @@ export async function openInstallation(
   known: { keys: Keys; address: string; identityPath: string },
 ) {
   const { folder, team } = options
-  const db = await openDatabase(options.database ?? privateFile(join(folder, 'data.db')))
+  const db = await databaseOf(options)
   const gateway = gatewaySecret(folder, options.keyStore)
   if (team) {
     await mustBelongTogether(db, folder, known.keys, gateway).catch(async error => {
@@ -58,6 +58,17 @@ export async function openInstallation(
       await Promise.all(background)
       await db.destroy()
     },
+  }
+}
+
+async function databaseOf({ folder, database }: ServicesOptions) {
+  if (!database) return openDatabase(privateFile(join(folder, 'data.db')))
+  try {
+    return await openDatabase(database)
+  } catch (error) {
+    // A name that stands for several addresses fails with one error for each, and without a word of its own.
+    const { message, code } = error as NodeJS.ErrnoException
+    throw new Error(`PLOVIN_SERVICES_DATABASE: ${message || code}`, { cause: error })
   }
 }
 

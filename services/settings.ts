@@ -9,10 +9,17 @@ const TeamSettings = z.object({
   PLOVIN_SERVICES_FOLDER: text.default('plovin-services'),
   PLOVIN_SERVICES_DATABASE: text
     .regex(/^postgres(ql)?:\/\//, 'Use the address of a PostgreSQL database.')
+    .refine(
+      URL.canParse,
+      'This address can’t be read. Write signs such as # or / in a password as %23 or %2F.',
+    )
     .optional(),
-  PLOVIN_SERVICES_LISTEN: text.regex(/^[^:]+:\d+$/, 'Use the form host:port.').default('127.0.0.1:8790'),
+  PLOVIN_SERVICES_LISTEN: text
+    .regex(/^[^:]+:\d+$/, 'Use the form host:port.')
+    .refine(place => Number(place.split(':')[1]) < 65_536, 'Ports end at 65535.')
+    .default('127.0.0.1:8790'),
   PLOVIN_SERVICES_ADDRESS: z
-    .url({ protocol: /^https?$/, error: 'Use an address with http:// or https://.' })
+    .url({ protocol: /^https?$/, error: 'Use an address with http:// or https://.', abort: true })
     .refine(address => new URL(address).pathname === '/', 'The services need an address without a path.')
     .transform(address => new URL(address).origin)
     .optional(),

@@ -7,7 +7,7 @@ export const Email = z
   .string()
   .trim()
   .max(254)
-  .regex(/^[^\s@,;<>"]+@[^\s@,;<>"]+\.[^\s@,;<>"]+$/, 'This isn’t an e-mail address.')
+  .regex(/^[^\s\p{Cc}@,;<>"]+@[^\s\p{Cc}@,;<>"]+\.[^\s\p{Cc}@,;<>"]+$/u, 'This isn’t an e-mail address.')
   .transform(address => address.toLowerCase())
 
 export async function givenEmail(c: Context): Promise<string> {
