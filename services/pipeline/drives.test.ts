@@ -49,6 +49,9 @@ test('one computer works on a run, until another takes it over', async () => {
   expect((await project()).lastActivity).toBe(active)
   expect((await ben('DELETE', `/runs/${run.id}/drive`, undefined, as(3))).data.drive).toBeNull()
   expect((await driven()).drive).toBeNull()
+  const ended = (await project()).lastActivity
+  expect(codeOf(await ben('DELETE', `/runs/${run.id}/drive`, undefined, as(3)))).toBe(200)
+  expect((await project()).lastActivity).toBe(ended)
   expect((await claim('one')).data.drive.number).toBe(4)
 })
 

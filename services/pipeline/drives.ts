@@ -69,7 +69,9 @@ export function driveRoutes(app: App, house: House): void {
   })
 
   app.delete('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
-    await drivenRun(c)
+    const run = await drivenRun(c)
+    // Closed, it had no drive any more: nobody needs to look at the project again.
+    if (run.drive_device === null) return answer(c, runRecord(run))
     return changeDrive(c, async () => ({ drive_device: null, drive_member: null }))
   })
 
