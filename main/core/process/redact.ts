@@ -39,8 +39,8 @@ export function redact(text: string): string {
 }
 
 /**
- * Marks a name in an event that code reads on: a branch, an address, a container. A secret may be called the same, and
- * the name must still lead to what it names. Never for a value that somebody has typed or a program has printed.
+ * Marks a name that code reads on: a branch, an address, a container. A secret may be called the same, and
+ * the name must still lead to what it names. Never for a text that somebody has typed or a program has printed.
  */
 export const exact = (name: string): string => new String(name) as string
 

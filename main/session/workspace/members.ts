@@ -1,5 +1,6 @@
 // The workspace's name, its members and their roles.
 
+import { exact } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import type { WorkspaceMember, WorkspaceRecord, WorkspaceRole } from '../account-records'
 import { call, idempotent, path } from '../service/client'
@@ -41,7 +42,9 @@ export async function invite(addresses: string, role: unknown): Promise<Result<W
 
   const invited: WorkspaceMember[] = []
   for (const email of emails) {
-    const answer = await call<WorkspaceMember>('POST', '/workspace/members', { email, role }, idempotent())
+    // The vault may keep the same address, as the login of a mail server.
+    const body = { email: exact(email), role }
+    const answer = await call<WorkspaceMember>('POST', '/workspace/members', body, idempotent())
     if (!answer.ok) {
       const { code, message, data } = answer.error
       const reason =

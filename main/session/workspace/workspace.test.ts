@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { newId } from '../../../services/house'
+import { remember as rememberSecret } from '../../core/process'
 import { guardWork, type WorkItem } from '../../core/work-guard'
 import { onSessionChange } from '../id-token'
 import { listProjects } from '../service/projects'
@@ -69,6 +70,7 @@ test('a second member joins by an invite, loses access, and is told so once', as
 
   await services.signIn('ines@example.com')
   await home()
+  rememberSecret('SMTP_USER', 'ada@example.com')
   expect(await invite(' Ben@example.com, ada@example.com;ben@example.com', 'reviewer')).toMatchObject({
     data: [{ email: 'ben@example.com', role: 'reviewer' }, { email: 'ada@example.com' }],
   })
