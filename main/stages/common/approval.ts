@@ -2,10 +2,11 @@
 
 import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, type Result } from '../../core/result'
-import { state as branchState, mergeStage } from '../../git'
+import { state as branchState, mergeStage, readStageFile } from '../../git'
 import { isStageDone } from '../../pipeline'
 import { approveStage } from '../../session'
 import type { Approval, StageKind } from '../../session/records'
+import { isCopy } from './documents'
 import { dropStep } from './kept-step'
 import { newestRun, type StageRecord, targetOf, type Work } from './record'
 import type { StageStore } from './store'
@@ -67,8 +68,18 @@ export async function merge<K extends StageKind, R extends StageRecord>(
   { leaveOut }: { leaveOut?: string[] } = {},
 ): Promise<void> {
   if (!r.checkout) return
-  const files = await store.approvedFiles(r).catch(() => [])
+  const files = await otherFiles(store, r).catch(() => [])
   await mergeStage(targetOf(r), { run: newestRun(r), leaveOut, files })
+}
+
+/** What was approved and isn't in the repository yet. */
+async function otherFiles<K extends StageKind, R extends StageRecord>(store: StageStore<K, R>, r: R) {
+  const files = await store.approvedFiles(r)
+  const texts = await Promise.all(files.map(({ path }) => readStageFile(targetOf(r), path)))
+  return files.filter(({ content }, at) => {
+    const text = texts[at]
+    return !(typeof content === 'string' && typeof text === 'string' && isCopy(content, text))
+  })
 }
 
 /**

@@ -61,10 +61,29 @@ export async function upload(
 }
 
 /** An artifact's newest version, as a file of the repository. */
-export async function fileOf(path: string, { id }: Pick<Artifact, 'id'>): Promise<StageFile> {
+export async function fileOf(
+  path: string,
+  { id }: Pick<Artifact, 'id'>,
+): Promise<StageFile & { content: string }> {
   const content = await getArtifactContent(id)
   if (!content.ok) throw new Error(content.error.message)
   return { path, content: content.data }
+}
+
+/**
+ * Whether an artifact's content is this text of the repository: it has marks in place of secrets, which may be closed here.
+ * The repository keeps its own text then.
+ */
+export function isCopy(content: string, text: string): boolean {
+  const [first = '', ...others] = content.split(/\[redacted [^\]\n]+\]/)
+  const last = others.pop()
+  if (last === undefined) return content === text
+  let at = text.startsWith(first) ? first.length : -1
+  for (const piece of others) {
+    const found = at < 0 ? -1 : text.indexOf(piece, at)
+    at = found < 0 ? -1 : found + piece.length
+  }
+  return at >= 0 && text.length - last.length >= at && text.endsWith(last)
 }
 
 /** In place of its old copy. */

@@ -2,7 +2,7 @@
 
 import { commitFiles, readStageFile } from '../../../git'
 import type { Run } from '../../../session/records'
-import { digestOf, fileOf, upload, withArtifact } from '../../common/documents'
+import { digestOf, fileOf, isCopy, upload, withArtifact } from '../../common/documents'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import type { StageStore } from '../../common/store'
@@ -70,7 +70,8 @@ export async function bringIn(r: Stage01Memory, forApproval = false): Promise<vo
     const path = pathOf(file)
     const text = await readStageFile(target, path)
     const digest = text === null ? null : digestOf(text)
-    const isSame = digest === artifact.checksum
+    const isSame =
+      digest === artifact.checksum || (text !== null && isCopy((await fileOf(path, artifact)).content, text))
     const isOld = isSame || digest === null || r.uploads[file].includes(digest)
     if (isSame ? forApproval : isOld || forApproval || r.edited.includes(file)) {
       if (!isOld)

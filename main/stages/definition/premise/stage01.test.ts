@@ -14,6 +14,8 @@ import {
   listStageRuns,
 } from '../../../session'
 import { must } from '../../../session/testing'
+import { create } from '../../../session/vault/vault'
+import { startApplication } from '../../harness'
 import { type TestStages, testStages } from '../../testing'
 import { stage02 } from '../features/operations'
 import { stage01 } from './operations'
@@ -112,6 +114,23 @@ test('a premise becomes an approved SPEC on the base branch', async () => {
   const withoutIds = (entries: Stage01View['conversation']) => entries.map(({ id: _, ...entry }) => entry)
   expect(withoutIds(again.conversation)).toEqual(withoutIds(conversation))
   expect(again).toEqual({ ...view, conversation: again.conversation })
+})
+
+test('a word that the vault keeps too stays in the repository’s SPEC, also when others approve it', async () => {
+  const t = await testStages()
+  const text = '# The guestbook\n\n## Users\n\nReaders of the guestbook.\n'
+  must(
+    await create({ name: 'DB_NAME', scope: 'workspace', projectId: null, stages: [1], value: 'guestbook' }),
+  )
+  await untilSpec(t, text)
+  const spec = must(await getArtifacts(t.id)).find(({ fileName }) => fileName === 'SPEC.md')
+  expect(must(await getArtifactContent(spec?.id ?? ''))).toContain('# The [redacted DB_NAME]')
+  // Another process: it hasn't opened the vault.
+  const app = await startApplication(t)
+  const { approves } = await app.view('premise')
+  await app.ask('premise.approve', t.id, approves?.mark)
+  await vi.waitFor(() => expect(t.remote.subjects('main').join()).toContain('Merge stage 01'), 20_000)
+  expect(t.remote.at('main', '.vask/specs/SPEC.md')).toBe(text.trimEnd())
 })
 
 test('a document that leads to a private file is none', async () => {
