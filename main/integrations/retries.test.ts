@@ -4,8 +4,8 @@ import { isTransient, reasonAlone, retryDelayMs, waitText } from './retries'
 test.each([
   ['API Error: 529 overloaded', true],
   ['read ECONNRESET', true],
-  ['exception TypeError: fetch failed sending request', true],
-  ['terminated', true],
+  ['Gemini CLI lost the connection to its model: fetch failed', true],
+  ['Gemini CLI lost the connection to its model: terminated', true],
   ['stream disconnected before completion: error sending request', true],
   ['Stopped.', false],
   ['Claude Code exited with code 1: 503 Service Unavailable', false],

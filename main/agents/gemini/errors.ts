@@ -7,6 +7,9 @@ const SIGNED_OUT_CODE = 41
 const SIGNED_OUT =
   /Please set an Auth method|Manual authorization is required|FatalAuthenticationError|Failed to authenticate|invalid_grant|Authentication cancelled|Authentication timed out/i
 
+/** All that it says of a connection that drops. */
+const LOST = /\bfetch failed\b|^terminated$/
+
 const LAYERS = 4
 const LONGEST_REASON = 160
 const LONGEST_ERROR = 300
@@ -23,6 +26,8 @@ export function explainGeminiError(message: string, code: number | null): string
     return `Gemini CLI isn’t signed in (or its sign-in expired). Sign in again in Integrations › Gemini. (${reason})`
   }
   if (!line) return GEMINI_FAILED
+  const lost = LOST.exec(line)
+  if (lost) return `Gemini CLI lost the connection to its model: ${lost[0]}`
   return line.length > LONGEST_ERROR ? `${line.slice(0, LONGEST_ERROR - 3)}…` : line
 }
 

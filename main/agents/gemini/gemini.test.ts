@@ -167,6 +167,12 @@ test('begins anew when its conversation is gone, and says when it can’t work a
 test.each([
   ['[API Error: {"error":{"message":"{\\"error\\":{\\"message\\":\\"Too much\\"}}"}}]', 1, 'Too much'],
   ['x'.repeat(400), 1, `${'x'.repeat(297)}…`],
+  [
+    'exception TypeError: fetch failed sending request',
+    1,
+    'Gemini CLI lost the connection to its model: fetch failed',
+  ],
+  ['terminated', 1, 'Gemini CLI lost the connection to its model: terminated'],
   [' \n ', 1, 'Gemini CLI reported an error.'],
   ['invalid_grant', 1, expect.stringMatching(/^Gemini CLI isn’t signed in .* \(invalid_grant\)$/)],
   ['Whatever', 41, expect.stringMatching(/^Gemini CLI isn’t signed in/)],
