@@ -58,7 +58,8 @@ export function gatewaySecret(folder: string, keyStore?: () => KeyStore): Gatewa
     if (opened) return opened
     // A store that is open, and still doesn't open this, has another key than the one that closed it.
     if (store && !(await store.available())) {
-      const message = 'The system’s key store didn’t open your key. Unlock it and try again.'
+      const message =
+        'The system’s key store didn’t open your key. Unlock it and try again. Where there is none, install one first, such as GNOME Keyring.'
       throw new Refusal('key_unavailable', message)
     }
     const message =

@@ -218,7 +218,7 @@ test('a locked key store can be unlocked; after a reset of it the user begins an
   }
 
   const locked = await restartWith(null)
-  expect(locked.keyError).toContain('Unlock it and try again.')
+  expect(locked.keyError).toMatch(/Unlock it and try again\. Where there is none, install one/)
   expect(locked).not.toHaveProperty('keyLost')
   expect(await beginAnew()).toMatchObject({ error: { message: locked.keyError?.split('key: ')[1] } })
 
