@@ -78,7 +78,7 @@ export interface StageRequests {
   'pipeline:stage01-start': (projectId: string) => Result<Stage01View>
   'pipeline:stage01-reply': (projectId: string, text: string) => Result<Stage01View>
   'pipeline:stage01-answer': (projectId: string, answers: AnswerItem[]) => Result<Stage01View>
-  'pipeline:stage01-approve-brainstorm': (projectId: string) => Result<Stage01View>
+  'pipeline:stage01-approve-brainstorm': (projectId: string, mark?: string) => Result<Stage01View>
   'pipeline:stage01-request-changes': (projectId: string, feedback: string) => Result<Stage01View>
   'pipeline:stage01-retry': (projectId: string) => Result<Stage01View>
   'pipeline:stage01-approve': (projectId: string, mark: string) => Result<Stage01View>

@@ -1,7 +1,7 @@
 // The end of a stage: the user's approval of what they saw, and the way of its work onto the base branch.
 
 import type { StageViews } from '../../core/bridge/stage-views'
-import { fail, type Result } from '../../core/result'
+import { fail, ok, type Result } from '../../core/result'
 import { state as branchState, mergeStage, readStageFile } from '../../git'
 import { isStageDone } from '../../pipeline'
 import { approveStage } from '../../session'
@@ -22,6 +22,18 @@ export interface ApprovalOptions {
   shown?: Work
 }
 
+/** Whatever is newer than what the mark stands for is shown, and has to be looked at before it is approved. */
+export function mustBeShown<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
+  r: R,
+  mark: unknown,
+): Result<null> {
+  const now = store.approves(r)
+  if (now?.mark === mark) return ok(null)
+  store.emit(r)
+  return fail('conflict', `${now?.what ?? r.stage.name} changed. Look at it, then approve.`)
+}
+
 /** Only what the mark stands for: whatever is newer has to be seen first. */
 export const approve = <K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
@@ -29,13 +41,8 @@ export const approve = <K extends StageKind, R extends StageRecord>(
   mark: unknown,
   { body, merge: merging = {}, merged, shown }: ApprovalOptions,
 ): Promise<Result<StageViews[K]>> => {
-  const now = store.approves(r)
-  if (now?.mark !== mark) {
-    store.emit(r)
-    return Promise.resolve(
-      fail('conflict', `${now?.what ?? r.stage.name} changed. Look at it, then approve.`),
-    )
-  }
+  const current = mustBeShown(store, r, mark)
+  if (!current.ok) return Promise.resolve(current)
   return exclusive(
     store,
     r,

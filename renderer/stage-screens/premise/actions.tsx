@@ -15,7 +15,8 @@ export interface ActionsProps {
 }
 
 export function Actions({ s, onChange, next }: ActionsProps) {
-  const { approve, approving } = useApprove(s, next, s.approve)
+  const brainstorm = useApprove(s, null, s.approveBrainstorm)
+  const spec = useApprove(s, next, s.approve)
   const { stage, phase } = s.state
 
   switch (phase) {
@@ -25,7 +26,7 @@ export function Actions({ s, onChange, next }: ActionsProps) {
           <Button icon={MessageSquare} disabled={s.busy} onClick={onChange}>
             Ask for changes
           </Button>
-          <Button variant="primary" icon={Check} disabled={s.busy} onClick={s.approveBrainstorm}>
+          <Button variant="primary" icon={Check} disabled={s.busy} onClick={brainstorm.approve}>
             Approve brainstorm
           </Button>
         </StageActionsGuard>
@@ -40,10 +41,10 @@ export function Actions({ s, onChange, next }: ActionsProps) {
           <Button
             variant="primary"
             icon={Check}
-            loading={approving}
+            loading={spec.approving}
             disabled={s.held || failed}
             title={failed ? 'The last step failed: try again or request changes first.' : undefined}
-            onClick={approve}
+            onClick={spec.approve}
           >
             Approve SPEC.md
           </Button>

@@ -13,10 +13,10 @@ export interface Stage01Handle extends StageHandle<Stage01View> {
   start: () => Promise<boolean>
   reply: (text: string) => Promise<boolean>
   answer: (answers: AnswerItem[]) => Promise<boolean>
-  approveBrainstorm: () => Promise<boolean>
+  /** Both approve what the mark stands for. */
+  approveBrainstorm: (mark: string) => Promise<boolean>
   requestChanges: (feedback: string) => Promise<boolean>
   retry: () => Promise<boolean>
-  /** What the mark stands for. */
   approve: (mark: string) => Promise<boolean>
   cancel: () => void
   openEditor: (file: DocumentName) => Promise<Result<EditorDocument>>
@@ -32,7 +32,7 @@ export function useStage01(projectId: string): Stage01Handle {
     start: () => act(() => bridge().start(projectId)),
     reply: text => act(() => bridge().reply(projectId, text)),
     answer: answers => act(() => bridge().answer(projectId, answers)),
-    approveBrainstorm: () => act(() => bridge().approveBrainstorm(projectId)),
+    approveBrainstorm: mark => act(() => bridge().approveBrainstorm(projectId, mark)),
     requestChanges: feedback => act(() => bridge().requestChanges(projectId, feedback)),
     retry: () => act(() => bridge().retry(projectId)),
     approve: mark => act(() => bridge().approve(projectId, mark)),

@@ -173,10 +173,16 @@ const WAITS: Partial<Record<Stage01Phase, string>> = {
 export const waits = (r: Stage01Memory): string | null =>
   isBusy(r) || r.error || runFailure(r) ? null : (WAITS[phaseOf(r)] ?? null)
 
+const APPROVES: Partial<Record<Stage01Phase, DocumentName>> = {
+  brainstorm_review: 'brainstorm.md',
+  spec_review: 'SPEC.md',
+}
+
 export function approves(r: Stage01Memory): { what: string; pieces: unknown } | null {
-  if (phaseOf(r) !== 'spec_review') return null
+  const what = APPROVES[phaseOf(r)]
+  if (!what) return null
   const versions = r.artifacts.map(({ id, currentVersion }) => [id, currentVersion])
-  return { what: 'SPEC.md', pieces: versions.sort() }
+  return { what, pieces: [what, versions.sort()] }
 }
 
 export const place = (r: Stage01Memory, artifacts: Artifact[]): void => {

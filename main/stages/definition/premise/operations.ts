@@ -7,7 +7,7 @@ import { fail, ok, type Result } from '../../../core/result'
 import { assertToolsReady, ensureOpenCodeCommands } from '../../../integrations'
 import { isStageDone, type StageDriver } from '../../../pipeline'
 import type { Approval, RunLogChunk, Stage } from '../../../session/records'
-import { approve } from '../../common/approval'
+import { approve, mustBeShown } from '../../common/approval'
 import { line } from '../../common/log'
 import { newestRun, workNow } from '../../common/record'
 import { isOpen } from '../../common/runs'
@@ -100,11 +100,17 @@ export function cleanAnswers(answers: unknown): AnswerItem[] | null {
   return items.every(item => item !== null) ? items : null
 }
 
-const approveBrainstorm = (projectId: string): Answer =>
-  ask(projectId, ['brainstorm_review'], () => [
+/** Who sends a mark has seen a text, and means that one. */
+const approveBrainstorm = async (projectId: string, mark?: unknown): Answer => {
+  const current = await store.use(projectId, r =>
+    mark === undefined ? ok(null) : mustBeShown(store, r, mark),
+  )
+  if (!current.ok) return current
+  return ask(projectId, ['brainstorm_review'], () => [
     line.user(BRAINSTORM_APPROVED),
     line.event({ type: 'brainstorm_approved' }),
   ])
+}
 
 async function requestChanges(projectId: string, change: unknown): Answer {
   const feedback = textOf(change)
@@ -154,6 +160,11 @@ async function approvalOf(r: Stage01Memory): Promise<Result<Approval | null>> {
   return ok({ artifactVersions: versionsOf(r) })
 }
 
+const approveShown = (projectId: string, mark: string): Answer =>
+  stage01.peek(projectId)?.phase === 'brainstorm_review'
+    ? approveBrainstorm(projectId, mark)
+    : approveSpec(projectId, mark)
+
 export const stage01 = {
   ...store.driver,
   start,
@@ -163,7 +174,7 @@ export const stage01 = {
   requestChanges,
   retry,
   approve: approveSpec,
-  approveShown: approveSpec,
+  approveShown,
   cancel: store.cancel,
   edit,
   openEditor,

@@ -325,13 +325,46 @@ test('a tool that answers again doesn’t hold the next step back', async () => 
   })
 })
 
-test('a gate that opens by itself merges the SPEC, and the next stage hears of it', async () => {
+const automatic = (...kinds: string[]) => {
   const stage = (kind: string) => ({ id: kind, kind, name: kind, artifactName: '', tools: [], gate: 'auto' })
-  const pipeline = {
-    apiVersion: 'plovin/v1',
-    spec: { kind: 'linear', stages: [stage('premise'), stage('features')] },
-  }
-  const t = await testStages({ pipelineFile: { content: JSON.stringify(pipeline) } })
+  const pipeline = { apiVersion: 'plovin/v1', spec: { kind: 'linear', stages: kinds.map(stage) } }
+  return { pipelineFile: { content: JSON.stringify(pipeline) } }
+}
+
+test('no gate opens by itself for a change that was stopped half-way', async () => {
+  const t = await testStages(automatic('premise'))
+  expect(await untilSpec(t, '# One\n')).toMatchObject({ phase: 'approved' })
+  const { etag } = must(await stage01.openEditor(t.id, 'SPEC.md'))
+  await done(t, stage01.edit(t.id, 'SPEC.md', '# Two\n', etag))
+  t.planTurn(/Change request/, [writes('SPEC.md', '# Half\n'), { hang: true }])
+  must(await stage01.requestChanges(t.id, 'Tighten it'))
+  await vi.waitFor(() => expect(t.checkout.read('.vask/specs/SPEC.md')).toContain('Half'), 30_000)
+  stage01.cancel(t.id)
+  expect(await done(t, stage01.state(t.id))).toMatchObject({
+    phase: 'spec_review',
+    stage: { status: 'needs_review' },
+  })
+  must(await approve(t))
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toBe('# Two'), 20_000)
+})
+
+test('a brainstorm that somebody has changed is looked at before the SPEC is written from it', async () => {
+  const t = await testStages()
+  t.planTurn(/vask:start/, [writes('brainstorm.md', '# Tickets\n'), { say: 'Read it.' }])
+  const { brainstorm, approves } = await done(t, stage01.start(t.id))
+  must(
+    await createArtifactVersion(brainstorm!.id, { producedByRunId: null, content: '# Theirs\n', note: null }),
+  )
+  expect(await stage01.approveBrainstorm(t.id, approves?.mark)).toMatchObject({
+    error: { code: 'conflict', message: 'brainstorm.md changed. Look at it, then approve.' },
+  })
+  t.planTurn(/vask:spec/, [{ run: 'cp .vask/specs/brainstorm.md .vask/specs/SPEC.md' }])
+  const { spec } = await done(t, stage01.approveShown(t.id, stage01.peek(t.id)!.approves!.mark))
+  expect(must(await getArtifactContent(spec!.id))).toBe('# Theirs\n')
+})
+
+test('a gate that opens by itself merges the SPEC, and the next stage hears of it', async () => {
+  const t = await testStages(automatic('premise', 'features'))
   const begin = vi.fn(stage02.begin)
   registerStage('features', { ...stage02, begin })
   expect(await untilSpec(t)).toMatchObject({ phase: 'approved', run: { status: 'done' } })
