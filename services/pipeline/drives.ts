@@ -45,7 +45,7 @@ export const isDrivenElsewhere = (run: RunState, device: string | null | undefin
   run.drive_device !== null && run.drive_device !== device
 
 export const drivenElsewhere = (run: RunState) =>
-  new Refusal('conflict', `Run #${run.number} is worked on on another computer.`, { drive: driveOf(run) })
+  new Refusal('conflict', `Another computer is working on run #${run.number}.`, { drive: driveOf(run) })
 
 export function driveRoutes(app: App, house: House): void {
   app.post('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
