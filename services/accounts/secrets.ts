@@ -4,7 +4,7 @@ import { z } from 'zod'
 import type { SecretRecord } from '../../main/session/account-records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
-import { readBody } from '../http/body'
+import { readBody, Time } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { type Db, isDuplicate } from '../storage/database'
@@ -31,7 +31,9 @@ const NewSecret = z.object({
   envelope: Envelope,
 })
 const NewValue = z.object({ envelope: Envelope, stages: Stages.optional() })
-const Rewrapped = z.object({ items: z.array(z.object({ id: z.string(), envelope: Envelope })) })
+const Rewrapped = z.object({
+  items: z.array(z.object({ id: z.string(), envelope: Envelope, rotatedAt: Time.optional() })),
+})
 
 const gone = () => notFound('secret')
 
@@ -112,13 +114,15 @@ export function secretRoutes(app: App, house: House): void {
     const now = house.now().toISOString()
     const records = await house.db.transaction().execute(async tx => {
       for (const item of items) {
-        const changed = await tx
+        let change = tx
           .updateTable('secrets')
           .set({ envelope: JSON.stringify(item.envelope), key_rotated_at: now })
           .where('id', '=', item.id)
           .where('workspace_id', '=', caller.workspaceId)
-          .executeTakeFirst()
-        if (!changed.numUpdatedRows) throw gone()
+        // Sealed from what the secret held then: a value that it got since is newer, and stays.
+        if (item.rotatedAt) change = change.where('rotated_at', '=', item.rotatedAt)
+        const changed = await change.executeTakeFirst()
+        if (!changed.numUpdatedRows) await one(tx, caller, item.id)
       }
       return Promise.all(items.map(item => one(tx, caller, item.id)))
     })

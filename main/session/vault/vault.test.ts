@@ -194,6 +194,21 @@ test('without the key, secrets are listed and none is made', async () => {
   })
 })
 
+test('a value that changes on another computer while everything is sealed anew stays', async () => {
+  await testServices()
+  const { secrets } = must(await create(workspaceSecret('API_TOKEN', 'first value')))
+  const send = fetch
+  const onItsWay = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    if (String(url).endsWith('/rewrap')) {
+      onItsWay.mockRestore()
+      must(await rotate(secrets[0]!.id, { value: 'second value' }))
+    }
+    return send(url, init)
+  })
+  must(await rotateMasterKey())
+  expect(must(await secretsFor('', 3)).env).toEqual({ API_TOKEN: 'second value' })
+})
+
 /** The system's key store, with a key of its own, or locked. */
 function keyStoreOf(key: Buffer | null) {
   const read = async () => {

@@ -130,11 +130,11 @@ const ownOf = (secrets: SecretRecord[], { keyId }: UserKey) =>
 /** All of them or none: gives how many. */
 async function rewrap(secrets: SecretRecord[], { key }: UserKey): Promise<Result<number>> {
   if (!secrets.length) return ok(0)
-  let items: { id: string; envelope: SecretEnvelope }[]
+  let items: { id: string; envelope: SecretEnvelope; rotatedAt: string }[]
   try {
     items = secrets.map(secret => {
       const value = open(secret.envelope, key, secret)
-      return { id: secret.id, envelope: seal(value, key, secret) }
+      return { id: secret.id, envelope: seal(value, key, secret), rotatedAt: secret.rotatedAt }
     })
   } catch {
     const message = 'A secret couldn’t be opened with your key. Rotate its value instead.'
