@@ -7,7 +7,7 @@ import { device } from '../core/device'
 import type { Result } from '../core/result'
 import { shell } from '../core/shell'
 import { guardWork } from '../core/work-guard'
-import { keepLogin, onBaseWork, onState, retry, running, state } from '../git'
+import { forgetNewRepository, keepLogin, onBaseWork, onState, retry, running, state } from '../git'
 import * as service from '../session'
 import type { NewProjectInput, Project, Run, StageKind } from '../session/records'
 import { download, downloadAll, downloadDiff, downloadPullRequestDiff } from './files/download'
@@ -101,7 +101,12 @@ export function registerPipelineHandlers(): void {
 async function createProject(input: NewProjectInput): Promise<Result<Project>> {
   const address = await keepLogin(text(input?.source?.repositoryUrl))
   if (!address.ok) return address
-  return service.createProject({ ...input, source: { ...input.source, repositoryUrl: address.data } })
+  const created = await service.createProject({
+    ...input,
+    source: { ...input.source, repositoryUrl: address.data },
+  })
+  if (created.ok) forgetNewRepository(text(input.source.repositoryName))
+  return created
 }
 
 /** The work of its stages on this computer ends with it. */

@@ -32,6 +32,7 @@ export interface CreatedRepository {
   sshUrl: string
   defaultBranch: string
   private: boolean
+  createdAt: string
 }
 
 export interface NewRepository {
@@ -79,6 +80,7 @@ const Created = z
     ssh_url: z.string(),
     default_branch: text('main'),
     private: z.boolean(),
+    created_at: text(''),
   })
   .transform(
     (repository): CreatedRepository => ({
@@ -88,6 +90,7 @@ const Created = z
       sshUrl: repository.ssh_url,
       defaultBranch: repository.default_branch,
       private: repository.private,
+      createdAt: repository.created_at,
     }),
   )
 
@@ -125,6 +128,16 @@ export const createRepository = operation(
     }
     const created = await must('POST', isOwn ? '/user/repos' : path`/orgs/${owner}/repos`, { body, owner })
     return readAs(Created, created.body)
+  },
+)
+
+/** Null when there is none, or none that this account can see. */
+export const findRepository = operation(
+  async (owner: string, name: string): Promise<CreatedRepository | null> => {
+    const answer = await request('GET', path`/repos/${owner}/${name}`)
+    if (answer.status === 404) return null
+    if (!answer.ok) throw refusal(answer, owner)
+    return readAs(Created, answer.body)
   },
 )
 

@@ -7,10 +7,10 @@ import { type RepositoryDefaults, setRepositories } from '../checkout-types'
 import { messageOf } from '../commands/git-error'
 import * as connection from '../github/connection'
 import { githubApp, setGithubClientId } from '../github/oauth-app'
-import { checkName, createRepository } from '../github/repositories'
 import { githubRepo } from './addresses'
 import { findCheckout } from './checkouts'
 import { ensureCheckout } from './ensure-checkout'
+import { checkNewName, makeRepository } from './new-repositories'
 import { gitToken, remoteEnv, remoteSettings } from './remote-env'
 import { type CloneFolder, cloneFolder, getDefaults, saveDefaults, setCloneRoot } from './settings'
 import { type GitSshStatus, removeSsh, setUpSsh, sshStatus, testSsh } from './ssh-server'
@@ -89,7 +89,7 @@ export function registerReposHandlers(mirror: GitHubMirror): void {
   handle(ReposChannels.setCloneRoot, (_, path) => answer('validation_failed', () => setCloneRoot(path)))
 
   handle(ReposChannels.checkName, (_, owner, name) =>
-    answer('network_error', () => checkName(textOf(owner), textOf(name))),
+    answer('network_error', () => checkNewName(textOf(owner), textOf(name))),
   )
   handle(ReposChannels.createRepository, (_, input) => {
     const { owner, name, private: hidden, description } = input ?? {}
@@ -101,7 +101,7 @@ export function registerReposHandlers(mirror: GitHubMirror): void {
     }
     if (!repository.owner || !repository.name)
       return fail('validation_failed', 'Choose the owner and the repository name.')
-    return answer('create_failed', () => createRepository(repository))
+    return answer('create_failed', () => makeRepository(repository))
   })
 }
 

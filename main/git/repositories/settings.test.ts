@@ -9,6 +9,7 @@ import { ensureCheckout } from '../checkout-types'
 import { testGitHub } from '../github/testing'
 import { githubRepo, hostOf, repoFolderName, sameRemote } from './addresses'
 import { registerReposHandlers } from './handlers'
+import { forgetNewRepository } from './new-repositories'
 
 async function screens() {
   const github = await testGitHub()
@@ -88,10 +89,19 @@ test('the integration record follows the connection', async () => {
   expect(await ask('createRepository', { owner: 'acme', name: ' new ' })).toMatchObject({
     data: { private: true },
   })
-  expect(await ask('createRepository', { owner: 'acme', name: 'new' })).toMatchObject(
-    refused('name already exists', 'create_failed'),
-  )
+  // The application may have ended before there was a project: the same repository will do.
+  expect(await ask('checkName', 'acme', 'new')).toMatchObject({ ok: true, data: { available: true } })
+  expect(await ask('createRepository', { owner: 'acme', name: 'New' })).toMatchObject({
+    data: { fullName: 'acme/new' },
+  })
+  forgetNewRepository('acme/new')
   expect(await ask('checkName', 'acme', 'new')).toMatchObject({ ok: true, data: { available: false } })
+  const older = await github.addRepository('acme/older')
+  older.createdAt = '2020-01-01T00:00:00Z'
+  for (const _ of [1, 2])
+    expect(await ask('createRepository', { owner: 'acme', name: 'older' })).toMatchObject(
+      refused('name already exists', 'create_failed'),
+    )
   expect(github.repository('acme/new').private).toBe(true)
 })
 

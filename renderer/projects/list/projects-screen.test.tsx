@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { render } from 'vitest-browser-react'
+import { cleanup, render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { Project } from '../../../main/session/records'
 import { expectAccessible } from '../../testing/accessibility'
@@ -226,6 +226,12 @@ describe('a new project', () => {
       )
     await expect.element(field('Premise')).toHaveValue('Guests read the menu.')
     expect(callsOf('pipeline:create-project')).toMatchObject([[{ template: 'standard' }]])
+
+    // The application ends there. Its next start knows what was typed.
+    await cleanup()
+    await open()
+    await expect.element(field('Project name')).toHaveValue('Menus')
+    await expect.element(field('Premise')).toHaveValue('Guests read the menu.')
   })
 
   test('can’t take a repository that is taken', async () => {

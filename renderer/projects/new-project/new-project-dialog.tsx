@@ -1,7 +1,7 @@
 /** Starts a product from nothing: first its repository on GitHub, then the project that is bound to it. */
 import { useState } from 'react'
 import type { Project } from '../../../main/session/records'
-import { ask, useApi } from '../../ui/data'
+import { ask, useApi, useDraft } from '../../ui/data'
 import { counted } from '../../ui/format'
 import { Button, Dialog, Field, InlineAlert, Input, Textarea } from '../../ui/kit'
 import { putOnBranch } from '../import/import-project'
@@ -21,8 +21,8 @@ export interface NewProjectDialogProps {
 }
 
 export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: NewProjectDialogProps) {
-  const [projectName, setProjectName] = useState('')
-  const [premise, setPremise] = useState('')
+  const [projectName, setProjectName] = useDraft('new-project:name', '')
+  const [premise, setPremise] = useDraft('new-project:premise', '')
   const [touched, setTouched] = useState(false)
   const [submitting, setSubmitting] = useState(false)
   const [error, setError] = useState<string | null>(null)
@@ -68,6 +68,9 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
       'Plovin got no answer.',
     )
     if (project.ok) {
+      setProjectName('')
+      setPremise('')
+      repository.forget()
       // Git finds the branch by itself: a failure here only leaves the wrong name on the screen.
       const placed = await putOnBranch(project.data, defaultBranch)
       // After a success nothing can be pressed until the dialog's owner takes it away.

@@ -1,7 +1,7 @@
 /** The repository that a new project gets: whose it is, its name, and whether GitHub would take it. */
 import { useEffect, useState } from 'react'
 import type { ReposStatus } from '../../../main/git/repositories/handlers'
-import { ask, useCachedRequest, useConnectivity } from '../../ui/data'
+import { ask, useCachedRequest, useConnectivity, useDraft } from '../../ui/data'
 import { slugify } from './names'
 
 /** A name is asked for when the user has stopped typing. */
@@ -12,7 +12,7 @@ const TAKEN = 'A project already uses this repository. Choose another name or op
 export function useNewRepository(projectName: string, existingRepos: readonly string[]) {
   const { data: status, loading } = useCachedRequest('repos.status', () => window.plovin!.repos.status())
   const [picked, setPicked] = useState<string | null>(null)
-  const [typed, setTyped] = useState<string | null>(null)
+  const [typed, setTyped] = useDraft<string | null>('new-project:repository', null)
   const [isPrivate, setPrivate] = useState(true)
   const [refusal, setRefusal] = useState<string | null>(null)
 
@@ -42,6 +42,7 @@ export function useNewRepository(projectName: string, existingRepos: readonly st
       setTyped(next.replace(/\s+/g, '-'))
       setRefusal(null)
     },
+    forget: () => setTyped(null),
     /** Why GitHub didn't make it, until something about it changes. */
     setRefusal,
   }

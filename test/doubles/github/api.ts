@@ -254,6 +254,7 @@ function describe({ id, owner, name, fullName, ...repository }: Repository) {
     private: repository.private,
     description: repository.description,
     language: 'TypeScript',
+    created_at: repository.createdAt,
     pushed_at: repository.pushedAt,
   }
 }

@@ -28,7 +28,8 @@ export class Repository {
   readonly defaultBranch = 'main'
   description: string | null = null
   private = true
-  pushedAt = new Date().toISOString()
+  createdAt = new Date().toISOString()
+  pushedAt = this.createdAt
   /** A branch must hold all of its base before it can be merged. */
   strict = false
   readonly pullRequests: PullRequest[] = []
