@@ -65,6 +65,8 @@ export function hookFetch(record: Record): () => void {
 
 /** An uncaught exception still ends the process; a rejection that nobody handled no longer does. */
 export function hookProcess(record: Record): void {
+  // A terminal that was closed takes no more lines. Agents still work then, and the user is only just being asked.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
   process.on('uncaughtExceptionMonitor', error => {
     const message = error instanceof Error ? `${nameOf(error)}\n${error.stack}` : String(error)
     record({ level: 'error', kind: 'uncaught', message })
