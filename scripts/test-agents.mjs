@@ -2,7 +2,7 @@
 // their language and that the stand-ins of the other tests still do. It downloads more than a gigabyte, once.
 
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ensureDependencies, root } from './prepare.mjs'
@@ -21,6 +21,11 @@ ensureDependencies()
 
 const folder = join(tmpdir(), 'plovin-agents')
 const wanted = JSON.stringify({ private: true, dependencies: AGENTS }, null, 2)
+// Everybody on this computer can put a folder of that name there, with programs of theirs in it.
+if (existsSync(folder) && process.getuid && statSync(folder).uid !== process.getuid()) {
+  console.error(`${folder} belongs to another user. Set TMPDIR to a folder of your own.`)
+  process.exit(1)
+}
 const installed = join(folder, '.ready')
 if (!existsSync(installed) || readFileSync(installed, 'utf8') !== wanted) {
   console.log(`Installing the agents into ${folder} …`)
