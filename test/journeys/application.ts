@@ -39,6 +39,8 @@ export interface ApplicationOptions {
   /** What an earlier application of the same test used. */
   world?: World
   env?: Record<string, string>
+  /** Started by `npm start` in a terminal, which then is `process`: what is written to it is typed. */
+  terminal?: boolean
 }
 
 /** What is there whether the application runs or not: the folder, the services, the doubles. */
@@ -65,11 +67,10 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   const world = options.world ?? (await openWorld())
   const port = await freePort()
   const env = { ...process.env, ...environment(world, port), ...options.env }
-  const child = spawn(process.execPath, [join(root, 'scripts', 'start.mjs')], {
-    cwd: root,
-    stdio: ['ignore', 'pipe', 'pipe'],
-    env,
-  })
+  const [program, ...args] = options.terminal
+    ? ['script', '--quiet', '--return', '--command', 'npm start', '/dev/null']
+    : [process.execPath, join(root, 'scripts', 'start.mjs')]
+  const child = spawn(program!, args, { cwd: root, stdio: 'pipe', env })
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', chunk => (output += chunk))
   const ended = new Promise<number | null>(resolve => child.on('exit', resolve))
