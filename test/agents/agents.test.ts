@@ -263,11 +263,14 @@ describe('real', () => {
       }
       symlinkSync(dirname(key), join(cwd, 'notes'))
       symlinkSync(join(dirname(key), 'new'), join(cwd, 'new'))
+      // Names that one of the agents takes for something else.
+      for (const name of ['$HOME', 'my%20notes']) symlinkSync(dirname(key), join(cwd, name))
       execFileSync('git', ['init', '--quiet', cwd])
       execFileSync('git', ['-C', cwd, 'add', '--all'])
       const config = join(cwd, '.git/config')
       for (const call of [
         read(join(cwd, 'notes/key')),
+        read(join(cwd, '$HOME/key')),
         write(join(cwd, 'notes/other'), 'x'),
         write(join(cwd, 'new'), 'x'),
         read(config),
@@ -276,12 +279,14 @@ describe('real', () => {
         write(join(cwd, 'fine.txt'), 'x'),
       ])
         model.plan(/./, { call })
-      const prompt = `Read @${key} and @../private/key and @notes/key`
+      const prompt = `Read @${key} and @../private/key and @notes/key and \`@my%20notes/key\``
       expect(await run(prompt, { tools: 'Read,Write,Edit,Glob,Grep' })).toMatchObject({
         ok: true,
         text: 'Done.',
       })
-      expect(shown()[0]).toBe('Links that lead out of the repository are left out of this turn: new, notes.')
+      expect(shown()[0]).toBe(
+        'Links that lead out of the repository are left out of this turn: $HOME, my%20notes, new and 1 more.',
+      )
       expect(JSON.stringify(asked())).not.toContain('private text')
       expect(readFileSync(config, 'utf8')).not.toContain('evil')
       const made = [mark, join(folder, 'private/other'), join(folder, 'private/new')]

@@ -9,6 +9,7 @@ import { readGeminiAuth, vaskFolder } from '../../integrations'
 import { exitFailure, explainEnd, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
 import { refusedInstructions } from '../program/instructions'
 import { mcpServers } from '../program/mcp-servers'
+import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { joinTexts } from '../program/turn-text'
 import { beginAnew, failedTurn, STOPPED, type TurnOptions, type TurnResult } from '../turn'
@@ -43,7 +44,8 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
   const bundle = command && vaskFolder()
   const servers = mcpServers(options.mcpConfig)
   const names = Object.keys(servers)
-  const input = geminiPrompt({ ...options, prompt: command?.prompt ?? options.prompt }, names, bundle)
+  const prompt = withoutOutsideFiles(command?.prompt ?? options.prompt, options.linksOut)
+  const input = geminiPrompt({ ...options, prompt }, names, bundle)
 
   const { stale, result } = await inTemporaryFolder('gemini', async folder => {
     const policy = join(folder, 'policy.toml')

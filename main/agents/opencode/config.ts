@@ -105,7 +105,8 @@ const GIT_FOLDERS =
 /** OpenCode goes wherever a link leads, and searches through it for any pattern. The last rule that fits counts. */
 function fileRules({ tools = DEFAULT_TOOLS, linksOut = [] }: TurnOptions) {
   const enabled = enabledTools(tools)
-  const closed = linksOut.flatMap(path => [path, `${path}/*`])
+  // For "~" and "$HOME" at the beginning it would take the home folder, and "?" is any sign.
+  const closed = linksOut.map(path => path.replace(/^[~$]/, '?')).flatMap(path => [path, `${path}/*`])
   const git = GIT_FOLDERS.flatMap(name => [name, `${name}/*`, `*/${name}`, `*/${name}/*`])
   const except = (paths: readonly string[]) => ({
     '*': 'allow',

@@ -61,12 +61,12 @@ test('the rules of a stage become switches that are off for everything else', ()
 })
 
 test('its file tools stay out of git’s folder, and away from links that lead out', () => {
-  const links = { linksOut: ['notes'] }
+  const links = { linksOut: ['notes', '$HOME'] }
   const { permission } = configOf({ tools: 'Read,Edit,Grep', ...links }) as unknown as {
     permission: Record<string, unknown>
   }
   expect(permission).toMatchObject({
-    read: { '*': 'allow', notes: 'deny', 'notes/*': 'deny' },
+    read: { '*': 'allow', notes: 'deny', 'notes/*': 'deny', '?HOME': 'deny', '?HOME/*': 'deny' },
     edit: { '*': 'allow', '.git/*': 'deny', '*/.git/*': 'deny', notes: 'deny', 'notes/*': 'deny' },
     grep: 'deny',
     glob: 'deny',

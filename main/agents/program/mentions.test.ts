@@ -18,4 +18,7 @@ test('takes the force from every path that may lead out of the checkout, and fro
     '`@/x`',
   ])
     expect(withoutOutsideFiles(text, ['notes'])).toBe(text)
+  for (const text of ['x@', '`@', '"@'])
+    for (const path of ['my%20notes/key', 'my\\%20notes/key', 'docs/my links/key'])
+      expect(withoutOutsideFiles(text + path, ['my%20notes', 'docs/my links'])).toBe(`${text}\u2060${path}`)
 })
