@@ -4,12 +4,13 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { sql } from 'kysely'
 import { findPostgres } from '../scripts/postgres.mjs'
 import { installationKeys } from '../services/accounts/keys'
 import { signToken } from '../services/accounts/tokens'
 import { type Database, openDatabase } from '../services/storage/database'
 import type { Tables } from '../services/storage/tables'
-import { firstPerson, serverProcess } from '../services/testing-process'
+import { firstPerson, type ServerProcess, serverProcess } from '../services/testing-process'
 import startPostgres from '../test/postgres-server'
 
 const MEMBERS = Number(process.argv[3]) || 1000
@@ -17,6 +18,9 @@ const PROJECTS = 200
 const MESSAGES = 100_000
 const TIME_MS = 30_000
 const GOAL_MS = 100
+const ASKED = 100
+/** PostgreSQL counts its work up once a second. */
+const DATABASE_NOTES_MS = 1500
 
 /** What the application asks for by itself, and how often. */
 const POLLS: [method: string, path: string, everyMs: number, body?: unknown][] = [
@@ -34,6 +38,7 @@ async function measure(database: string): Promise<boolean> {
     const people = await company(folder, database, url, await firstPerson(server.addresses))
     console.log(`\n${MEMBERS} members, ${PROJECTS} projects, ${MESSAGES} messages`)
     const times = new Map<string, number[]>(POLLS.map(([, path]) => [path, []]))
+    await costs(server, database, people)
     let errors = 0
     const end = performance.now() + TIME_MS
     const ask = async (headers: Record<string, string>, [method, path, everyMs, body]: (typeof POLLS)[0]) => {
@@ -157,6 +162,35 @@ async function insert<Table extends keyof Tables>(
       .values(rows.slice(from, from + 1000) as never)
       .execute()
   }
+}
+
+/** What one request takes of the processors, which is the same on a machine that has other work. */
+async function costs(server: ServerProcess, database: string, people: Record<string, string>[]) {
+  const db = await openDatabase(database)
+  const spent = async () => ({ server: await server.busyMs(), database: await databaseMs(db) })
+  for (const [method, path, , body] of POLLS) {
+    const ask = async (headers?: Record<string, string>) => {
+      const init = { method, headers, ...(!!body && { body: JSON.stringify(body) }) }
+      await (await fetch(server.addresses.PLOVIN_PIPELINE_API_URL + path, init)).arrayBuffer()
+    }
+    for (const headers of people.slice(0, ASKED)) await ask(headers)
+    await pause(DATABASE_NOTES_MS)
+    const before = await spent()
+    for (const headers of people.slice(-ASKED)) await ask(headers)
+    await pause(DATABASE_NOTES_MS)
+    const after = await spent()
+    const each = (what: keyof typeof before) => ((after[what] - before[what]) / ASKED).toFixed(1)
+    console.log(`  ${path.padEnd(20)} costs ${each('server')} ms on the server, ${each('database')} ms on the database`)
+  }
+  await db.destroy()
+}
+
+/** How long the database has worked on queries. */
+async function databaseMs(db: Database): Promise<number> {
+  const { rows } = await sql<{ ms: number }>`
+    select active_time as ms from pg_stat_database where datname = current_database()
+  `.execute(db)
+  return rows[0]?.ms ?? 0
 }
 
 const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, Math.max(0, ms)))

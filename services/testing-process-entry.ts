@@ -8,3 +8,7 @@ process.on('disconnect', () => process.exit())
 const [folder = '', database] = JSON.parse(process.argv[1] ?? '[]')
 const { addresses } = await startServices({ folder, ...(database && { database }), models: null })
 process.send?.(addresses)
+process.on('message', () => {
+  const { user, system } = process.cpuUsage()
+  process.send?.((user + system) / 1000)
+})

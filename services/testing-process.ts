@@ -10,6 +10,8 @@ const RUN = `await (await import('vite')).runnerImport(${JSON.stringify(entry)})
 
 export interface ServerProcess {
   addresses: Services['addresses']
+  /** How long it has kept a processor busy, in ms. */
+  busyMs(): Promise<number>
   /** Without a word of warning. */
   kill(): Promise<void>
 }
@@ -32,6 +34,11 @@ export async function serverProcess(
   })
   return {
     addresses,
+    busyMs() {
+      const answer = new Promise<number>(resolve => server.once('message', ms => resolve(Number(ms))))
+      server.send('busy')
+      return answer
+    },
     kill() {
       server.kill('SIGKILL')
       return ended

@@ -35,13 +35,18 @@ test('what was refused can be tried again, and what a server left undone when it
   expect((await ines('POST', '/projects', { ...NEW_PROJECT, name: '' }, headers)).status).toBe(400)
   expect((await ines('POST', '/projects', NEW_PROJECT, headers)).status).toBe(201)
 
-  const request = { workspace_id: here, key: 'left', request: 'POST /projects', status: 0, body: '' }
-  await house.db
-    .insertInto('answers')
-    .values({ ...request, at: house.now().toISOString(), server: 'dead', until: Date.now() + 300 })
-    .execute()
-  const taken = [1, 2].map(() => ines('POST', '/projects', NEW_PROJECT, { 'idempotency-key': 'left' }))
-  const [first, second] = await Promise.all(taken)
-  expect(first).toMatchObject({ status: 201, data: { id: second?.data.id } })
-  expect((await ines('GET', '/projects')).data).toHaveLength(2)
+  // A server whose database was away for a moment couldn't say how its request ended, and still runs.
+  const { server: alive } = await house.db.selectFrom('answers').select('server').executeTakeFirstOrThrow()
+  for (const server of ['dead', alive]) {
+    const key = `left by ${server}`
+    const request = { workspace_id: here, key, request: 'POST /projects', status: 0, body: '' }
+    await house.db
+      .insertInto('answers')
+      .values({ ...request, at: house.now().toISOString(), server, until: Date.now() + 300 })
+      .execute()
+    const taken = [1, 2].map(() => ines('POST', '/projects', NEW_PROJECT, { 'idempotency-key': key }))
+    const [first, second] = await Promise.all(taken)
+    expect(first).toMatchObject({ status: 201, data: { id: second?.data.id } })
+  }
+  expect((await ines('GET', '/projects')).data).toHaveLength(3)
 })

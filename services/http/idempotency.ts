@@ -20,9 +20,14 @@ const UNANSWERED = { status: 0, body: '' }
 export function onceByKey(house: House): MiddlewareHandler<Vars> {
   const { db } = house
   const server = randomUUID()
+  let begun = 0
   const soon = sql<number>`${clock(db)} + ${SILENCE_MS}`
+  const isSilent = sql<boolean>`answers.until < ${clock(db)}`
   // A file has one server at a time: whoever else began something there is gone.
-  const isGone = engineOf(db) === 'sqlite' ? sql<boolean>`true` : sql<boolean>`answers.until < ${clock(db)}`
+  const isGone =
+    engineOf(db) === 'sqlite'
+      ? sql<boolean>`(${isSilent} or answers.server not like ${`${server}%`})`
+      : isSilent
   let swept = 0
 
   const sweep = async () => {
@@ -42,17 +47,18 @@ export function onceByKey(house: House): MiddlewareHandler<Vars> {
 
     const request = `${c.req.method} ${c.req.path}`
     const place = { workspace_id: c.get('caller').workspaceId, key }
+    // Each try has a name of its own: an earlier one of this server may have been unable to say how it ended.
+    const mine = { ...place, server: `${server} ${begun++}` }
     const begin = () =>
       db
         .insertInto('answers')
-        .values({ ...place, request, server, until: soon, ...UNANSWERED, at: house.now().toISOString() })
+        .values({ ...mine, request, until: soon, ...UNANSWERED, at: house.now().toISOString() })
         .onConflict(known =>
           known
             .columns(['workspace_id', 'key'])
-            .doUpdateSet({ server, until: soon })
+            .doUpdateSet({ server: mine.server, until: soon })
             .where('answers.request', '=', request)
             .where('answers.status', '=', UNANSWERED.status)
-            .where('answers.server', '<>', server)
             .where(isGone),
         )
         .returning('key')
@@ -75,7 +81,6 @@ export function onceByKey(house: House): MiddlewareHandler<Vars> {
       await new Promise(resolve => setTimeout(resolve, LOOK_MS))
     }
 
-    const mine = { ...place, server }
     const change = (to: UpdateObject<Tables, 'answers'>) =>
       db
         .updateTable('answers')
@@ -89,12 +94,14 @@ export function onceByKey(house: House): MiddlewareHandler<Vars> {
       clearInterval(alive)
     }
     // A refusal is not kept: the next try with the same key may succeed.
-    if (c.res.ok) await change({ status: c.res.status, body: await c.res.clone().text() })
-    else
-      await db
-        .deleteFrom('answers')
-        .where(row => row.and(mine))
-        .execute()
-    await sweep()
+    const noted = c.res.ok
+      ? change({ status: c.res.status, body: await c.res.clone().text() })
+      : db
+          .deleteFrom('answers')
+          .where(row => row.and(mine))
+          .execute()
+    // The work is done, whether or not this can be noted: who is told of a failure now would do it twice.
+    await noted.catch(error => console.error('[services]', error))
+    house.inBackground(sweep())
   }
 }

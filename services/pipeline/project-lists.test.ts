@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import type { House } from '../house'
 import type { Vars } from '../http/caller'
 import { onceAChange, readyAnswer } from './project-lists'
-import { testProject } from './testing'
+import { NEW_PROJECT, testProject } from './testing'
 
 test('a list is made once for each change, by whichever server it was', async () => {
   const { house, otherServer, here, builder, path } = await testProject()
@@ -14,6 +14,20 @@ test('a list is made once for each change, by whichever server it was', async ()
   await builder('PATCH', path, { name: 'Store' })
   expect([await list(here), await list(here)]).toEqual([2, 2])
   expect(await onceAChange(otherServer, async () => ++made)(here)).toBe(3)
+})
+
+test('a new project is in the list at once, however slow the clock of the server that made it', async () => {
+  const { clock, builder } = await testProject()
+  const add = async (name: string) => (await builder('POST', '/projects', { ...NEW_PROJECT, name })).data.id
+  const names = async () => (await builder('GET', '/projects')).data.map(({ name }: { name: string }) => name)
+  const gone = await add('Gone')
+  clock.now = new Date(clock.now.getTime() + 5000)
+  await add('Latest')
+  for (const _ of ['one server', 'the other']) expect(await names()).toContain('Gone')
+  clock.now = new Date(clock.now.getTime() - 2000)
+  await builder('DELETE', `/projects/${gone}`)
+  await add('New')
+  for (const _ of ['one server', 'the other']) expect(await names()).toEqual(['Latest', 'New', 'Shop'])
 })
 
 test('an answer is compressed for those who can read that, over a network', async () => {

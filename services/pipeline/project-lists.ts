@@ -12,7 +12,7 @@ const WORKSPACES_KEPT = 50
 
 /** `make` is called when the workspace's projects have changed since the last time. */
 export function onceAChange<T>(house: House, make: (workspaceId: string) => Promise<T>) {
-  const made = new Map<string, { version: string; value: Promise<T> }>()
+  const made = new Map<string, { version: number; value: Promise<T> }>()
   return async (workspaceId: string): Promise<T> => {
     const version = await versionOf(house.db, workspaceId)
     const known = made.get(workspaceId)
@@ -27,19 +27,17 @@ export function onceAChange<T>(house: House, make: (workspaceId: string) => Prom
   }
 }
 
-/** Read before what it stands for, so that nothing older is ever kept under it. */
-async function versionOf(db: Db, workspaceId: string): Promise<string> {
-  const { count, changes, newest } = await db
+/**
+ * Read before what it stands for, so that nothing older is ever kept under it. It only ever grows, since deleted projects
+ * count too: a new one can't take the place of one that is gone.
+ */
+async function versionOf(db: Db, workspaceId: string): Promise<number> {
+  const { changes } = await db
     .selectFrom('projects')
-    .select(row => [
-      row.fn.countAll<number>().as('count'),
-      row.fn.sum<number>('changes').as('changes'),
-      row.fn.max('created_at').as('newest'),
-    ])
+    .select(row => row.fn.sum<number | null>('changes').as('changes'))
     .where('workspace_id', '=', workspaceId)
-    .where('deleted_at', 'is', null)
     .executeTakeFirstOrThrow()
-  return `${count} ${changes} ${newest}`
+  return changes ?? 0
 }
 
 /** For a change that the lists tell of, though the project itself stays as it is. */

@@ -1,5 +1,6 @@
 // The projects' routes: made from a template or from the repository's own pipeline, listed, changed, paused, deleted.
 
+import { sql } from 'kysely'
 import { z } from 'zod'
 import type { PipelineFileSync } from '../../main/session/records'
 import { type House, newId } from '../house'
@@ -119,7 +120,7 @@ export function projectRoutes(app: App, house: House): void {
     await inProject(house, c.get('caller'), c.req.param('id'), async (tx, { id }) => {
       await tx
         .updateTable('projects')
-        .set({ deleted_at: house.now().toISOString() })
+        .set({ deleted_at: house.now().toISOString(), changes: sql`changes + 1` })
         .where('id', '=', id)
         .execute()
       await tx

@@ -87,10 +87,11 @@ test.runIf(inject('postgres'))('the files of a server that was alone become ever
   await house.db.deleteFrom('pieces').execute()
   const folder = join(house.folder, 'contents')
   mkdirSync(folder)
-  for (const name of [id, 'blob_gone', `${id}.part`]) writeFileSync(join(folder, name), 'From before')
+  for (const name of [id, 'blob_elsewhere']) writeFileSync(join(folder, name), 'From before')
   const read = async (server: House) => new Response(await readContent(server, id)).text()
   expect(await read(house)).toBe('From before')
   await bringFiles(house, new AbortController().signal)
   expect(await read(otherServer)).toBe('From before')
-  expect(await files()).toEqual([id])
+  // Whoever tries out another database finds the files of the first one again.
+  expect(await files()).toEqual([id, 'blob_elsewhere'])
 })

@@ -135,7 +135,9 @@ export async function bringFiles(house: House, stop: AbortSignal): Promise<void>
       .select(['contents.checksum', 'pieces.number'])
       .where('contents.id', '=', id)
       .executeTakeFirst()
-    if (known?.checksum && known.number === null) {
+    // Of another database, which may be in use again tomorrow.
+    if (!known) continue
+    if (known.checksum && known.number === null) {
       const file = await open(join(folderOf(house), id))
       // All at once: whoever reads it meanwhile finds the whole file, here or there.
       await house.db.transaction().execute(tx => storePieces(tx, id, file.createReadStream()))
