@@ -180,7 +180,9 @@ async function costs(server: ServerProcess, database: string, people: Record<str
     await pause(DATABASE_NOTES_MS)
     const after = await spent()
     const each = (what: keyof typeof before) => ((after[what] - before[what]) / ASKED).toFixed(1)
-    console.log(`  ${path.padEnd(20)} costs ${each('server')} ms on the server, ${each('database')} ms on the database`)
+    console.log(
+      `  ${path.padEnd(20)} costs ${each('server')} ms on the server, ${each('database')} ms on the database`,
+    )
   }
   await db.destroy()
 }
