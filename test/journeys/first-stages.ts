@@ -67,7 +67,7 @@ export async function fromPremiseToFeatures(
   await approve('SPEC.md').waitFor()
   await page.getByPlaceholder(/change/i).fill(CHANGE)
   await button('Send to the agent').click()
-  await page.getByRole('main').getByText(CHANGE).nth(1).waitFor()
+  await page.getByRole('main').getByText('SPEC.md v2 generated').waitFor()
   await approve('SPEC.md').click()
 
   await button('Generate features').first().click()
