@@ -36,6 +36,12 @@ const buildApplication = () =>
     },
   })
 
+/**
+ * Requests that change something. Each try leaves a run with a log to read: were reading counted too, the moments would
+ * grow faster than they are tried.
+ */
+const WRITES = /^(?!GET )/
+
 /** What ends the application: requests to the services, or a program that it runs, by the calls that count (for grep). */
 export type Death = 'request' | { requests: RegExp } | { program: string; calls: RegExp }
 
@@ -67,7 +73,7 @@ export async function startApplication(
     addresses: { PLOVIN_PIPELINE_API_URL: config().pipelineApiUrl },
     token: person?.token ?? (await getIdToken()) ?? '',
     dies: by === 'request' || 'requests' in by ? (dies ?? null) : null,
-    requests: by !== 'request' && 'requests' in by ? by.requests.source : '',
+    requests: by !== 'request' && 'requests' in by ? by.requests.source : WRITES.source,
   }
   const env: NodeJS.ProcessEnv = { ...process.env, ...person?.env }
   if (by !== 'request' && 'program' in by && dies) env.PATH = deadlyPath(t.folder, by, dies, env.PATH ?? '')
