@@ -87,7 +87,9 @@ async function stashOthers(
     const args = ['ls-tree', '-r', '-z', now.files, ...only(others)]
     const entries = (await must(own, args)).split('\0').filter(Boolean)
     const there = entries.map(entry => entry.slice(entry.indexOf('\t') + 1))
-    const gone = others.filter(path => !there.includes(path)).map(path => `0 ${'0'.repeat(40)}\t${path}`)
+    const gone = others
+      .filter(path => !there.includes(path))
+      .map(path => `0 ${'0'.repeat(now.files.length)}\t${path}`)
     await must(own, ['update-index', '-z', '--index-info'], {
       input: `${[...entries, ...gone].join('\0')}\0`,
     })

@@ -9,7 +9,9 @@ import { type Checkout, repositories } from '../checkout-types'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { originOf } from '../commands/origin-of'
+import { localRef, remoteRef } from '../commands/refs'
 import { exists } from '../exists'
+import { patternOf } from '../stage-branches/names'
 import { withSettings } from '../token-env'
 
 /** What git sets for the programs that it starts, and this application may be one of them. */
@@ -34,6 +36,12 @@ const SETTINGS = {
   'log.showSignature': 'false',
   // Messages keep their lines that begin with "#".
   'commit.cleanup': 'whitespace',
+  // Git would take the changes in submodules for those of the branch, and throw them away.
+  'submodule.recurse': 'false',
+  // Local changes are carried here: git's own way leaves conflicts in them.
+  'merge.autoStash': 'false',
+  // Documents are written with the line ends that they have, also where git changes them in the folder.
+  'core.safecrlf': 'false',
 }
 
 export async function open({ path, display }: Checkout, given?: Env): Promise<CheckoutHandle> {
@@ -47,13 +55,14 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
     throw new GitError(`git can’t work in ${display}: ${messageOf(error)}`)
   })
   const reaching = origin && OVER_SSH.test(origin) ? await withOwnSsh(bin, path, env) : env
+  const wide = origin ? withSettings(reaching, await stageBranches()) : reaching
   return {
     bin,
     dir: path,
     display,
     gitDir,
     sparse: await exists(join(gitDir, 'info', 'sparse-checkout')),
-    env: await repositories().remoteEnv(origin ?? '', reaching),
+    env: await repositories().remoteEnv(origin ?? '', wide),
     remote: await repositories().remoteSettings(origin ?? ''),
     github: origin && repositories().githubRepo(origin),
   }
@@ -68,6 +77,12 @@ export function safeEnv(env: Env, path: string): Env {
   // A folder above may be a repository too: the user's home, for one.
   const fenced = { ...Object.fromEntries(kept), ...QUIET, GIT_CEILING_DIRECTORIES: dirname(path) }
   return withSettings(fenced, SETTINGS)
+}
+
+/** A clone of a single branch would never hear of what others have pushed to those of the stages. */
+async function stageBranches(): Promise<Record<string, string>> {
+  const [start = ''] = (await patternOf()).split('{', 1)
+  return { 'remote.origin.fetch': `+${localRef(start)}*:${remoteRef(start)}*` }
 }
 
 /** The user may have a key of their own for this repository. */

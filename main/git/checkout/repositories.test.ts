@@ -10,6 +10,7 @@ import { enterStage } from '../stage-branches/enter'
 import { mergeStage } from '../stage-branches/merge'
 import { noteOf } from '../stage-branches/notes'
 import { gitProject } from '../testing'
+import { hold } from './hold'
 import { inWorkTree } from './work-tree'
 
 const SPEC = '.vask/specs/SPEC.md'
@@ -57,6 +58,58 @@ test.each([
     ])
   },
 )
+
+test.each([
+  ['ignore names with a dot', { 'core.excludesFile': 'ignore' }],
+  ['change line ends and refuse to', { 'core.autocrlf': 'true', 'core.safecrlf': 'true' }],
+])('documents reach the base branch though the user’s settings %s', async (_, settings) => {
+  const shop = gitProject()
+  shop.commit('ignore', '.*\n')
+  for (const [name, value] of Object.entries(settings)) shop.git('config', name, value)
+  await commitFiles(shop.stage(1), wording, [{ path: SPEC, content: 'a spec\n' }])
+  shop.approve(1)
+  await mergeStage(shop.stage(1), { files: [{ path: SPEC, content: 'as approved\n' }] })
+  expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC), shop.status()]).toEqual([
+    null,
+    'as approved',
+    '',
+  ])
+})
+
+test('a clone of a single branch hears what others push to a stage’s', async () => {
+  const shop = gitProject()
+  shop.git('config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
+  const colleague = shop.colleague()
+  const branch = 'plovin/stage-01-premise'
+  colleague.git('switch', '--quiet', '--create', branch)
+  colleague.commit(SPEC, 'theirs\n')
+  colleague.git('push', '--quiet', 'origin', branch)
+  expect(await enterStage(shop.stage(1))).toBe(branch)
+  expect(shop.read(SPEC)).toBe('theirs\n')
+
+  colleague.commit('review.md', 'theirs\n')
+  colleague.git('push', '--quiet', 'origin', branch)
+  shop.write(SPEC, 'ours\n')
+  await commitStage(shop.stage(1), wording)
+  expect(noteOf('p1', 1).error).toBeNull()
+  expect([shop.remote.at(branch, SPEC), shop.remote.at(branch, 'review.md')]).toEqual(['ours', 'theirs'])
+})
+
+test('what is deleted comes back also where commits have longer names', async () => {
+  const shop = gitProject()
+  for (const path of [shop.remote.path, shop.path]) rmSync(path, { recursive: true })
+  const init = ['init', '--quiet', '--object-format=sha256', '--initial-branch=main']
+  execFileSync('git', [...init, '--bare', shop.remote.path])
+  execFileSync('git', [...init, shop.path])
+  shop.git('remote', 'add', 'origin', shop.remote.path)
+  shop.git('config', 'user.name', 'Ines')
+  shop.git('config', 'user.email', 'ines@example.com')
+  shop.commit('README.md', 'A shop\n')
+  await hold(shop.stage(1), {}, tree =>
+    tree.guard('a turn', async () => rmSync(join(shop.path, 'README.md')), ['.vask']),
+  )
+  expect(shop.read('README.md')).toBe('A shop\n')
+})
 
 test('a copy of a commit has its submodules, no links, and leaves nothing behind', async () => {
   const shop = gitProject()

@@ -11,6 +11,12 @@ import { why } from './why'
 /** Git doesn't take a repository without commits, and stops there. */
 const EMPTY_REPOSITORY = /'(.+)\/' does not have a commit checked out/
 
+/** The user may have every name ignored that begins with a dot; what is asked for by name is a stage's own. */
+const IGNORED = /^The following paths are ignored by one of your \.gitignore files/m
+
+/** Other programs at work in the folder may delete a file between git's first look at it and its second. */
+const GONE = /unable to stat '(.+)': No such file or directory/
+
 /** Keys and passwords live there. Files that show how to write one are for everybody. */
 const ENV_FILE = /(?:^|\/)\.env(?:rc|\..+)?$/i
 const EXAMPLE = /\.(?:example|sample|template|dist|defaults?|schema)$/i
@@ -34,18 +40,7 @@ export async function addPossible(
   handle: CheckoutHandle,
   paths?: readonly string[],
 ): Promise<{ staged: string[]; repositories: string[] }> {
-  const wanted = paths ? await known(handle, paths) : ['.']
-  const repositories: string[] = []
-  const stale = await staleSubmodules(handle)
-  while (wanted.length) {
-    const left = [...stale, ...repositories].map(path => `:(exclude,literal)${path}`)
-    const args = ['add', '--all', ...(handle.sparse ? ['--sparse'] : []), ...only(wanted), ...left]
-    const result = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
-    if (result.code === 0) break
-    const empty = EMPTY_REPOSITORY.exec(result.stderr)?.[1]
-    if (!empty || repositories.includes(empty)) throw new GitError(why(result))
-    repositories.push(empty)
-  }
+  const repositories = await stage(handle, paths)
   const staged = await stagedFiles(handle)
   const links = staged.filter(file => file.isNew && file.isLink).map(file => file.path)
   const submodules = links.length ? await submodulePaths(handle) : []
@@ -58,6 +53,26 @@ export async function addPossible(
     staged: staged.map(file => file.path).filter(path => !out.includes(path)),
     repositories: [...repositories, ...embedded],
   }
+}
+
+/** Gives the repositories without commits, which git can't take. */
+async function stage(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {
+  const wanted = paths ? await known(handle, paths) : ['.']
+  const left = await staleSubmodules(handle)
+  const repositories: string[] = []
+  const options = ['--all', ...(handle.sparse ? ['--sparse'] : [])]
+  while (wanted.length) {
+    const args = ['add', ...options, ...only(wanted), ...left.map(path => `:(exclude,literal)${path}`)]
+    const result = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
+    if (result.code === 0) break
+    const empty = EMPTY_REPOSITORY.exec(result.stderr)?.[1]
+    const inTheWay = empty ?? GONE.exec(result.stderr)?.[1]
+    if (empty) repositories.push(empty)
+    if (inTheWay && !left.includes(inTheWay)) left.push(inTheWay)
+    else if (paths && IGNORED.test(result.stderr) && !options.includes('--force')) options.push('--force')
+    else throw new GitError(why(result))
+  }
+  return repositories
 }
 
 /** Git refuses all paths when one is neither there nor tracked. */

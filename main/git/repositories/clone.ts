@@ -42,7 +42,7 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
 
   const attempt = async () => {
     await discard()
-    return run(bin, ['clone', '--progress', '--', url, unfinished], {
+    return run(bin, ['clone', '--progress', '--origin=origin', '--', url, unfinished], {
       env: withSettings(await remoteEnv(url, safeEnv(request.env, unfinished)), {
         ...ALONE,
         ...(await remoteSettings(url)),

@@ -20,7 +20,13 @@ async function cloning() {
   const lines: string[] = []
   const dialog = join(github.folder, 'dialog')
   writeFileSync(dialog, '#!/bin/sh\ntouch "$0.shown"\n', { mode: 0o755 })
-  const env: Env = { ...process.env, ...github.env, GIT_ASKPASS: dialog, SSH_ASKPASS: dialog }
+  const own = {
+    // Some people call every remote by another name.
+    GIT_CONFIG_COUNT: '1',
+    GIT_CONFIG_KEY_0: 'clone.defaultRemoteName',
+    GIT_CONFIG_VALUE_0: 'theirs',
+  }
+  const env: Env = { ...process.env, ...github.env, ...own, GIT_ASKPASS: dialog, SSH_ASKPASS: dialog }
   return {
     ...github,
     mirror,

@@ -61,6 +61,78 @@ test('changes that don’t go with the branch wait in the user’s stash, whole,
   expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
 })
 
+test('half-done work in a submodule outlives a switch, whatever git is told to do with it', async () => {
+  const shop = gitProject()
+  const library = shop.colleague()
+  shop.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', library.path, 'library')
+  shop.git('commit', '--quiet', '--message', 'Use the library')
+  shop.git('switch', '--quiet', '--create', FIRST)
+  shop.commit('README.md', 'A spec\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.git('config', 'submodule.recurse', 'true')
+  shop.write('README.md', 'Mine\n')
+  shop.write('library/README.md', 'half-done\n')
+  await expect(enterStage(shop.stage(1))).rejects.toThrow('kept in git stash')
+  expect([shop.branch(), shop.read('library/README.md')]).toEqual([FIRST, 'half-done\n'])
+})
+
+test('a merge leaves no conflicts in the user’s files, also when git is told to put them aside', async () => {
+  const shop = gitProject()
+  shop.git('config', 'merge.autoStash', 'true')
+  await enterStage(shop.stage(7))
+  shop.write('README.md', 'Ours\n')
+  await commitStage(shop.stage(7), wording)
+  shop.git('switch', '--quiet', 'main')
+  shop.write('README.md', 'Mine\n')
+  shop.approve(7)
+  await mergeStage(shop.stage(7))
+  expect(noteOf('p1', 7).error).toMatch(/^Merged .* kept in git stash/)
+  expect([shop.status(), shop.read('README.md'), shop.at('stash', 'README.md')]).toEqual([
+    '',
+    'Ours\n',
+    'Mine',
+  ])
+})
+
+test('an approval leaves the user on their own branch, and keeps what they have written into the document', async () => {
+  const shop = gitProject()
+  const [path, approved] = ['.vask/specs/SPEC.md', 'as approved\n']
+  await commitStageFile(shop.stage(1), wording, { path, content: approved })
+  shop.write(path, 'an hour of my own words\n')
+  shop.approve(1)
+  await mergeStage(shop.stage(1), { files: [{ path, content: approved }] })
+  expect([noteOf('p1', 1).error, shop.remote.at('main', path)]).toEqual([null, 'as approved'])
+  expect(shop.at(`${FIRST}~1`, path)).toBe('an hour of my own words')
+
+  await enterStage(shop.stage(2))
+  await commitStageFile(shop.stage(2), wording, { path: '.vask/specs/PRODUCT.md', content: 'a list\n' })
+  shop.git('switch', '--quiet', '--create', 'idea', 'main')
+  shop.write('idea.ts', 'half-done\n')
+  shop.approve(2)
+  await mergeStage(shop.stage(2))
+  expect([noteOf('p1', 2).error, shop.remote.at('main', '.vask/specs/PRODUCT.md')]).toEqual([null, 'a list'])
+  expect([shop.branch(), shop.status()]).toEqual(['idea', '?? idea.ts'])
+})
+
+test('a file that goes while git looks at the folder stops nothing', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(7))
+  shop.write('a.ts', '')
+  const bin = join(shop.folder, 'bin')
+  mkdirSync(bin)
+  const script = `#!/bin/sh
+case "$*" in
+  *"exclude,literal)shop.db-journal"*) ;;
+  *" add --all "*) echo "fatal: unable to stat 'shop.db-journal': No such file or directory" >&2; exit 128 ;;
+esac
+PATH="\${PATH#*:}" exec git "$@"
+`
+  writeFileSync(join(bin, 'git'), script, { mode: 0o755 })
+  const env = { ...process.env, PATH: bin + delimiter + process.env.PATH }
+  await commitStage(shop.stage(7), wording, { env })
+  expect([noteOf('p1', 7).error, shop.at('HEAD', 'a.ts'), shop.status()]).toEqual([null, '', ''])
+})
+
 test('a file that git ignores is overwritten neither by a switch nor by a merge', async () => {
   const shop = gitProject()
   shop.commit('.gitignore', '.env\n')

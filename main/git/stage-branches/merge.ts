@@ -37,21 +37,28 @@ export async function mergeStage(
   target: StageTarget,
   { env, run, leaveOut = [], files = [] }: MergeOptions = {},
 ): Promise<void> {
-  const { project, stage } = target
-  const work = async (handle: CheckoutHandle) => {
+  const { project, stage, checkout } = target
+  const work = async (handle: CheckoutHandle): Promise<void> => {
     const branch = await branchOf(handle, target)
+    const base = await resolveBase(handle, project.facts.branch)
+    const current = await currentBranch(handle)
+    // The user is at work on another branch, and would go on with it on the base branch without noticing.
+    if (handle.dir === checkout.path && current && current !== branch && current !== base)
+      return beside(handle, work)
     const offline = await fetch(handle)
     const tips = await tipsOf(handle, branch)
     if (!tips.local && !tips.remote) return
     await mustBeIdle(handle)
     if (!tips.local) await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
-    const text = message(`${stageSubject(stage)} as approved`, trailers(project, stage, run?.number))
+    const text = (how: string) =>
+      message(`${stageSubject(stage)} ${how}`, trailers(project, stage, run?.number))
+    // First, so that what the user has written into an approved file stays in the branch's history.
+    const how = files.length ? 'as it was in the checkout' : 'as approved'
+    const rest = tips.current ? await commitLeftover(handle, target, text(how), leaveOut) : null
     const brought = files.length
-      ? await onBranch(handle, target, branch, it => commitAlone(it, text, files))
+      ? await onBranch(handle, target, branch, it => commitAlone(it, text('as approved'), files))
       : null
-    const rest = tips.current ? await commitLeftover(handle, target, text, leaveOut) : null
-    const left = rest ?? brought
-    const base = await resolveBase(handle, project.facts.branch)
+    const left = brought ?? rest
     let unpushed: string | null = null
     if (offline || left || tips.local !== tips.remote) {
       await syncBase(handle, base)
