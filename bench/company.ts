@@ -7,6 +7,8 @@ import { join } from 'node:path'
 import { sql } from 'kysely'
 import { findPostgres } from '../scripts/postgres.mjs'
 import { installationKeys } from '../services/accounts/keys'
+import { addAccount } from '../services/accounts/links'
+import { hashPassword } from '../services/accounts/passwords'
 import { signToken } from '../services/accounts/tokens'
 import { type Database, openDatabase } from '../services/storage/database'
 import type { Tables } from '../services/storage/tables'
@@ -32,8 +34,11 @@ const POLLS: [method: string, path: string, everyMs: number, body?: unknown][] =
 
 async function measure(database: string): Promise<boolean> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'))
-  const server = await serverProcess(folder, database)
+  const server = await serverProcess(folder, database, { team: true })
   try {
+    const db = await openDatabase(database)
+    await addAccount(db, 'ines@example.com', await hashPassword('correct horse', 2), new Date())
+    await db.destroy()
     const url = server.addresses.PLOVIN_PIPELINE_API_URL
     const people = await company(folder, database, url, await firstPerson(server.addresses))
     console.log(`\n${MEMBERS} members, ${PROJECTS} projects, ${MESSAGES} messages`)

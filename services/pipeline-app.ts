@@ -26,6 +26,7 @@ import { integrationRoutes } from './team/integrations'
 import { messageRoutes } from './team/messages'
 import { metricsRoutes } from './team/metrics/routes'
 import { usageRoutes } from './team/metrics/usage'
+import { overviewRoutes } from './team/overview'
 import { presenceRoutes } from './team/presence'
 import { talkRoutes } from './team/talk'
 import { teammateRoutes } from './team/teammates'
@@ -74,6 +75,7 @@ export function pipelineApp(house: House): Hono<Vars> {
   projectAreaRoutes(app, house)
   integrationRoutes(app, house)
   presenceRoutes(app, house)
+  overviewRoutes(app, house)
   conversationRoutes(app, house)
   messageRoutes(app, house)
   commentRoutes(app, house)

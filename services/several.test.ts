@@ -69,4 +69,9 @@ test.runIf(inject('postgres'))('people notice nothing of a second server with th
   const guesses = []
   for (let guess = 0; guess < 6; guess++) guesses.push((await signIn('a wrong guess')).error?.message)
   expect(guesses.slice(4)).toEqual(['INVALID_LOGIN_CREDENTIALS', 'TOO_MANY_ATTEMPTS_TRY_LATER'])
+
+  // What all of them ask for is shared, and yet says to each who they are.
+  const { data: team } = await ask('GET', '/team')
+  expect(team).toMatchObject({ workspace: { name: 'Home' }, projects: [{ name: 'Shop' }] })
+  expect(team.members).toMatchObject([{ email: 'ines@example.com', isYou: true }])
 })

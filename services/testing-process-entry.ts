@@ -5,8 +5,13 @@ import { startServices } from './index'
 
 // The server ends with the process that started it, however that ends.
 process.on('disconnect', () => process.exit())
-const [folder = '', database] = JSON.parse(process.argv[1] ?? '[]')
-const { addresses } = await startServices({ folder, ...(database && { database }), models: null })
+const [folder = '', database, team] = JSON.parse(process.argv[1] ?? '[]')
+const { addresses } = await startServices({
+  folder,
+  ...(database && { database }),
+  ...(team && { team: { host: '127.0.0.1', port: 0 } }),
+  models: null,
+})
 process.send?.(addresses)
 process.on('message', () => {
   const { user, system } = process.cpuUsage()

@@ -16,15 +16,15 @@ export interface ServerProcess {
   kill(): Promise<void>
 }
 
-/** `errors`: whether what it complains about is shown. */
+/** `errors`: whether what it complains about is shown. `team`: as others reach it over a network. */
 export async function serverProcess(
   folder: string,
   database?: string,
-  errors: 'inherit' | 'ignore' = 'inherit',
+  { errors = 'inherit' as 'inherit' | 'ignore', team = false } = {},
 ): Promise<ServerProcess> {
   const server = spawn(
     process.execPath,
-    ['--input-type=module', '--eval', RUN, JSON.stringify([folder, database])],
+    ['--input-type=module', '--eval', RUN, JSON.stringify([folder, database, team])],
     { cwd: import.meta.dirname, stdio: ['ignore', 'inherit', errors, 'ipc'] },
   )
   const ended = new Promise<void>(resolve => server.once('exit', () => resolve()))

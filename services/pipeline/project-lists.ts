@@ -45,18 +45,37 @@ export async function listsChanged(db: Db, projectId: string): Promise<void> {
   await db.updateTable('projects').set({ changes: sql`changes + 1` }).where('id', '=', projectId).execute()
 }
 
-const zip = promisify(gzip)
+/** The same for what changes all the time: nobody gets anything older than this. */
+export function forAWhile<T>(ms: number, make: (workspaceId: string) => Promise<T>) {
+  const made = new Map<string, Promise<T>>()
+  return (workspaceId: string): Promise<T> => {
+    const known = made.get(workspaceId)
+    if (known) return known
+    const value = make(workspaceId)
+    made.set(workspaceId, value)
+    const forget = () => made.delete(workspaceId)
+    value.catch(forget)
+    setTimeout(forget, ms).unref()
+    return value
+  }
+}
+
+export const zip = promisify<string | Buffer, Buffer<ArrayBuffer>>(gzip)
+
+export const acceptsZipped = (c: Request) => /\bgzip\b/.test(c.req.header('accept-encoding') ?? '')
+
+/** Answers JSON that is ready to be sent, `zipped` or not. */
+export const answerReady = (c: Request, bytes: Buffer<ArrayBuffer>, zipped: boolean) =>
+  c.body(bytes, 200, {
+    'content-type': 'application/json',
+    vary: 'accept-encoding',
+    ...(zipped && { 'content-encoding': 'gzip' }),
+  })
 
 /** An answer that many get. It is compressed for those who come over a network. */
 export async function readyAnswer(house: House, data: unknown) {
   const text = Buffer.from(JSON.stringify({ data }))
   const zipped = house.embedded ? null : await zip(text)
-  return (c: Request) => {
-    const short = zipped && /\bgzip\b/.test(c.req.header('accept-encoding') ?? '')
-    return c.body(short ? zipped : text, 200, {
-      'content-type': 'application/json',
-      vary: 'accept-encoding',
-      ...(short && { 'content-encoding': 'gzip' }),
-    })
-  }
+  return (c: Request) =>
+    zipped && acceptsZipped(c) ? answerReady(c, zipped, true) : answerReady(c, text, false)
 }

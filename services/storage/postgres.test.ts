@@ -12,7 +12,7 @@ const postgres = inject('postgres')
 test.runIf(postgres)('a server outlives every connection that its database ends', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'postgres-'))
   const database = await emptyPostgres(postgres ?? '')
-  const server = await serverProcess(folder, database.url, 'ignore')
+  const server = await serverProcess(folder, database.url, { errors: 'ignore' })
   const operator = new pg.Client({ connectionString: postgres ?? '' })
   await operator.connect()
   onTestFinished(async () => {
