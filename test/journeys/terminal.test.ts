@@ -7,9 +7,10 @@ import { isAlive } from '../../main/core/process'
 import { programDoubles } from '../doubles/programs'
 import { openWorld, startApplication } from './application'
 
-test('Ctrl+C in the terminal asks first, and the agent works until the user has answered', async () => {
+test('Ctrl+C in the terminal and closing it ask first, and the agent works until the user has answered', async () => {
   const world = await openWorld()
-  const programs = programDoubles(join(world.folder, 'programs'), ['claude', 'npm'])
+  // The real npm: who hears that the terminal is gone depends on what runs in it, and on whether that survives Ctrl+C.
+  const programs = programDoubles(join(world.folder, 'programs'), ['claude'])
   const vask = join(import.meta.dirname, '../../vask/bin/vask.js')
   execFileSync(process.execPath, [vask, 'install', '--quiet'], { env: programs.env })
   const file = join(world.folder, 'agent')
@@ -42,15 +43,20 @@ test('Ctrl+C in the terminal asks first, and the agent works until the user has 
   expect(started).toMatchObject({ ok: true })
   const agent = await vi.waitFor(() => Number(readFileSync(file, 'utf8')), { timeout: 60_000 })
 
-  // The question has a window of its own.
-  const opened = page.context().waitForEvent('page', { timeout: 30_000 })
-  terminal.stdin?.write('\x03')
-  const question = await opened
-  await question.getByText('A pipeline stage is still running').waitFor()
-  expect(isAlive(agent)).toBe(true)
-  await question
-    .getByRole('button', { name: 'Quit anyway' })
-    .click()
-    .catch(() => {}) // the window may be gone before the button is up
+  const answer = async (how: () => unknown, button: string) => {
+    // The question has a window of its own.
+    const opened = page.context().waitForEvent('page', { timeout: 30_000 })
+    how()
+    const question = await opened
+    await question.getByText('A pipeline stage is still running').waitFor()
+    expect(isAlive(agent)).toBe(true)
+    await question
+      .getByRole('button', { name: button })
+      .click()
+      .catch(() => {}) // the window may be gone before the button is up
+    await vi.waitFor(() => expect(question.isClosed()).toBe(true), { timeout: 30_000 })
+  }
+  await answer(() => terminal.stdin?.write('\x03'), 'Keep working')
+  await answer(() => terminal.kill('SIGKILL'), 'Quit anyway')
   await vi.waitFor(() => expect(isAlive(agent)).toBe(false), { timeout: 30_000 })
 }, 180_000)
