@@ -146,6 +146,32 @@ async function company(folder: string, database: string, url: string, first: Rec
       .where('conversation_id', '=', id)
     await db.updateTable('conversations').set({ last_message: last }).where('id', '=', id).execute()
   }
+  // Everybody has read everything once, and talks to the next one.
+  const read = { name: 'Somebody', read_up_to: MESSAGES / 2 } as const
+  const direct = people.map((person, index) => ({
+    id: `cnv_${index}`,
+    both: [person.id, people[(index + 1) % MEMBERS]?.id].map(id => `mbr_${id}`),
+  }))
+  await insert(
+    db,
+    'conversations',
+    direct.map(({ id, both }) => ({
+      id,
+      workspace_id: workspace,
+      kind: 'direct',
+      about: both.toSorted().join(' '),
+      project_id: null,
+      last_message: null,
+      updated_at: at,
+    })),
+  )
+  await insert(db, 'conversation_members', [
+    ...people.flatMap(person =>
+      conversations.map(({ id }) => ({ conversation_id: id, member_id: `mbr_${person.id}`, ...read })),
+    ),
+    ...direct.flatMap(({ id, both }) => both.map(member_id => ({ conversation_id: id, member_id, ...read }))),
+  ])
+  await sql`analyze`.execute(db)
   await db.destroy()
 
   const house = { keys: installationKeys(folder), now: () => new Date() }

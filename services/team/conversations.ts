@@ -178,13 +178,13 @@ export async function conversationsOf(db: Db, caller: Caller, id?: string) {
       )
       .leftJoin('conversation_members as other', join =>
         join
-          // Everybody who has read about a project is its member too, and there may be hundreds.
+          .onRef('other.conversation_id', '=', 'conversations.id')
+          // By name: everybody who has read about a project is its member too, and those are not to be gone through.
           .on(
-            'other.conversation_id',
+            'other.member_id',
             '=',
-            sql`case conversations.kind when 'direct' then conversations.id end`,
-          )
-          .on('other.member_id', '<>', caller.memberId),
+            sql<string>`trim(replace(conversations.about, ${caller.memberId}, ''))`,
+          ),
       )
       .leftJoin('messages as last', 'last.serial', 'conversations.last_message')
       .leftJoin('messages as seen', 'seen.serial', 'me.read_up_to')
