@@ -256,7 +256,9 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     const run = newestRun(r)
     const common: StageView = {
       projectId: r.project.id,
-      stage: r.stage,
+      // A run that has just begun is known before the project is read again.
+      stage:
+        run && isOpen(run) ? { ...r.stage, status: run.status === 'queued' ? 'queued' : 'running' } : r.stage,
       run,
       working: r.working,
       elsewhere: elsewhereOf(r),
