@@ -176,3 +176,13 @@ test('says which agent is not installed', async () => {
   const errors = await Promise.all(AGENTS.map(async agent => (await run(agents, agent)).error))
   for (const error of errors) expect(error).toMatch(/ isn’t installed on this \w+\. Set .*Integrations/)
 })
+
+test('where the agent that stands in can’t begin, the error says which one to connect', async () => {
+  const agents = await testAgents(['claude'], { models: [] })
+  const reason = 'Claude Code isn’t connected in Integrations — using Claude Code on Plovin Platform models.'
+  const agent = { engine: 'claude_code', plovin: true, reason } as const
+  expect(await runAgentTurn(agents.turn('Build', { agent }))).toMatchObject({
+    ok: false,
+    error: 'The Plovin Platform has no chat model that calls tools. Connect Claude Code in Integrations.',
+  })
+})

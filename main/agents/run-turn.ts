@@ -90,7 +90,18 @@ async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
       durationMs: result.durationMs + taken.durationMs,
     }
   }
-  return { ...result, ...choice }
+  return { ...result, ...choice, error: wayOn(result, choice, turn.signal) }
+}
+
+/** Where the agent that stands in for another can’t even begin, trying again leads nowhere: connecting the other does. */
+function wayOn(
+  { ok, model, error }: TurnResult,
+  { reason }: AgentChoice,
+  signal: AbortSignal | undefined,
+): string | null {
+  const missing = /^(.+) isn’t connected in Integrations/.exec(reason ?? '')?.[1]
+  if (ok || model || signal?.aborted || !missing || error?.includes('Integrations')) return error
+  return `${error} Connect ${missing} in Integrations.`
 }
 
 /** The user's own account that the turn would use up. */

@@ -24,5 +24,6 @@ export {
   stagesCell,
   stagesProse,
   toolCount,
+  toolToSetUp,
   urgentText,
 } from './wording'

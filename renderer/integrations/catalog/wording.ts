@@ -124,6 +124,10 @@ export function urgentText({ toolId, message }: { toolId: string; message: strin
 export const integrationPath = (toolId?: string | null) =>
   toolId ? `/integrations?tool=${encodeURIComponent(toolId)}` : '/integrations'
 
+/** The tool that a message sends its reader to, as "Set up VASK in Integrations." does. */
+export const toolToSetUp = (message: string | null): string | undefined =>
+  TOOL_CATALOG.find(({ name }) => message?.includes(`${name} in Integrations`))?.id
+
 /** For sentences: "stages 01, 02 and 05". */
 export function stagesProse(stages: readonly number[]): string {
   const numbers = stages.map(pad2)

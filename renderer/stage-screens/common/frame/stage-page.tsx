@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { StageView } from '../../../../main/core/bridge/stage-views'
 import type { Run } from '../../../../main/session/records'
-import { integrationPath } from '../../../integrations/catalog'
+import { integrationPath, toolToSetUp } from '../../../integrations/catalog'
 import { Button } from '../../../ui/kit'
 import { Refusal } from '../notices/refusal'
 import { RunningElsewhere } from '../notices/running-elsewhere'
@@ -52,8 +52,8 @@ function LastRefusal({ s }: { s: Handle }) {
       error={s.error}
       title={unreachable ? 'A tool of this stage needs attention' : undefined}
       actions={
-        unreachable ? (
-          <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath())}>
+        unreachable || s.error?.includes('Integrations') ? (
+          <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(toolToSetUp(s.error)))}>
             Open Integrations
           </Button>
         ) : (

@@ -3,7 +3,7 @@ import { Pause, Plug, RotateCcw } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { FailureKind } from '../../../../main/pipeline'
-import { integrationPath } from '../../../integrations/catalog'
+import { integrationPath, toolToSetUp } from '../../../integrations/catalog'
 import { Button, InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { useStageAgent } from '../agent/stage-agent'
@@ -46,7 +46,11 @@ export function StepFailure({ step, title, pending, onRetry, stacked = false, ch
   const actions = (
     <>
       {(failure === 'missing' || error?.includes('Integrations')) && (
-        <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(agent.id))}>
+        <Button
+          size="sm"
+          icon={Plug}
+          onClick={() => navigate(integrationPath(toolToSetUp(error) ?? agent.id))}
+        >
           Open Integrations
         </Button>
       )}
