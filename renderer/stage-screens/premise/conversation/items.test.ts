@@ -28,9 +28,16 @@ test.each<[string, EntryInput[], unknown]>([
   ['words of the user’s own settle a question', [ASK, SAY, ANSWER], ['? user answers', false]],
 ])('%s', (_, entries, expected) => expect(shape(...entries)).toEqual(expected))
 
-test('an error that is shown anyway isn’t repeated at the end', () => {
+test('an error that came again, or is shown anyway, is said once', () => {
   const items = pairQuestions(conversationOf(SAY, FAILED))
   expect(withoutRepeated(items, 'It broke.')).toHaveLength(1)
+  const again = pairQuestions(conversationOf(SAY, FAILED, FAILED, SAY, FAILED))
+  expect(withoutRepeated(again, null).map(({ entry }) => entry.kind)).toEqual([
+    'user',
+    'note',
+    'user',
+    'note',
+  ])
   expect(withoutRepeated(items, 'Something else broke.')).toHaveLength(2)
   expect(withoutRepeated(items, null)).toHaveLength(2)
 })

@@ -43,11 +43,15 @@ export function pendingQuestions(items: readonly ConversationItem[]): QuestionIt
   return newest?.questions && !newest.answers ? newest : null
 }
 
-/** An error that is shown under the conversation isn’t said a second time at its end. */
+/** An error that stands right above itself, or is shown under the conversation, isn’t said a second time. */
 export function withoutRepeated(items: ConversationItem[], error: string | null): ConversationItem[] {
-  const last = items.at(-1)?.entry
-  const repeats = error !== null && last?.kind === 'note' && last.tone === 'error' && last.text === error
-  return repeats ? items.slice(0, -1) : items
+  const errorOf = (item: ConversationItem | undefined) =>
+    item?.entry.kind === 'note' && item.entry.tone === 'error' ? item.entry.text : null
+  return items.filter((item, index) => {
+    const said = errorOf(item)
+    const next = index + 1 < items.length ? errorOf(items[index + 1]) : error
+    return said === null || said !== next
+  })
 }
 
 /** What the stage goes through, each step with the phases in which it is the current one. */
