@@ -44,7 +44,10 @@ export function SecretsVaultScreen() {
           label="Filter secrets"
           value={filter}
           onChange={setFilter}
-          options={FILTERS.map(option => ({ ...option, count: within(option.value).length }))}
+          options={FILTERS.map(option => ({
+            ...option,
+            count: state ? within(option.value).length : undefined,
+          }))}
         />
       }
     >

@@ -7,17 +7,19 @@ import { nameOf } from './members'
 export interface RemoveDialogProps {
   member: WorkspaceMember
   busy: boolean
+  error: string | null
   onClose: () => void
   onRemove: () => void
 }
 
-export const RemoveDialog = ({ member, busy, onClose, onRemove }: RemoveDialogProps) => (
+export const RemoveDialog = ({ member, busy, error, onClose, onRemove }: RemoveDialogProps) => (
   <ConfirmDialog
     icon={TriangleAlert}
     title={`Remove ${nameOf(member)}?`}
     confirm="Remove member"
     confirmIcon={Trash2}
     busy={busy}
+    error={error}
     onClose={onClose}
     onConfirm={onRemove}
   >

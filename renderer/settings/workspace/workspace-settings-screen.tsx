@@ -68,7 +68,7 @@ export function WorkspaceSettingsScreen() {
           Invite member
         </Button>
       </SettingsActions>
-      <Notice tone="danger" text={error} onDismiss={() => setError(null)} />
+      <Notice tone="danger" text={removing ? null : error} onDismiss={() => setError(null)} />
       <Notice tone="success" text={notice} onDismiss={() => setNotice(null)} />
       <div>
         {workspace && (
@@ -120,7 +120,10 @@ export function WorkspaceSettingsScreen() {
                     )
                   }
                   onResend={({ id }) => act(`resend:${id}`, () => bridge.resend(id), resentMessage)}
-                  onRemove={setRemoving}
+                  onRemove={member => {
+                    setError(null)
+                    setRemoving(member)
+                  }}
                 />
               ) : (
                 <Missing
@@ -153,6 +156,7 @@ export function WorkspaceSettingsScreen() {
         <RemoveDialog
           member={removing}
           busy={busy === `remove:${removing.id}`}
+          error={error}
           onClose={() => setRemoving(null)}
           onRemove={async () => {
             const removed = await act(

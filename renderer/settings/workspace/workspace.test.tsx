@@ -87,7 +87,7 @@ test('roles change and members go, when the service agrees', async () => {
   await page.getByRole('menuitem', { name: 'Remove from workspace' }).click()
   const dialog = page.getByRole('alertdialog', { name: 'Remove Otto Brandt?' })
   await dialog.getByRole('button', { name: 'Remove member' }).click()
-  await expect.element(page.getByText('A workspace needs an admin.')).toBeInTheDocument()
+  await expect.element(dialog.getByText('A workspace needs an admin.')).toBeVisible()
   answer({ 'workspace:remove-member': () => ok(null) })
   await dialog.getByRole('button', { name: 'Remove member' }).click()
   await expect.element(dialog).not.toBeInTheDocument()

@@ -1,7 +1,6 @@
 /** What every setup panel is made of. */
 export { ConnectButton, connectStep } from './connect'
 export { Note } from './note'
-export { reveal } from './reveal'
 export { Section, Step, type StepState, Steps } from './steps'
 export { TerminalLog } from './terminal-log'
 export { BreakableText, ExternalLink } from './text'

@@ -1,8 +1,7 @@
 /** The command that runs for a tool, its output, and how it ended. */
 import { Check, LoaderCircle, X } from 'lucide-react'
-import { StatusPill, Terminal, TerminalLine, useStickToEnd } from '../../../ui/kit'
+import { reveal, StatusPill, Terminal, TerminalLine, useStickToEnd } from '../../../ui/kit'
 import type { TerminalSession } from '../../controllers/terminal'
-import { reveal } from './reveal'
 import styles from './terminal-log.module.css'
 
 export function TerminalLog({ session: { command, lines, exit } }: { session: TerminalSession }) {

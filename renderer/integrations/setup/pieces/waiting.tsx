@@ -1,8 +1,7 @@
 /** While the user does their part in the browser: what to do there, and the way out. */
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { Button, Loading } from '../../../ui/kit'
-import { reveal } from './reveal'
+import { Button, Loading, reveal } from '../../../ui/kit'
 import styles from './waiting.module.css'
 
 export interface WaitingBoxProps {
