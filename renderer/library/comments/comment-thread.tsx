@@ -4,6 +4,7 @@ import { useState } from 'react'
 import type { Comment } from '../../../main/pipeline/records'
 import { formatDateTime, relativeTime } from '../../ui/format'
 import { Avatar, Button, cx, Pill } from '../../ui/kit'
+import { useWorkspace } from '../../ui/session'
 import { CommentComposer } from './comment-composer'
 import styles from './comments.module.css'
 import type { Thread } from './threads'
@@ -108,11 +109,12 @@ export function CommentThread({
 }
 
 function CommentBody({ comment, currentVersion }: { comment: Comment; currentVersion: number }) {
-  const { author, createdAt, version, anchor, parentId, text } = comment
+  const { author, authorId, createdAt, version, anchor, parentId, text } = comment
+  const own = authorId === useWorkspace().me?.membership?.id
   return (
     <>
       <div className={styles.by}>
-        <Avatar name={author} size="xs" aria-hidden />
+        <Avatar name={author} color={own ? 1 : undefined} size="xs" aria-hidden />
         <strong className={styles.author}>{author}</strong>
         <time dateTime={createdAt} title={formatDateTime(createdAt)} className={styles.age}>
           {relativeTime(createdAt)}

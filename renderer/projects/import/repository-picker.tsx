@@ -43,6 +43,7 @@ export function RepositoryPicker({ provider, selected, onSelect, used, disabled 
       hint={loading ? 'Loading…' : data && counted(data.length, 'repository', 'repositories')}
     >
       <SearchInput
+        ref={goOnHere}
         aria-label="Search repositories"
         placeholder="Search repositories"
         value={query}
@@ -81,6 +82,11 @@ export function RepositoryPicker({ provider, selected, onSelect, used, disabled 
       )}
     </Field>
   )
+}
+
+/** Whoever has just connected the provider had the focus on what is gone now. */
+function goOnHere(field: HTMLInputElement | null) {
+  if (document.activeElement === document.body) field?.focus()
 }
 
 const STEP: Partial<Record<string, 'nextElementSibling' | 'previousElementSibling'>> = {
