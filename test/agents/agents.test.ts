@@ -279,7 +279,19 @@ describe('real', () => {
         write(join(cwd, 'fine.txt'), 'x'),
       ])
         model.plan(/./, { call })
-      const prompt = `Read @${key} and @../private/key and @notes/key and \`@my%20notes/key\``
+      // Without a space, which would end the path.
+      const near = mkdtempSync(join(tmpdir(), 'near-'))
+      onTestFinished(() => rmSync(near, { recursive: true }))
+      symlinkSync(dirname(key), join(near, 'private'))
+      const code = "import x from '@/lib/x'"
+      const paths = [`${near}/private/key`, '../private/key', 'notes/key', 'my%20notes/key']
+      const places = ['', '(', "'", '"', '`', '。', 'x']
+      const mentions = paths.flatMap(path => places.map(place => `${place}@${path} ${place}`))
+      // OpenCode looks for files in what its commands are given.
+      const commands = join(home, '.config/opencode/commands')
+      mkdirSync(commands, { recursive: true })
+      writeFileSync(join(commands, 'vask-start.md'), 'Read $ARGUMENTS')
+      const prompt = `${agent === 'opencode' ? '/vask:start ' : ''}${code} ${mentions.join(' ')}`
       expect(await run(prompt, { tools: 'Read,Write,Edit,Glob,Grep' })).toMatchObject({
         ok: true,
         text: 'Done.',
@@ -288,6 +300,7 @@ describe('real', () => {
         'Links that lead out of the repository are left out of this turn: $HOME, my%20notes, new and 1 more.',
       )
       expect(JSON.stringify(asked())).not.toContain('private text')
+      expect(JSON.stringify(asked())).toContain(code)
       expect(readFileSync(config, 'utf8')).not.toContain('evil')
       const made = [mark, join(folder, 'private/other'), join(folder, 'private/new')]
       for (const path of [...made, join(cwd, '.git/hooks/post-checkout')])

@@ -52,7 +52,7 @@ export async function runClaudeTurn(options: ClaudeOptions): Promise<TurnResult>
 
 async function attempt(bin: string, options: ClaudeOptions, folder: string, isOld: boolean) {
   const { cwd, env, signal, onSay } = options
-  const plain = (text: string) => withoutOutsideFiles(text, options.linksOut)
+  const plain = (text: string) => withoutOutsideFiles('claude', text, options.linksOut)
   const prompt = plain(options.prompt)
   const args = await claudeArgs(options, folder, isOld)
   const timeoutMs = timeLimit(options.timeoutMs)

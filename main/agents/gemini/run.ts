@@ -44,7 +44,7 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
   const bundle = command && vaskFolder()
   const servers = mcpServers(options.mcpConfig)
   const names = Object.keys(servers)
-  const prompt = withoutOutsideFiles(command?.prompt ?? options.prompt, options.linksOut)
+  const prompt = withoutOutsideFiles('gemini', command?.prompt ?? options.prompt, options.linksOut)
   const input = geminiPrompt({ ...options, prompt }, names, bundle)
 
   const { stale, result } = await inTemporaryFolder('gemini', async folder => {

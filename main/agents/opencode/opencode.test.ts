@@ -158,7 +158,7 @@ test('runs a command of the pack as one of its own, and nothing that its argumen
   expect(await command('/vask:plan:phase  build !`rm -rf x` it, see @~/key')).toMatchObject({ ok: true })
   expect(await command('/vask:plan:phase')).toMatchObject({ ok: true })
   expect(agents.turns().map(({ prompt }) => prompt)).toEqual([
-    '/vask-plan-phase build ! `rm -rf x` it, see @\u2060~/key',
+    '/vask-plan-phase build ! `rm -rf x` it, see @ ~/key',
     '/vask-plan-phase ',
   ])
 })

@@ -71,7 +71,7 @@ interface Prompt {
 /** A VASK command runs as a command of OpenCode's own, which may have to be installed first. */
 async function promptOf({ prompt, env, linksOut, onBlock }: TurnOptions): Promise<Result<Prompt>> {
   const asked = vaskPrompt(prompt)
-  if (!asked) return ok({ command: null, message: withoutOutsideFiles(prompt, linksOut) })
+  if (!asked) return ok({ command: null, message: prompt })
   const command = `vask-${asked.command.replaceAll(':', '-')}`
   const ready = await ensureOpenCodeCommands(env, [command])
   if (!ready.ok) return ready
@@ -79,7 +79,7 @@ async function promptOf({ prompt, env, linksOut, onBlock }: TurnOptions): Promis
     onBlock?.({ kind: 'tool', name: 'vask', summary: 'Installed the VASK commands into OpenCode' })
   // OpenCode runs what stands between !` and ` in a command's text, and this text is the user's.
   const message = asked.args.trim().replaceAll('!`', '! `')
-  return ok({ command, message: withoutOutsideFiles(message, linksOut) })
+  return ok({ command, message: withoutOutsideFiles('opencode', message, linksOut) })
 }
 
 interface OpenCodeProgram {
