@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createInstanceLock, type InstanceLock } from './instance'
 
 let folder: string
@@ -12,9 +13,10 @@ const children: ChildProcess[] = []
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'plovin-lock-'))
-  process.env.XDG_RUNTIME_DIR = folder
+  vi.stubEnv('XDG_RUNTIME_DIR', folder)
 })
 afterEach(() => {
+  vi.unstubAllEnvs()
   for (const lock of locks.splice(0)) lock.release()
   for (const child of children.splice(0)) child.kill('SIGKILL')
   rmSync(folder, { recursive: true, force: true })
@@ -82,6 +84,32 @@ test('a start waits for an instance that is on its way out, and takes its place'
   await new Promise<void>(resolve => void leaving.listen(address, resolve))
   expect(await start()('next')).toBe(true)
 })
+
+test.runIf(process.platform === 'linux')(
+  'without a folder of the session, nobody else can keep it from starting',
+  async () => {
+    vi.stubEnv('XDG_RUNTIME_DIR', '')
+    vi.stubEnv('TMPDIR', folder)
+    const shared = join(folder, `plovin-arbenza-${process.getuid?.()}`)
+    mkdirSync(shared)
+    chmodSync(shared, 0o777)
+    const data = join(folder, 'a long name '.repeat(10), 'data')
+    const heard: string[][] = []
+    expect(await start(data, heard)()).toBe(true)
+    expect(await start(data)('next')).toBe(false)
+    expect(heard).toEqual([['next']])
+    locks.splice(0)[0]?.release()
+
+    // An earlier version waits there.
+    chmodSync(shared, 0o700)
+    const name = createHash('sha256').update(data).digest('hex').slice(0, 16)
+    const earlier = createServer(socket => socket.once('data', () => socket.end('taken')))
+    await new Promise<void>(resolve => void earlier.listen(join(shared, name), resolve))
+    expect(await start(data)()).toBe(false)
+    await new Promise(resolve => earlier.close(resolve))
+    expect(await start(data)()).toBe(true)
+  },
+)
 
 function addressIn(folder: string): string {
   const own = join(folder, `plovin-arbenza-${process.getuid?.()}`)

@@ -1,7 +1,7 @@
 // One running application for each user-data folder: a later start hands its command line to the first and ends.
 
 import { createHash } from 'node:crypto'
-import { lstatSync, mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { lstatSync, mkdirSync, openSync, realpathSync, rmdirSync, rmSync, statSync } from 'node:fs'
 import { connect, createServer, type Server, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -21,10 +21,13 @@ export interface InstanceLock {
 }
 
 export function createInstanceLock(userData: string): InstanceLock {
-  const address = addressOf(userData)
+  let address: string | undefined
   let server: Server | null = null
   return {
     async take(welcome, argv = process.argv) {
+      address ??= addressOf(userData)
+      const before = addressInShared(userData)
+      if (address !== before && isOurs(dirname(before)) && (await handOver(before, argv))) return false
       for (;;) {
         server = await listen(address, welcome)
         if (server) return true
@@ -38,8 +41,16 @@ export function createInstanceLock(userData: string): InstanceLock {
   }
 }
 
-/** Socket paths are short, so the folder's name goes in as a hash. */
 function addressOf(userData: string): string {
+  if (process.platform !== 'linux' || process.env.XDG_RUNTIME_DIR) return addressInShared(userData)
+  // The folder for temporary files is everybody's, and others could be there first. Socket paths are short, so the user's
+  // own folder goes in as the number under which this process holds it open.
+  mkdirSync(userData, { recursive: true, mode: 0o700 })
+  return `/proc/self/fd/${openSync(userData, 'r')}/instance/socket`
+}
+
+/** Also where earlier versions wait on Linux, whatever folder that is. The data folder's name goes in as a hash. */
+function addressInShared(userData: string): string {
   const name = createHash('sha256').update(userData).digest('hex').slice(0, 16)
   if (process.platform === 'win32') return `\\\\.\\pipe\\plovin-arbenza-${name}`
   return join(process.env.XDG_RUNTIME_DIR || tmpdir(), `plovin-arbenza-${process.getuid?.()}`, name)
@@ -60,9 +71,17 @@ function listen(address: string, welcome: Welcome): Promise<Server | null> {
 /** In a folder that others can write to, another user could wait for our command lines. */
 function ownFolder(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const { uid, mode } = lstatSync(folder)
-  if (uid !== process.getuid?.() || mode & 0o077)
-    throw new Error(`The folder ${folder} is open to other users. Remove it and start again.`)
+  if (!isOurs(folder))
+    throw new Error(`The folder ${realpathSync(folder)} is open to other users. Remove it and start again.`)
+}
+
+function isOurs(folder: string): boolean {
+  try {
+    const { uid, mode } = lstatSync(folder)
+    return uid === process.getuid?.() && !(mode & 0o077)
+  } catch {
+    return false
+  }
 }
 
 function receive(socket: Socket, welcome: Welcome): void {
