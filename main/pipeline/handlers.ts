@@ -9,7 +9,7 @@ import { shell } from '../core/shell'
 import { guardWork } from '../core/work-guard'
 import { forgetNewRepository, keepLogin, onBaseWork, onState, retry, running, state } from '../git'
 import * as service from '../session'
-import type { NewProjectInput, Project, Run, StageKind } from '../session/records'
+import type { NewProjectInput, Project, ProjectCard, Run, StageKind } from '../session/records'
 import { download, downloadAll, downloadDiff, downloadPullRequestDiff } from './files/download'
 import { producers } from './files/producers'
 import { pickFile, uploadVersion } from './files/upload'
@@ -27,7 +27,7 @@ import {
 const text = (value: unknown) => String(value ?? '')
 
 export function registerPipelineHandlers(): void {
-  answer(ProjectChannels.listProjects, service.listProjects)
+  answer(ProjectChannels.listProjects, listProjects)
   answer(ProjectChannels.createProject, createProject)
   answer(ProjectChannels.getProject, service.getProject)
   answer(ProjectChannels.updateProject, service.updateProject)
@@ -97,6 +97,13 @@ export function registerPipelineHandlers(): void {
   service.onAnotherUser(leaveStages)
 }
 
+async function listProjects(): Promise<Result<ProjectCard[]>> {
+  const workspaceId = service.activeWorkspaceId()
+  const listed = await service.listProjects()
+  if (listed.ok) void service.removeFilesOfDeleted(workspaceId, listed.data)
+  return listed
+}
+
 /** A password in the repository's address stays on this computer: everybody in the workspace reads the address. */
 async function createProject(input: NewProjectInput): Promise<Result<Project>> {
   const address = await keepLogin(text(input?.source?.repositoryUrl))
@@ -112,7 +119,9 @@ async function createProject(input: NewProjectInput): Promise<Result<Project>> {
 /** The work of its stages on this computer ends with it. */
 async function deleteProject(id: string): Promise<Result<null>> {
   const deleted = await service.deleteProject(text(id))
-  if (deleted.ok) await haltStages(text(id))
+  if (!deleted.ok) return deleted
+  await haltStages(text(id))
+  service.removeStageFiles(text(id))
   return deleted
 }
 

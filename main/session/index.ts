@@ -109,6 +109,7 @@ export {
   type TaggedContent,
   uploadBlob,
 } from './service/transfers'
+export { removeFilesOfDeleted, removeStageFiles, stageFile } from './stage-files'
 export {
   baseId,
   idWithMode,

@@ -3,16 +3,16 @@
 
 import { createHash, randomUUID } from 'node:crypto'
 import { appendFileSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname } from 'node:path'
 import { withoutSecrets } from '../../core/process'
 import { replaceFile } from '../../core/replace-file'
 import type { Result } from '../../core/result'
-import { shell } from '../../core/shell'
 import { onSessionChange } from '../id-token'
 import type { RunLogChunk } from '../records'
 import { call } from '../service/client'
 import { activeDrive, inDrive } from '../service/drive'
 import { appendRunLogs } from '../service/runs'
+import { stageFile } from '../stage-files'
 import { activeUser, activeWorkspaceId, inWorkspace, signedInUser } from '../workspace/active'
 
 /** One request that must arrive. */
@@ -58,9 +58,7 @@ const boxes = new Map<string, ReturnType<typeof open>>()
 
 /** Of the user who is signed in. */
 export function outboxOf(projectId: string, stageNumber: number): Outbox {
-  const user = encodeURIComponent(activeUser() || 'nobody')
-  const file = `${encodeURIComponent(projectId)}-${stageNumber}.jsonl`
-  const place = join(shell().app.path('userData'), 'outbox', user, file)
+  const place = stageFile('outbox', projectId, stageNumber)
   const box = boxes.get(place) ?? open(place, activeUser())
   boxes.set(place, box)
   return box

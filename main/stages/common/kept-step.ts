@@ -1,10 +1,9 @@
 // What a stage was asked for and hasn't done yet, on this computer: so it outlives whatever ends the application.
 
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname } from 'node:path'
 import { replaceFile } from '../../core/replace-file'
-import { shell } from '../../core/shell'
-import { activeUser } from '../../session'
+import { stageFile } from '../../session'
 import type { RunLogChunk } from '../../session/records'
 import type { StageRecord } from './record'
 
@@ -27,19 +26,13 @@ export interface KeptStep extends Step {
 
 type WithStep = StageRecord & { step?: Step | null }
 
-/** Each user of this computer has their own. */
-const fileOf = ({ project, stage }: StageRecord) =>
-  join(
-    shell().app.path('userData'),
-    'steps',
-    encodeURIComponent(activeUser() || 'nobody'),
-    `${encodeURIComponent(project.id)}-${stage.number}.json`,
-  )
+const fileOf = ({ project, stage }: StageRecord) => stageFile('steps', project.id, stage.number)
 
 export function keepStep(r: WithStep): void {
   try {
     mkdirSync(dirname(fileOf(r)), { recursive: true, mode: 0o700 })
-    replaceFile(fileOf(r), JSON.stringify({ ...r.step, iteration: r.project.iteration }), 0o600)
+    const { workspaceId, project } = r
+    replaceFile(fileOf(r), JSON.stringify({ ...r.step, iteration: project.iteration, workspaceId }), 0o600)
   } catch (error) {
     console.error('[plovin] A step can’t be kept:', error)
   }

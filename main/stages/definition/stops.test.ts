@@ -1,7 +1,7 @@
 // However a run is stopped, from here or from another computer, by a person or by the application's death: nothing works on
 // it any more, and nobody is told that something does.
 
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ProjectChannels } from '../../core/bridge/pipeline'
@@ -44,7 +44,18 @@ test.each<[string, (app: Application, projectId: string, runId: string) => Promi
     await stop(app, t.id, run!.id)
     await vi.waitFor(() => expect(isAlive(pid)).toBe(false), { timeout: 30_000 })
     const now = await getRun(run!.id)
-    if (!now.ok) return
+    if (!now.ok) {
+      // Nothing of a deleted project stays on this computer, however it came to hear of that.
+      const left = () => readdirSync(t.userData, { recursive: true }).filter(name => `${name}`.includes(t.id))
+      await vi.waitFor(
+        async () => {
+          await app.ask(ProjectChannels.listProjects)
+          expect(left()).toEqual([])
+        },
+        { timeout: 30_000 },
+      )
+      return
+    }
     expect(now.data.status).toBe('canceled')
     expect((await app.idle('premise')).run).toMatchObject({ id: run!.id, status: 'canceled' })
     expect(must(await getArtifacts(t.id)).filter(({ currentVersion }) => currentVersion)).toEqual([])

@@ -1,0 +1,71 @@
+// What this computer keeps on disk for a stage of a project, each of its users for themselves. It goes with the project.
+
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { shell } from '../core/shell'
+import { getProject } from './service/projects'
+import { activeUser, inWorkspace } from './workspace/active'
+
+/** What the service hasn't heard, and what is left to do. The first line of each file names the workspace. */
+const FOLDERS = { outbox: 'jsonl', steps: 'json' }
+
+/** Of the user who is signed in, or whose work this is. */
+export const stageFile = (folder: keyof typeof FOLDERS, projectId: string, stageNumber: number): string =>
+  join(
+    shell().app.path('userData'),
+    folder,
+    encodeURIComponent(activeUser() || 'nobody'),
+    `${encodeURIComponent(projectId)}-${stageNumber}.${FOLDERS[folder]}`,
+  )
+
+/** After a project was deleted, for everybody on this computer. */
+export function removeStageFiles(projectId: string): void {
+  try {
+    for (const { file, project } of stageFiles()) if (project === projectId) rmSync(file, { force: true })
+  } catch (error) {
+    console.error('[plovin] What is left of a deleted project can’t be removed:', error)
+  }
+}
+
+/** For the projects that others have deleted. The list may be older than a project, so that the service is asked again. */
+export async function removeFilesOfDeleted(
+  workspaceId: string | null,
+  listed: readonly { id: string }[],
+): Promise<void> {
+  const missing = stageFiles().filter(
+    ({ file, project }) => !listed.some(({ id }) => id === project) && workspaceOf(file) === workspaceId,
+  )
+  for (const project of new Set(missing.map(({ project }) => project))) {
+    const found = await inWorkspace(workspaceId, () => getProject(project))
+    if (!found.ok && found.error.code === 'not_found') removeStageFiles(project)
+  }
+}
+
+function stageFiles(): { file: string; project: string }[] {
+  return Object.keys(FOLDERS).flatMap(name => {
+    const folder = join(shell().app.path('userData'), name)
+    return namesIn(folder).flatMap(user =>
+      namesIn(join(folder, user)).flatMap(file => {
+        const [, project] = /^(.+)-\d+\.jsonl?$/.exec(file) ?? []
+        return project ? { file: join(folder, user, file), project: decodeURIComponent(project) } : []
+      }),
+    )
+  })
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
+
+/** Undefined: nobody knows, and it stays. */
+function workspaceOf(file: string): unknown {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8').split('\n', 1)[0] ?? '').workspaceId
+  } catch {
+    return undefined
+  }
+}
