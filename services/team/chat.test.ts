@@ -1,6 +1,9 @@
-import { expect, test } from 'vitest'
+import { sql } from 'kysely'
+import { expect, inject, test } from 'vitest'
 import { testDelivery } from '../delivery/testing'
+import type { Caller } from '../http/caller'
 import { type Ask, testHouse } from '../testing'
+import { conversationsOf } from './conversations'
 
 async function chat() {
   const home = await testHouse()
@@ -193,4 +196,22 @@ test('members see who is on which stage, and a shared stage as it stands now', a
   await builder('DELETE', path)
   expect((await reviewer('GET', '/team/conversations')).data).toEqual([])
   expect((await builder('GET', messages)).status).toBe(404)
+})
+
+test.runIf(inject('postgres'))('a poll doesn’t go through what everybody else has read', async () => {
+  const { house, here, builder, id: projectId } = await testDelivery()
+  const { data } = await builder('POST', '/team/conversations', { projectId })
+  await sql`
+    insert into conversation_members (conversation_id, member_id, name, read_up_to)
+    select ${data.id}, 'mbr_' || number, 'Somebody', 0 from generate_series(1, 20000) as number
+  `.execute(house.db)
+  await sql`analyze`.execute(house.db)
+  const { rows } = await house.db.transaction().execute(async tx => {
+    const caller = { workspaceId: here, memberId: 'mbr_7' } as Caller
+    expect(await conversationsOf(tx, caller)).toHaveLength(1)
+    return sql`
+      select seq_tup_read as gone_through from pg_stat_xact_user_tables where relname = 'conversation_members'
+    `.execute(tx)
+  })
+  expect(rows).toEqual([{ gone_through: 0 }])
 })

@@ -196,7 +196,8 @@ export async function conversationsOf(db: Db, caller: Caller, id?: string) {
       ])
       .select(['projects.id as project_id', 'projects.name as project_name', 'projects.repository'])
       .select(['other.member_id', 'other.name as member_name'])
-      .select(['last.id as last_id', 'last.author_id', 'last.author_name', 'last.text', 'last.created_at'])
+      .select(['last.id as last_id', 'last.author_id', 'last.author_name', 'last.created_at'])
+      .select(sql<string | null>`substr(last.text, 1, ${sql.lit(PREVIEW_LENGTH)})`.as('text'))
       // Everything since the member has last read, but for their own.
       .select(query =>
         query
