@@ -3,17 +3,21 @@ import { mergeBranch } from '../checkout/merge-branch'
 import { goTo } from '../checkout/switch-to'
 import { repositories } from '../checkout-types'
 import { deleteMerged } from '../commands/delete-merged'
-import type { CheckoutHandle } from '../commands/git'
+import { ask, type CheckoutHandle } from '../commands/git'
+import { only } from '../commands/pathspec'
 import { localRef } from '../commands/refs'
 import { record } from '../run-log'
 import { landed } from './landed'
 import { stageLabel, trailers } from './names'
+import { pathsOf } from './paths'
 import type { StageTarget } from './records'
 
 interface MergeOptions {
   runId?: string | null
   /** Neither push nor delete anything. */
   local?: boolean
+  /** The branch has the stage's documents as they were approved. */
+  isApproved?: boolean
 }
 
 /** Brings a stage branch onto the base branch and publishes that. Throws on a conflict, the base being as before. */
@@ -22,10 +26,14 @@ export async function mergeInto(
   target: StageTarget,
   branch: string,
   base: string,
-  { runId, local = false }: MergeOptions = {},
+  { runId, local = false, isApproved = false }: MergeOptions = {},
 ): Promise<void> {
   await syncBase(handle, base)
-  const landing = await landed(handle, target, localRef(branch), base)
+  const found = await landed(handle, target, localRef(branch), base)
+  // "Replaced" goes by the clocks of several computers.
+  const isMissing =
+    found === 'replaced' && isApproved && (await hasOtherDocuments(handle, target, branch, base))
+  const landing = isMissing ? null : found
   if (!landing) {
     await goTo(handle, base)
     const paragraphs = mergeMessage(target, branch, base)
@@ -36,6 +44,17 @@ export async function mergeInto(
   if (await pushBase(handle, base)) await record(runId, { action: 'push', branch: base })
   if (landing !== 'replaced' && (await repositories().getDefaults()).deleteBranchAfterMerge)
     await deleteMerged(handle, branch, base)
+}
+
+async function hasOtherDocuments(
+  handle: CheckoutHandle,
+  { stage }: StageTarget,
+  branch: string,
+  base: string,
+): Promise<boolean> {
+  const paths = await pathsOf(handle, stage)
+  const args = ['diff', '--quiet', localRef(base), localRef(branch), ...only(paths)]
+  return paths.length > 0 && (await ask(handle, args)) === null
 }
 
 function mergeMessage({ project, stage }: StageTarget, branch: string, base: string): string[] {

@@ -1,14 +1,14 @@
 // Brings an approved stage onto the base branch.
 
 import type { Env } from '../../core/platform'
-import { resolveBase, syncBase } from '../checkout/base-branch'
+import { catchUp, resolveBase, syncBase } from '../checkout/base-branch'
 import { beside } from '../checkout/beside'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { goTo } from '../checkout/switch-to'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, must } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { remoteRef } from '../commands/refs'
 import { commitAlone, type StageFile } from './commit'
 import { commitTree } from './commit-tree'
@@ -49,6 +49,11 @@ export async function mergeStage(
     const tips = await tipsOf(handle, branch)
     if (!tips.local && !tips.remote) return
     await mustBeIdle(handle)
+    if (files.length && (await hasFiles(handle, base, files))) {
+      await syncBase(handle, base)
+      // Somebody else has brought it there.
+      if (await isSettled(handle, target, tips, base)) return catchUp(handle, branch)
+    }
     if (!tips.local) await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
     const text = (how: string) =>
       message(`${stageSubject(stage)} ${how}`, trailers(project, stage, run?.number))
@@ -70,12 +75,21 @@ export async function mergeStage(
       }
     }
     note(target, { busy: `Merging into ${base}…` })
-    await mergeInto(handle, target, branch, base, { runId: run?.id })
+    await mergeInto(handle, target, branch, base, { runId: run?.id, isApproved: true })
     note(target, { busy: null, error: unpushed && `Couldn’t push ${branch}: ${unpushed}` })
   }
   // It changes branches: while anybody works in the folder, it goes on elsewhere.
   await stageJob(target, work, { env, by: undefined }).catch(() => {})
   afterBaseWork(project.id)
+}
+
+async function hasFiles(handle: CheckoutHandle, base: string, files: readonly StageFile[]): Promise<boolean> {
+  const { local, remote } = await tipsOf(handle, base)
+  const same = files.map(async ({ path, content }) => {
+    const { code, stdout } = await git(handle, ['cat-file', 'blob', `${remote ?? local}:${path}`])
+    return code === 0 && stdout === content
+  })
+  return (await Promise.all(same)).every(Boolean)
 }
 
 /** Where the branch is checked out, and beside the folder when it isn't there. */

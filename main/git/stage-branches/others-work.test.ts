@@ -2,7 +2,7 @@
 
 import { chmodSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { type GitProject, gitProject } from '../testing'
 import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
@@ -140,6 +140,34 @@ test('a colleague’s approved text reaches the base branch though an older draf
   shop.approve(1)
   await enterStage(shop.stage(2))
   expect(shop.remote.at('main', SPEC)).toBe('as approved')
+})
+
+test('what is approved arrives though the clock of whoever approved the last round is ahead', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'the first round\n')
+  const colleague = shop.colleague()
+  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 7_200_000).toISOString())
+  const marks = 'Plovin-Project: p1\nPlovin-Stage: 01 · premise'
+  colleague.git('merge', '--quiet', '--no-ff', '--message', 'Merge', '--message', marks, `origin/${FIRST}`)
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  colleague.git('push', '--quiet')
+  await workOn(shop, 'the second round\n')
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'the second round'])
+})
+
+test('what others have brought to the base branch as it was approved is left as it is', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a draft\n')
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  const colleague = shop.colleague()
+  colleague.commit(SPEC, 'approved again\n')
+  colleague.git('push', '--quiet')
+  const before = shop.remote.git('rev-parse', 'main', FIRST)
+  await mergeStage(shop.stage(1), { files: [{ path: SPEC, content: 'approved again\n' }] })
+  expect([noteOf('p1', 1).error, shop.remote.git('rev-parse', 'main', FIRST)]).toEqual([null, before])
 })
 
 test('a stage’s next round arrives where the remote takes no push by force', async () => {
