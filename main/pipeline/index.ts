@@ -27,6 +27,7 @@ export {
   registerStage,
   type ShownApproval,
   type StageDriver,
+  settleBefore,
 } from './stage-drivers'
 export { registerTemplatesHandlers } from './templates/templates'
 export {

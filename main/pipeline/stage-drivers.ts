@@ -12,9 +12,10 @@ import { Stage09Channels } from '../core/bridge/validation'
 import { fail, ok, type Result } from '../core/result'
 import { shell } from '../core/shell'
 import type { WorkItem } from '../core/work-guard'
-import { STAGE_KINDS } from '../session'
-import type { Run, StageKind } from '../session/records'
+import { kindOf, STAGE_KINDS } from '../session'
+import type { Project, Run, StageKind } from '../session/records'
 import type { ShellWindow } from '../shell/types'
+import { isStageDone } from './runs'
 
 type Table = typeof StageChannels
 
@@ -76,6 +77,8 @@ export interface Driven<View extends StageView = StageView> {
   /** The next to ask has the stage read anew. */
   forget(projectId: string): void
   running(): WorkItem[]
+  /** Brings onto the base branch what the stage was approved with, also when that was done on another computer. */
+  settle?(projectId: string): Promise<unknown>
   /** At the end of the application: aborts all work, without waiting for its end. */
   cancelAll(): void
   /** Somebody else uses this computer now: all work ends in the same way, and nothing that is known stays or shows. */
@@ -146,6 +149,20 @@ export function leaveStages(): void {
 /** After a new iteration has begun. */
 export function forgetStages(projectId: string): void {
   for (const driver of inOrder()) driver.forget(projectId)
+}
+
+/** By project, stage and approval. */
+const settled = new Set<string>()
+
+/** Before a stage begins: git alone would merge the state of an earlier one that this computer knows. */
+export async function settleBefore({ id, stages }: Project, number: number): Promise<void> {
+  for (const stage of stages) {
+    const kind = kindOf(stage)
+    const approval = [id, stage.number, stage.gate.approvedAt].join()
+    if (!kind || stage.number >= number || !isStageDone(stage) || settled.has(approval)) continue
+    await drivers.get(kind)?.settle?.(id)
+    settled.add(approval)
+  }
 }
 
 /** The stage's work on this computer, or all of the project's. */

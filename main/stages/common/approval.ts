@@ -2,7 +2,7 @@
 
 import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, ok, type Result } from '../../core/result'
-import { state as branchState, mergeStage, readStageFile } from '../../git'
+import { state as branchState, findCheckout, mergeStage, readStageFile } from '../../git'
 import { isStageDone } from '../../pipeline'
 import { approveStage } from '../../session'
 import type { Approval, StageKind } from '../../session/records'
@@ -97,9 +97,27 @@ export async function takeUpMerge<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
 ): Promise<void> {
-  if (!r.checkout || !isStageDone(r.stage)) return
+  if (!isStageDone(r.stage)) return
+  // It may have been cloned since then, for another stage.
+  r.checkout ??= await findCheckout(r.project.id)
+  if (!r.checkout) return
   const branch = await branchState(r.project.id, r.stage.number)
   if (!branch.ok) return
-  const { exists, merged, busy, error } = branch.data
-  if (exists && !merged && !busy && !error) await merge(store, r)
+  const { exists, merged, current, busy, error } = branch.data
+  if (busy || error) return
+  const waits = exists && !merged
+  // In the folder the user may have changed the text themselves.
+  if (waits || (!current && (await isOlder(store, r)))) await merge(store, r)
+}
+
+/** Approvals whose texts are on the stage's branch. */
+const arrived = new Set<string>()
+
+/** The branch has another text than the one that was approved, perhaps again after it had been merged. */
+async function isOlder<K extends StageKind, R extends StageRecord>(store: StageStore<K, R>, r: R) {
+  const approval = [r.project.id, r.stage.number, r.stage.gate.approvedAt].join()
+  if (arrived.has(approval)) return false
+  const others = await otherFiles(store, r).catch(() => null)
+  if (others?.length === 0) arrived.add(approval)
+  return Boolean(others?.length)
 }

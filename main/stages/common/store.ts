@@ -369,6 +369,8 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       },
       halt,
       forget,
+      settle: projectId =>
+        inDrive(null, () => store.use(projectId, async r => ok(await takeUpMerge(store, r)))),
       running: (): WorkItem[] => [
         ...[...records.values()].flatMap(workOf),
         // What still comes to its end there has no run any more.

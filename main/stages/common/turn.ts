@@ -14,6 +14,7 @@ import {
   type TurnPurpose,
 } from '../../agents'
 import { ensureCheckout, findCheckout, hold, type PhaseTarget, type Tree } from '../../git'
+import { settleBefore } from '../../pipeline'
 import type { RunLogChunk, StageKind } from '../../session/records'
 import type { Drive } from './drive'
 import { line } from './log'
@@ -46,6 +47,7 @@ export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
     r.checkout = ensured.checkout
     store.log(r, run, [line.event({ type: 'checkout', path: ensured.checkout.display, how: ensured.how })])
   }
+  await settleBefore(r.project, r.stage.number)
   signal.throwIfAborted()
   const target = phase ? { ...targetOf(r), phase } : targetOf(r)
   return hold(target, { env, signal, say, runId: run.id }, work)

@@ -1,8 +1,11 @@
 // Two people at one stage: what one of them sees of the other's work, and how they go on with it.
 
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startApplication } from '../harness'
 import { testStages } from '../testing'
+import type { EditorDocument } from './premise/records'
 
 const BRAINSTORM = { write: '.vask/specs/brainstorm.md', content: '# Tickets\n' }
 
@@ -42,3 +45,44 @@ test('a run that another computer works on is left alone, until somebody continu
     .poll(theirs, { timeout: 60_000 })
     .toEqual({ phase: 'brainstorm_review', error: null, working: null })
 }, 180_000)
+
+test('what was edited and approved on another computer is on the base branch before the next stage begins', async () => {
+  const t = await testStages()
+  const list = JSON.stringify([{ name: 'Ticket sales', priority: 'must' }])
+  t.planTurn(/stage 02 — Features/, [
+    { run: 'cat .vask/specs/SPEC.md > ../read' },
+    { write: '.vask/specs/features.json', content: list },
+    { say: 'One feature.' },
+  ])
+  t.planTurn(/vask:spec/, [{ write: '.vask/specs/SPEC.md', content: '# Draft\n' }, { say: 'Approve it.' }])
+  t.planTurn(/vask:start/, [BRAINSTORM, { say: 'Read it.' }])
+  const ines = await startApplication(t)
+  await ines.ask('premise.start', t.id)
+  await ines.idle('premise')
+  await ines.ask('premise.approveBrainstorm', t.id)
+  expect(await ines.idle('premise')).toMatchObject({ phase: 'spec_review', error: null })
+  ines.end()
+
+  // He has no clone.
+  const ben = await startApplication(t, { person: await t.colleague() })
+  const approveAs = async (text: string) => {
+    const { etag } = await ben.ask<EditorDocument>('premise.openEditor', t.id, 'SPEC.md')
+    await ben.ask('premise.edit', t.id, 'SPEC.md', text, etag)
+    await ben.ask('premise.approve', t.id, (await ben.view('premise')).approves?.mark)
+  }
+  const approved = '# Tickets\n\nFor theatres.\n'
+  await approveAs(approved)
+
+  // She goes on without looking at what he has done.
+  const again = await startApplication(t)
+  await again.ask('features.generate', t.id, { targetRelease: 'v1' }, null)
+  expect(await again.idle('features')).toMatchObject({ phase: 'review', error: null })
+  expect(readFileSync(join(t.checkout.path, '../read'), 'utf8')).toBe(approved)
+  const onBase = () => `${t.remote.at('main', '.vask/specs/SPEC.md')}\n`
+  expect(onBase()).toBe(approved)
+
+  // He changes his mind after it was merged.
+  await approveAs('# Tickets\n')
+  await again.view('premise', true)
+  await expect.poll(onBase, { timeout: 60_000 }).toBe('# Tickets\n')
+}, 240_000)
