@@ -305,13 +305,23 @@ describe('a document', () => {
   })
 })
 
-test('a failure that Integrations can mend leads there', async () => {
-  const error = 'Claude Code isn’t signed in. Sign in again in Integrations › Claude Code.'
+test.each([
+  [
+    'Claude Code isn’t signed in. Sign in again in Integrations › Claude Code.',
+    'Open Integrations',
+    /^\/integrations/,
+  ],
+  [
+    'Couldn’t start a run: The pipeline is paused. Resume it to start a stage.',
+    'Open pipeline',
+    /^\/pipeline$/,
+  ],
+])('“%s” leads there', async (error, way, there) => {
   const failed = view01({ ...answering, stage: stageOf(1, { status: 'failed' }), error, failure: 'error' })
   answer({ 'pipeline:stage01-state': () => ok(failed) })
   await render(<App />)
-  await button('Open Integrations').click()
-  await expect.poll(path).toMatch(/^\/integrations/)
+  await button(way).click()
+  await expect.poll(path).toMatch(there)
 })
 
 test('a failed step says why once, and is tried again', async () => {

@@ -1,13 +1,11 @@
 /** A page to work in: the top bar, the stage’s head and notices, and under them panes from edge to edge. */
-import { Plug } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { useNavigate } from 'react-router'
 import type { StageView } from '../../../../main/core/bridge/stage-views'
 import type { Run } from '../../../../main/session/records'
-import { integrationPath, toolToSetUp } from '../../../integrations/catalog'
 import { Button } from '../../../ui/kit'
 import { Refusal } from '../notices/refusal'
 import { RunningElsewhere } from '../notices/running-elsewhere'
+import { WayOn } from '../notices/way-on'
 import { RunHistory } from './run-history'
 import styles from './stage-page.module.css'
 import type { Shown, StageHandle } from './stage-view'
@@ -45,24 +43,20 @@ export const StagePage = ({ s, actions, head, goOn, notices, children, ...bar }:
 )
 
 function LastRefusal({ s }: { s: Handle }) {
-  const navigate = useNavigate()
   const unreachable = s.errorCode === 'integration_unreachable'
   return (
     <Refusal
       error={s.error}
       title={unreachable ? 'A tool of this stage needs attention' : undefined}
       actions={
-        unreachable || s.error?.includes('Integrations') ? (
-          <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(toolToSetUp(s.error)))}>
-            Open Integrations
-          </Button>
-        ) : (
-          s.remembered && (
+        <>
+          <WayOn error={s.error} needsTool={unreachable} />
+          {s.remembered && (
             <Button size="sm" onClick={s.reload}>
               Try again
             </Button>
-          )
-        )
+          )}
+        </>
       }
       onDismiss={s.clearError}
     />

@@ -1,14 +1,13 @@
 /** Why the agent’s last step ended without a result, and the ways on. */
-import { Pause, Plug, RotateCcw } from 'lucide-react'
+import { Pause, RotateCcw } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { useNavigate } from 'react-router'
 import type { FailureKind } from '../../../../main/pipeline'
-import { integrationPath, toolToSetUp } from '../../../integrations/catalog'
 import { Button, InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { useStageAgent } from '../agent/stage-agent'
 import { MissingRepository } from './missing-repository'
 import styles from './notices.module.css'
+import { WayOn } from './way-on'
 
 /** The part of a stage’s view that tells of it. */
 export interface FailedStep {
@@ -30,7 +29,6 @@ export interface StepFailureProps {
 
 export function StepFailure({ step, title, pending, onRetry, stacked = false, children }: StepFailureProps) {
   const agent = useStageAgent()
-  const navigate = useNavigate()
   const { error, failure, missingRepository } = step
   if (missingRepository) {
     return (
@@ -45,15 +43,7 @@ export function StepFailure({ step, title, pending, onRetry, stacked = false, ch
   const paused = failure === 'canceled' || failure === 'interrupted'
   const actions = (
     <>
-      {(failure === 'missing' || error?.includes('Integrations')) && (
-        <Button
-          size="sm"
-          icon={Plug}
-          onClick={() => navigate(integrationPath(toolToSetUp(error) ?? agent.id))}
-        >
-          Open Integrations
-        </Button>
-      )}
+      <WayOn error={error} needsTool={failure === 'missing'} toolId={agent.id} />
       <StageActionsGuard>
         <Button size="sm" icon={RotateCcw} disabled={pending} onClick={onRetry}>
           Try again
