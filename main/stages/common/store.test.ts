@@ -14,6 +14,7 @@ async function testStore() {
   const store = stageStore<'testing', StageRecord>({
     kind: 'testing',
     name: 'Testing',
+    busy: 'The checks are still running.',
     blank: () => ({}),
     place: () => {},
     fold: () => {},

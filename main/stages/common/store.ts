@@ -27,7 +27,7 @@ import { takeUpMerge } from './approval'
 import { isStamp, type LogLine, parseLine } from './log'
 import { elsewhereOf, isInUse, newestRun, type StageRecord, type Work } from './record'
 import { CUT_OFF, close, isOpen } from './runs'
-import { QUITTING, STOPPED } from './work'
+import { QUITTING, refusedNow, STOPPED } from './work'
 
 /** What a driver shows of its stage, beside what every stage shows. */
 export type OwnView<K extends StageKind> = Omit<StageViews[K], keyof StageView> & Partial<StageViews[K]>
@@ -36,6 +36,8 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   kind: K
   /** "This project’s template has no <name> stage." */
   name: string
+  /** Why nothing can be changed now: "The feature list is still being built." */
+  busy: string
   /** What the driver adds to the record, before anything is known. */
   blank(): Omit<R, keyof StageRecord>
   /** Takes what the driver needs of the project and its artifacts, also when they are read again. */
@@ -68,6 +70,12 @@ export interface StageStore<K extends StageKind, R extends StageRecord> {
   /** The record as it is now. One that is in use is never replaced; one that the service can't be asked about stays. */
   recordOf(projectId: string, reload?: boolean): Promise<Result<R>>
   use<T>(
+    projectId: string,
+    operation: (r: R) => Result<T> | Promise<Result<T>>,
+    reload?: boolean,
+  ): Promise<Result<T>>
+  /** The same for what changes something: the work here, or on another computer, must end before. */
+  change<T>(
     projectId: string,
     operation: (r: R) => Result<T> | Promise<Result<T>>,
     reload?: boolean,
@@ -323,6 +331,8 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       // Whatever it starts stays there, also when the user looks at another workspace meanwhile.
       return inWorkspace(r.workspaceId, () => operation(r))
     },
+    change: (projectId, operation, reload) =>
+      store.use(projectId, r => refusedNow(r, spec.busy) ?? operation(r), reload),
     async refresh(r) {
       const project = await getProject(r.project.id)
       if (!project.ok) return project

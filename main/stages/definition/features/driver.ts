@@ -45,6 +45,7 @@ import type { ShippedFeature } from './records'
 export const store: StageStore<'features', Stage02Memory> = stageStore<'features', Stage02Memory>({
   kind: 'features',
   name: 'Features',
+  busy: 'The feature list is still being built.',
   blank,
   place,
   async load(r) {

@@ -13,7 +13,6 @@ import { newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { interruptionOf } from '../../common/runs'
 import { newStep, takeStep } from '../../common/steps'
 import { uniqueId } from '../../common/text'
-import { refusedNow } from '../../common/work'
 import { driver, productFiles, saveProduct, store } from './driver'
 import { cleanDecision, idOf } from './fields'
 import { type AcceptedDecision, describeDecisions } from './list'
@@ -24,7 +23,6 @@ const LONGEST = { input: 4000, release: 80, subject: 120, name: 120, description
 
 type Answer = Promise<Result<Stage02View>>
 
-const BUSY = 'The feature list is still being built.'
 const NO_RUN = fail('invalid_state', 'This stage has no run yet.')
 
 const textOf = (value: unknown, longest = LONGEST.input) =>
@@ -42,16 +40,15 @@ function cleanInputs(raw: unknown): Stage02Inputs {
 // ── Generating ───────────────────────────────────────────────────────────────────────────────────────────────────
 
 async function generate(projectId: string, inputs: unknown, feedback?: unknown): Answer {
-  const found = await store.recordOf(projectId)
-  if (!found.ok) return found
-  const refused = refuse(found.data) ?? (await assertToolsReady(found.data.stage))
-  if (refused) return refused
-  return store.use(projectId, r => refuse(r) ?? begin(r, cleanInputs(inputs), textOf(feedback) || null))
+  const ready = await store.change(
+    projectId,
+    async r => refuse(r) ?? (await assertToolsReady(r.stage)) ?? ok(null),
+  )
+  if (!ready.ok) return ready
+  return store.change(projectId, r => refuse(r) ?? begin(r, cleanInputs(inputs), textOf(feedback) || null))
 }
 
 function refuse(r: Stage02Memory): Result<never> | null {
-  const busy = refusedNow(r, BUSY)
-  if (busy) return busy
   const phase = phaseOf(r)
   if (phase === 'locked') return fail('invalid_state', 'Approve SPEC.md in stage 01 first.')
   const mayRunAgain = r.stage.stale || r.stage.carried
@@ -79,9 +76,7 @@ function workOf(r: Stage02Memory, feedback: string | null) {
 }
 
 const retry = (projectId: string): Answer =>
-  store.use(projectId, r => {
-    const busy = refusedNow(r, BUSY)
-    if (busy) return busy
+  store.change(projectId, r => {
     const feedback = r.asked?.feedback ?? null
     if (r.step) return takeStep(driver, r, r.step, workOf(r, feedback))
     // Another computer was working on it.
@@ -104,9 +99,7 @@ const curation: Curation<Stage02Memory, AcceptedDecision> = {
 async function decide(projectId: string, raw: unknown): Answer {
   const decision = cleanDecision(raw)
   if (!decision) return fail('validation_failed', 'That change couldn’t be read.')
-  return store.use(projectId, r => {
-    const busy = refusedNow(r, BUSY)
-    if (busy) return busy
+  return store.change(projectId, r => {
     if (phaseOf(r) !== 'review')
       return fail('invalid_state', 'The feature list can’t be changed at this point.')
     if (!newestRun(r)) return NO_RUN
@@ -131,9 +124,7 @@ function accept(r: Stage02Memory, decision: FeatureDecision): Result<AcceptedDec
 // ── Approving ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 const approveFeatures = (projectId: string, mark: unknown): Answer =>
-  store.use(projectId, r => {
-    const busy = refusedNow(r, BUSY)
-    if (busy) return busy
+  store.change(projectId, r => {
     if (phaseOf(r) !== 'review') return fail('invalid_state', 'The feature list isn’t ready for approval.')
     if (!rowsOf(r).some(({ included }) => included))
       return fail('validation_failed', 'Include at least one feature.')
@@ -173,7 +164,7 @@ async function approvedText(r: Stage02Memory): Promise<string | undefined> {
 
 /** Takes up what was sent back or waits in the queue, as the screen's first button would. */
 const beginFeatures = (projectId: string): Answer =>
-  store.use(
+  store.change(
     projectId,
     r => {
       const refused = refuse(r)

@@ -32,6 +32,7 @@ import { promptOf, systemPrompt } from './prompts'
 export const store: StageStore<'premise', Stage01Memory> = stageStore<'premise', Stage01Memory>({
   kind: 'premise',
   name: 'Premise',
+  busy: 'The coding agent is still working on this stage.',
   blank,
   place,
   fold,

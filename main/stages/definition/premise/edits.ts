@@ -7,13 +7,11 @@ import type { Artifact } from '../../../session/records'
 import { withArtifact } from '../../common/documents'
 import { line } from '../../common/log'
 import { newestRun, workNow } from '../../common/record'
-import { exclusive, messageOf, refusedNow, start } from '../../common/work'
+import { exclusive, messageOf, start } from '../../common/work'
 import { artifactEvent, bringIn } from './documents'
 import { store } from './driver'
 import { DOCUMENTS, latestArtifact, phaseOf, type Stage01Memory } from './memory'
 import type { DocumentName, EditorDocument, Stage01Phase, Stage01View } from './records'
-
-export const BUSY = 'The coding agent is still working on this stage.'
 
 const EDITABLE: Record<DocumentName, Stage01Phase[]> = {
   'brainstorm.md': ['brainstorm_review'],
@@ -54,9 +52,7 @@ export async function edit(
   if (!isDocument(file)) return NO_DOCUMENT
   const content = typeof text === 'string' ? text.replaceAll('\r\n', '\n') : ''
   if (!content.trim()) return fail('validation_failed', `${file} can’t be empty.`)
-  return store.use(projectId, r => {
-    const busy = refusedNow(r, BUSY)
-    if (busy) return busy
+  return store.change(projectId, r => {
     const artifact = editable(r, file)
     if (!artifact.ok) return artifact
     r.error = null

@@ -12,10 +12,10 @@ import { line } from '../../common/log'
 import { newestRun, workNow } from '../../common/record'
 import { isOpen } from '../../common/runs'
 import { newStep, takeStep } from '../../common/steps'
-import { isIdle, messageOf, refusedNow } from '../../common/work'
+import { isIdle, messageOf } from '../../common/work'
 import { bringIn } from './documents'
 import { driver, store, toReview, versionsOf } from './driver'
-import { BUSY, edit, openEditor, retryEdits } from './edits'
+import { edit, openEditor, retryEdits } from './edits'
 import { latestArtifact, phaseOf, runFailure, type Stage01Memory } from './memory'
 import { BRAINSTORM_APPROVED, premiseOf } from './prompts'
 import type { AnswerItem, Stage01Phase, Stage01View } from './records'
@@ -38,9 +38,7 @@ const ask = (
   lines: (r: Stage01Memory) => RunLogChunk[],
   params?: Record<string, unknown>,
 ): Answer =>
-  store.use(projectId, r => {
-    const busy = refusedNow(r, BUSY)
-    if (busy) return busy
+  store.change(projectId, r => {
     // An approved SPEC of an earlier iteration may be brought up to date.
     const phase = phaseOf(r) === 'approved' && (r.stage.carried || r.stage.stale) ? 'spec_review' : phaseOf(r)
     return phases.includes(phase) ? takeStep(driver, r, newStep(r, lines(r), params)) : NOT_NOW
@@ -119,9 +117,7 @@ async function requestChanges(projectId: string, change: unknown): Answer {
 }
 
 const retry = (projectId: string): Answer =>
-  store.use(projectId, r => {
-    const busy = refusedNow(r, BUSY)
-    if (busy) return busy
+  store.change(projectId, r => {
     if (r.step) return takeStep(driver, r, r.step)
     if (r.edited.length && r.error) return retryEdits(r)
     const run = newestRun(r)
@@ -137,11 +133,9 @@ async function approveSpec(projectId: string, mark: unknown): Answer {
   if (!found.ok) return found
   if (found.data.working) {
     store.cancel(projectId)
-    if (!(await isIdle(found.data, STOP_MS))) return fail('busy', BUSY)
+    await isIdle(found.data, STOP_MS)
   }
-  return store.use(projectId, r => {
-    const busy = refusedNow(r, BUSY)
-    if (busy) return busy
+  return store.change(projectId, r => {
     if (phaseOf(r) !== 'spec_review') return fail('invalid_state', 'SPEC.md isn’t ready for approval yet.')
     return approve(store, r, mark, { body: () => approvalOf(r), shown: workNow('Approving…') })
   })
