@@ -20,6 +20,7 @@ const idleDriver = () => {
     state: (id: string) => reloaded.push(id),
     onState() {},
     cancelAll() {},
+    leave() {},
   }
   registerStage('features', driver as unknown as StageDriver<'features'>)
 }
