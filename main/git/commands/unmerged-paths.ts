@@ -1,7 +1,9 @@
 import { type CheckoutHandle, must } from './git'
 
-/** The files of an unfinished merge that still have conflicts. */
+/** The files of an unfinished merge that still have conflicts. The index alone knows: no file is looked at. */
 export async function unmergedPaths(handle: CheckoutHandle): Promise<string[]> {
-  const paths = await must(handle, ['diff', '--name-only', '-z', '--diff-filter=U'])
-  return paths.split('\0').filter(Boolean)
+  const entries = (await must(handle, ['ls-files', '--unmerged', '--full-name', '-z', '--', ':/'])).split(
+    '\0',
+  )
+  return [...new Set(entries.filter(Boolean).map(entry => entry.slice(entry.indexOf('\t') + 1)))]
 }

@@ -11,6 +11,7 @@ import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
+import { canHaveLargeFiles } from '../commands/remote'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
 import { approved } from './approved'
@@ -65,11 +66,17 @@ export async function enterLocked(
   const { stage, project } = target
   const [branch, current] = await Promise.all([branchOf(handle, target), currentBranch(handle)])
   if (branch === current && !approved(stage)) return branch
-  await mustBeIdle(handle)
   const kept = current ? null : await keepCommits(handle, 'HEAD')
   if (kept) onLine(`git branch ${kept}`)
   onLine('git fetch origin')
-  const [offline, unfinished] = await Promise.all([fetch(handle), unfinishedFiles(handle, stage)])
+  // Side by side, and each to its end: git allows no second command in a repository that one has left behind.
+  const [idle, fetched, files] = await Promise.allSettled([
+    mustBeIdle(handle),
+    fetch(handle),
+    unfinishedFiles(handle, stage),
+    canHaveLargeFiles(handle),
+  ])
+  const [, offline, unfinished] = [outcomeOf(idle), outcomeOf(fetched), outcomeOf(files)]
   const [tips, baseTips] = await branchTips(handle, [branch, project.facts.branch])
   const putBack = await setAside(handle, target, unfinished)
   let warning: string | null
@@ -82,6 +89,11 @@ export async function enterLocked(
   }
   if (warning || offline) note(target, { error: warning ?? `Working offline: ${offline}` })
   return branch
+}
+
+function outcomeOf<T>(settled: PromiseSettledResult<T>): T {
+  if (settled.status === 'rejected') throw settled.reason
+  return settled.value
 }
 
 async function unfinishedFiles(handle: CheckoutHandle, stage: GitStage): Promise<ChangedFile[]> {
