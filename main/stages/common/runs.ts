@@ -57,7 +57,9 @@ export async function finish<K extends StageKind, R extends StageRecord>(
 ): Promise<void> {
   const stopped = r.controller?.signal.aborted === true
   // Whoever reviews the run reads its log, and an automatic gate acts at once.
-  await store.delivered(r, stopped ? AbortSignal.timeout(ENDING_MS) : r.controller?.signal)
+  if (r.controller && !stopped) await store.delivered(r, r.controller.signal)
+  // Where a person waits, nothing could end it: a service that is away says so right after.
+  else await store.delivered(r, AbortSignal.timeout(ENDING_MS)).catch(() => {})
   // No gate may open by itself for what was stopped half-way.
   const reasons = [...(holdReasons ?? []), ...(stopped ? [STOPPED_HALFWAY] : [])]
   const finished = new Date()

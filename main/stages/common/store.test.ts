@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import { ok, type Result } from '../../core/result'
-import { pauseProject } from '../../session'
+import { pauseProject, startRun } from '../../session'
 import { must } from '../../session/testing'
 import { testStages } from '../testing'
+import { line } from './log'
 import type { StageRecord } from './record'
+import { finish } from './runs'
 import { stageStore } from './store'
 import { start } from './work'
 
@@ -71,4 +73,18 @@ test('a record is loaded again when the project has changed, and goes on without
   expect(must(await store.recordOf(id))).toBe(r)
   expect(await store.recordOf(id, true)).toMatchObject({ ok: false })
   expect(store.driver.peek(id)).not.toBe(null)
+})
+
+test('nobody waits for ever for the log to reach a service that is away', async () => {
+  const { id, store, loading, loaded, stop } = await testStore()
+  const found = store.recordOf(id)
+  await loading(1)
+  loaded()
+  const r = must(await found)
+  const run = must(await startRun(id, 1, { trigger: 'user' }))
+  await stop()
+  store.log(r, run, [line.user('Approve it.')])
+  await expect(finish(store, r, run, { costUsd: 0, outputs: [] })).rejects.toThrow(
+    'Couldn’t mark run #1 for review: Couldn’t reach the Pipeline API',
+  )
 })
