@@ -14,7 +14,7 @@ import { buildSmallApp } from '../main/shell/testing/build'
 const ROUNDS = 8
 const ASKED = 500
 const ASKED_LARGE = 60
-const GOALS = { start: 1.3, small: 1, large: 30 }
+const GOALS = { start: 1.3, small: 1, large: 30, typographic: 40 }
 
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
 const files = join(folder, 'site')
@@ -37,7 +37,11 @@ writeFileSync(
     await new Promise(done => setTimeout(done, 2000)) // the browser goes on starting for a while
     await time('small', 50)
     await time('large', 10)
-    plovin.ask('say', { small: await time('small', ${ASKED}), large: await time('large', ${ASKED_LARGE}) })
+    plovin.ask('say', {
+      small: await time('small', ${ASKED}),
+      large: await time('large', ${ASKED_LARGE}),
+      typographic: await time('typographic', ${ASKED_LARGE}),
+    })
   })`,
 )
 
@@ -72,8 +76,15 @@ async function emptyWindow(round: number): Promise<number> {
   return result
 }
 
+interface Times {
+  start: number
+  small: number[]
+  large: number[]
+  typographic: number[]
+}
+
 /** How long our application takes from the start of its process to the first request of its page. */
-async function application(round: number): Promise<{ start: number; small: number[]; large: number[] }> {
+async function application(round: number): Promise<Times> {
   const start = performance.now()
   const child = spawn(process.execPath, [program], {
     env: { ...process.env, DATA: join(folder, `data-${round % 2}`), FILES: files, LOCK: '1' },
@@ -96,7 +107,7 @@ const ended = (child: ChildProcess) => new Promise(resolve => child.once('exit',
 const median = (values: number[]) => [...values].sort((a, b) => a - b)[values.length >> 1] ?? Number.NaN
 
 const empty: number[] = []
-const ours: Awaited<ReturnType<typeof application>>[] = []
+const ours: Times[] = []
 // The first round of each only fills the caches.
 for (let round = 0; round <= ROUNDS + 1; round++) {
   empty.push(await emptyWindow(round))
@@ -108,10 +119,12 @@ const alone = median(empty.slice(2))
 const start = median(ours.slice(2).map(round => round.start))
 const small = median(ours.flatMap(round => round.small))
 const large = median(ours.flatMap(round => round.large))
+const typographic = median(ours.flatMap(round => round.typographic))
 const table = [
   ['start', `${start.toFixed(0)} ms, the empty window ${alone.toFixed(0)} ms`, start / alone, GOALS.start],
   ['small request', `${small.toFixed(2)} ms`, small, GOALS.small],
   ['answer of 1 MB', `${large.toFixed(1)} ms`, large, GOALS.large],
+  ['the same with quotation marks', `${typographic.toFixed(1)} ms`, typographic, GOALS.typographic],
 ] as const
 for (const [what, taken, value, goal] of table)
   console.log(`${value <= goal ? 'ok  ' : 'SLOW'} ${what}: ${taken} (${value.toFixed(2)}, goal ${goal})`)

@@ -19,13 +19,23 @@ const UNFINISHED = {
  * merge of our own would throw the user's away.
  */
 export async function mustBeIdle(handle: CheckoutHandle): Promise<void> {
-  const { gitDir, display } = handle
+  await mustBeFinished(handle)
+  await mustBeResolved(handle)
+}
+
+/** The part of it that costs next to nothing. */
+export async function mustBeFinished({ gitDir, display }: CheckoutHandle): Promise<void> {
   for (const [mark, what] of Object.entries(UNFINISHED)) {
     if (await exists(join(gitDir, mark)))
       throw new GitError(`A ${what} is unfinished in ${display}. Finish or abort it there, then retry.`)
   }
-  // A stash that was applied leaves nothing but these.
+}
+
+/** A stash that was applied leaves nothing but conflicts. */
+export async function mustBeResolved(handle: CheckoutHandle): Promise<void> {
   const conflicts = await unmergedPaths(handle)
   if (conflicts.length)
-    throw new GitError(`${someOf(conflicts)} has conflicts in ${display}. Resolve them there, then retry.`)
+    throw new GitError(
+      `${someOf(conflicts)} has conflicts in ${handle.display}. Resolve them there, then retry.`,
+    )
 }

@@ -6,6 +6,7 @@ import { GitError } from '../commands/git-error'
 import { keepCommits } from '../commands/keep-commits'
 import { why } from '../commands/why'
 import { carryChanges } from './carry'
+import { mustBeResolved } from './must-be-idle'
 import { mustFit } from './must-fit'
 
 /**
@@ -19,7 +20,9 @@ export async function switchTo(handle: CheckoutHandle, args: string[], label: st
     git(handle, ['switch', '--quiet', '--no-overwrite-ignore', ...args], { timeoutMs: WORK_TREE_TIMEOUT_MS })
   const wording = { doing: `switching to ${label}`, done: `Switched to ${label}` }
   const result = await carryChanges(handle, wording, change)
-  if (result.code !== 0) throw new GitError(`Couldn’t switch to ${label}: ${why(result)}`)
+  if (result.code === 0) return
+  await mustBeResolved(handle)
+  throw new GitError(`Couldn’t switch to ${label}: ${why(result)}`)
 }
 
 /** Goes to an existing branch, unless it is checked out already. */

@@ -1,8 +1,18 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { ask, type CheckoutHandle } from './git'
 import { localRef } from './refs'
 
+/** What stands in HEAD where references are kept in a table instead of files. */
+const ELSEWHERE = '.invalid'
+
 /** Null with a detached head. */
 export async function currentBranch(handle: CheckoutHandle): Promise<string | null> {
-  const ref = (await ask(handle, ['symbolic-ref', '--quiet', 'HEAD']))?.trim()
-  return ref?.startsWith(localRef('')) ? ref.slice(localRef('').length) : null
+  // Asked before nearly everything, and reading a line takes a hundredth of the time that git needs to start.
+  const head = await readFile(join(handle.gitDir, 'HEAD'), 'utf8').catch(() => '')
+  const branch = branchIn(/^ref: (.+)/.exec(head)?.[1])
+  if (branch && branch !== ELSEWHERE) return branch
+  return branchIn((await ask(handle, ['symbolic-ref', '--quiet', 'HEAD']))?.trim())
 }
+
+const branchIn = (ref = '') => (ref.startsWith(localRef('')) ? ref.slice(localRef('').length) : null)

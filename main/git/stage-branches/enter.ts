@@ -2,7 +2,7 @@
 
 import type { Env } from '../../core/platform'
 import { putAside } from '../checkout/aside'
-import { mustBeIdle } from '../checkout/must-be-idle'
+import { mustBeFinished, mustBeResolved } from '../checkout/must-be-idle'
 import { switchTo } from '../checkout/switch-to'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { type ChangedFile, changedFiles } from '../commands/changed-files'
@@ -66,17 +66,19 @@ export async function enterLocked(
   const { stage, project } = target
   const [branch, current] = await Promise.all([branchOf(handle, target), currentBranch(handle)])
   if (branch === current && !approved(stage)) return branch
+  await mustBeFinished(handle)
   const kept = current ? null : await keepCommits(handle, 'HEAD')
   if (kept) onLine(`git branch ${kept}`)
   onLine('git fetch origin')
   // Side by side, and each to its end: git allows no second command in a repository that one has left behind.
-  const [idle, fetched, files] = await Promise.allSettled([
-    mustBeIdle(handle),
-    fetch(handle),
+  const [files, fetched] = await Promise.allSettled([
     unfinishedFiles(handle, stage),
+    fetch(handle),
     canHaveLargeFiles(handle),
   ])
-  const [, offline, unfinished] = [outcomeOf(idle), outcomeOf(fetched), outcomeOf(files)]
+  const [unfinished, offline] = [outcomeOf(files), outcomeOf(fetched)]
+  // Without such files, switching finds the conflicts itself.
+  if (unfinished.length) await mustBeResolved(handle)
   const [tips, baseTips] = await branchTips(handle, [branch, project.facts.branch])
   const putBack = await setAside(handle, target, unfinished)
   let warning: string | null

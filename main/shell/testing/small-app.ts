@@ -28,8 +28,10 @@ shell.app.on('window-all-closed', shell.app.quit)
 
 if (!LOCK || (await shell.app.lockInstance())) {
   shell.app.on('ready', () => {
-    const text = readFileSync(process.argv[1] ?? '', 'utf8')
-    const answers: Record<string, unknown> = { small: 1, large: text.repeat(1e6 / text.length) }
+    const text = readFileSync(process.argv[1] ?? '', 'ascii')
+    const large = text.repeat(1e6 / text.length)
+    // With one typographic character, all of them take twice the room in memory.
+    const answers: Record<string, unknown> = { small: 1, large, typographic: `“${large}”` }
     shell.bridge.handle('ask', async (_, what: string, value?: unknown) => {
       if (what === 'pids') return (await shell.system.processes()).map(({ pid }) => pid)
       if (what === 'say') say('page', value)
