@@ -23,7 +23,7 @@ import { branchOf } from './names'
 import { note } from './notes'
 import { pathsOf } from './paths'
 import { prepareBase } from './prepare-base'
-import type { GitStage, StageTarget } from './records'
+import type { StageTarget } from './records'
 import { stageJob } from './stage-job'
 
 interface EnterOptions {
@@ -70,9 +70,10 @@ export async function enterLocked(
   const kept = current ? null : await keepCommits(handle, 'HEAD')
   if (kept) onLine(`git branch ${kept}`)
   onLine('git fetch origin')
+  const paths = await pathsOf(handle, stage)
   // Side by side, and each to its end: git allows no second command in a repository that one has left behind.
   const [files, fetched] = await Promise.allSettled([
-    unfinishedFiles(handle, stage),
+    paths.length ? changedFiles(handle, paths) : [],
     fetch(handle),
     canHaveLargeFiles(handle),
   ])
@@ -96,11 +97,6 @@ export async function enterLocked(
 function outcomeOf<T>(settled: PromiseSettledResult<T>): T {
   if (settled.status === 'rejected') throw settled.reason
   return settled.value
-}
-
-async function unfinishedFiles(handle: CheckoutHandle, stage: GitStage): Promise<ChangedFile[]> {
-  const paths = await pathsOf(handle, stage)
-  return paths.length ? changedFiles(handle, paths) : []
 }
 
 /** The stage's own files come along as they are, whatever the branches on the way say. */
