@@ -74,7 +74,7 @@ async function turn({ perSecond, seconds }: typeof CALM, show: (tracker: TurnTra
 /** A page gets a text, so the view is written out. */
 function pushView(tracker: TurnTracker): void {
   const view = { lines: tracker.lines, steps: tracker.claudeSteps(), tokens: tracker.tokens }
-  push('pipeline:stage06-event', JSON.stringify(view))
+  push('pipeline:stage06-event', JSON.stringify(view) as never)
   window.pushed.length = 0
 }
 

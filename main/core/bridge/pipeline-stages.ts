@@ -1,5 +1,13 @@
 // The stages from the premise to the implementation, 01 to 06.
 
+import type {
+  PhaseApproval,
+  Stage06Options,
+  Stage06View,
+  TaskMessageInput,
+  TrackerLine,
+} from '../../stages/build/phases/records'
+import type { PlanApproval, PlanDecision, Stage05View } from '../../stages/build/plan/records'
 import type { FeatureDecision, Stage02Inputs, Stage02View } from '../../stages/definition/features/records'
 import type { AnswerItem, EditorDocument, Stage01View } from '../../stages/definition/premise/records'
 import type { Result } from '../result'
@@ -69,9 +77,6 @@ export const StageChannels = {
 
 type Stage03View = unknown
 type Stage04View = unknown
-type Stage05View = unknown
-type Stage06View = unknown
-type TerminalLine = unknown
 
 export interface StageRequests {
   'pipeline:stage01-state': (projectId: string, refresh?: boolean) => Result<Stage01View>
@@ -124,9 +129,9 @@ export interface StageRequests {
 
   'pipeline:stage05-state': (projectId: string, refresh?: boolean) => Result<Stage05View>
   'pipeline:stage05-generate': (projectId: string, feedback?: string | null) => Result<Stage05View>
-  'pipeline:stage05-decide': (projectId: string, decision: unknown) => Result<Stage05View>
+  'pipeline:stage05-decide': (projectId: string, decision: PlanDecision) => Result<Stage05View>
   'pipeline:stage05-retry': (projectId: string) => Result<Stage05View>
-  'pipeline:stage05-approve': (projectId: string, input: unknown) => Result<Stage05View>
+  'pipeline:stage05-approve': (projectId: string, input: PlanApproval, mark: string) => Result<Stage05View>
   'pipeline:stage05-cancel': (projectId: string) => void
 
   'pipeline:stage06-state': (projectId: string, refresh?: boolean) => Result<Stage06View>
@@ -135,13 +140,21 @@ export interface StageRequests {
   'pipeline:stage06-stop': (projectId: string) => Result<Stage06View>
   'pipeline:stage06-retry': (projectId: string) => Result<Stage06View>
   'pipeline:stage06-skip': (projectId: string, phase: number, vaskId: string) => Result<Stage06View>
-  'pipeline:stage06-approve-phase': (projectId: string, input: unknown) => Result<Stage06View>
+  'pipeline:stage06-approve-phase': (
+    projectId: string,
+    input: PhaseApproval,
+    mark: string,
+  ) => Result<Stage06View>
   'pipeline:stage06-refresh-checks': (projectId: string) => Result<Stage06View>
-  'pipeline:stage06-task-log': (projectId: string, phase: number, vaskId: string) => Result<TerminalLine[]>
+  'pipeline:stage06-task-log': (
+    projectId: string,
+    phase: number,
+    vaskId: string | null,
+  ) => Result<TrackerLine[]>
   'pipeline:stage06-rerun-checks': (projectId: string) => Result<Stage06View>
   'pipeline:stage06-fix-pull-request': (projectId: string) => Result<Stage06View>
-  'pipeline:stage06-send': (projectId: string, input: unknown) => Result<Stage06View>
-  'pipeline:stage06-set-options': (projectId: string, options: unknown) => Result<Stage06View>
+  'pipeline:stage06-send': (projectId: string, input: TaskMessageInput) => Result<Stage06View>
+  'pipeline:stage06-set-options': (projectId: string, options: Stage06Options) => Result<Stage06View>
 }
 
 export interface StagePushes {

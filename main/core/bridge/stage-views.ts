@@ -1,6 +1,8 @@
 // What the screens are shown of each stage: a part that all stages have, and a type of its own for each that is built.
 
 import type { Run, Stage, StageKind } from '../../session/records'
+import type { Stage06View } from '../../stages/build/phases/records'
+import type { Stage05View } from '../../stages/build/plan/records'
 import type { Stage02View } from '../../stages/definition/features/records'
 import type { Stage01View } from '../../stages/definition/premise/records'
 
@@ -30,4 +32,6 @@ export interface StageView {
 export interface StageViews extends Record<StageKind, StageView> {
   premise: Stage01View
   features: Stage02View
+  phase_breakdown: Stage05View
+  implementation: Stage06View
 }

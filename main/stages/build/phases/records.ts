@@ -1,0 +1,396 @@
+// What stage 06 knows of the phases that it builds, what its log tells of them, and what its screen is shown and sends.
+
+import type { StepChip, TrackerLine } from '../../../agents'
+import type { StageView, Work } from '../../../core/bridge/stage-views'
+import type { LoopReturn, Phase, Run, TaskStatus } from '../../../session/records'
+import type { PullRequestReport } from '../pull-request/records'
+import type { TaskFile } from '../tasks/records'
+
+export type { StepChip, TaskStatus, TrackerLine }
+
+// ── The conversation about a task ────────────────────────────────────────────────────────────────────────────────
+
+export const MODES = ['change', 'comment', 'ask', 'answer'] as const
+export type MessageMode = (typeof MODES)[number]
+
+export interface TaskMessage {
+  id: string
+  from: 'user'
+  at: string
+  text: string
+  mode: MessageMode
+  /** "sent": a running turn has it. "answered": a reply names it. */
+  status: 'queued' | 'sent' | 'answered'
+}
+
+export type ReplyKind = 'answer' | 'noted' | 'changed' | 'question' | 'blocked' | 'failed' | 'stopped'
+
+export interface CommitInfo {
+  sha: string
+  /** Without those of the stages' own documents. */
+  files: number
+  additions: number
+  deletions: number
+}
+
+export interface TaskReply {
+  id: string
+  from: 'agent'
+  at: string
+  text: string
+  kind: ReplyKind
+  commit: CommitInfo | null
+}
+
+export type ThreadEntry = TaskMessage | TaskReply
+
+/** What the screen sends of a task's conversation. */
+export interface TaskMessageInput {
+  phase: number
+  task: string
+  mode: MessageMode
+  text: string
+}
+
+// ── Phases, tasks and fixes, as the driver keeps them ────────────────────────────────────────────────────────────
+
+export interface TaskRow extends TaskFile {
+  /** Of the pipeline service's task. */
+  apiId: string | null
+  status: TaskStatus
+  /** What the task has changed. */
+  files: string[]
+  steps: StepChip[]
+  /** Why it is blocked, failed or skipped. */
+  reason: string | null
+  startedAt: string | null
+  finishedAt: string | null
+  tokens: number
+  costUsd: number
+  commit: string | null
+  /** The agent's session, to go on with. */
+  sessionId: string | null
+  model: string | null
+  thread: ThreadEntry[]
+  /** That the agent waits to have answered. */
+  question: string | null
+}
+
+export interface PhaseFeature {
+  id: string
+  name: string
+  description: string | null
+  effort: string | null
+}
+
+export interface PhasePullRequest {
+  number: number
+  url: string
+  draft: boolean
+  state: 'open' | 'closed' | 'merged'
+  /** By which GitHub's other interface knows it. */
+  nodeId: string | null
+}
+
+export interface ChecksSummary {
+  state: 'none' | 'pending' | 'failure' | 'success'
+  /** One line: "2 of 5 checks failed" */
+  summary: string
+  checkedAt: string
+}
+
+export interface CommitRow {
+  sha: string
+  subject: string
+  at: string
+  additions: number
+  deletions: number
+  files: number
+  pushed: boolean
+  url: string | null
+  /** Null: of the plan, a fix or a skipped task. */
+  task: string | null
+}
+
+export type FixStatus = 'running' | 'done' | 'stopped' | 'blocked' | 'failed'
+
+/** One attempt at mending a pull request. */
+export interface PrFixRow {
+  /** From 1, in each phase. */
+  n: number
+  status: FixStatus
+  /** The files that had conflicts. */
+  conflicts: string[]
+  /** The checks that had failed. */
+  failing: string[]
+  steps: StepChip[]
+  reason: string | null
+  startedAt: string | null
+  finishedAt: string | null
+  tokens: number
+  costUsd: number
+  commit: string | null
+}
+
+export interface PhaseRow {
+  /** The pipeline service's. */
+  api: Phase
+  goal: string | null
+  features: PhaseFeature[]
+  /** It has its tasks. */
+  planned: boolean
+  /** In the order in which they run. */
+  tasks: TaskRow[]
+  branch: string | null
+  pr: PhasePullRequest | null
+  checks: ChecksSummary | null
+  commits: CommitRow[]
+  startedAt: string | null
+  finishedAt: string | null
+  planCostUsd: number
+  mergeSha: string | null
+  report: PullRequestReport | null
+  fixes: PrFixRow[]
+}
+
+// ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export type TaskOutcome = 'done' | 'question' | 'blocked' | 'failed' | 'stopped' | 'skipped'
+export type FixOutcome = Exclude<FixStatus, 'running'>
+
+/** Events name their phase by its number, and by its id: numbers are given again when the plan changes. */
+interface OfPhase {
+  phase: number
+  phaseId: string
+}
+
+export type Stage06Event =
+  | ({ type: 'phase-start'; branch: string; base: string } & OfPhase)
+  | ({
+      type: 'plan'
+      tasks: TaskFile[]
+      features: PhaseFeature[]
+      costUsd: number
+      tokens: number
+      model: string | null
+    } & OfPhase)
+  | ({ type: 'plan-failed'; error: string; costUsd: number; tokens: number } & OfPhase)
+  | ({ type: 'task-start'; task: string } & OfPhase)
+  | ({
+      type: 'task-end'
+      task: string
+      outcome: TaskOutcome
+      reason: string | null
+      costUsd: number
+      tokens: number
+      durationMs: number
+      files: string[]
+      commit: string | null
+      model: string | null
+      sessionId?: string | null
+    } & OfPhase)
+  | ({ type: 'message'; task: string; id: string; mode: MessageMode; text: string } & OfPhase)
+  | ({
+      type: 'reply'
+      task: string
+      id: string
+      /** The messages that it answers. */
+      to: string[]
+      kind: ReplyKind
+      text: string
+      question: string | null
+      commit: CommitInfo | null
+      costUsd: number
+      tokens: number
+      sessionId: string | null
+    } & OfPhase)
+  | ({ type: 'commit' } & Omit<CommitRow, 'url'> & OfPhase)
+  | ({ type: 'pr' } & Omit<PhasePullRequest, 'state'> & OfPhase)
+  | ({ type: 'pr-ready' } & OfPhase)
+  | ({ type: 'review' } & OfPhase)
+  | ({ type: 'rerun'; runs: number } & OfPhase)
+  | ({ type: 'checkpoint'; task: string } & OfPhase)
+  | { type: 'checkpoint-end' }
+  | { type: 'pause' }
+  /** The user has approved the phase, and its merge is about to begin. */
+  | ({ type: 'approved'; note: string | null } & OfPhase)
+  | ({ type: 'merged'; how: 'pull_request' | 'local'; note: string | null; sha: string | null } & OfPhase)
+  | { type: 'checkout'; path: string; how: 'cloned' | 'existing' }
+  | ({ type: 'fix-start'; fix: number; conflicts: string[]; failing: string[] } & OfPhase)
+  | ({
+      type: 'fix-end'
+      fix: number
+      outcome: FixOutcome
+      reason: string | null
+      costUsd: number
+      tokens: number
+      commit: string | null
+    } & OfPhase)
+  | { type: 'fix-task-start'; taskId: string; findingId: string | null; name: string }
+  | {
+      type: 'fix-task-end'
+      taskId: string
+      outcome: FixOutcome | 'skipped'
+      reason: string | null
+      commit: string | null
+      costUsd: number
+      tokens: number
+      model: string | null
+    }
+  | { type: 'return-start'; from: number; attempt: number; tasks: number }
+  | { type: 'return-end'; outcome: 'stopped' | 'blocked' | 'done' }
+
+/** As it stands in the log. */
+export type LoggedEvent = Stage06Event & { runNumber: number; ts: string }
+
+// ── What the screen is shown ─────────────────────────────────────────────────────────────────────────────────────
+
+export type Stage06Phase = 'locked' | 'not_started' | 'building' | 'review' | 'returned' | 'approved'
+export type PhaseStatus = 'pending' | 'planning' | 'building' | 'review' | 'merged'
+
+export interface Stage06Working extends Work {
+  phase: number | null
+  task: string | null
+  /** The agent writes the phase's tasks. */
+  planning: boolean
+  /** The agent answers messages. */
+  talking?: boolean
+  /** Messages reach the agent in the middle of its work. */
+  liveInput?: boolean
+  /** The agent mends a pull request, or what a later stage has found. */
+  fixing?: boolean
+}
+
+export interface Stage06Options {
+  /** Waits for the user's review after each task. */
+  stopAfterTask: boolean
+}
+
+export interface Stage06Settings {
+  draftPullRequests: boolean
+  requireGreenChecks: boolean
+}
+
+/** The agent's work stands still until the user has looked at it, or answered. */
+export interface Waiting {
+  phase: number
+  task: string
+  reason: 'review' | 'question'
+}
+
+/** What a failure lets the user do about it. */
+export type Recovery =
+  { kind: 'retry' } | { kind: 'task'; phase: number; task: string } | { kind: 'fix'; phase: number }
+
+/** Whose terminal is shown: a task's, the one of the phase's plan (no task), or a fix's. */
+export interface Focus {
+  phase: number
+  task: string | null
+  fix?: number
+}
+
+export type TaskView = Omit<TaskRow, 'apiId' | 'sessionId' | 'model' | 'file'> & {
+  /** "VASK-7" */
+  label: string
+  file: string | null
+}
+
+export interface PhaseView
+  extends Pick<PhaseRow, 'goal' | 'branch' | 'checks' | 'commits' | 'startedAt' | 'finishedAt'> {
+  id: string
+  number: number
+  name: string
+  status: PhaseStatus
+  features: string[]
+  exitCriteria: string[]
+  tasks: TaskView[]
+  pullRequest: Omit<PhasePullRequest, 'nodeId'> | null
+  costUsd: number
+  /** The agent that built it. */
+  agent: string | null
+}
+
+export interface ReturnFixTask {
+  id: string
+  name: string
+  status: TaskStatus
+  commit: string | null
+  reason: string | null
+  findingId: string | null
+}
+
+/** The phase that mends what later stages have found. */
+export interface ReturnFixRound {
+  id: string
+  number: number
+  name: string
+  status: Phase['status']
+  tasks: ReturnFixTask[]
+  testingStage: number | null
+}
+
+export interface LoopReturnView extends Pick<LoopReturn, 'maxAttempts'> {
+  /** The number of the stage that sent the work back. */
+  from: number
+  attempt: number
+  reasons: string[]
+  fixTasks: number
+}
+
+/** An iteration has nothing to build yet. */
+export interface UnplannedIteration {
+  iteration: number
+  plan: { number: number; name: string; artifactName: string; fromIteration: number | null } | null
+}
+
+export interface Stage06View extends StageView {
+  projectName: string
+  /** The template has no build plan, so everything is built in one phase. */
+  singlePhase: boolean
+  unplanned: UnplannedIteration | null
+  /** Newest first. */
+  runs: Run[]
+  phase: Stage06Phase
+  phases: PhaseView[]
+  /** The number of the phase that is built or reviewed. */
+  current: number | null
+  working: Stage06Working | null
+  pausing: boolean
+  paused: boolean
+  waiting: Waiting | null
+  options: Stage06Options
+  focus: Focus | null
+  terminal: TrackerLine[]
+  /** Of what is in focus. */
+  tokens: number
+  costUsd: number
+  totalCostUsd: number
+  model: string | null
+  base: string
+  /** As people read it: "~/Plovin/shop" */
+  checkout: string | null
+  /** "owner/name" */
+  repository: string | null
+  repositoryUrl: string | null
+  settings: Stage06Settings
+  /** Of git or GitHub, and no reason to stop. */
+  gitError: string | null
+  error: string | null
+  recovery: Recovery | null
+  missingRepository: string | null
+  fixes: ReturnFixRound | null
+  interrupted: { run: number; reason: string } | null
+  /** Of the current phase's pull request. */
+  report: PullRequestReport | null
+  /** The fix on show. */
+  fix: (PrFixRow & { phase: number }) | null
+  loopReturn: LoopReturnView | null
+}
+
+/** What the screen sends to approve a phase. */
+export interface PhaseApproval {
+  phase: number
+  note?: string | null
+  /** False: the next phase waits for "Start". */
+  continueNext?: boolean
+}

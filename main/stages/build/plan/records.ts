@@ -1,0 +1,143 @@
+// What stage 05, from the approved features to the phases in which they are built, shows of itself, and what its screen
+// sends.
+
+import type { StageView, Work } from '../../../core/bridge/stage-views'
+import type { FailureKind } from '../../../pipeline'
+import type { Artifact, Run } from '../../../session/records'
+
+export type Effort = 'S' | 'M' | 'L' | 'XL'
+
+/** A feature that is to be planned, or one that the agent introduced itself. */
+export interface ScopeFeature {
+  id: string
+  name: string
+  description: string | null
+  /** As the features document writes it: "Must", "Won’t" */
+  priority: string | null
+  effort: Effort | null
+}
+
+export interface PhaseFields {
+  name: string
+  goal: string | null
+  /** From 1 to 26. */
+  weeks: number
+  exitCriteria: string[]
+  risks: string[]
+}
+
+export interface PlanPhase extends PhaseFields {
+  /** From 1, in the order in which they are built. */
+  number: number
+  /** Ids, in the order in which they are built. */
+  features: string[]
+}
+
+/** The hours that a team of people would usually need for one stage. */
+export interface StageEstimate {
+  stageNumber: number
+  hours: number
+  basis: string | null
+}
+
+export interface Assumption {
+  id: string
+  text: string
+}
+
+/** As the agent wrote it. */
+export interface BasePlan {
+  summary: string | null
+  team: string | null
+  checkpoints: string | null
+  stack: string[]
+  phases: PlanPhase[]
+  assumptions: Assumption[]
+  estimates: StageEstimate[]
+  /** Features that the agent named itself, since there was no list of them. */
+  extra: ScopeFeature[]
+}
+
+/** One edit of the plan, as the screen sends it. */
+export type PlanDecision =
+  | { kind: 'move'; featureId: string; phase: number; index: number }
+  | { kind: 'assumption'; assumptionId: string; confirmed: boolean }
+  | { kind: 'phase'; phase: number; fields: Partial<PhaseFields> }
+
+export interface CuratedPhase extends PlanPhase {
+  /** From 1. */
+  startWeek: number
+  /** The agent's, changed by the user. */
+  edited: boolean
+}
+
+export interface CuratedAssumption extends Assumption {
+  confirmed: boolean
+}
+
+/** The agent's plan with the user's edits. */
+export interface CuratedPlan extends Pick<BasePlan, 'summary' | 'team' | 'checkpoints' | 'stack'> {
+  phases: CuratedPhase[]
+  assumptions: CuratedAssumption[]
+  /** Ids of features that stand in no phase. */
+  unplanned: string[]
+  /** Of all phases together. */
+  weeks: number
+  /** Missing when there are none. */
+  estimates?: StageEstimate[]
+}
+
+export interface PlanApproval {
+  /** Goes on although assumptions aren't confirmed. */
+  acknowledge?: boolean
+  note?: string | null
+}
+
+export type Stage05Phase = 'locked' | 'not_started' | 'review' | 'approved'
+
+export interface Stage05Working extends Work {
+  /** There is a plan already. */
+  regenerating: boolean
+  /** Of a regeneration. */
+  feedback: string | null
+}
+
+export interface Stage05View extends StageView {
+  projectName: string
+  /** Newest first. */
+  runs: Run[]
+  phase: Stage05Phase
+  /** The first earlier stage that isn't done. */
+  pendingStage: { number: number; name: string } | null
+  working: Stage05Working | null
+  /** What the agent said and did in the run at work, or else in the newest; oldest first. */
+  activity: string[]
+  /** The features document, and its file name even before there is one. */
+  product: Artifact | null
+  featuresDoc: string
+  /** DESIGN.md */
+  design: Artifact | null
+  /** SPEC.md, where there is no features document. */
+  spec: Artifact | null
+  features: ScopeFeature[]
+  plan: CuratedPlan | null
+  /** Build-plan.md */
+  buildPlan: Artifact | null
+  /** The document as it would be written now. */
+  preview: string | null
+  /** The preview differs from the document as it was last saved. */
+  unsaved: boolean
+  /** Of the agent's last session, as people are shown it. */
+  model: string | null
+  /** In US dollars, of the newest run. */
+  costUsd: number
+  /** As people read it: "~/Plovin/shop" */
+  checkout: string | null
+  /** "owner/name" */
+  repository: string | null
+  error: string | null
+  /** "interrupted": the application ended during the run. */
+  failure: FailureKind | 'interrupted' | null
+  /** "owner/name" of a repository that GitHub doesn't have. */
+  missingRepository: string | null
+}

@@ -1,0 +1,61 @@
+// How a phase's pull request stands on GitHub.
+
+import type { TrackerLine } from '../../../agents'
+import type { PhaseConflict } from '../../../git'
+
+export type CheckState = 'failed' | 'running' | 'queued' | 'passed' | 'skipped'
+
+export interface CheckEntry {
+  id: string
+  name: string
+  state: CheckState
+  durationMs: number | null
+  url: string | null
+  /** The telling lines of a failure. */
+  excerpt: TrackerLine[] | null
+  /** Run by GitHub Actions, so it can be run again. */
+  actions: boolean
+}
+
+export interface CiSummary {
+  state: 'none' | 'failure' | 'pending' | 'success'
+  total: number
+  passed: number
+  failed: number
+  running: number
+  provider: string | null
+  runNumber: number | null
+  durationMs: number | null
+}
+
+export interface PullRequestReport {
+  /** The number of the phase. */
+  phase: number
+  number: number
+  url: string
+  title: string
+  head: string
+  base: string
+  headSha: string
+  state: 'open' | 'closed' | 'merged'
+  draft: boolean
+  commits: number
+  additions: number
+  deletions: number
+  files: number
+  mergeable: 'clean' | 'conflicts' | 'behind' | 'blocked' | 'unknown'
+  /** How many commits of the base branch are missing. */
+  behindBy: number | null
+  conflicts: PhaseConflict[]
+  ci: CiSummary
+  /** Failed ones first. */
+  checks: CheckEntry[]
+  /** How many reviewers say so. */
+  review: { approvals: number; changesRequested: number }
+  problems: string[]
+  /** Changes when there is something new to show. */
+  signature: string
+  canRerun: boolean
+  canFix: boolean
+  checkedAt: string
+}
