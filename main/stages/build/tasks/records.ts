@@ -14,3 +14,12 @@ export interface TaskFile {
   /** The word in the file. */
   vaskStatus: string | null
 }
+
+/** What a turn can see of the approved design. */
+export interface DesignFacts {
+  /** There is a list of its screens. */
+  screens: boolean
+  /** The design tools that are offered to the turn. */
+  pen: boolean
+  figma: boolean
+}

@@ -1,0 +1,69 @@
+// Reads a task file as agents write it. Its front matter looks like YAML and often isn't: "title: Fix: sign-in".
+
+import { posix } from 'node:path'
+import { oneLine } from '../../common/text'
+import { normalizeId, TASK_FILE } from './ids'
+import type { TaskFile } from './records'
+
+const LONGEST_TITLE = 200
+
+/** What stands between the first line, "---", and the next that begins so. */
+export const FRONT_MATTER = /^(---\r?\n)((?:[^\n]*\n)*?)(?=---)/
+
+const unquote = (value: string) =>
+  value
+    .trim()
+    .replace(/^["']|["']$/g, '')
+    .trim()
+
+/** Null when there is none. */
+export function frontmatter(text: string): Map<string, string | string[]> | null {
+  const block = FRONT_MATTER.exec(text)?.[2]
+  if (block === undefined) return null
+  const fields = new Map<string, string | string[]>()
+  let list: string[] | null = null
+  for (const line of block.split(/\r?\n/)) {
+    const item = /^\s*-\s+(.*)$/.exec(line)?.[1]
+    if (item !== undefined) {
+      list?.push(unquote(item))
+      continue
+    }
+    const [, key, rest = ''] = /^([A-Za-z_][\w-]*):(.*)$/.exec(line) ?? []
+    if (!key) continue
+    const value = rest.trim()
+    const inline = /^\[(.*)\]$/.exec(value)?.[1]
+    list = value ? null : []
+    fields.set(key, list ?? inline?.split(',').map(unquote).filter(Boolean) ?? unquote(value))
+  }
+  return fields
+}
+
+/** Null without a usable number or title. */
+export function parseTask(text: string, file: string): TaskFile | null {
+  const fields = frontmatter(text)
+  const textOf = (key: string) => {
+    const value = fields?.get(key)
+    return (typeof value === 'string' && value) || null
+  }
+  const vaskId = normalizeId(textOf('id') ?? TASK_FILE.exec(posix.basename(file))?.[1])
+  const title = oneLine(textOf('title') ?? headingOf(text), LONGEST_TITLE)
+  if (!vaskId || !title) return null
+  const dependsOn = fields?.get('depends_on') ?? []
+  return {
+    vaskId,
+    title,
+    feature: textOf('feature'),
+    area: textOf('area'),
+    priority: textOf('priority'),
+    estimate: textOf('estimate'),
+    dependsOn: (typeof dependsOn === 'string' ? dependsOn.split(',') : dependsOn)
+      .map(normalizeId)
+      .filter(id => id !== null && id !== vaskId) as string[],
+    file,
+    vaskStatus: textOf('status'),
+  }
+}
+
+/** Without the number that it begins with: "# 012 — Sign in". */
+const headingOf = (text: string): string =>
+  /^#[^\S\n]+(.*)$/m.exec(text.replace(FRONT_MATTER, ''))?.[1]?.replace(/^\d+\s*[-–—]\s*/, '') ?? ''
