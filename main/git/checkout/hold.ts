@@ -13,6 +13,10 @@ import { letGo, occupied } from './queue'
 export interface Tree {
   path: string
   branch: string
+  /** Where the branch's work goes in the end. */
+  base: string
+  /** What didn't go well on the way to the branch and is no reason to stop: "Working offline: …" */
+  warning: string | null
   /**
    * Goes around everything that runs others' programs in the folder. Fails when they end on another branch. What they
    * changed outside `writes` (paths, a folder stands for all below it; everything without them, nothing for `[]`)
@@ -40,27 +44,21 @@ export async function hold<T>(
   const leave = await queueUp(target, signal, say)
   try {
     const options = { env, runId, onLine: say, take: true }
-    const branch =
-      'phase' in target ? await enterForPhase(target, options) : await enterStage(target, options)
+    const entered =
+      'phase' in target
+        ? await enterPhase(target, options)
+        : { branch: await enterStage(target, options), base: target.project.facts.branch, warning: null }
     signal?.throwIfAborted()
+    const { branch } = entered
     return await work({
       path: checkout.path,
-      branch,
+      ...entered,
       guard: (label, job, writes) => guard(target, branch, { env, label, writes }, job),
     })
   } finally {
     letGo(checkout)
     leave()
   }
-}
-
-async function enterForPhase(
-  target: PhaseTarget,
-  options: Parameters<typeof enterPhase>[1] & { onLine: (text: string) => void },
-): Promise<string> {
-  const { branch, warning } = await enterPhase(target, options)
-  if (warning) options.onLine(warning)
-  return branch
 }
 
 interface Place {

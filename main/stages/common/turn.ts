@@ -53,21 +53,29 @@ export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
   return hold(target, { env, signal, say, runId: run.id }, work)
 }
 
+/** A prompt may depend on the integrations that have come along. */
+export type Prompt = string | ((integrations: IntegrationKit) => string)
+
 /** What the agent is asked, and with what it may work. */
 export interface Ask {
   /** For the records of usage. */
   purpose: string
+  /** The pipeline service's task that the turn works on. */
+  taskId?: string | null
   /** Which of the stage's integrations come along. */
   integrations: TurnPurpose
-  prompt: string | ((integrations: IntegrationKit) => string)
+  prompt: Prompt
   /** In place of the prompt when the conversation is gone, or when another agent takes over. */
-  anew?: string
+  anew?: Prompt
   model?: string
   /** "Read,Write,Bash" */
   tools?: string
   allowedTools?: readonly string[]
+  disallowedTools?: readonly string[]
   appendSystemPrompt?: string
   timeoutMs?: number
+  /** Until the agent does something: "Claude is thinking…" without it. */
+  activity?: (agent: ChosenAgent) => string
   /** The paths that the agent may change; [] for none. Whatever else changes meanwhile is kept apart. */
   writes?: readonly string[]
   onBlock?(block: TurnBlock): void
@@ -101,16 +109,18 @@ export async function askAgent(
   const { project, stage } = r
   const agent = await chooseAgent(conversation?.id ?? null, env, stage.tools, conversation?.model)
   const chosen: ChosenAgent = { ...agent, name: AGENT_NAME[agent.engine] }
-  const { purpose, integrations: wanted, prompt, writes, ...ask } = askOf(chosen)
+  const { purpose, taskId, integrations: wanted, prompt, anew, writes, activity, ...ask } = askOf(chosen)
   const kit = await stageIntegrations({ project, stage, cwd: tree.path, env, purpose: wanted })
-  const begin = () => say(`${chosen.name} is thinking…`)
+  const begin = () => say(activity?.(chosen) ?? `${chosen.name} is thinking…`)
   begin()
+  const textOf = (text: Prompt) => (typeof text === 'string' ? text : text(kit))
   try {
     const options = kit.apply({
       ...ask,
       agent,
       cwd: tree.path,
-      prompt: typeof prompt === 'string' ? prompt : prompt(kit),
+      prompt: textOf(prompt),
+      ...(anew && { anew: textOf(anew) }),
       sessionId: conversation?.id ?? null,
       env,
       signal,
@@ -119,7 +129,7 @@ export async function askAgent(
         Object.assign(chosen, choice, { name: AGENT_NAME[choice.engine] })
         begin()
       },
-      record: { runId: run.id, purpose },
+      record: { runId: run.id, purpose, taskId },
     })
     const { result, stashed } = await tree.guard(purpose, () => runAgentTurn(options), writes)
     return { ...result, stashed }
