@@ -27,6 +27,9 @@ export function uniqueId(base: string, taken: ReadonlySet<string>): string {
 export const plural = (count: number, one: string, many = `${one}s`): string =>
   `${count} ${count === 1 ? one : many}`
 
+/** Part of a prompt, between two tags that say what it is. */
+export const fence = (tag: string, body: string): string => `<${tag}>\n${body.trim()}\n</${tag}>`
+
 /** Agents like to put JSON into a code block. Null: it can't be read. */
 export function parseJson(text: string): unknown {
   const json = text

@@ -1,6 +1,7 @@
 // What stage 02 tells its agent: to write the feature list of a first release, or what an iteration adds to a live product.
 
 import type { BacklogItem } from '../../../session/records'
+import { fence } from '../../common/text'
 import { deltaOf } from './list'
 import type { DecidedFeature, Feature, ShippedFeature, Stage02Inputs } from './records'
 
@@ -54,13 +55,12 @@ export interface Generation {
 }
 
 const json = (value: unknown) => JSON.stringify(value, null, 2)
-const tagged = (tag: string, text: string) => `<${tag}>\n${text}\n</${tag}>`
 
 export function generatePrompt(generation: Generation): string {
   const { spec, specVersion, inputs, current, feedback, backlog, shipped, iteration } = generation
   const delta = deltaOf(iteration, shipped)
   const blocks = [
-    `The approved SPEC.md (version ${specVersion}) — the input of this stage:\n${tagged('spec', spec.trim())}`,
+    `The approved SPEC.md (version ${specVersion}) — the input of this stage:\n${fence('spec', spec)}`,
     delta !== null && shippedBlock(delta, generation),
     `Write ${FEATURES_FILE} with this shape:\n${json(EXAMPLE)}`,
     `Rules:\n${rulesFor(delta, generation).join('\n')}`,
@@ -120,7 +120,7 @@ function shippedBlock(delta: number, { shipped, backlog, inputs, current, feedba
   }))
   return [
     shipped.length
-      ? `${live} these features, built in earlier iterations — their code is in this checkout. Don’t list them again:\n${tagged('shipped', json(list))}`
+      ? `${live} these features, built in earlier iterations — their code is in this checkout. Don’t list them again:\n${fence('shipped', json(list))}`
       : `${live} the features of earlier iterations — their code is in this checkout, and the earlier features document is in .vask/specs/. Look there before proposing, and don’t list them again.`,
     named
       ? `- List only the features iteration ${delta} adds, taken from ${named} below. Take other features from the SPEC only when asked to there.`
@@ -139,7 +139,7 @@ function backlogBlock(backlog: readonly BacklogItem[], delta: number | null): st
   const answer = 'Feedback and incidents become the feature that answers them'
   return [
     'Backlog collected for this iteration (from the previous release):',
-    tagged('backlog', json(list)),
+    fence('backlog', json(list)),
     delta === null
       ? `- For each item write a feature, unless the product already covers it. ${answer}.`
       : `- For each item write a feature, unless a shipped feature already does what it asks. ${answer}; a change to a shipped feature is a new feature with its own id, named for what changes.`,
@@ -155,7 +155,7 @@ function currentBlock(current: readonly DecidedFeature[]): string {
   }))
   return [
     'This is a regeneration. The current list, as the user curated it:',
-    tagged('current', json(list)),
+    fence('current', json(list)),
     '- Keep the ids of features that still exist; give new features new ids.',
     '- "userAdded" features were added by the user and "userEdited" ones were edited by the user: keep their values unless the feedback asks otherwise.',
     '- "included": false means the user moved the feature to the backlog. Keep it in the list; the app keeps the user’s include/exclude choices.',

@@ -1,0 +1,48 @@
+// How an agent is told what the user wrote about its task.
+
+import { fence } from '../../common/text'
+import type { MessageMode } from '../phases/records'
+
+export interface UserMessage {
+  mode: MessageMode
+  text: string
+}
+
+export const MODE_LABEL: Record<MessageMode, string> = {
+  change: 'requested change',
+  comment: 'comment',
+  ask: 'question',
+  answer: 'answer to your question',
+}
+
+const MODE_RULE: Record<MessageMode, string> = {
+  change: 'a change they want: apply it as part of this task',
+  comment: 'a comment: keep it in mind from now on; don’t change files just for it',
+  ask: 'a question: answer it from the code and the specs; don’t change files just for it',
+  answer: 'their answer to your question: go on with it',
+}
+
+/** How a message begins that reaches the agent in the middle of its work. */
+export const MESSAGE_TAG = '[Message from the user'
+
+/** The agent's session repeats it word for word once it was read. */
+export const liveMessage = ({ mode, text }: UserMessage): string =>
+  `${MESSAGE_TAG} — ${MODE_LABEL[mode]}] ${text.trim()}
+(It is ${MODE_RULE[mode]}. Reply to it briefly in your next message, then go on with the task; finish with the COMMIT, QUESTION or BLOCKED line as before.)`
+
+export const messageBlock = (messages: readonly UserMessage[]): string =>
+  fence(
+    'messages',
+    messages
+      .map(({ mode, text }) => `<message kind="${MODE_LABEL[mode]}">\n${text.trim()}\n</message>`)
+      .join('\n'),
+  )
+
+/** What the messages ask of the agent. */
+export function rulesOf(messages: readonly UserMessage[]): string {
+  const modes = [...new Set(messages.map(({ mode }) => mode))]
+  const [first] = modes
+  return messages.length === 1 && first
+    ? `Each one is ${MODE_RULE[first]}.`
+    : `Each one is marked with its kind: ${modes.map(mode => `${MODE_LABEL[mode]} — ${MODE_RULE[mode]}`).join('; ')}.`
+}

@@ -1,0 +1,41 @@
+// The last word of an agent's turn: a line that says whether there is something to commit, or what it needs.
+
+const MARKER = /^(COMMIT|BLOCKED|QUESTION):\s*(.+)$/i
+const MARKED_LINE = /^[*_`>\s]*(?:COMMIT|BLOCKED|QUESTION):/i
+
+const LONGEST = { commit: 300, blocked: 300, question: 1000, reply: 4000 }
+
+/** At most one of them is set. */
+export interface AgentOutcome {
+  /** Of the commit, as the agent proposes it. */
+  subject: string | null
+  /** What is missing, and what the user has to do. */
+  blocked: string | null
+  question: string | null
+}
+
+/** Only the last such line counts. */
+export function parseOutcome(text: string, longest?: number): AgentOutcome {
+  const none: AgentOutcome = { subject: null, blocked: null, question: null }
+  for (const line of text.split(/\r?\n/).reverse()) {
+    const bare = line.replace(/^[*_`>\s]+/, '').replace(/[*_`\s]+$/, '')
+    const [, marker = '', rest = ''] = MARKER.exec(bare) ?? []
+    const value = rest.trim().replace(/^["'`]|["'`]$/g, '')
+    if (!value) continue
+    if (/^c/i.test(marker)) return { ...none, subject: value.slice(0, LONGEST.commit) }
+    if (/^b/i.test(marker)) return { ...none, blocked: value.slice(0, longest ?? LONGEST.blocked) }
+    return { ...none, question: value.slice(0, longest ?? LONGEST.question) }
+  }
+  return none
+}
+
+/** What the user reads of it. */
+export function replyText(text: string): string {
+  const reply = text
+    .split('\n')
+    .filter(line => !MARKED_LINE.test(line))
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+  return reply.length > LONGEST.reply ? `${reply.slice(0, LONGEST.reply - 1)}…` : reply
+}

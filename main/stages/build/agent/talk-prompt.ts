@@ -1,0 +1,50 @@
+// The turn in which an agent answers the user about a task that it has finished, or changes it once more.
+
+import { taskLabel, taskName } from '../tasks/ids'
+import type { TaskFile } from '../tasks/records'
+import { messageBlock, type UserMessage } from './messages'
+import { NO_GIT, NO_LEFTOVERS, NO_SECRETS, sections } from './sections'
+
+export const TALK_PROTOCOL = [
+  'You are running headless inside Plovin Arbenza. You finished a vask task earlier in this build phase, and Plovin committed it; the user now writes to you about that task.',
+  `- ${NO_GIT} Plovin commits and pushes.`,
+  `- Don’t edit .vask/specs/, .vask/features/ or .vask/design/. ${NO_LEFTOVERS}`,
+  `- ${NO_SECRETS}`,
+  '- Your reply is shown to the user in a chat: answer first, in a few sentences, without headings.',
+  '- When you changed files, end with exactly one line "COMMIT: " and a conventional commit subject for the rework.',
+  '- When you can’t go on without the user, end with "QUESTION: " and one question (Plovin resumes this session with the answer), or with "BLOCKED: " and what the user has to do first.',
+  '- Answers to questions and to comments end with no such line and change no files.',
+].join('\n')
+
+export interface TalkRequest {
+  task: Pick<TaskFile, 'vaskId' | 'title' | 'file'>
+  messages: readonly UserMessage[]
+  /** Of the task. */
+  commit: string | null
+  /** The agent still has the task's session. */
+  resumed: boolean
+}
+
+/** Whether the agent is to change files. */
+export const isRework = (messages: readonly UserMessage[]): boolean =>
+  messages.some(({ mode }) => mode === 'change' || mode === 'answer')
+
+export function talkPrompt({ task, messages, commit, resumed }: TalkRequest): string {
+  const name = taskName(task)
+  const sha = commit?.slice(0, 7)
+  const opening = resumed
+    ? `You finished ${name}${sha ? ` (Plovin committed it as ${sha})` : ''}. The user wrote to you about it:`
+    : `Earlier in this build phase, VASK task ${name}${task.file && ` (${task.file})`} was implemented${sha ? ` in commit ${sha} (git show ${sha} shows it)` : ''}. Read the task file and that change first. The user wrote about it:`
+  const asked = {
+    ask: 'Questions: answer them directly, from the code and the specs. Read what you need, and change no files.',
+    comment:
+      'Comments: acknowledge each in a sentence or two, and say how you will apply it to the phase’s next tasks. Change no files for them.',
+    change: `Requested changes: rework ${taskLabel(task)} as asked. Keep to what is asked, update its tests, and run the project’s tests, lint and typecheck. Plovin commits the rework as a new commit on the phase’s branch.`,
+    answer: 'Answers to your question: go on with the rework you were doing.',
+  }
+  const present = Object.entries(asked).filter(([mode]) => messages.some(message => message.mode === mode))
+  const closing = isRework(messages)
+    ? 'Reply in a few sentences, then end with "COMMIT: <subject>" (or QUESTION / BLOCKED when you can’t finish).'
+    : 'Reply in a few sentences, and end with no COMMIT, QUESTION or BLOCKED line unless you really need the user to answer something to go on.'
+  return sections(opening, messageBlock(messages), [...present.map(([, rule]) => rule), closing].join('\n'))
+}
