@@ -1,9 +1,11 @@
 // The log of a run is where a stage keeps what happened in it. Lines that were just written and lines that are read
 // again take the same road into the record, so that a restart changes nothing.
 
+import type { TrackerLine } from '../../agents'
 import { redact, withoutSecrets } from '../../core/process'
 import type { RunLogChunk } from '../../session/records'
 import { type Authored, newestRun } from './record'
+import { parseJson } from './text'
 
 const PREFIX = 'plovin:'
 
@@ -22,6 +24,9 @@ export interface LogEvent {
   [field: string]: unknown
 }
 
+/** Of a terminal, in one line of the log. */
+const LINES_TOGETHER = 100
+
 const chunk = (stream: RunLogChunk['stream'], kind: string, body: string): RunLogChunk => ({
   stream,
   text: `${PREFIX}${kind} ${body}`,
@@ -34,6 +39,20 @@ export const line = {
   tool: (text: string) => chunk('stdout', 'tool', redact(text)),
   /** Names that the drivers read on are marked with `exact`. */
   event: (event: LogEvent) => chunk('system', 'event', JSON.stringify(event, withoutSecrets)),
+  /** What a program's terminal shows. The key finds it again. */
+  terminal: (key: string, lines: readonly TrackerLine[]): RunLogChunk[] =>
+    Array.from({ length: Math.ceil(lines.length / LINES_TOGETHER) }, (_, at) => {
+      const together = lines.slice(at * LINES_TOGETHER, (at + 1) * LINES_TOGETHER)
+      const text = JSON.stringify(together, withoutSecrets)
+      return { ...chunk('stdout', 'term', text), toolInvocationId: key }
+    }),
+}
+
+/** What `line.terminal` has written. */
+export function terminalIn(text: string): TrackerLine[] {
+  const written = parseLine(text, '', 0, '')
+  const lines = written?.kind === 'term' ? parseJson(written.body) : null
+  return Array.isArray(lines) ? lines.filter(each => typeof each?.text === 'string') : []
 }
 
 let last = 0

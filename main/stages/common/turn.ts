@@ -21,7 +21,7 @@ import { line } from './log'
 import { type Authored, type StageRecord, targetOf } from './record'
 import { type RetryNotice, retryActivity, withRetries } from './retries'
 import type { StageStore } from './store'
-import { QUITTING } from './work'
+import { messageOf, QUITTING } from './work'
 
 /** Brings the checkout, and gives it to the work alone, on the stage's branch or the phase's. */
 export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
@@ -103,13 +103,22 @@ export async function askAgent(
   r: StageRecord,
   { run, env, signal, say }: Drive,
   tree: Tree,
-  askOf: (agent: ChosenAgent) => Ask,
+  askOf: (agent: ChosenAgent) => Ask | Promise<Ask>,
   conversation: Conversation | null = null,
 ): Promise<Answer> {
   const { project, stage } = r
   const agent = await chooseAgent(conversation?.id ?? null, env, stage.tools, conversation?.model)
   const chosen: ChosenAgent = { ...agent, name: AGENT_NAME[agent.engine] }
-  const { purpose, taskId, integrations: wanted, prompt, anew, writes, activity, ...ask } = askOf(chosen)
+  const {
+    purpose,
+    taskId,
+    integrations: wanted,
+    prompt,
+    anew,
+    writes,
+    activity,
+    ...ask
+  } = await askOf(chosen)
   const kit = await stageIntegrations({ project, stage, cwd: tree.path, env, purpose: wanted })
   const begin = () => say(activity?.(chosen) ?? `${chosen.name} is thinking…`)
   begin()
@@ -131,8 +140,15 @@ export async function askAgent(
       },
       record: { runId: run.id, purpose, taskId },
     })
-    const { result, stashed } = await tree.guard(purpose, () => runAgentTurn(options), writes)
-    return { ...result, stashed }
+    let answer: AgentTurnResult | null = null
+    const turn = async () => {
+      answer = await runAgentTurn(options)
+    }
+    const left = await tree.guard(purpose, turn, writes).catch((error: unknown) => {
+      if (!answer) throw error
+      return { stashed: null, failure: { ok: false, error: messageOf(error) } }
+    })
+    return { ...answer!, ...('failure' in left && left.failure), stashed: left.stashed }
   } finally {
     await kit.dispose()
   }

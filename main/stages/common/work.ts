@@ -30,6 +30,8 @@ export interface Failure {
 export interface Task {
   run(job: Job): Promise<void>
   failed(failure: Failure): Promise<void>
+  /** The record is free again: what follows may begin. Not at the end of the application, nor after a loss. */
+  ended?(stopped: boolean): void
 }
 
 /** Why work is stopped when the application quits: what is stopped by it writes nothing more. */
@@ -104,6 +106,7 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
   // Whoever has the run now has got further with it.
   if (signal.reason === LOST) await store.recordOf(r.project.id, true)
   store.rest(r)
+  if (signal.reason !== QUITTING && signal.reason !== LOST) task.ended?.(signal.aborted)
 }
 
 /** For what is over in a moment, and answers how it went. `shown` has it look like work. */
