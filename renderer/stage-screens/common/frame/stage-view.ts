@@ -15,6 +15,7 @@ import {
   writeApiCache,
 } from '../../../ui/data'
 import { pad2, STAGE_KINDS } from '../../../ui/format'
+import { reuse } from './reuse'
 
 /** The part of the bridge that every stage has. */
 export interface StageBridge<View> {
@@ -80,8 +81,8 @@ export function useStageView<K extends StageKind>(
   const edits = useRef(new Set<Promise<Failure | null>>())
 
   function show(view: View) {
-    newest.current = view
-    setShown({ state: view, remembered: false })
+    newest.current = reuse(newest.current, view)
+    setShown({ state: newest.current, remembered: false })
   }
 
   async function load(refresh: boolean): Promise<View | null> {
