@@ -176,7 +176,21 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
     const checks = runs.flatMap(run => describeChecks(repository, run))
     return c.json({ total_count: checks.length, check_runs: checks })
   })
-  app.get(`${repo}/commits/:sha/status`, c => c.json({ state: 'pending', statuses: [] }))
+  app.get(`${repo}/commits/:sha/status`, c => {
+    const statuses = c.var.repository.statuses.filter(({ sha }) => !sha || sha === c.req.param('sha'))
+    return c.json({ state: 'pending', statuses: statuses.map(({ sha, ...shown }) => shown) })
+  })
+  app.get(`${repo}/compare/:range{.+}`, async c => {
+    const [from = '', to = ''] = decodeURIComponent(c.req.param('range')).split('...')
+    const counts = await c.var.repository
+      .git('rev-list', '--left-right', '--count', `${from}...${to}`)
+      .catch(() => {
+        throw new Refused(404, 'Not Found')
+      })
+    const [behind = 0, ahead = 0] = counts.split('\t').map(Number)
+    const status = behind && ahead ? 'diverged' : behind ? 'behind' : ahead ? 'ahead' : 'identical'
+    return c.json({ status, ahead_by: ahead, behind_by: behind })
+  })
 
   app.get(`${repo}/actions/workflows`, async c => {
     const workflows = await workflowsOf(c.var.repository)

@@ -15,7 +15,7 @@ import { addSignIn } from './sign-in'
 import { CLIENT_ID, GitHubState, type IssuedToken, type PlannedAnswer } from './state'
 
 export type { PullRequest } from './pull-requests'
-export type { Files, Repository } from './repository'
+export type { CommitStatus, Files, Repository } from './repository'
 export type { IssuedToken, PlannedAnswer } from './state'
 export type { PlannedCheck, PlannedRun } from './workflow-runs'
 

@@ -23,6 +23,14 @@ export const GIT_ENV = {
   GIT_COMMITTER_EMAIL: 'noreply@github.com',
 }
 
+export interface CommitStatus {
+  context: string
+  state: 'success' | 'pending' | 'failure' | 'error'
+  description?: string
+  target_url?: string
+  sha?: string
+}
+
 export class Repository {
   readonly id = nextId()
   readonly defaultBranch = 'main'
@@ -34,9 +42,13 @@ export class Repository {
   strict = false
   readonly pullRequests: PullRequest[] = []
   readonly runs: WorkflowRun[] = []
+  /** By commit: whether its checks have begun. */
+  readonly pushes = new Map<string, Promise<boolean>>()
   readonly deployments: Deployment[] = []
   /** The checks of the next commits that are looked at; the last ones stay for all that follow. */
   readonly checks: PlannedCheck[][] = []
+  /** What services outside of GitHub say of every commit, or of the one that is named. */
+  readonly statuses: CommitStatus[] = []
   /** What becomes of the next workflow runs that are dispatched; without a plan they succeed. */
   readonly dispatches: PlannedRun[] = []
   /** How often a run is looked at until it has ended. */

@@ -76,14 +76,22 @@ export async function workflowsOf(repository: Repository): Promise<(Workflow & {
 
 /** The runs of a commit, the newest first. The first look at a commit starts its planned checks. */
 export async function runsOf(repository: Repository, sha: string): Promise<WorkflowRun[]> {
-  const { checks, runs } = repository
-  if (!runs.some(run => run.sha === sha && run.event === 'push')) {
-    const planned = (checks.length > 1 ? checks.shift() : checks[0]) ?? []
-    const ci = (await workflowsOf(repository)).find(({ manual }) => !manual)
-    const workflow = ci ?? { id: repository.id * 100 + 99, name: 'CI', path: '.github/workflows/ci.yml' }
-    if (planned.length) startRun(repository, { workflow, event: 'push', sha }, planned)
-  }
+  const { pushes, runs } = repository
+  // The application asks for checks and runs at the same time.
+  const started = pushes.get(sha) ?? startChecks(repository, sha)
+  pushes.set(sha, started)
+  if (!(await started)) pushes.delete(sha)
   return runs.filter(run => run.sha === sha)
+}
+
+/** False: no checks are planned yet. */
+async function startChecks(repository: Repository, sha: string): Promise<boolean> {
+  const { checks } = repository
+  const planned = (checks.length > 1 ? checks.shift() : checks[0]) ?? []
+  const ci = (await workflowsOf(repository)).find(({ manual }) => !manual)
+  const workflow = ci ?? { id: repository.id * 100 + 99, name: 'CI', path: '.github/workflows/ci.yml' }
+  if (planned.length) startRun(repository, { workflow, event: 'push', sha }, planned)
+  return planned.length > 0
 }
 
 function startRun(

@@ -26,6 +26,8 @@ export interface CiSummary {
   provider: string | null
   runNumber: number | null
   durationMs: number | null
+  /** Why the checks can't be told; they may have failed. */
+  unread?: string
 }
 
 export interface PullRequestReport {
