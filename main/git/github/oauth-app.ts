@@ -3,8 +3,8 @@
 
 import { config } from '../../core/config'
 import { fail, ok, type Result } from '../../core/result'
+import { settingsFile } from '../../core/settings-file'
 import { GITHUB_HOST } from '../checkout-types'
-import { settingsFile } from '../repositories/settings-file'
 
 export interface GitHubApp {
   clientId: string | null

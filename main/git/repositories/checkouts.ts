@@ -3,8 +3,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { tildify } from '../../core/process'
+import { settingsFile } from '../../core/settings-file'
 import type { Checkout } from '../checkout-types'
-import { settingsFile } from './settings-file'
 
 /** Paths by project id. */
 const checkoutsFile = settingsFile<Record<string, string>>('checkouts.json')

@@ -2,6 +2,7 @@
 // too: then the next try goes on with the repository, whose name would otherwise count as taken.
 
 import { ok, type Result } from '../../core/result'
+import { settingsFile } from '../../core/settings-file'
 import {
   type CreatedRepository,
   checkName,
@@ -10,7 +11,6 @@ import {
   type NameCheck,
   type NewRepository,
 } from '../github/repositories'
-import { settingsFile } from './settings-file'
 
 /** By "owner/name": since when it is being made. */
 const file = settingsFile<Record<string, string | undefined>>('new-repositories.json')

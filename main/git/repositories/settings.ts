@@ -7,8 +7,8 @@ import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, parse, resolve } from 'node:path'
 import { tildify } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
+import { settingsFile } from '../../core/settings-file'
 import type { RepositoryDefaults } from '../checkout-types'
-import { settingsFile } from './settings-file'
 import type { GitSshServer } from './ssh-server'
 
 interface RepositoriesFile {

@@ -19,8 +19,14 @@ export const updatePhase = (id: string, change: Partial<PlannedPhase & Pick<Phas
 export const approvePhase = (projectId: string, id: string) =>
   call<Phase>('POST', path`/projects/${projectId}/phases/${id}/approve`, undefined, idempotent())
 
+/** A phase has each task once, also when the first answer was lost. */
 export const createTask = (phaseId: string, body: Pick<PhaseTask, 'externalId' | 'name' | 'status'>) =>
-  call<PhaseTask>('POST', path`/phases/${phaseId}/tasks`, body)
+  call<PhaseTask>(
+    'POST',
+    path`/phases/${phaseId}/tasks`,
+    body,
+    body.externalId ? { 'idempotency-key': `${phaseId}-${body.externalId}` } : {},
+  )
 
 export const updateTask = (
   id: string,

@@ -38,7 +38,8 @@ export const line = {
   assistant: (text: string) => chunk('stdout', 'assistant', redact(text)),
   tool: (text: string) => chunk('stdout', 'tool', redact(text)),
   /** Names that the drivers read on are marked with `exact`. */
-  event: (event: LogEvent) => chunk('system', 'event', JSON.stringify(event, withoutSecrets)),
+  event: <Event extends Pick<LogEvent, 'type'>>(event: Event) =>
+    chunk('system', 'event', JSON.stringify(event, withoutSecrets)),
   /** What a program's terminal shows. The key finds it again. */
   terminal: (key: string, lines: readonly TrackerLine[]): RunLogChunk[] =>
     Array.from({ length: Math.ceil(lines.length / LINES_TOGETHER) }, (_, at) => {

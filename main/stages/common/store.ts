@@ -49,13 +49,15 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   /** Which logs tell the stage's story. Without it, every line of every run. */
   logs?(r: R): { runs: readonly Run[]; only?: 'system' }
   /** What only this process knows, laid over a record that was loaded again. */
-  keep?(old: R): Partial<R>
+  keep?(old: R, loaded: R): Partial<R>
   /** A change of it makes the record outdated. Without it, any activity of the project does. */
   watched?(project: Project): string
   /** Begins what goes on by itself: timers, work that was cut off. */
   loaded?(r: R): void
   /** Ends what `loaded` has begun. */
   dropped?(r: R): void
+  /** How long a view that has been shown stays at least: a large one costs time. */
+  paceMs?: number
   /** The only shape that leaves the driver. */
   view(r: R): OwnView<K>
   /** All that a click on "Approve" would approve, as ids, numbers and digests: it is read at every push. */
@@ -127,6 +129,8 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
   const gone = new Set<R>()
   let leaves = 0
   const pending = new WeakMap<R, NodeJS.Timeout>()
+  /** When each was last shown. */
+  const shown = new WeakMap<R, number>()
   let listener: (view: StageViews[K]) => void = () => {}
 
   // ── Loading ────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -160,7 +164,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     if (posts.get(projectId) !== posted || leaves !== left) return loadNow(projectId)
     if (!loaded.ok) return loaded
     // Whoever holds the record, goes on with the same one.
-    const r = known ? Object.assign(known, loaded.data, spec.keep?.(known)) : loaded.data
+    const r = known ? Object.assign(known, loaded.data, spec.keep?.(known, loaded.data)) : loaded.data
     records.set(projectId, r)
     closeCutOff(r)
     spec.loaded?.(r)
@@ -278,18 +282,25 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
 
   function emit(r: R, withinMs = 0): void {
     if (gone.has(r)) return
-    if (withinMs && pending.has(r)) return
+    const isKept = records.get(r.project.id) === r
+    const restMs = isKept && spec.paceMs ? (shown.get(r) ?? 0) + spec.paceMs - performance.now() : 0
+    const waitMs = Math.max(withinMs, restMs)
+    if (waitMs > 0 && pending.has(r)) return
     clearTimeout(pending.get(r))
     pending.delete(r)
-    if (!withinMs) {
+    const show = () => {
+      shown.set(r, performance.now())
       listener(viewOf(r))
+    }
+    if (waitMs <= 0) {
+      show()
       return
     }
-    const show = () => {
+    const showLater = () => {
       pending.delete(r)
-      if (records.get(r.project.id) === r) listener(viewOf(r))
+      if (records.get(r.project.id) === r) show()
     }
-    pending.set(r, setTimeout(show, withinMs).unref())
+    pending.set(r, setTimeout(showLater, waitMs).unref())
   }
 
   // ── Stopping ───────────────────────────────────────────────────────────────────────────────────────────────────

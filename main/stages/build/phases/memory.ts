@@ -15,6 +15,7 @@ import type {
   TrackerLine,
   Waiting,
 } from './records'
+import { plannerOf } from './unplanned'
 
 /** A task's turn under way. */
 export interface LiveTurn {
@@ -83,3 +84,11 @@ export const blank = (): Omit<Stage06Memory, keyof StageRecord> => ({
   returnCostUsd: 0,
   monitor: null,
 })
+
+/** Taken from the project, also when that is read again. */
+export function place(r: Stage06Memory): void {
+  const { project, stage } = r
+  r.upstream =
+    plannerOf(project, stage) ?? project.stages.find(({ number }) => number === stage.number - 1) ?? null
+  r.base ||= project.facts.branch
+}

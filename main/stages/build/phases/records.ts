@@ -159,7 +159,7 @@ export type TaskOutcome = 'done' | 'question' | 'blocked' | 'failed' | 'stopped'
 export type FixOutcome = Exclude<FixStatus, 'running'>
 
 /** Events name their phase by its number, and by its id: numbers are given again when the plan changes. */
-interface OfPhase {
+export interface OfPhase {
   phase: number
   phaseId: string
 }
@@ -176,6 +176,8 @@ export type Stage06Event =
     } & OfPhase)
   | ({ type: 'plan-failed'; error: string; costUsd: number; tokens: number } & OfPhase)
   | ({ type: 'task-start'; task: string } & OfPhase)
+  /** What was blocked or had failed is open again. */
+  | ({ type: 'retry'; task: string } & OfPhase)
   | ({
       type: 'task-end'
       task: string
@@ -200,11 +202,15 @@ export type Stage06Event =
       text: string
       question: string | null
       commit: CommitInfo | null
+      /** What the task has changed, when that is more now. */
+      files?: string[]
       costUsd: number
       tokens: number
       sessionId: string | null
     } & OfPhase)
   | ({ type: 'commit' } & Omit<CommitRow, 'url'> & OfPhase)
+  /** All commits of the phase are on the remote. */
+  | ({ type: 'pushed' } & OfPhase)
   | ({ type: 'pr' } & Omit<PhasePullRequest, 'state'> & OfPhase)
   | ({ type: 'pr-ready' } & OfPhase)
   | ({ type: 'review' } & OfPhase)

@@ -3,8 +3,8 @@
 
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { replaceFile } from '../../core/replace-file'
-import { shell } from '../../core/shell'
+import { replaceFile } from './replace-file'
+import { shell } from './shell'
 
 export function settingsFile<T extends object>(name: string) {
   const path = () => join(shell().app.path('userData'), name)

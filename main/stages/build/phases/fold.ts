@@ -1,0 +1,229 @@
+// What the log tells becomes the phases, their tasks and their conversations. Turns only write events: what they do is
+// seen at once by the same way that it is read again after a restart.
+
+import type { Phase } from '../../../session/records'
+import { eventOf, type LogLine } from '../../common/log'
+import type { Stage06Memory } from './memory'
+import type { PlannedPhase } from './plan-file'
+import type {
+  LoggedEvent,
+  PhaseRow,
+  PrFixRow,
+  StepChip,
+  TaskOutcome,
+  TaskReply,
+  TaskRow,
+  TaskStatus,
+  Waiting,
+} from './records'
+import { phaseRow, tasksOf } from './rows'
+
+type Of<Type> = Extract<LoggedEvent, { type: Type }>
+type EventType = LoggedEvent['type']
+
+export const COMMIT_STEP = { key: 'commit', label: 'Commit' } as const
+
+export function fold(r: Stage06Memory, line: LogLine): void {
+  const event = eventOf(line) as LoggedEvent | null
+  if (!event) return
+  const logged = { ...event, runNumber: line.run, ts: line.at }
+  r.events.push(logged)
+  apply(r, logged)
+}
+
+/** All over again, with other phases. */
+export function rebuild(r: Stage06Memory, phases: readonly Phase[], planned: readonly PlannedPhase[]): void {
+  r.fixes = phases.find(({ kind }) => kind === 'fixes') ?? null
+  r.phases = phases
+    .filter(({ kind }) => kind !== 'fixes')
+    .sort((one, other) => one.number - other.number)
+    .map(phase =>
+      phaseRow(
+        phase,
+        planned.find(({ number }) => number === phase.number),
+      ),
+    )
+  Object.assign(r, { model: null, returnCostUsd: 0, focus: null, waiting: null, reviewAfterAnswer: null })
+  for (const event of r.events) apply(r, event)
+}
+
+/** Numbers are given again when the plan changes: what happened to a phase that is gone counts no more. */
+function apply(r: Stage06Memory, event: LoggedEvent): void {
+  const row = 'phaseId' in event ? r.phases.find(({ api }) => api.id === event.phaseId) : undefined
+  if ('phaseId' in event && !row) return
+  const task = 'task' in event ? row?.tasks.find(({ vaskId }) => vaskId === event.task) : undefined
+  if (row) handlerIn(PHASE, event)?.(row, event, r)
+  if (task) handlerIn(TASK, event)?.(task, event, r)
+  handlerIn(STAGE, event)?.(r, event, r)
+  waitAfter(r, event)
+}
+
+type Handlers<Row> = { [Type in EventType]?: (row: Row, event: Of<Type>, r: Stage06Memory) => void }
+
+const handlerIn = <Row>(handlers: Handlers<Row>, { type }: LoggedEvent) =>
+  handlers[type] as ((row: Row, event: LoggedEvent, r: Stage06Memory) => void) | undefined
+
+// ── Of a phase ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+const PHASE: Handlers<PhaseRow> = {
+  'phase-start'(row, { branch, ts }) {
+    row.startedAt ??= ts
+    row.branch = branch
+  },
+  plan(row, { tasks, features, costUsd }) {
+    row.planned = true
+    if (features.length) row.features = features
+    row.tasks = tasksOf(tasks, row.api)
+    row.planCostUsd += costUsd
+  },
+  'plan-failed'(row, { costUsd }) {
+    row.planCostUsd += costUsd
+  },
+  commit(row, { sha, subject, at, additions, deletions, files, pushed, task }) {
+    if (pushed) allPushed(row)
+    row.commits.push({ sha, subject, at, additions, deletions, files, pushed, url: null, task })
+  },
+  pushed: allPushed,
+  pr(row, { number, url, draft, nodeId }) {
+    row.pr = { number, url, draft, state: 'open', nodeId }
+  },
+  'pr-ready'(row) {
+    if (row.pr) row.pr.draft = false
+  },
+  review(row, { ts }) {
+    row.finishedAt = ts
+  },
+  merged(row, { sha, ts }) {
+    row.finishedAt = ts
+    row.mergeSha = sha ?? row.mergeSha
+    if (row.pr) row.pr.state = 'merged'
+  },
+  'fix-start'(row, { fix, conflicts, failing, ts }) {
+    row.fixes.push({ ...NEW_FIX, n: fix, conflicts, failing, startedAt: ts })
+  },
+  'fix-end'(row, { fix, outcome, reason, costUsd, tokens, commit, ts }) {
+    const attempt = row.fixes.findLast(({ n }) => n === fix)
+    if (!attempt) return
+    const steps: StepChip[] = outcome === 'done' ? [{ ...COMMIT_STEP, status: 'done' }] : attempt.steps
+    Object.assign(attempt, { status: outcome, reason, finishedAt: ts, costUsd, tokens, commit, steps })
+  },
+}
+
+function allPushed({ commits }: PhaseRow): void {
+  for (const commit of commits) commit.pushed = true
+}
+
+const NEW_FIX: Omit<PrFixRow, 'n' | 'conflicts' | 'failing'> = {
+  status: 'running',
+  steps: [],
+  reason: null,
+  startedAt: null,
+  finishedAt: null,
+  tokens: 0,
+  costUsd: 0,
+  commit: null,
+}
+
+// ── Of a task ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const STATUS_AFTER: Record<TaskOutcome, TaskStatus> = {
+  done: 'done',
+  question: 'in_progress',
+  stopped: 'in_progress',
+  blocked: 'blocked',
+  failed: 'failed',
+  skipped: 'canceled',
+}
+
+const TASK: Handlers<TaskRow> = {
+  'task-start'(task, { ts }) {
+    Object.assign(task, { status: 'in_progress', startedAt: ts, reason: null, question: null })
+  },
+  'task-end'(task, { outcome, reason, costUsd, tokens, files, commit, sessionId, model, ts }) {
+    const asks = outcome === 'question'
+    task.status = STATUS_AFTER[outcome]
+    task.reason = asks || outcome === 'done' ? null : reason
+    task.question = asks ? reason : null
+    task.finishedAt = ts
+    task.costUsd += costUsd
+    task.tokens += tokens
+    if (files.length) task.files = files
+    task.commit = commit ?? task.commit
+    task.sessionId = sessionId ?? task.sessionId
+    task.model = model ?? task.model
+  },
+  retry(task) {
+    task.status = 'pending'
+  },
+  message(task, { id, mode, text, ts }) {
+    task.thread.push({ id, from: 'user', at: ts, text, mode, status: 'queued' })
+  },
+  reply: absorbReply,
+}
+
+export function absorbReply(task: TaskRow, event: Of<'reply'>): void {
+  const { id, to, kind, text, question, commit, files, costUsd, tokens, sessionId, ts } = event
+  for (const entry of task.thread) {
+    if (entry.from === 'user' && to.includes(entry.id)) entry.status = 'answered'
+  }
+  const reply: TaskReply = { id, from: 'agent', at: ts, text, kind, commit }
+  task.thread.push(reply)
+  task.costUsd += costUsd
+  task.tokens += tokens
+  task.sessionId = sessionId ?? task.sessionId
+  task.question = kind === 'question' ? (question ?? text) : null
+  if (files?.length) task.files = files
+}
+
+// ── Of the stage ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+const STAGE: Handlers<Stage06Memory> = {
+  'phase-start'(r, { base }) {
+    r.base = base
+  },
+  plan(r, { phase, model }) {
+    r.model = model ?? r.model
+    r.focus = { phase, task: null }
+  },
+  'plan-failed'(r, { phase }) {
+    r.focus = { phase, task: null }
+  },
+  'task-start'(r, { phase, task }) {
+    r.focus = { phase, task }
+  },
+  'task-end'(r, { model }) {
+    r.model = model ?? r.model
+  },
+  'fix-start'(r, { phase, fix }) {
+    r.focus = { phase, task: null, fix }
+  },
+  'fix-task-start'(r) {
+    r.focus = null
+  },
+  'fix-task-end'(r, { model, costUsd }) {
+    r.model = model ?? r.model
+    r.returnCostUsd += costUsd
+  },
+}
+
+const GOES_ON: readonly EventType[] = ['task-start', 'checkpoint-end', 'review', 'merged', 'phase-start']
+
+/** A question that comes up in a review puts the review aside until it is answered. */
+function waitAfter(r: Stage06Memory, event: LoggedEvent): void {
+  const wait = (waiting: Waiting | null, aside: Waiting | null = null) =>
+    Object.assign(r, { waiting, reviewAfterAnswer: aside }, waiting && { focus: focusOf(waiting) })
+  if (GOES_ON.includes(event.type)) wait(null)
+  if (event.type === 'checkpoint') wait({ phase: event.phase, task: event.task, reason: 'review' })
+  if (event.type !== 'reply' && event.type !== 'task-end') return
+  const { phase, task } = event
+  const { waiting, reviewAfterAnswer } = r
+  const isHere = waiting?.phase === phase && waiting.task === task
+  const asks = event.type === 'reply' ? event.kind === 'question' : event.outcome === 'question'
+  if (asks)
+    wait({ phase, task, reason: 'question' }, waiting?.reason === 'review' ? waiting : reviewAfterAnswer)
+  else if (event.type === 'task-end') {
+    if (isHere) wait(null)
+  } else if (!waiting || (isHere && waiting.reason === 'question')) wait(reviewAfterAnswer)
+}
+
+const focusOf = ({ phase, task }: Waiting) => ({ phase, task })

@@ -1,0 +1,58 @@
+// What later stages have found and sent back to be mended: which return is being worked on, and its tasks.
+
+import { fieldsOf, listOf, textOf } from '../../../agents'
+import type { Result } from '../../../core/result'
+import { listPhases, stageOfKind } from '../../../session'
+import type { LoopReturn, Phase, PhaseTask, ReturnOrigin, Run } from '../../../session/records'
+import type { Stage06Memory } from './memory'
+
+export function currentReturn({
+  project,
+  stage,
+}: Pick<Stage06Memory, 'project' | 'stage'>): LoopReturn | null {
+  const { loopReturn } = stage
+  const isCurrent = !Number.isInteger(project.iteration) || loopReturn?.iteration === project.iteration
+  return isCurrent ? loopReturn : null
+}
+
+/** The number of the stage that has sent the work back. */
+export const returnSource = (r: Pick<Stage06Memory, 'project' | 'stage'>): number =>
+  currentReturn(r)?.from.stageNumber ?? stageOfKind(r.project.stages, 'testing')?.number ?? r.stage.number + 1
+
+export type ReturnFrom = Pick<ReturnOrigin, 'reasons' | 'findingIds'> & {
+  stageNumber: number | null
+  runId: string | null
+}
+
+/** As a run was told when it was queued for a return. */
+export function returnFromOf({ inputs }: Pick<Run, 'inputs'>): ReturnFrom | null {
+  const told = inputs?.params?.returnFrom
+  if (!told || typeof told !== 'object') return null
+  const { stageNumber, runId, reasons, findingIds } = fieldsOf(told)
+  return {
+    stageNumber: typeof stageNumber === 'number' ? stageNumber : null,
+    runId: textOf(runId),
+    reasons: textsIn(reasons),
+    findingIds: textsIn(findingIds),
+  }
+}
+
+const textsIn = (value: unknown) => listOf(value).flatMap(item => textOf(item) ?? [])
+
+/** Of these findings; without any, of all. */
+export const returnTasks = (
+  { fixes }: Pick<Stage06Memory, 'fixes'>,
+  findingIds: readonly string[],
+): PhaseTask[] =>
+  (fixes?.tasks ?? []).filter(
+    ({ origin, findingId }) =>
+      origin === 'fix_finding' &&
+      (!findingIds.length || (findingId !== null && findingIds.includes(findingId))),
+  )
+
+/** Reads them again. They stay as they are when the service doesn't answer. */
+export async function refreshFixes(r: Stage06Memory): Promise<Result<Phase[]>> {
+  const phases = await listPhases(r.project.id)
+  if (phases.ok) r.fixes = phases.data.find(({ kind }) => kind === 'fixes') ?? null
+  return phases
+}

@@ -1,0 +1,92 @@
+// The phases and their tasks as they stand before the log tells what became of them.
+
+import type { Phase, PhaseTask } from '../../../session/records'
+import { normalizeId } from '../tasks/ids'
+import type { TaskFile } from '../tasks/records'
+import { featureId, type PlannedPhase } from './plan-file'
+import type { PhaseFeature, PhasePullRequest, PhaseRow, StepChip, TaskRow } from './records'
+
+export const newTaskRow = (entry: TaskFile): TaskRow => ({
+  ...entry,
+  apiId: null,
+  status: 'pending',
+  files: [],
+  steps: [],
+  reason: null,
+  startedAt: null,
+  finishedAt: null,
+  tokens: 0,
+  costUsd: 0,
+  commit: null,
+  sessionId: null,
+  model: null,
+  thread: [],
+  question: null,
+})
+
+/** Of a task that only the service knows. */
+export const taskFromApi = ({ externalId, name }: PhaseTask, index: number): TaskRow =>
+  newTaskRow({
+    vaskId: normalizeId(externalId) ?? `x${index + 1}`,
+    title: name,
+    feature: null,
+    area: null,
+    priority: null,
+    estimate: null,
+    dependsOn: [],
+    file: '',
+    vaskStatus: null,
+  })
+
+/** The planned tasks, each with what the service keeps of it, and behind them those that it alone knows. */
+export function tasksOf(planned: readonly TaskFile[], api: Phase): TaskRow[] {
+  const rows = planned.map(newTaskRow)
+  for (const [index, task] of api.tasks.filter(({ origin }) => (origin ?? 'plan') === 'plan').entries()) {
+    const id = normalizeId(task.externalId)
+    let row = rows.find(({ vaskId }) => vaskId === id)
+    if (!row) {
+      row = taskFromApi(task, index)
+      rows.push(row)
+    }
+    Object.assign(row, { apiId: task.id, status: task.status, reason: task.reason ?? null })
+    if (task.steps.length) row.steps = task.steps as StepChip[]
+    if (task.filesChanged.length) row.files = task.filesChanged
+  }
+  return rows
+}
+
+export function phaseRow(api: Phase, entry?: PlannedPhase): PhaseRow {
+  const tasks = tasksOf([], api)
+  return {
+    api,
+    goal: entry?.goal ?? null,
+    features: entry?.features.length ? entry.features : api.features.map(featureOf),
+    planned: tasks.length > 0,
+    tasks,
+    branch: null,
+    pr: pullRequestOf(api),
+    checks: null,
+    commits: [],
+    startedAt: null,
+    finishedAt: null,
+    planCostUsd: 0,
+    mergeSha: null,
+    report: null,
+    fixes: [],
+  }
+}
+
+const featureOf = (name: string): PhaseFeature => ({
+  id: featureId(name),
+  name,
+  description: null,
+  effort: null,
+})
+
+function pullRequestOf({ status, tasks }: Phase): PhasePullRequest | null {
+  const known = tasks.find(({ pullRequest }) => pullRequest?.number && pullRequest.url)?.pullRequest
+  if (!known) return null
+  const { number, url } = known
+  const state = status === 'merged' ? 'merged' : (known.state as PhasePullRequest['state']) || 'open'
+  return { number, url, draft: false, state, nodeId: null }
+}

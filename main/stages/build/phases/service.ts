@@ -1,0 +1,64 @@
+// What the pipeline service is told of tasks and costs. The log decides how things stand: the service hears of it in time, so
+// nothing here holds up the work.
+
+import { createTask, path, type updateTask } from '../../../session'
+import type { Run } from '../../../session/records'
+import { put } from '../../common/runs'
+import { taskLabel } from '../tasks/ids'
+import type { Stage06Memory } from './memory'
+import type { PhaseRow, TaskRow } from './records'
+import { store } from './store'
+import { costOf } from './view'
+
+type TaskChange = Parameters<typeof updateTask>[1]
+
+function post(r: Stage06Memory, id: string, change: TaskChange): void {
+  const tasks = [...r.phases.map(({ api }) => api), r.fixes].flatMap(phase => phase?.tasks ?? [])
+  Object.assign(tasks.find(task => task.id === id) ?? {}, change)
+  store.post(r, { method: 'PATCH', path: path`/tasks/${id}`, body: change })
+}
+
+/** Nothing for a task that the service doesn't know yet: it hears all of it when it is made. */
+export function syncTask(r: Stage06Memory, { apiId, status, steps }: TaskRow, more: TaskChange = {}): void {
+  if (apiId) post(r, apiId, { status, steps, ...more })
+}
+
+/**
+ * Makes those that are missing. A service that can't be reached is asked again the next time; one that refuses throws.
+ * What it says otherwise than the log of a closed task is put right.
+ */
+export async function ensureApiTasks(r: Stage06Memory, row: PhaseRow): Promise<void> {
+  for (const task of row.tasks) {
+    const { apiId, vaskId: externalId, title: name, status } = task
+    if (apiId) {
+      const known = row.api.tasks.find(({ id }) => id === apiId)
+      if (known && known.status !== status) syncTask(r, task)
+      continue
+    }
+    const made = await createTask(row.api.id, { externalId, name, status })
+    if (!made.ok && made.error.code === 'network_error') return
+    if (!made.ok)
+      throw new Error(`Couldn’t save ${taskLabel(task)} in the Pipeline API: ${made.error.message}`)
+    row.api.tasks.push(made.data)
+    task.apiId = made.data.id
+    if (task.steps.length || task.files.length) syncTask(r, task, { filesChanged: task.files })
+  }
+}
+
+/** Of the phase that mends what later stages have found: its tasks stand as the service has them, which is told. */
+export const noteFixTask = post
+
+export const totalCost = ({ phases, returnCostUsd }: Stage06Memory): number =>
+  phases.reduce((sum, row) => sum + costOf(row), returnCostUsd)
+
+/** Of the whole stage so far. */
+export function patchCost(r: Stage06Memory, run: Run): void {
+  const cost = {
+    amount: Number(totalCost(r).toFixed(6)),
+    currency: 'USD',
+    inputTokens: null,
+    outputTokens: null,
+  } as const
+  put(r, { ...(r.runs.find(({ id }) => id === run.id) ?? run), cost })
+  store.post(r, { method: 'PATCH', path: path`/runs/${run.id}`, body: { cost } })
+}

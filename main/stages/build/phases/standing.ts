@@ -1,0 +1,59 @@
+// How far the stage is, as its screen, its drives and its operations see it alike.
+
+import { isStageDone } from '../../../pipeline'
+import type { Stage, TaskStatus } from '../../../session/records'
+import type { Stage06Memory } from './memory'
+import type { PhaseRow, PhaseStatus, Stage06Phase, TaskRow, Waiting } from './records'
+import { currentReturn } from './returns'
+
+/** The first phase that isn't merged. */
+export const currentRow = ({ phases }: Pick<Stage06Memory, 'phases'>): PhaseRow | null =>
+  phases.find(({ api }) => api.status !== 'merged') ?? null
+
+export const phaseTitle = ({ api }: Pick<PhaseRow, 'api'>): string => `Phase ${api.number} · ${api.name}`
+
+export const closed = (status: TaskStatus): boolean => status === 'done' || status === 'canceled'
+
+/** Edited since, it waits for a new approval: that holds up merging, not building. */
+export const approved = (stage: Stage): boolean => isStageDone(stage) || stage.gate.approvedAt !== null
+
+export function stagePhase(r: Stage06Memory): Stage06Phase {
+  const current = currentRow(r)
+  if (!current && isStageDone(r.stage)) return 'approved'
+  if (r.upstream && !approved(r.upstream)) return 'locked'
+  if (!current) return currentReturn(r) ? 'returned' : r.phases.length ? 'review' : 'not_started'
+  const status = phaseStatus(r, current)
+  if (status === 'review') return 'review'
+  const isUntouched = r.phases.every(({ api, startedAt }) => api.status === 'pending' && !startedAt)
+  return status === 'pending' && !r.working && isUntouched ? 'not_started' : 'building'
+}
+
+export function phaseStatus(r: Stage06Memory, { api, startedAt, planned, tasks }: PhaseRow): PhaseStatus {
+  if (api.status === 'merged') return 'merged'
+  if (r.working?.planning && r.working.phase === api.number) return 'planning'
+  if (!planned) return api.status === 'pending' && !startedAt ? 'pending' : 'planning'
+  return tasks.length && tasks.every(({ status }) => closed(status)) ? 'review' : 'building'
+}
+
+/** What the stage waits for, unless that has been settled in another way. */
+export function waitingOf({ phases, waiting }: Pick<Stage06Memory, 'phases' | 'waiting'>): Waiting | null {
+  const row = phases.find(({ api }) => api.number === waiting?.phase)
+  const task = row?.tasks.find(({ vaskId }) => vaskId === waiting?.task)
+  if (!task || task.status === 'canceled' || row?.api.status === 'merged') return null
+  return waiting?.reason === 'question' && task.question === null ? null : waiting
+}
+
+/**
+ * The first that is open and waits for no other. Tasks that wait for each other, or for a later phase, would never begin:
+ * when nothing else holds the phase up, the first open one is next.
+ */
+export function nextTask({ phases }: Pick<Stage06Memory, 'phases'>, { tasks }: PhaseRow): TaskRow | null {
+  const open = tasks.filter(({ status }) => status === 'pending' || status === 'in_progress')
+  const unfinished = new Set(
+    phases.flatMap(row => row.tasks.filter(({ status }) => !closed(status)).map(({ vaskId }) => vaskId)),
+  )
+  const ready = open.find(({ dependsOn }) => !dependsOn.some(id => unfinished.has(id)))
+  if (ready) return ready
+  const isHeldUp = tasks.some(({ status }) => status === 'blocked' || status === 'failed')
+  return isHeldUp ? null : (open[0] ?? null)
+}

@@ -1,0 +1,149 @@
+// The record of stage 06: what its log, the build plan and the pipeline service say of the phases, in one place.
+
+import { exact } from '../../../core/process'
+import { ok, type Result } from '../../../core/result'
+import { getDefaults, githubOf, githubRepo, readInside } from '../../../git'
+import { listPhases } from '../../../session'
+import type { Run } from '../../../session/records'
+import { line } from '../../common/log'
+import { type StageStore, stageStore } from '../../common/store'
+import { taskLabel } from '../tasks/ids'
+import { fold, rebuild } from './fold'
+import { blank, place, type Stage06Memory } from './memory'
+import { getOptions } from './options'
+import { PLAN_JSON, plannedPhases } from './plan-file'
+import type { OfPhase, PhaseRow, Stage06Event, Stage06Settings } from './records'
+import { currentRow, phaseTitle, stagePhase, waitingOf } from './standing'
+import { readFocus } from './terminal'
+import { view } from './view'
+
+const PACE_MS = 250
+
+export const store: StageStore<'implementation', Stage06Memory> = stageStore<'implementation', Stage06Memory>(
+  {
+    kind: 'implementation',
+    name: 'Implementation',
+    busy: 'The coding agent is already working on this stage.',
+    blank,
+    place,
+    load,
+    fold,
+    // The terminals are most of the log. Each is read when somebody looks at it.
+    logs: ({ runs }) => ({ runs, only: 'system' }),
+    keep,
+    paceMs: PACE_MS,
+    loaded(r) {
+      void readFocus(r).then(() => store.emit(r))
+      for (const begin of beginnings) begin(r)
+    },
+    dropped(r) {
+      clearTimeout(r.monitor ?? undefined)
+      r.monitor = null
+    },
+    view,
+    waits,
+    approves,
+  },
+)
+
+const beginnings: ((r: Stage06Memory) => void)[] = []
+
+/** What goes on by itself once the record is known, and belongs to a folder that comes later. */
+export const whenLoaded = (begin: (r: Stage06Memory) => void): void => void beginnings.push(begin)
+
+async function load(r: Stage06Memory): Promise<Result<unknown>> {
+  const { project, checkout } = r
+  const { repositoryUrl, repository } = project.facts
+  const [phases, plan, github] = await Promise.all([
+    listPhases(project.id),
+    checkout && readInside(checkout.path, PLAN_JSON).catch(() => null),
+    checkout && githubOf(checkout).catch(() => null),
+  ])
+  if (!phases.ok) return phases
+  r.github = github ?? githubRepo(repositoryUrl ?? '') ?? githubRepo(repository ?? '')
+  r.settings = settingsNow()
+  r.options = getOptions(project.id)
+  rebuild(r, phases.data, plannedPhases(plan))
+  return ok(null)
+}
+
+export function settingsNow(): Stage06Settings {
+  const { draftPullRequests, requireGreenChecks } = getDefaults()
+  return { draftPullRequests, requireGreenChecks }
+}
+
+/** How a pull request stands is asked again soon. What went wrong here counts until somebody has got further. */
+function keep(old: Stage06Memory, loaded: Stage06Memory): Partial<Stage06Memory> {
+  for (const row of loaded.phases) {
+    const known = old.phases.find(({ api }) => api.id === row.api.id)
+    if (!known || known.pr?.number !== row.pr?.number) continue
+    Object.assign(row, { report: known.report, checks: known.checks })
+    if (row.pr && known.pr && row.pr.state === 'open') row.pr = known.pr
+  }
+  const { missingRepository, gitError, error, recovery, returnTried, monitor, focusLines } = old
+  const isNews = loaded.events.length !== old.events.length
+  return {
+    missingRepository,
+    gitError,
+    returnTried,
+    monitor,
+    focusLines,
+    ...(!isNews && { error, recovery }),
+  }
+}
+
+// ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const ofPhase = ({ api }: PhaseRow): OfPhase => ({ phase: api.number, phaseId: api.id })
+
+/** Into the record at once, and into the run's log in time. */
+export const log = (r: Stage06Memory, run: Run, ...events: Stage06Event[]): void =>
+  store.log(
+    r,
+    run,
+    events.map(event => line.event(named(event))),
+  )
+
+/** What is read on to find something by: a secret may be called the same. */
+const NAMES = [
+  ...['phaseId', 'branch', 'base', 'task', 'id', 'sha', 'commit', 'url', 'nodeId', 'sessionId'],
+  ...['taskId', 'findingId', 'vaskId', 'file'],
+]
+
+function named<T>(value: T): T {
+  if (Array.isArray(value)) return value.map(named) as T
+  if (!value || typeof value !== 'object') return value
+  const fields = Object.entries(value).map(([key, part]) => [
+    key,
+    typeof part === 'string' && NAMES.includes(key) ? exact(part) : named(part),
+  ])
+  return Object.fromEntries(fields)
+}
+
+// ── For people ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+function waits(r: Stage06Memory): string | null {
+  if (r.working) return null
+  const waiting = waitingOf(r)
+  const row = currentRow(r)
+  const labelOf = (id: string | undefined) => {
+    const task = row?.tasks.find(({ vaskId }) => vaskId === id)
+    return task && taskLabel(task)
+  }
+  if (waiting)
+    return `${waiting.reason === 'question' ? 'Your answer to' : 'Your review of'} ${labelOf(waiting.task)}`
+  if (row && stagePhase(r) === 'review') return `Your approval of ${phaseTitle(row)}`
+  const stuck = row?.tasks.find(({ status }) => status === 'blocked' || status === 'failed')
+  return stuck ? `Your help with ${taskLabel(stuck)}` : null
+}
+
+/** The commit that the user sees, and that alone may be merged. */
+export const headOf = ({ report, commits }: PhaseRow): string | null =>
+  report?.headSha ?? commits.at(-1)?.sha ?? null
+
+function approves(r: Stage06Memory): { what: string; pieces: unknown } | null {
+  if (stagePhase(r) !== 'review') return null
+  const row = currentRow(r)
+  if (!row) return { what: r.stage.name, pieces: r.phases.map(({ api }) => api.id) }
+  return { what: phaseTitle(row), pieces: [row.api.id, headOf(row), row.commits.length] }
+}

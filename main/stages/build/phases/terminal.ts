@@ -1,0 +1,49 @@
+// The small terminals of the agents' turns, as the runs' logs keep them: each under a key of its own, so that one can be read
+// without the others.
+
+import type { TrackerLine } from '../../../agents'
+import { getRunLogsWhere } from '../../../session'
+import { terminalIn } from '../../common/log'
+import type { Stage06Memory } from './memory'
+import type { Focus } from './records'
+
+const LINES_SHOWN = 400
+
+export const termKey = (phase: number, task: string | null): string =>
+  task === null ? `plan:${phase}` : `task:${phase}:${task}`
+export const fixKey = (phase: number, fix: number): string => `fix:${phase}:${fix}`
+export const fixTaskKey = (id: string): string => `fixtask:${id}`
+
+export const keyOf = ({ phase, task, fix }: Focus): string =>
+  fix === undefined ? termKey(phase, task) : fixKey(phase, fix)
+
+/** Of the newest run that has any. Throws when the newest of them can't be read. */
+export async function readTermKey(
+  { runs }: Pick<Stage06Memory, 'runs'>,
+  key: string,
+): Promise<TrackerLine[]> {
+  for (const { id } of runs.toReversed()) {
+    const read = await getRunLogsWhere(id, { stream: 'stdout', toolInvocationId: key })
+    if (!read.ok) throw new Error(read.error.message)
+    const lines = read.data.flatMap(({ text }) => terminalIn(text))
+    if (lines.length) return lines.slice(-LINES_SHOWN)
+  }
+  return []
+}
+
+/** The terminal that a turn goes on with. */
+export async function taskLines(r: Stage06Memory, phase: number, task: string): Promise<TrackerLine[]> {
+  const { focus, focusLines } = r
+  const isInFocus = focus?.phase === phase && focus.task === task && focus.fix === undefined
+  if (isInFocus && focusLines.length) return focusLines
+  return readTermKey(r, termKey(phase, task)).catch(() => [])
+}
+
+/** What the stage has worked on last, when nothing is under way. */
+export async function readFocus(r: Stage06Memory): Promise<void> {
+  const fixTask = r.events.findLast(event => event.type === 'fix-task-start')
+  const key = r.focus ? keyOf(r.focus) : fixTask ? fixTaskKey(fixTask.taskId) : null
+  if (!key) return
+  const lines = await readTermKey(r, key).catch(() => [])
+  if (!r.tracker) r.focusLines = lines
+}

@@ -1,0 +1,75 @@
+// The conversations about tasks: which messages are handed to an agent next, and what it is told of the others.
+
+import type { TurnTracker } from '../../../agents'
+import type { PhaseCommit } from '../../../git'
+import { oneLine } from '../../common/text'
+import { taskLabel } from '../tasks/ids'
+import { COMMIT_STEP } from './fold'
+import type { Stage06Memory } from './memory'
+import type { CommitInfo, MessageMode, PhaseRow, ReplyKind, StepChip, TaskMessage, TaskRow } from './records'
+import { currentRow, waitingOf } from './standing'
+
+const NOTES = 10
+const LONGEST_NOTE = 400
+
+const isMessage = (entry: TaskRow['thread'][number]): entry is TaskMessage => entry.from === 'user'
+
+/** What nobody has read yet. */
+export const queued = ({ thread }: TaskRow): TaskMessage[] =>
+  thread.filter(isMessage).filter(({ status }) => status === 'queued')
+
+/** Any other task reads its messages when its own turn begins. */
+export const answerable = ({ status, question }: TaskRow): boolean =>
+  status === 'done' || status === 'blocked' || status === 'failed' || question !== null
+
+/** While a question is open, only the task that asks is heard. */
+export function nextTalk(r: Stage06Memory): { row: PhaseRow; task: TaskRow } | null {
+  const row = currentRow(r)
+  const waiting = waitingOf(r)
+  const asking = waiting?.reason === 'question' ? waiting.task : null
+  const task = row?.tasks.find(
+    each => (asking ? each.vaskId === asking : answerable(each)) && queued(each).length,
+  )
+  return row && task ? { row, task } : null
+}
+
+export const asInput = (messages: readonly TaskMessage[]): { mode: MessageMode; text: string }[] =>
+  messages.map(({ mode, text }) => ({ mode: mode ?? 'comment', text }))
+
+/** What the user has remarked on the other tasks. */
+export const phaseNotes = ({ tasks }: PhaseRow, except: TaskRow): string[] =>
+  tasks
+    .filter(task => task !== except)
+    .flatMap(task =>
+      task.thread
+        .filter(isMessage)
+        .filter(({ mode }) => mode === 'comment')
+        .map(({ text }) => `${taskLabel(task)}: ${oneLine(text, LONGEST_NOTE)}`),
+    )
+    .slice(-NOTES)
+
+export function replyKind(messages: readonly TaskMessage[], isCommitted: boolean): ReplyKind {
+  if (isCommitted && messages.some(({ mode }) => mode === 'change' || mode === 'answer')) return 'changed'
+  return messages.length && messages.every(({ mode }) => mode === 'comment') ? 'noted' : 'answer'
+}
+
+/** The stages' own files: they never count as what a task has changed. */
+export const isMeta = (path: string): boolean => path.startsWith('.vask/')
+
+export const commitInfo = (commit: PhaseCommit['commit']): CommitInfo | null =>
+  commit && {
+    sha: commit.sha,
+    files: commit.files.filter(path => !isMeta(path)).length,
+    additions: commit.additions,
+    deletions: commit.deletions,
+  }
+
+/** Of an agent without steps of its own, its work is one. */
+export function stepsOf(tracker: TurnTracker, committing: StepChip['status']): StepChip[] {
+  const own = tracker.claudeSteps()
+  const status = committing === 'pending' ? 'active' : 'done'
+  return [
+    ...(own.length ? own : [{ key: 'work', label: 'Working on the task', status } as const]),
+    { ...COMMIT_STEP, status: committing },
+  ]
+}

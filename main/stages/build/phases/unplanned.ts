@@ -1,0 +1,34 @@
+// An iteration of a loop that has nothing new to build, because its plan is still that of an earlier one.
+
+import { stageOfKind } from '../../../session'
+import type { Project, Stage } from '../../../session/records'
+import type { Stage06Memory } from './memory'
+import type { UnplannedIteration } from './records'
+import { currentReturn } from './returns'
+
+export function unplannedIteration(r: Stage06Memory): UnplannedIteration | null {
+  const { project, stage, phases } = r
+  const { iteration } = project
+  if (!Number.isInteger(iteration) || iteration < 2 || phases.length || currentReturn(r)) return null
+  const planner = plannerOf(project, stage)
+  const before = planner ? [planner] : project.stages.filter(({ number }) => number < stage.number)
+  if (before.some(each => !each.carried && (each.iteration ?? iteration) >= iteration)) return null
+  const plan = planner && {
+    number: planner.number,
+    name: planner.name,
+    artifactName: planner.artifactName || 'Build-plan.md',
+    fromIteration: planner.carried?.fromIteration ?? planner.iteration,
+  }
+  return { iteration, plan }
+}
+
+/** The stage that plans the phases, when the template has it before this one. */
+export function plannerOf({ stages }: Pick<Project, 'stages'>, { number }: Stage): Stage | null {
+  const planner = stageOfKind(stages, 'phase_breakdown')
+  return planner && planner.number < number ? planner : null
+}
+
+export const unplannedMessage = ({ iteration, plan }: UnplannedIteration): string =>
+  plan
+    ? `Iteration ${iteration} has nothing to build yet: ${plan.artifactName} is from iteration ${plan.fromIteration ?? iteration - 1}, and its phases are already built.`
+    : `Iteration ${iteration} has nothing to build yet: the earlier stages are carried over from the last iteration, and it is already built.`
