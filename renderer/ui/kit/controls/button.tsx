@@ -43,6 +43,38 @@ export function Button({
   )
 }
 
+export interface ButtonLinkProps
+  extends ComponentProps<'a'>,
+    Pick<ButtonProps, 'variant' | 'size' | 'icon' | 'iconRight'> {
+  href: string
+}
+
+/** Looks like a button, and opens a page in the system's browser: the window itself may open none. */
+export function ButtonLink({
+  variant = 'secondary',
+  size = 'md',
+  icon,
+  iconRight,
+  className,
+  children,
+  ...link
+}: ButtonLinkProps) {
+  const iconSize = size === 'sm' || variant === 'link' ? 13 : 14
+  return (
+    <a
+      target="_blank"
+      rel="noreferrer"
+      {...link}
+      data-variant={variant}
+      className={cx(styles.button, styles[variant], styles[size], !children && styles.square, className)}
+    >
+      {icon && <Icon icon={icon} size={iconSize} />}
+      {children}
+      {iconRight && <Icon icon={iconRight} size={iconSize} />}
+    </a>
+  )
+}
+
 /** A busy button stays focusable, so it must stop the click itself, and with it the form that Enter would submit. */
 function swallow(event: MouseEvent) {
   event.preventDefault()

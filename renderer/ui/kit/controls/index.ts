@@ -1,4 +1,4 @@
-export { Button, type ButtonProps } from './button'
+export { Button, ButtonLink, type ButtonLinkProps, type ButtonProps } from './button'
 export { Checkbox, type CheckboxProps } from './checkbox'
 export { Field, type FieldProps } from './field'
 export {

@@ -1,9 +1,11 @@
 /** How the states of stages, tools and gates are worded and marked, wherever they are shown. */
 import {
   Check,
+  CircleAlert,
   CircleCheck,
   CircleDashed,
   CircleMinus,
+  CirclePause,
   CircleQuestionMark,
   CircleX,
   FastForward,
@@ -54,6 +56,8 @@ export const SIGNS = {
   retried: { tone: 'warning', icon: Repeat, label: 'Passed on retry' },
   needs_review: { tone: 'warning', icon: TriangleAlert, label: 'Needs review' },
   waiting: { tone: 'warning', icon: MessageSquare, label: 'Waiting for you' },
+  paused: { tone: 'warning', icon: CirclePause, label: 'Paused' },
+  blocked: { tone: 'warning', icon: CircleAlert, label: 'Blocked' },
   failed: { tone: 'danger', icon: CircleX, label: 'Failed' },
   unknown: { tone: 'danger', icon: CircleQuestionMark, label: 'Unknown' },
   running: { tone: 'accent', icon: LoaderCircle, label: 'Running', spin: true },

@@ -63,7 +63,7 @@ export interface TopbarProps extends Omit<ComponentProps<'header'>, 'children' |
 
 export function Topbar({ crumbs, actions, className, ...rest }: TopbarProps) {
   const bar = useRef<HTMLElement>(null)
-  useRoomForWords(bar, 'nav li > :last-child', 'button[data-variant="ghost"]')
+  useRoomForWords(bar, 'nav li > :last-child', '[data-variant="ghost"]')
   return (
     <header ref={bar} className={cx(styles.topbar, dragRegion, className)} {...rest}>
       <Breadcrumbs crumbs={crumbs} />
