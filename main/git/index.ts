@@ -32,6 +32,7 @@ export {
 export { commitPhase, phaseUnpushed, pushPhase } from './phase-branches/commit'
 export { phaseConflicts } from './phase-branches/conflicts'
 export { enterPhase } from './phase-branches/enter'
+export { findPhaseCommit } from './phase-branches/find-commit'
 export { mergePhaseLocally, settleMergedPhase } from './phase-branches/merge'
 export { phaseLabel } from './phase-branches/names'
 export type {

@@ -23,14 +23,12 @@ import { type RetryNotice, retryActivity, withRetries } from './retries'
 import type { StageStore } from './store'
 import { messageOf, QUITTING } from './work'
 
-/** Brings the checkout, and gives it to the work alone, on the stage's branch or the phase's. */
-export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
+/** Clones the repository if needed. What earlier stages were approved with is on the base branch then. */
+export async function bringCheckout<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
   { run, env, signal, say }: Drive,
-  work: (tree: Tree) => Promise<T>,
-  phase?: PhaseTarget['phase'],
-): Promise<T> {
+): Promise<void> {
   r.checkout = await findCheckout(r.project.id)
   if (!r.checkout) {
     const { repository, repositoryUrl, branch } = r.project.facts
@@ -49,6 +47,18 @@ export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
   }
   await settleBefore(r.project, r.stage.number)
   signal.throwIfAborted()
+}
+
+/** Gives the checkout to the work alone, on the stage's branch or the phase's. */
+export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
+  store: StageStore<K, R>,
+  r: R,
+  drive: Drive,
+  work: (tree: Tree) => Promise<T>,
+  phase?: PhaseTarget['phase'],
+): Promise<T> {
+  await bringCheckout(store, r, drive)
+  const { run, env, signal, say } = drive
   const target = phase ? { ...targetOf(r), phase } : targetOf(r)
   return hold(target, { env, signal, say, runId: run.id }, work)
 }

@@ -6,12 +6,12 @@ import type { StageRecord } from '../../common/record'
 import type {
   Focus,
   LoggedEvent,
-  MessageMode,
   PhaseRow,
   Recovery,
   Stage06Options,
   Stage06Settings,
   Stage06Working,
+  TaskMessage,
   TrackerLine,
   Waiting,
 } from './records'
@@ -22,7 +22,7 @@ export interface LiveTurn {
   phase: number
   task: string
   /** Hands a message to the agent while it works; null when it takes none. */
-  say: ((message: { mode: MessageMode; text: string }) => boolean) | null
+  say: ((message: TaskMessage) => boolean) | null
 }
 
 export interface Stage06Memory extends StageRecord {

@@ -1,0 +1,35 @@
+// Finds a commit that the application hasn't noted: one that it made right before it was killed, or an agent's own.
+
+import type { Env } from '../../core/platform'
+import { resolveBase } from '../checkout/base-branch'
+import { lockedGit } from '../checkout/queue'
+import { commitStats } from '../commands/commit-stats'
+import { git } from '../commands/git'
+import { localRef } from '../commands/refs'
+import { newestRef } from './conflicts'
+import { phaseBranchOf } from './names'
+import type { CommitStats, PhaseTarget } from './records'
+
+const FORMAT = '--format=%H%x00%s%x00%(trailers:key=Plovin-Task,valueonly,separator=%x00)'
+
+/** The newest one of a task, or since another commit, among those that the base branch lacks. */
+export const findPhaseCommit = (
+  target: PhaseTarget,
+  { task, since }: { task?: string; since?: string | null },
+  { env }: { env?: Env } = {},
+): Promise<({ sha: string; subject: string } & CommitStats) | null> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      const branch = localRef(await phaseBranchOf(handle, target))
+      const base = await newestRef(handle, await resolveBase(handle, target.project.facts.branch))
+      const from = since ?? base
+      const { stdout } = await git(handle, ['log', '--no-merges', FORMAT, `${from}..${branch}`, '--'])
+      const commits = stdout.split('\n').map(line => line.split('\0'))
+      const found = commits.find(([sha, , ...tasks]) => sha && (!task || tasks.includes(task)))
+      if (!found) return null
+      const [sha = '', subject = ''] = found
+      return { sha, subject, ...(await commitStats(handle, sha)) }
+    },
+    { env, by: target },
+  )

@@ -1,0 +1,40 @@
+// Which of the earlier stages' documents are in the checkout for an agent to read.
+
+import type { IntegrationKit } from '../../../agents'
+import { featuresDocPaths, readInside } from '../../../git'
+import { stageOfKind } from '../../../session'
+import type { Project } from '../../../session/records'
+import type { DesignFacts } from '../tasks/records'
+
+const SPECS = '.vask/specs'
+const SCREENS = '.vask/design/screens.json'
+
+export interface Documents {
+  /** In the order in which they are read. */
+  files: string[]
+  /** Where the features are, or would be. */
+  features: string
+  /** There is a list of the design's screens. */
+  screens: boolean
+}
+
+export async function documentsIn(checkout: string, { stages }: Pick<Project, 'stages'>): Promise<Documents> {
+  const isThere = async (path: string) => (await readInside(checkout, path).catch(() => null)) !== null
+  const places = featuresDocPaths(stageOfKind(stages, 'features') ?? { artifactName: '' })
+  const found = await Promise.all(places.map(isThere))
+  const features = places[Math.max(found.indexOf(true), 0)]!
+  const documents = [
+    `${SPECS}/SPEC.md`,
+    features,
+    ...['DESIGN.md', 'architecture.md', 'Build-plan.md'].map(name => `${SPECS}/${name}`),
+    SCREENS,
+  ]
+  const there = await Promise.all(documents.map(isThere))
+  const files = documents.filter((_, at) => there[at])
+  return { files, features, screens: files.includes(SCREENS) }
+}
+
+export const designOf = (
+  { screens }: Pick<Documents, 'screens'>,
+  { design }: Pick<IntegrationKit, 'design'>,
+): DesignFacts => ({ screens, ...design })

@@ -1,0 +1,114 @@
+// One turn of an agent as stage 06 shows it: its terminal, what it is doing, what it costs. What the agent is asked, and
+// what the end of its turn means, is for each kind of turn to say.
+
+import { pipelineBrief, type TrackerLine, type TurnPurpose, TurnTracker, withPipeline } from '../../../agents'
+import type { Tree } from '../../../git'
+import type { Drive } from '../../common/drive'
+import { line } from '../../common/log'
+import { type Answer, type Ask, askAgent, type ChosenAgent, type Conversation } from '../../common/turn'
+import { STOPPED } from '../../common/work'
+import type { Stage06Memory } from '../phases/memory'
+import type { Focus, Stage06Working } from '../phases/records'
+import { store } from '../phases/store'
+
+const WRITTEN_MS = 2500
+
+export interface Scene {
+  /** Under which the terminal stands in the run's log. */
+  key: string
+  focus: Focus | null
+  /** The terminal of the conversation that goes on. */
+  earlier?: readonly TrackerLine[]
+  /** What else is told every now and then. */
+  tell?(tracker: TurnTracker): void
+}
+
+/** Shows a terminal while the work goes on, and keeps it in the run's log. */
+export async function withTerminal<T>(
+  r: Stage06Memory,
+  { run, signal }: Drive,
+  tree: Tree,
+  { key, focus, earlier, tell }: Scene,
+  work: (tracker: TurnTracker) => Promise<T>,
+): Promise<T> {
+  const tracker = new TurnTracker(tree.path, earlier)
+  Object.assign(r, { tracker, focus, focusLines: [] })
+  const write = () => {
+    if (isLost(signal)) return
+    store.log(r, run, line.terminal(key, tracker.drain()))
+    tell?.(tracker)
+  }
+  const timer = setInterval(write, WRITTEN_MS).unref()
+  try {
+    return await work(tracker)
+  } finally {
+    clearInterval(timer)
+    write()
+    Object.assign(r, { tracker: null, focusLines: tracker.lines })
+  }
+}
+
+/** The application quits, or somebody else has the run. */
+const isLost = (signal: AbortSignal) => signal.aborted && signal.reason !== STOPPED
+
+/** Whether the user has stopped the work. Throws when there is nothing more to write. */
+export function isStopped({ signal }: Pick<Drive, 'signal'>): boolean {
+  if (isLost(signal)) throw signal.reason
+  return signal.aborted
+}
+
+/** What is being worked on now. */
+export function workOn(r: Stage06Memory, change: Partial<Stage06Working>): void {
+  if (r.working) r.working = { ...r.working, ...change }
+  store.emit(r)
+}
+
+export interface Shown {
+  /** Before everything that the agent does: "VASK-7" */
+  label?: string
+  /** The agent has changed its list of steps. */
+  onSteps?(): void
+  conversation?: Conversation | null
+  /** What the brief on the pipeline is for. Without it, the same as the integrations. */
+  brief?: Exclude<TurnPurpose, 'spec'>
+}
+
+/** One turn. It tries once, and a turn that fails is a result. */
+export async function askInTerminal(
+  r: Stage06Memory,
+  drive: Drive,
+  tree: Tree,
+  tracker: TurnTracker,
+  askOf: (agent: ChosenAgent) => Ask | Promise<Ask>,
+  { label, onSteps, conversation = null, brief }: Shown = {},
+): Promise<Answer> {
+  const answer = await askAgent(
+    r,
+    drive,
+    tree,
+    async agent => {
+      const ask = await askOf(agent)
+      const purpose = brief ?? (ask.integrations === 'spec' ? 'plan' : ask.integrations)
+      const facts = await pipelineBrief(r.project, tree.path, purpose, drive.env)
+      return {
+        ...ask,
+        appendSystemPrompt: withPipeline(ask.appendSystemPrompt ?? '', facts),
+        onEvent(event) {
+          ask.onEvent?.(event)
+          if (!tracker.feed(event)) return
+          if (tracker.stepsChanged) onSteps?.()
+          tracker.stepsChanged = false
+          const last = tracker.lines.at(-1)
+          if (last?.kind !== 'tool') return
+          drive.say([label, last.text.replace(/^● /, '')].filter(Boolean).join(' · '))
+        },
+      }
+    },
+    conversation,
+  )
+  isStopped(drive)
+  r.model = answer.model ?? tracker.model ?? r.model
+  if (answer.stashed)
+    tracker.info(`  · what changed beside the task’s files is in git stash: ${answer.stashed}`)
+  return answer
+}

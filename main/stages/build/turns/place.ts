@@ -1,0 +1,29 @@
+// Where all turns of a phase take place: on its branch, with nobody else in the folder.
+
+import { githubOf, type Tree } from '../../../git'
+import type { Drive } from '../../common/drive'
+import { inCheckout } from '../../common/turn'
+import type { Stage06Memory } from '../phases/memory'
+import type { PhaseRow } from '../phases/records'
+import { log, ofPhase, store } from '../phases/store'
+
+export const inPhase = <T>(
+  r: Stage06Memory,
+  drive: Drive,
+  row: PhaseRow,
+  work: (tree: Tree) => Promise<T>,
+): Promise<T> =>
+  inCheckout(
+    store,
+    r,
+    drive,
+    async tree => {
+      const { branch, base, warning } = tree
+      if (r.checkout) r.github = (await githubOf(r.checkout).catch(() => null)) ?? r.github
+      if (warning) r.gitError = warning
+      if (row.branch !== branch || !row.startedAt)
+        log(r, drive.run, { type: 'phase-start', ...ofPhase(row), branch, base })
+      return work(tree)
+    },
+    row.api,
+  )
