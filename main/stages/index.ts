@@ -1,8 +1,10 @@
 // All stages that are built. Each area adds its line.
 
+import { registerBuildStages } from './build'
 import { registerDefinitionStages } from './definition'
 
 /** Once, at start-up. */
 export function registerStages(): void {
   registerDefinitionStages()
+  registerBuildStages()
 }

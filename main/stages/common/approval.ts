@@ -17,6 +17,8 @@ export interface ApprovalOptions {
   body(): Promise<Result<Approval | null>>
   /** Null: the stage has no branch of its own. `leaveOut` are files that its checks have written. */
   merge?: { leaveOut?: string[] } | null
+  /** What the next stage needs at once. It never fails. */
+  approved?(): Promise<unknown>
   /** When the work is on the base branch, or the merge has failed. */
   merged?(): void
   shown?: Work
@@ -39,7 +41,7 @@ export const approve = <K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
   mark: unknown,
-  { body, merge: merging = {}, merged, shown }: ApprovalOptions,
+  { body, merge: merging = {}, approved: followUp, merged, shown }: ApprovalOptions,
 ): Promise<Result<StageViews[K]>> => {
   const current = mustBeShown(store, r, mark)
   if (!current.ok) return Promise.resolve(current)
@@ -59,6 +61,7 @@ export const approve = <K extends StageKind, R extends StageRecord>(
       // What had failed before isn't wanted any more: doing it now would open the stage again.
       r.error = null
       dropStep(r)
+      await followUp?.()
       await store.refresh(r)
       if (merging) void merge(store, r, merging).then(merged)
       else merged?.()

@@ -43,6 +43,9 @@ export function parseJson(text: string): unknown {
   }
 }
 
+export const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
 const EFFORTS: Record<string, Effort> = {
   XS: 'S',
   S: 'S',

@@ -47,12 +47,16 @@ export const messageOf = (error: unknown): string => (error instanceof Error ? e
  * Goes on by itself: the answer shows it at work already. Under a name of its own it goes on beside the main work, which
  * it neither waits for nor keeps from beginning.
  */
-export function start<K extends StageKind, R extends StageRecord>(
+export function start<
+  K extends StageKind,
+  R extends StageRecord,
+  Name extends string | undefined = undefined,
+>(
   store: StageStore<K, R>,
   r: R,
-  work: R['working'] & Work,
+  work: Name extends string ? Work : R['working'] & Work,
   task: Task,
-  beside?: string,
+  beside?: Name,
 ): Result<StageViews[K]> {
   const controller = new AbortController()
   if (beside) r.beside.set(beside, { work, controller })

@@ -1,6 +1,6 @@
 // Makes clean features of what an agent has written, and clean edits of what a screen has sent.
 
-import { effortOf, oneLine, parseJson, slug, uniqueId } from '../../common/text'
+import { effortOf, isObject, oneLine, parseJson, slug, uniqueId } from '../../common/text'
 import type { Feature, FeatureDecision, FeatureFields, Priority } from './records'
 
 export const PRIORITIES = ['must', 'should', 'could', 'wont'] as const satisfies Priority[]
@@ -9,11 +9,6 @@ const MAX_FEATURES = 40
 const MAX_ITEMS = 12
 const MAX_PHASE = 20
 const LONGEST = { id: 64, name: 80, description: 300, text: 600, summary: 2000, slug: 48, featureId: 80 }
-
-type Raw = Record<string, unknown>
-
-const isObject = (value: unknown): value is Raw =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 function listOf(value: unknown): string[] {
   const items = Array.isArray(value) ? value : typeof value === 'string' ? value.split(/[,;\n]/) : []

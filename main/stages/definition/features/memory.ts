@@ -2,13 +2,20 @@
 
 import { AGENT_PRODUCT, engineOfModel } from '../../../agents'
 import { featuresDocName } from '../../../git'
-import { failureKind, isStageDone } from '../../../pipeline'
+import { isStageDone } from '../../../pipeline'
 import { stageOfKind } from '../../../session'
 import type { Artifact, BacklogItem, Run, Stage } from '../../../session/records'
+import {
+  activityShown,
+  costOf,
+  failureOf,
+  foldStory,
+  noStory,
+  type WithAgent,
+} from '../../common/agent-story'
 import { current, digestOf } from '../../common/documents'
-import { eventOf, type LogEvent, type LogLine, unwritten } from '../../common/log'
-import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/record'
-import { interruptionOf, isInterruption } from '../../common/runs'
+import { eventOf, type LogEvent, type LogLine } from '../../common/log'
+import { isBusy, newestRun, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store'
 import { oneLine } from '../../common/text'
 import { type AcceptedDecision, applyDecisions, reservedIds } from './list'
@@ -19,11 +26,10 @@ import type {
   ShippedFeature,
   Stage02Inputs,
   Stage02Phase,
-  Stage02View,
   Stage02Working,
 } from './records'
 
-export interface Stage02Memory extends Authored {
+export interface Stage02Memory extends WithAgent {
   working: Stage02Working | null
   specStage: Stage | null
   spec: Artifact | null
@@ -36,9 +42,6 @@ export interface Stage02Memory extends Authored {
   asked: { inputs: Stage02Inputs; feedback: string | null; specVersion: number | null } | null
   isDue: boolean
   generations: number
-  activity: { run: number; text: string }[]
-  model: string | null
-  costs: Record<number, number>
   /** Of the document as it was last uploaded. */
   saved: string | null
   shipped: ShippedFeature[]
@@ -47,6 +50,7 @@ export interface Stage02Memory extends Authored {
 export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
   step: null,
   live: [],
+  ...noStory(),
   specStage: null,
   spec: null,
   product: null,
@@ -56,9 +60,6 @@ export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
   asked: null,
   isDue: false,
   generations: 0,
-  activity: [],
-  model: null,
-  costs: {},
   saved: null,
   shipped: [],
 })
@@ -74,21 +75,14 @@ export function place(r: Stage02Memory, artifacts: Artifact[]): void {
 
 export function fold(r: Stage02Memory, line: LogLine): void {
   const event = eventOf(line)
-  const text = activityOf(line, event)
-  if (text !== null) r.activity.push({ run: line.run, text })
-  if (event) EVENTS[event.type]?.(r, event, line.run)
+  foldStory(r, line, event)
+  if (event) EVENTS[event.type]?.(r, event)
 }
 
-const EVENTS: Record<string, (r: Stage02Memory, event: LogEvent, run: number) => void> = {
+const EVENTS: Record<string, (r: Stage02Memory, event: LogEvent) => void> = {
   inputs(r, { inputs, feedback, specVersion }) {
     r.asked = { inputs, feedback, specVersion } as Stage02Memory['asked']
     r.isDue = true
-  },
-  session(r, { model }) {
-    r.model = typeof model === 'string' ? model : null
-  },
-  turn(r, { costUsd }, run) {
-    r.costs[run] = (r.costs[run] ?? 0) + (Number(costUsd) || 0)
   },
   generated(r, { summary }) {
     Object.assign(r, { base: [], summary: summary ?? null, isDue: false, generations: r.generations + 1 })
@@ -102,14 +96,6 @@ const EVENTS: Record<string, (r: Stage02Memory, event: LogEvent, run: number) =>
   artifact(r, { sha256 }) {
     r.saved = String(sha256)
   },
-}
-
-const activityOf = (
-  { kind, body }: Pick<LogLine, 'kind' | 'body'>,
-  event: LogEvent | null,
-): string | null => {
-  if (kind === 'assistant' || kind === 'tool') return body
-  return event?.type === 'turn' && event.error ? String(event.error) : null
 }
 
 // ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
@@ -192,7 +178,7 @@ export function view(r: Stage02Memory): OwnView<'features'> {
     unsaved,
     uploaded: !unsaved && r.product !== null && r.product.checksum !== r.saved,
     model: r.model,
-    costUsd: r.costs[run?.number ?? 0] ?? 0,
+    costUsd: costOf(r),
     checkout: r.checkout?.display ?? null,
     repository: r.project.facts.repository,
     ...failureOf(r),
@@ -210,17 +196,3 @@ export const approves = (r: Stage02Memory): { what: string; pieces: unknown } | 
   phaseOf(r) === 'review'
     ? { what: 'The feature list', pieces: [r.product?.id, r.product?.currentVersion, rowsOf(r)] }
     : null
-
-/** Of the run at work, else of the newest. */
-function activityShown(r: Stage02Memory): string[] {
-  const run = r.working ? r.step?.run : newestRun(r)?.number
-  const said = unwritten(r).flatMap(line => activityOf(line, eventOf(line)) ?? [])
-  return [...r.activity.filter(line => line.run === run).map(({ text }) => text), ...said]
-}
-
-function failureOf(r: Stage02Memory): Pick<Stage02View, 'error' | 'failure'> {
-  const isOver = isBusy(r) || phaseOf(r) === 'approved'
-  const error = r.error ?? (isOver ? null : interruptionOf(r.runs))
-  const failure = error && (isInterruption(error) ? 'interrupted' : failureKind(error))
-  return { error, failure: failure || null }
-}

@@ -22,7 +22,7 @@ export function featuresDocument(artifacts: readonly Artifact[], stage: Stage): 
   return documents.find(({ fileName }) => fileName === featuresDocName(stage)) ?? documents[0] ?? null
 }
 
-export const featuresDocTitle = (document: Artifact | null, stage: Stage): string =>
+export const featuresDocTitle = (document: Artifact | null, stage: Pick<Stage, 'artifactName'>): string =>
   document?.fileName ?? featuresDocName(stage)
 
 export interface ProductDocument {

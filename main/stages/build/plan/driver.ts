@@ -1,0 +1,224 @@
+// Stage 05 turns the approved features into a build plan: an agent splits them into phases, the user curates these, and
+// Build-plan.md says what came out.
+
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { AGENT_PRODUCT } from '../../../agents'
+import { ok } from '../../../core/result'
+import { commitFiles, readStageFile, type Tree } from '../../../git'
+import { isStageDone, ownVersions } from '../../../pipeline'
+import { getArtifactContent } from '../../../session'
+import type { Artifact, Run } from '../../../session/records'
+import { settle } from '../../common/decisions'
+import { digestOf, fileOf, stampOf, upload } from '../../common/documents'
+import type { Drive } from '../../common/drive'
+import { line } from '../../common/log'
+import { exportToVault } from '../../common/obsidian'
+import { elsewhereOf, newestRun, pad2, targetOf, workNow } from '../../common/record'
+import { retryNote } from '../../common/retries'
+import { finish } from '../../common/runs'
+import { resume, type StepDriver } from '../../common/steps'
+import { type StageStore, stageStore } from '../../common/store'
+import { plural } from '../../common/text'
+import { converse } from '../../common/turn'
+import { start } from '../../common/work'
+import {
+  approves,
+  blank,
+  DOCUMENT,
+  documentOf,
+  featuresDoc,
+  featuresOf,
+  fold,
+  place,
+  planOf,
+  type Stage05Memory,
+  view,
+  waits,
+} from './memory'
+import { parsePlan } from './parse'
+import { handOn } from './phases'
+import { PLAN_FILE, renderPlanJson } from './plan-file'
+import { generatePrompt, type InputText, planIteration, planProtocol } from './prompts'
+import type { BasePlan, CuratedPlan } from './records'
+import { parseScope } from './scope'
+
+const SPECS = '.vask/specs'
+const DOCUMENT_PATH = `${SPECS}/${DOCUMENT}`
+const LONGEST_REASON = 500
+
+export const store: StageStore<'phase_breakdown', Stage05Memory> = stageStore<
+  'phase_breakdown',
+  Stage05Memory
+>({
+  kind: 'phase_breakdown',
+  name: 'Phase breakdown',
+  busy: 'The build phases are still being planned.',
+  blank,
+  place,
+  async load(r) {
+    if (!r.product?.currentVersion) return ok(null)
+    const text = await getArtifactContent(r.product.id)
+    if (text.ok) r.scope = parseScope(text.data)
+    return text
+  },
+  fold,
+  keep: ({ missingRepository }) => ({ missingRepository }),
+  loaded(r) {
+    resume(r)
+    handOnLate(r)
+  },
+  view,
+  waits,
+  approves,
+  approvedFiles: async r => (r.buildPlan ? [await fileOf(DOCUMENT_PATH, r.buildPlan)] : []),
+})
+
+export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
+  store,
+  fits: r => !r.base,
+  async work(r, drive, tree) {
+    const { run, say, signal } = drive
+    await settle(r)
+    if (r.isDue) store.log(r, run, [line.event({ type: 'plan', plan: await generate(r, drive, tree) })])
+    say(`Saving ${DOCUMENT}…`)
+    await savePlan(r, run, `Run #${run.number}`)
+    say('Committing…')
+    // The stage's branch tells of a commit that fails, and the next one takes it along.
+    await commitFiles(targetOf(r), { ...generationMessage(r), run }, planFiles(r)).catch(() => {})
+    const holdReasons = holdReasonsOf(r)
+    if (r.stage.gateMode !== 'approval' && !holdReasons.length && !signal.aborted) {
+      // The next stage begins as soon as the gate opens.
+      say('Creating the build phases…')
+      store.log(r, run, (await handOn(r, run)).lines)
+    }
+    const outputs = ownVersions(r.stage.number, [r.buildPlan])
+    await finish(store, r, run, { costUsd: r.costs[run.number] ?? 0, outputs, holdReasons })
+  },
+}
+
+/** The application ended right behind the approval, or the service was away: without its phases the next stage can't begin. */
+function handOnLate(r: Stage05Memory): void {
+  const run = newestRun(r)
+  if (!run || !r.base || r.phasesTaken || !isStageDone(r.stage) || r.stage.carried || elsewhereOf(r)) return
+  const task = {
+    async run() {
+      // Nobody has asked for it, so a failure says nothing: the next to look at the stage tries again.
+      const { taken, lines } = await handOn(r, run)
+      if (taken) store.log(r, run, lines)
+    },
+    failed: async () => {},
+  }
+  start(store, r, workNow('Creating the build phases…'), task, 'phases')
+}
+
+// ── The agent’s plan ─────────────────────────────────────────────────────────────────────────────────────────────
+
+async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<BasePlan> {
+  const spec = r.product ? null : r.spec
+  const name = featuresDoc(r)
+  const names = [r.product ? name : spec && 'SPEC.md', r.design && 'DESIGN.md'].filter(Boolean)
+  if (!names.length) throw new Error(`There is no approved ${name}, SPEC.md or DESIGN.md to plan from.`)
+  drive.say(`Reading ${names.join(' and ')}…`)
+  const [product, design, specText] = await Promise.all([r.product, r.design, spec].map(textOf))
+  if (product) r.scope = parseScope(product.content)
+  const path = join(tree.path, PLAN_FILE)
+  const before = await stampOf(path)
+  const { engine } = await askForPlan(r, drive, tree, { product, design, spec: specText })
+  const isWritten = (await stampOf(path)) !== before
+  const text = isWritten ? await readStageFile(targetOf(r), PLAN_FILE) : null
+  if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${PLAN_FILE}.`)
+  const plan = parsePlan(text, r.scope)
+  if (!plan) throw new Error(`${PLAN_FILE} isn’t a build plan Plovin can read.`)
+  return plan
+}
+
+async function textOf(artifact: Artifact | null): Promise<InputText | null> {
+  if (!artifact) return null
+  const { id, fileName: name, currentVersion: version } = artifact
+  const text = await getArtifactContent(id)
+  if (!text.ok) throw new Error(`Couldn’t read ${name}: ${text.error.message}`)
+  return { name, version, content: text.data }
+}
+
+function askForPlan(
+  r: Stage05Memory,
+  drive: Drive,
+  tree: Tree,
+  inputs: { product?: InputText | null; design?: InputText | null; spec?: InputText | null },
+) {
+  const { product = null, design = null, spec = null } = inputs
+  const screens = product || spec ? [] : ['.vask/design/screens.json']
+  const readable = [`${SPECS}/SPEC.md`, `${SPECS}/architecture.md`, ...screens]
+  const ask = {
+    purpose: 'plan',
+    activity: ({ name }: { name: string }) => `${name} is reading the inputs…`,
+    integrations: 'spec',
+    prompt: generatePrompt({
+      product,
+      design,
+      spec,
+      features: r.scope,
+      current: planOf(r),
+      feedback: r.asked?.feedback ?? null,
+      files: readable.filter(path => existsSync(join(tree.path, path))),
+      stages: r.project.stages,
+      premise: r.project.premise || r.project.description,
+      featuresDoc: featuresDoc(r),
+      iteration: planIteration(r.project),
+    }),
+    tools: 'Read,Write,Edit,Glob,Grep',
+    appendSystemPrompt: planProtocol(featuresDoc(r)),
+  } as const
+  return converse(store, r, drive, tree, () => ask, { retried: notice => line.tool(retryNote(notice)) })
+}
+
+/** Why even an automatic gate must wait for a person. */
+function holdReasonsOf(r: Stage05Memory): string[] {
+  const unplanned = unplannedOf(r)
+  if (!unplanned.length) return []
+  const missing = plural(unplanned.length, 'feature isn’t', 'features aren’t')
+  return [`${missing} in any phase: ${unplanned.join(', ')}`.slice(0, LONGEST_REASON)]
+}
+
+/** By name. */
+export function unplannedOf(r: Stage05Memory): string[] {
+  const features = featuresOf(r)
+  return (planOf(r)?.unplanned ?? []).flatMap(id => features.find(feature => feature.id === id)?.name ?? id)
+}
+
+export const sizeOf = ({ phases, weeks }: CuratedPlan): string => `${phases.length} phases, ${weeks} weeks`
+
+function generationMessage(r: Stage05Memory): { subject: string; body: string | null } {
+  const plan = planOf(r)
+  const verb = r.plans > 1 ? 'regenerate' : 'plan'
+  return {
+    subject: `docs(stage-${pad2(r.stage.number)}): ${verb} the build phases (${plan ? sizeOf(plan) : ''})`,
+    body: r.asked?.feedback ?? null,
+  }
+}
+
+// ── The plan’s files ─────────────────────────────────────────────────────────────────────────────────────────────
+
+/** As they stand in the repository, once there is a plan. */
+export function planFiles(r: Stage05Memory): { path: string; content: string }[] {
+  const plan = planOf(r)
+  const content = documentOf(r, plan)
+  if (!plan || content === null) return []
+  return [
+    { path: PLAN_FILE, content: renderPlanJson(plan, featuresOf(r)) },
+    { path: DOCUMENT_PATH, content },
+  ]
+}
+
+/** Uploads the document when the service has another text. */
+export async function savePlan(r: Stage05Memory, run: Run, note: string): Promise<void> {
+  const content = documentOf(r)
+  if (content === null) return
+  const sha256 = digestOf(content)
+  if (r.buildPlan?.checksum === sha256) return
+  r.buildPlan = await upload(r, r.buildPlan, { file: DOCUMENT, content, note, run })
+  const { id: artifactId, currentVersion: version } = r.buildPlan
+  store.log(r, run, [line.event({ type: 'artifact', file: DOCUMENT, artifactId, version, sha256 })])
+  void exportToVault(store, r, run, [{ file: DOCUMENT, content }])
+}

@@ -1,0 +1,72 @@
+// Makes clean values of what an agent has written into the plan file, and clean edits of what a screen has sent.
+
+import { isObject, oneLine, slug } from '../../common/text'
+import type { PhaseFields, PlanDecision } from './records'
+
+export const LONGEST = { id: 48, name: 60, text: 400, given: 80 }
+const MAX_WEEKS = 26
+const MAX_ITEMS = 6
+const MAX_CRITERIA = 3
+
+export const idOf = (text: string): string => slug(text, LONGEST.id, 'feature')
+
+export const textOf = (value: unknown, longest = LONGEST.text): string | null =>
+  oneLine(value, longest) || null
+
+export function listOf(value: unknown, most = MAX_ITEMS): string[] {
+  const items = Array.isArray(value) ? value : typeof value === 'string' ? value.split('\n') : []
+  return items.flatMap(item => textOf(item) ?? []).slice(0, most)
+}
+
+/** "2-3 weeks" is 2. */
+export function weeksOf(value: unknown): number | null {
+  const weeks = typeof value === 'string' ? Number(/\d+/.exec(value)?.[0]) : value
+  return typeof weeks === 'number' && Number.isFinite(weeks) && weeks >= 1
+    ? Math.min(MAX_WEEKS, Math.round(weeks))
+    : null
+}
+
+const FIELDS: { [Field in keyof PhaseFields]: (value: unknown) => PhaseFields[Field] | undefined } = {
+  name: value => oneLine(value, LONGEST.name) || undefined,
+  goal: value => textOf(value),
+  weeks: value => weeksOf(value) ?? undefined,
+  exitCriteria: value => listOf(value, MAX_CRITERIA),
+  risks: value => listOf(value, MAX_CRITERIA),
+}
+
+/** Null when a name is missing or the weeks can't be read. `partial` takes only the fields that are there. */
+export function cleanFields(raw: Record<string, unknown>, partial: true): Partial<PhaseFields> | null
+export function cleanFields(raw: Record<string, unknown>, partial?: false): PhaseFields | null
+export function cleanFields(raw: Record<string, unknown>, partial = false): Partial<PhaseFields> | null {
+  const clean = Object.entries(FIELDS)
+    .filter(([field]) => !partial || Object.hasOwn(raw, field))
+    .map(([field, read]) => [field, read(raw[field])] as const)
+  return clean.some(([, value]) => value === undefined) ? null : Object.fromEntries(clean)
+}
+
+const isFrom = (value: unknown, least: number): value is number =>
+  Number.isInteger(value) && Number(value) >= least
+
+const givenId = (value: unknown) => (typeof value === 'string' ? value.trim().slice(0, LONGEST.given) : '')
+
+/** Null: it can't be read. */
+export function cleanDecision(raw: unknown): PlanDecision | null {
+  if (!isObject(raw)) return null
+  const { kind, phase, index, confirmed, fields } = raw
+  switch (kind) {
+    case 'move': {
+      const featureId = givenId(raw.featureId)
+      return featureId && isFrom(phase, 1) && isFrom(index, 0) ? { kind, featureId, phase, index } : null
+    }
+    case 'assumption': {
+      const assumptionId = givenId(raw.assumptionId)
+      return assumptionId && typeof confirmed === 'boolean' ? { kind, assumptionId, confirmed } : null
+    }
+    case 'phase': {
+      const clean = isObject(fields) && cleanFields(fields, true)
+      return clean && Object.keys(clean).length && isFrom(phase, 1) ? { kind, phase, fields: clean } : null
+    }
+    default:
+      return null
+  }
+}

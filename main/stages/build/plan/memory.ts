@@ -1,0 +1,242 @@
+// What stage 05 knows of a project: the features to plan, the agent's plan, and the user's edits of it.
+
+import { AGENT_PRODUCT, engineOfModel } from '../../../agents'
+import { firstPendingBefore, isStageDone } from '../../../pipeline'
+import { stageOfKind } from '../../../session'
+import type { Artifact, Stage, StageKind } from '../../../session/records'
+import {
+  activityShown,
+  costOf,
+  failureOf,
+  foldStory,
+  noStory,
+  type WithAgent,
+} from '../../common/agent-story'
+import { current, digestOf } from '../../common/documents'
+import { eventOf, type LogEvent, type LogLine } from '../../common/log'
+import { isBusy, newestRun, type StageRecord } from '../../common/record'
+import { isOpen } from '../../common/runs'
+import type { OwnView } from '../../common/store'
+import { featuresDocTitle, featuresDocument } from '../../definition'
+import { applyDecisions, confirmedAfter } from './curate'
+import { renderBuildPlan } from './document'
+import type {
+  BasePlan,
+  CuratedPlan,
+  PlanDecision,
+  ScopeFeature,
+  Stage05Phase,
+  Stage05Working,
+} from './records'
+
+export interface Stage05Memory extends WithAgent {
+  working: Stage05Working | null
+  featuresStage: Stage | null
+  product: Artifact | null
+  /** DESIGN.md */
+  design: Artifact | null
+  /** SPEC.md */
+  spec: Artifact | null
+  /** Build-plan.md */
+  buildPlan: Artifact | null
+  /** What the features document has in scope. */
+  scope: ScopeFeature[]
+  /** The agent's plan, without the user's edits. */
+  base: BasePlan | null
+  /** Assumptions that were confirmed of an earlier plan, and stand in this one word for word. */
+  carried: ReadonlySet<string>
+  decisions: PlanDecision[]
+  /** Of the approval. */
+  note: string | null
+  /** Of the newest plan that was asked for, and whether it is still to come. */
+  asked: Asked | null
+  isDue: boolean
+  plans: number
+  /** The service has the phases of the plan as it stands. */
+  phasesTaken: boolean
+}
+
+interface Asked {
+  feedback: string | null
+  productVersion: number | null
+  designVersion: number | null
+  specVersion: number | null
+}
+
+export const blank = (): Omit<Stage05Memory, keyof StageRecord> => ({
+  step: null,
+  live: [],
+  ...noStory(),
+  featuresStage: null,
+  product: null,
+  design: null,
+  spec: null,
+  buildPlan: null,
+  scope: [],
+  base: null,
+  carried: new Set(),
+  decisions: [],
+  note: null,
+  asked: null,
+  isDue: false,
+  plans: 0,
+  phasesTaken: false,
+})
+
+export const DOCUMENT = 'Build-plan.md'
+
+export function place(r: Stage05Memory, artifacts: Artifact[]): void {
+  const before = (kind: StageKind) => {
+    const stage = stageOfKind(r.project.stages, kind)
+    return stage && stage.number < r.stage.number ? stage : null
+  }
+  const newest = (stage: Stage | null, name: string) =>
+    current(artifacts, stage?.number).find(({ fileName }) => fileName === name) ?? null
+  r.featuresStage = before('features')
+  r.product = (r.featuresStage && featuresDocument(artifacts, r.featuresStage)) ?? r.product
+  r.design = newest(before('screen_flow'), 'DESIGN.md') ?? r.design
+  r.spec = newest(before('premise'), 'SPEC.md') ?? r.spec
+  r.buildPlan = newest(r.stage, DOCUMENT) ?? r.buildPlan
+}
+
+// ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export function fold(r: Stage05Memory, line: LogLine): void {
+  const event = eventOf(line)
+  foldStory(r, line, event)
+  if (event) EVENTS[event.type]?.(r, event)
+}
+
+const EVENTS: Record<string, (r: Stage05Memory, event: LogEvent) => void> = {
+  inputs(r, { type, ...asked }) {
+    r.asked = asked as unknown as Asked
+    r.isDue = true
+  },
+  plan(r, { plan }) {
+    const base = plan as BasePlan
+    const confirmed = confirmedAfter(r.decisions, r.carried)
+    const before = new Map(r.base?.assumptions.map(({ id, text }) => [id, text]))
+    const isSame = ({ id, text }: { id: string; text: string }) =>
+      confirmed.has(id) && before.get(id) === text
+    r.carried = new Set(base.assumptions.filter(isSame).map(({ id }) => id))
+    Object.assign(r, {
+      base,
+      decisions: [],
+      note: null,
+      isDue: false,
+      plans: r.plans + 1,
+      phasesTaken: false,
+    })
+  },
+  decision(r, { decision }) {
+    r.decisions.push(decision as PlanDecision)
+    r.phasesTaken = false
+  },
+  note(r, { note }) {
+    r.note = typeof note === 'string' ? note : null
+  },
+  phases(r, { created }) {
+    r.phasesTaken = Number(created) > 0
+  },
+}
+
+// ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
+
+export function phaseOf(r: Stage05Memory): Stage05Phase {
+  if (isStageDone(r.stage)) return 'approved'
+  if (firstPendingBefore(r.project.stages, r.stage.number) || !hasInputs(r)) return 'locked'
+  return r.base ? 'review' : 'not_started'
+}
+
+const hasInputs = ({ product, design, spec }: Stage05Memory) => Boolean(product ?? design ?? spec)
+
+/** Its file name, even before there is one. */
+export const featuresDoc = (r: Stage05Memory): string =>
+  featuresDocTitle(r.product, r.featuresStage ?? { artifactName: '' })
+
+/** What must stand in a phase. */
+const toPlan = ({ scope, base }: Stage05Memory): ScopeFeature[] =>
+  scope.length ? scope : (base?.extra ?? [])
+
+export function featuresOf({ scope, base }: Stage05Memory): ScopeFeature[] {
+  const ids = new Set(scope.map(({ id }) => id))
+  return [...scope, ...(base?.extra ?? []).filter(({ id }) => !ids.has(id))]
+}
+
+export const planOf = (r: Stage05Memory): CuratedPlan | null =>
+  r.base && applyDecisions(r.base, r.decisions, r.carried, toPlan(r))
+
+export const versionsOf = ({ product, design, spec }: Stage05Memory): Omit<Asked, 'feedback'> => ({
+  productVersion: product?.currentVersion ?? null,
+  designVersion: design?.currentVersion ?? null,
+  specVersion: product ? null : (spec?.currentVersion ?? null),
+})
+
+function inputsOf(r: Stage05Memory): string[] {
+  const now = versionsOf(r)
+  const of = (name: string, version: keyof typeof now) => {
+    const shown = now[version] ?? r.asked?.[version]
+    return shown ? [`${name} v${shown}`] : []
+  }
+  const product = of(featuresDoc(r), 'productVersion')
+  const spec = product.length ? [] : of('SPEC.md', 'specVersion')
+  return [...product, ...of('DESIGN.md', 'designVersion'), ...spec]
+}
+
+/** The document as the plan stands now. */
+export function documentOf(r: Stage05Memory, plan = planOf(r)): string | null {
+  if (!plan) return null
+  return renderBuildPlan({
+    projectName: r.project.name,
+    inputs: inputsOf(r),
+    plan,
+    features: featuresOf(r),
+    note: r.note,
+    agent: AGENT_PRODUCT[engineOfModel(r.model)],
+    stages: r.project.stages,
+    featuresDoc: featuresDoc(r),
+  })
+}
+
+export function view(r: Stage05Memory): OwnView<'phase_breakdown'> {
+  const plan = planOf(r)
+  const preview = documentOf(r, plan)
+  const pending = firstPendingBefore(r.project.stages, r.stage.number)
+  return {
+    projectName: r.project.name,
+    runs: r.runs.toReversed(),
+    phase: phaseOf(r),
+    pendingStage: pending && { number: pending.number, name: pending.name },
+    activity: activityShown(r),
+    product: r.product,
+    featuresDoc: featuresDoc(r),
+    design: r.design,
+    spec: r.product ? null : r.spec,
+    features: featuresOf(r),
+    plan,
+    buildPlan: r.buildPlan,
+    preview,
+    unsaved: preview !== null && r.buildPlan?.checksum !== digestOf(preview),
+    model: r.model,
+    costUsd: costOf(r),
+    checkout: r.checkout?.display ?? null,
+    repository: r.project.facts.repository,
+    ...failureOf(r),
+    missingRepository: r.missingRepository,
+  }
+}
+
+export const waits = (r: Stage05Memory): string | null =>
+  !isBusy(r) && !failureOf(r).error && phaseOf(r) === 'review' ? 'Your approval of the build plan' : null
+
+/** Its newest run has failed or was stopped, and has taken the stage with it: what was there before can't be approved. */
+export const isCutShort = (r: Stage05Memory): boolean => {
+  const run = newestRun(r)
+  return !run || (!isOpen(run) && run.status !== 'done' && r.stage.status !== 'needs_review')
+}
+
+/** The plan says all that the document does, but for the inputs' versions. */
+export const approves = (r: Stage05Memory): { what: string; pieces: unknown } | null =>
+  phaseOf(r) === 'review'
+    ? { what: 'The build plan', pieces: [r.buildPlan?.id, r.buildPlan?.currentVersion, planOf(r)] }
+    : null

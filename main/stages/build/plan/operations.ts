@@ -1,0 +1,213 @@
+// What the user, or somebody for them, can ask of stage 05.
+
+import { fail, ok, type Result } from '../../../core/result'
+import { commitFiles } from '../../../git'
+import { assertToolsReady } from '../../../integrations'
+import { firstPendingBefore, ownVersions, type StageDriver } from '../../../pipeline'
+import type { Approval, Run } from '../../../session/records'
+import { approve } from '../../common/approval'
+import { type Curation, curate, settle } from '../../common/decisions'
+import { line } from '../../common/log'
+import { newestRun, pad2, targetOf, workNow } from '../../common/record'
+import { interruptionOf } from '../../common/runs'
+import { newStep, takeStep } from '../../common/steps'
+import { plural } from '../../common/text'
+import { describe } from './curate'
+import { driver, planFiles, savePlan, sizeOf, store, unplannedOf } from './driver'
+import { cleanDecision } from './fields'
+import { DOCUMENT, featuresDoc, featuresOf, phaseOf, planOf, type Stage05Memory, versionsOf } from './memory'
+import { handOn } from './phases'
+import type { CuratedPlan, PlanDecision, Stage05View } from './records'
+
+const LONGEST = { input: 4000, subject: 120 }
+
+type Answer = Promise<Result<Stage05View>>
+
+const NO_PLAN = fail('invalid_state', 'This stage has no plan yet.')
+
+const textOf = (value: unknown) => (typeof value === 'string' && value.trim().slice(0, LONGEST.input)) || null
+
+// ── Planning ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+async function generate(projectId: string, feedback?: unknown): Answer {
+  const request = textOf(feedback)
+  const ready = await store.change(
+    projectId,
+    async r => refuse(r, request) ?? (await assertToolsReady(r.stage)) ?? ok(null),
+  )
+  if (!ready.ok) return ready
+  return store.change(projectId, r => refuse(r, request) ?? begin(r, request))
+}
+
+const mayRunAgain = ({ stage }: Stage05Memory) => Boolean(stage.stale || stage.carried)
+
+function refuse(r: Stage05Memory, feedback: string | null): Result<never> | null {
+  const phase = phaseOf(r)
+  if (phase === 'locked') {
+    const pending = firstPendingBefore(r.project.stages, r.stage.number)
+    return fail(
+      'invalid_state',
+      pending
+        ? `Approve stage ${pad2(pending.number)} first.`
+        : `There is no ${featuresDoc(r)}, SPEC.md or DESIGN.md to plan from.`,
+    )
+  }
+  if (mayRunAgain(r)) return null
+  if (phase === 'approved') return fail('invalid_state', 'This stage is already approved.')
+  return r.base && !feedback ? fail('validation_failed', 'Say what should change in the plan.') : null
+}
+
+function begin(r: Stage05Memory, feedback: string | null): Result<Stage05View> {
+  const plan = planOf(r)
+  const request = feedback ?? (plan ? 'Regenerate the build plan.' : 'Plan the build phases.')
+  const lines = [line.user(request), line.event({ type: 'inputs', feedback, ...versionsOf(r) })]
+  const params = {
+    feedback,
+    ...(plan && {
+      placement: plan.phases.map(({ number, features }) => ({ phase: number, features })),
+      confirmedAssumptions: confirmedOf(plan),
+    }),
+  }
+  return takeStep(driver, r, newStep(r, lines, params), workOf(r, feedback))
+}
+
+function workOf(r: Stage05Memory, feedback: string | null) {
+  const regenerating = r.base !== null
+  return { ...workNow('Starting…'), regenerating, feedback: regenerating ? feedback : null }
+}
+
+const retry = (projectId: string): Answer =>
+  store.change(projectId, r => {
+    const feedback = r.asked?.feedback ?? null
+    if (r.step) return takeStep(driver, r, r.step, workOf(r, feedback))
+    // Another computer was working on it.
+    if (interruptionOf(r.runs) && phaseOf(r) !== 'approved') return begin(r, feedback)
+    return fail('invalid_state', 'There is nothing to retry.')
+  })
+
+// ── Curating ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const curation: Curation<Stage05Memory, PlanDecision> = {
+  files: planFiles,
+  message(r, decisions) {
+    const described = decisions.map(decision => describe(decision, featuresOf(r)))
+    const subject = `docs(stage-${pad2(r.stage.number)}): ${described.join(', ')}`.slice(0, LONGEST.subject)
+    const list = described.map(description => `- ${description}`)
+    return { subject, body: described.length > 1 ? ['Build plan changes:', ...list].join('\n') : null }
+  },
+}
+
+async function decide(projectId: string, raw: unknown): Answer {
+  const decision = cleanDecision(raw)
+  if (!decision) return fail('validation_failed', 'That change couldn’t be read.')
+  return store.change(projectId, r => {
+    if (phaseOf(r) !== 'review') return fail('invalid_state', 'The plan can’t be changed at this point.')
+    const plan = planOf(r)
+    if (!newestRun(r) || !plan) return NO_PLAN
+    return isGone(r, plan, decision) ?? curate(store, r, decision, curation)
+  })
+}
+
+function isGone(r: Stage05Memory, plan: CuratedPlan, decision: PlanDecision): Result<never> | null {
+  if (decision.kind === 'assumption') {
+    const isThere = plan.assumptions.some(({ id }) => id === decision.assumptionId)
+    return isThere ? null : fail('not_found', 'That assumption isn’t in the plan anymore.')
+  }
+  if (!plan.phases.some(({ number }) => number === decision.phase))
+    return fail('not_found', 'That phase isn’t in the plan anymore.')
+  if (decision.kind === 'move' && !featuresOf(r).some(({ id }) => id === decision.featureId))
+    return fail('not_found', 'That feature isn’t in scope anymore.')
+  return null
+}
+
+// ── Approving ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const textsOf = (plan: CuratedPlan, isConfirmed: boolean) =>
+  plan.assumptions.flatMap(({ text, confirmed }) => (confirmed === isConfirmed ? [text] : []))
+const confirmedOf = (plan: CuratedPlan) => textsOf(plan, true)
+
+const approvePlan = (projectId: string, input: unknown, mark: unknown): Answer =>
+  store.change(projectId, r => {
+    if (phaseOf(r) !== 'review') return fail('invalid_state', 'The plan isn’t ready for approval.')
+    const { acknowledge, note } = (input ?? {}) as Record<string, unknown>
+    const run = newestRun(r)
+    const plan = planOf(r)
+    if (!run || !plan) return NO_PLAN
+    // A rework that was stopped leaves the stage in review, with the plan from before.
+    if (r.stage.status !== 'needs_review')
+      return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
+    const unplanned = unplannedOf(r).length
+    if (unplanned) {
+      const missing = plural(unplanned, 'feature isn’t', 'features aren’t')
+      return fail(
+        'unplanned',
+        `${missing} in any phase. Drag ${unplanned === 1 ? 'it' : 'them'} into one first.`,
+      )
+    }
+    const open = textsOf(plan, false).length
+    if (open && acknowledge !== true)
+      return fail(
+        'assumptions_unconfirmed',
+        `${plural(open, 'assumption isn’t', 'assumptions aren’t')} confirmed.`,
+      )
+    return approve(store, r, mark, {
+      body: () => approvalOf(r, run, plan, textOf(note)),
+      approved: async () => store.log(r, run, (await handOn(r, run)).lines),
+    })
+  })
+
+async function approvalOf(
+  r: Stage05Memory,
+  run: Run,
+  plan: CuratedPlan,
+  note: string | null,
+): Promise<Result<Approval>> {
+  await settle(r)
+  if (note !== r.note) store.log(r, run, [line.event({ type: 'note', note })])
+  const open = textsOf(plan, false)
+  await savePlan(r, run, open.length ? 'As approved, with unconfirmed assumptions' : 'As approved')
+  if (r.checkout) {
+    const what = `${DOCUMENT} v${r.buildPlan?.currentVersion ?? 1} for approval (${sizeOf(plan)})`
+    const subject = `docs(stage-${pad2(r.stage.number)}): ${what}`
+    const body = [open.length && `${plural(open.length, 'unconfirmed assumption')}.`, note]
+    await commitFiles(
+      targetOf(r),
+      { subject, body: body.filter(Boolean).join('\n\n') || null, run },
+      planFiles(r),
+    )
+  }
+  const acknowledged =
+    open.length &&
+    `Approved with ${plural(open.length, 'unconfirmed assumption')}:\n${open.map(text => `- ${text}`).join('\n')}`
+  return ok({
+    artifactVersions: ownVersions(r.stage.number, [r.buildPlan]),
+    confirmedAssumptions: confirmedOf(plan),
+    comment: [acknowledged, note].filter(Boolean).join('\n\n') || null,
+  })
+}
+
+/** Takes up what was sent back or waits in the queue, as the screen's first button would. */
+const beginPlan = (projectId: string): Answer =>
+  store.change(
+    projectId,
+    r => {
+      const isQueued = newestRun(r)?.status === 'queued'
+      if (!r.step && r.base && !isQueued) return store.reply(r)
+      const refused = refuse(r, isQueued ? 'queued' : null)
+      if (refused) return refused
+      return r.step ? takeStep(driver, r, r.step) : begin(r, null)
+    },
+    true,
+  )
+
+export const stage05 = {
+  ...store.driver,
+  generate,
+  decide,
+  retry,
+  approve: approvePlan,
+  approveShown: (projectId, mark, { note = null, acknowledge } = {}) =>
+    approvePlan(projectId, { note, acknowledge }, mark),
+  begin: beginPlan,
+  cancel: store.cancel,
+} satisfies StageDriver<'phase_breakdown'>

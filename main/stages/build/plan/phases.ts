@@ -1,0 +1,86 @@
+// Hands the plan on to the pipeline service: its phases, which the next stage builds, and the hours that people would need.
+
+import { isDeepStrictEqual } from 'node:util'
+import { putEstimates } from '../../../pipeline'
+import { createPhases, listPhases, type PlannedPhase, replacePhases } from '../../../session'
+import type { Phase, Run } from '../../../session/records'
+import { line } from '../../common/log'
+import { plural } from '../../common/text'
+import { nameOf } from './curate'
+import { featuresOf, planOf, type Stage05Memory } from './memory'
+import type { CuratedPlan } from './records'
+
+interface Taken {
+  /** How many phases the service has now. */
+  created: number
+  note: string | null
+}
+
+/** Never fails: the lines for the log tell how it went. */
+export async function handOn(
+  r: Stage05Memory,
+  run: Run,
+): Promise<{ taken: boolean; lines: ReturnType<typeof line.event>[] }> {
+  const plan = planOf(r)
+  if (!plan) return { taken: false, lines: [] }
+  const { created, note } = await sendPhases(r, plan)
+  const refused = created > 0 ? await sendEstimates(r, run, plan) : null
+  return {
+    taken: created > 0,
+    lines: [
+      line.event({ type: 'phases', created, note }),
+      ...(refused ? [line.tool(`Couldn’t send the man-hour estimate to Diviz Uzaduza: ${refused}`)] : []),
+    ],
+  }
+}
+
+async function sendPhases(r: Stage05Memory, plan: CuratedPlan): Promise<Taken> {
+  const failed = (what: string, { message }: { message: string }) => ({
+    created: 0,
+    note: `Couldn’t ${what} phases: ${message}`,
+  })
+  const listed = await listPhases(r.project.id)
+  if (!listed.ok) return failed('read the project’s', listed.error)
+  const before = listed.data.filter(({ kind }) => kind === null)
+  const features = featuresOf(r)
+  const phases = plan.phases.map(({ number, name, weeks, features: ids, exitCriteria, risks }) => ({
+    number,
+    name,
+    weeks,
+    features: ids.map(id => nameOf(id, features)),
+    exitCriteria,
+    risks,
+  }))
+  // They may have arrived before the application could note it. Sent anew, they would be others, and lose their tasks.
+  if (isDeepStrictEqual(before.map(asPlanned), phases)) return { created: phases.length, note: null }
+  const sent = await (before.length ? replacePhases : createPhases)(r.project.id, { phases })
+  if (!sent.ok) return failed(before.length ? 'replace the' : 'create the', sent.error)
+  const note = before.length
+    ? `Replaced the ${plural(before.length, 'phase')} from the earlier approval.`
+    : null
+  return { created: sent.data.length, note }
+}
+
+const asPlanned = ({ number, name, weeks, features, exitCriteria, risks }: Phase): PlannedPhase => ({
+  number,
+  name,
+  weeks,
+  features,
+  exitCriteria,
+  risks,
+})
+
+/** Gives why the service refuses them. */
+async function sendEstimates({ project, stage, buildPlan }: Stage05Memory, run: Run, plan: CuratedPlan) {
+  const stages = new Set(project.stages.map(({ number }) => number))
+  const sent = await putEstimates(project.id, {
+    source: {
+      stageNumber: stage.number,
+      runId: run.id,
+      artifactId: buildPlan?.id ?? null,
+      artifactVersion: buildPlan?.currentVersion ?? null,
+    },
+    stages: (plan.estimates ?? []).filter(({ stageNumber }) => stages.has(stageNumber)),
+  })
+  return sent?.ok === false ? sent.error.message : null
+}

@@ -1,0 +1,57 @@
+// The plan as it stands in the repository, where the next stage takes its phases from. The agent writes the same file
+// first, in a looser form.
+
+import type { CuratedAssumption, CuratedPlan, Effort, PhaseFields, ScopeFeature } from './records'
+
+export const PLAN_FILE = '.vask/specs/build-plan.json'
+
+export interface BuildPlan {
+  summary: string | null
+  team: string | null
+  checkpoints: string | null
+  stack: string[]
+  weeks: number
+  phases: BuildPlanPhase[]
+  assumptions: CuratedAssumption[]
+  /** Ids of features. */
+  unplanned: string[]
+  /** Missing when there are none. */
+  estimates?: { stage: number; hours: number; basis: string | null }[]
+}
+
+export interface BuildPlanPhase extends PhaseFields {
+  number: number
+  startWeek: number
+  features: { id: string; name: string; effort: Effort | null }[]
+}
+
+/** People read it in changes of the repository, so its fields keep their order. */
+export function renderPlanJson(plan: CuratedPlan, features: readonly ScopeFeature[]): string {
+  const { summary, team, checkpoints, stack, weeks, assumptions, unplanned, estimates } = plan
+  const file: BuildPlan = {
+    summary,
+    team,
+    checkpoints,
+    stack,
+    weeks,
+    phases: plan.phases.map(phase => ({
+      number: phase.number,
+      name: phase.name,
+      goal: phase.goal,
+      weeks: phase.weeks,
+      startWeek: phase.startWeek,
+      features: phase.features.map(id => {
+        const { name = id, effort = null } = features.find(feature => feature.id === id) ?? {}
+        return { id, name, effort }
+      }),
+      exitCriteria: phase.exitCriteria,
+      risks: phase.risks,
+    })),
+    assumptions,
+    unplanned,
+    ...(estimates && {
+      estimates: estimates.map(({ stageNumber, hours, basis }) => ({ stage: stageNumber, hours, basis })),
+    }),
+  }
+  return `${JSON.stringify(file, null, 2)}\n`
+}
