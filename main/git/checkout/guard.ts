@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import type { Env } from '../../core/platform'
 import { addPossible } from '../commands/add'
 import { currentBranch } from '../commands/current-branch'
+import { differing } from '../commands/differing'
 import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { keepCommits } from '../commands/keep-commits'
@@ -73,11 +74,9 @@ async function stashOthers(
 ): Promise<string | null> {
   const now = await stateOf(handle)
   const isMeant = (path: string) => writes.some(own => path === own || path.startsWith(`${own}/`))
-  const changed = async (from: string, to: string) =>
-    namesIn(await must(handle, ['diff-tree', '-r', '--name-only', '--no-renames', '-z', from, to]))
-  const others = (await changed(before.files, now.files)).filter(path => !isMeant(path))
+  const others = (await differing(handle, before.files, now.files)).filter(path => !isMeant(path))
   if (!others.length) return null
-  const committed = now.head === before.head ? [] : await changed(before.head, now.head)
+  const committed = now.head === before.head ? [] : await differing(handle, before.head, now.head)
   if (committed.some(path => others.includes(path))) {
     await keepCommits(handle, 'HEAD', branch)
     await must(handle, ['reset', '--soft', before.head])
@@ -100,11 +99,10 @@ async function stashOthers(
   return `plovin: ${label}`
 }
 
-const namesIn = (list: string) => list.split('\0').filter(Boolean)
-
 /** In the folder alone: whatever was staged of them isn't anymore. */
 async function restore(handle: CheckoutHandle, files: string, paths: string[]): Promise<void> {
-  const found = namesIn(await must(handle, ['ls-tree', '-r', '--name-only', '-z', files, ...only(paths)]))
+  const args = ['ls-tree', '-r', '--name-only', '-z', files, ...only(paths)]
+  const found = (await must(handle, args)).split('\0').filter(Boolean)
   await must(handle, ['reset', '--quiet', ...only(paths)])
   if (found.length) {
     const from = ['--pathspec-from-file=-', '--pathspec-file-nul']

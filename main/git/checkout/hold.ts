@@ -2,12 +2,16 @@
 // meanwhile waits, first come, first served.
 
 import type { Env } from '../../core/platform'
+import { changedFiles } from '../commands/changed-files'
+import { differing } from '../commands/differing'
+import type { CheckoutHandle } from '../commands/git'
+import { sha } from '../commands/sha'
 import { enterPhase } from '../phase-branches/enter'
 import type { PhaseTarget } from '../phase-branches/records'
 import { enterStage } from '../stage-branches/enter'
 import type { StageTarget } from '../stage-branches/records'
 import { type Guarded, guard } from './guard'
-import { letGo, occupied } from './queue'
+import { letGo, lockedGit, occupied } from './queue'
 
 /** The folder, for who has it to itself. */
 export interface Tree {
@@ -23,6 +27,10 @@ export interface Tree {
    * waits in git's stash then, under the name that comes back as `stashed`.
    */
   guard<T>(label: string, work: () => Promise<T>, writes?: readonly string[]): Promise<Guarded<T>>
+  /** The last commit. */
+  head(): Promise<string | null>
+  /** The files that differ from that commit, or from the last one, whether or not they were committed meanwhile. */
+  changed(since?: string | null): Promise<string[]>
 }
 
 export interface HoldOptions {
@@ -50,15 +58,25 @@ export async function hold<T>(
         : { branch: await enterStage(target, options), base: target.project.facts.branch, warning: null }
     signal?.throwIfAborted()
     const { branch } = entered
+    const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
+      lockedGit(checkout, job, { env, by: target, inFolder: true })
     return await work({
       path: checkout.path,
       ...entered,
       guard: (label, job, writes) => guard(target, branch, { env, label, writes }, job),
+      head: () => inFolder(handle => sha(handle, 'HEAD')),
+      changed: since => inFolder(handle => changedSince(handle, since)),
     })
   } finally {
     letGo(checkout)
     leave()
   }
+}
+
+async function changedSince(handle: CheckoutHandle, commit?: string | null): Promise<string[]> {
+  const committed = commit ? await differing(handle, commit, 'HEAD') : []
+  const files = await changedFiles(handle)
+  return [...new Set([...committed, ...files.map(({ path }) => path)])]
 }
 
 interface Place {

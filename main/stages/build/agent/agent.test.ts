@@ -4,6 +4,7 @@ import { parseTask } from '../tasks/task-file'
 import { liveMessage, MESSAGE_TAG, type UserMessage } from './messages'
 import { parseOutcome, replyText } from './outcome'
 import { type PlanRequest, planPrompt } from './plan-prompt'
+import { type PullRequestFix, pullRequestPrompt } from './pull-request-prompt'
 import { commitSubject, reworkSubject } from './subjects'
 import { talkPrompt } from './talk-prompt'
 import { resumePrompt, TASK_PROTOCOL, type TaskRequest, taskPrompt } from './task-prompt'
@@ -143,4 +144,28 @@ test('only a turn that is to change something is asked for a commit', () => {
   expect(changed.indexOf('Questions:')).toBeLessThan(changed.indexOf('Requested changes:'))
   expect(changed).toContain('end with "COMMIT: <subject>"')
   expect(changed).not.toContain('Comments:')
+})
+
+test('a pull request is mended with what stands in its way, and what went wrong before', () => {
+  const fix: PullRequestFix = {
+    project: 'Shop',
+    phase: plan.phase,
+    pullRequest: { number: 4, url: 'https://example.com/4' },
+    base: 'main',
+    conflicts: [],
+    failing: [{ name: 'test', excerpt: [{ kind: 'text', text: '  1 failed ' }] }],
+    attempt: 1,
+    stopped: null,
+  }
+  const first = pullRequestPrompt(fix)
+  expect(first).toContain('- test:\n    1 failed\n')
+  expect(first).not.toMatch(/attempt|conflict|null|undefined|\n{3}/)
+  const conflicts = [
+    { path: 'a.ts', reason: 'main: Rename it', lockfile: false },
+    { path: 'package-lock.json', reason: null, lockfile: true },
+  ]
+  const third = pullRequestPrompt({ ...fix, conflicts, failing: [], attempt: 3, stopped: 'Time limit.' })
+  expect(third).toContain('This is attempt 3. The last one stopped: Time limit.')
+  expect(third).toContain('- a.ts — main: Rename it\n- package-lock.json\n')
+  expect(third).toContain('by hand (package-lock.json)')
 })

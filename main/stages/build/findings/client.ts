@@ -1,0 +1,47 @@
+// The checks of a run, what they found, and the tasks that mend it, as the pipeline service keeps them.
+
+import { fail, type Result } from '../../../core/result'
+import { call, idempotent, path, readPages } from '../../../session'
+import type { PhaseTask, RunCheck } from '../../../session/records'
+import type { FindingRecord, NewFinding, Resolution } from '../../common/records'
+
+export { getChecks as listChecks, updateTask as updateFixTask } from '../../../session'
+
+export const createCheck = (
+  runId: string,
+  check: Pick<RunCheck, 'toolId' | 'name'> & { status: 'queued' | 'running' },
+) => call<RunCheck>('POST', path`/runs/${runId}/checks`, check, idempotent())
+
+export const updateCheck = (
+  id: string,
+  change: Partial<Pick<RunCheck, 'status' | 'summary' | 'durationMs'>>,
+) => call<RunCheck>('PATCH', path`/checks/${id}`, change)
+
+export const rerunCheck = (id: string) =>
+  call<RunCheck>('POST', path`/checks/${id}/rerun`, undefined, idempotent())
+
+/** All of them, resolved ones too. */
+export const listFindings = (checkId: string): Promise<Result<FindingRecord[]>> =>
+  readPages(path`/checks/${checkId}/findings`, { limit: '100' })
+
+/** In the order in which they were given. */
+export const createFindings = (checkId: string, findings: readonly NewFinding[]) =>
+  call<FindingRecord[]>('POST', path`/checks/${checkId}/findings`, { findings }, idempotent())
+
+const noReason = () => fail('validation_failed', 'Say why the finding is dismissed.')
+
+export const resolveFinding = async (
+  id: string,
+  resolution: Resolution,
+  reason: string | null = null,
+): Promise<Result<FindingRecord>> =>
+  resolution === 'dismissed' && !reason?.trim()
+    ? noReason()
+    : call('PATCH', path`/findings/${id}`, { resolution, resolutionReason: reason })
+
+/** In the name of whoever is signed in. */
+export const dismissFinding = async (id: string, reason: string): Promise<Result<FindingRecord>> =>
+  reason?.trim() ? call('POST', path`/findings/${id}/dismiss`, { reason }) : noReason()
+
+export const createFixTask = (findingId: string) =>
+  call<PhaseTask>('POST', path`/findings/${findingId}/fix-task`, undefined, idempotent())

@@ -1,0 +1,191 @@
+import { expect, test } from 'vitest'
+import { hold, type Tree } from '../../../git'
+import { type GitProject, gitProject } from '../../../git/testing'
+import { createProject, startRun } from '../../../session'
+import type { Run } from '../../../session/records'
+import { must, testServices } from '../../../session/testing'
+import type { FindingRecord, NewFinding } from '../../common/records'
+import type { Answer } from '../../common/turn'
+import { checkKeyOf } from './check-names'
+import {
+  createCheck,
+  createFindings,
+  createFixTask,
+  dismissFinding,
+  listChecks,
+  listFindings,
+  rerunCheck,
+  resolveFinding,
+  updateCheck,
+  updateFixTask,
+} from './client'
+import { commitFix, type FixRequest, fixFinding, fixSubject } from './fix'
+import { fixPrompt } from './prompt'
+
+const found: NewFinding = {
+  severity: 'high',
+  title: 'Missing null check',
+  file: 'src/pay.ts',
+  line: 12,
+  rule: 'no-null',
+  snippet: null,
+  fixHint: null,
+}
+const finding: FindingRecord = {
+  ...found,
+  id: 'f1',
+  resolution: 'open',
+  resolutionReason: null,
+  resolvedBy: null,
+  resolvedAt: null,
+  autoDismissed: false,
+}
+const request: FixRequest = { project: 'Shop', finding, check: 'lint', tool: 'ESLint', taskId: 't1' }
+
+test('checks and their findings are kept, resolved and turned into tasks', async () => {
+  await testServices()
+  const source = { mode: 'create', repositoryName: 'acme/shop', repositoryUrl: '' } as const
+  const { id } = must(await createProject({ name: 'Shop', premise: 'Sell tickets', source }))
+  const run = must(await startRun(id, 1, { trigger: 'user' }))
+  const check = must(await createCheck(run.id, { toolId: 'eslint', name: 'Lint', status: 'running' }))
+  const many = Array.from({ length: 250 }, (_, at) => ({ ...found, title: `Finding ${at}` }))
+  must(await createFindings(check.id, many))
+  must(await updateCheck(check.id, { status: 'needs_review', summary: '250 problems', durationMs: 5 }))
+  expect(must(await listChecks(run.id))).toMatchObject([{ summary: '250 problems', findingCount: 250 }])
+  const listed = must(await listFindings(check.id))
+  expect(listed.map(({ title }) => title)).toEqual(many.map(({ title }) => title))
+  const [first, second] = listed.map(each => each.id)
+
+  const refused = {
+    ok: false,
+    error: { code: 'validation_failed', message: 'Say why the finding is dismissed.' },
+  }
+  expect(await dismissFinding(first!, '   ')).toEqual(refused)
+  expect(await resolveFinding(first!, 'dismissed')).toEqual(refused)
+  expect(must(await dismissFinding(first!, 'A test')).autoDismissed).toBe(false)
+  expect(must(await resolveFinding(second!, 'fixed')).resolution).toBe('fixed')
+  expect(must(await resolveFinding(second!, 'open')).resolvedAt).toBeNull()
+  expect(must(await rerunCheck(check.id)).status).toBe('queued')
+
+  const task = must(await createFixTask(second!))
+  expect(task).toMatchObject({ origin: 'fix_finding', findingId: second })
+  const blocked = { status: 'blocked', reason: 'A key is missing' } as const
+  expect(must(await updateFixTask(task.id, blocked))).toMatchObject(blocked)
+})
+
+test.each([
+  ['Build & run', 'build'],
+  [' Unit test ', 'unit'],
+  ['UNIT TESTS', 'unit'],
+  ['LLM Review', 'llm_review'],
+  ['Accessibility', 'llm_review'],
+])('%s is the check %s', (name, key) => expect(checkKeyOf(name)).toBe(key))
+
+test('an agent is told the finding, or what to set up', () => {
+  const prompt = fixPrompt({ ...request, command: 'npx eslint .' })
+  expect(prompt).toBe(`Fix this finding in “Shop”, reported by stage 07’s Lint check (ESLint).
+
+- Severity: high
+- Finding: Missing null check
+- Where: src/pay.ts:12
+- Rule: no-null
+
+Read the code around it, fix the cause, and check related places for the same problem.
+Confirm with the check’s own command when it’s quick: \`npx eslint .\`.`)
+  const missing = { ...finding, rule: 'plovin.missing.playwright', file: null }
+  const setUp = fixPrompt({ ...request, finding: missing, featuresDoc: 'docs/FEATURES.md' })
+  expect(setUp).toContain('the main flows in docs/FEATURES.md')
+  expect(setUp).not.toMatch(/- Rule|- Where|Read the code around it/)
+})
+
+/** The stage's agent does what `act` does, and then says this. */
+const turn = (shop: GitProject, text: string, act = () => {}, signal = new AbortController().signal) =>
+  hold(shop.stage(7), {}, tree =>
+    fixFinding({ signal }, tree, request, async () => {
+      const answer: Answer = {
+        ok: true,
+        engine: 'claude_code',
+        reason: null,
+        sessionId: null,
+        model: null,
+        text,
+        costUsd: 1,
+        durationMs: 1,
+        error: null,
+        stashed: null,
+      }
+      return (await tree.guard('fix', async () => act())) && answer
+    }),
+  )
+
+test('a fix is what the agent has changed, but for what the user was changing', async () => {
+  const shop = gitProject()
+  await hold(shop.stage(7), {}, async () => shop.write('README.md', 'The user’s\n'))
+  const fixed = await turn(shop, 'COMMIT: fix: null', () => {
+    shop.write('README.md', 'Both\n')
+    shop.write('.vask/notes.md', '')
+    shop.commit('src/a.ts', 'committed')
+    shop.write('src/new folder/b é.ts', 'left')
+  })
+  expect(fixed).toMatchObject({ outcome: 'commit', subject: 'fix: null', costUsd: 1 })
+  expect(fixed.changed.toSorted()).toEqual(['src/a.ts', 'src/new folder/b é.ts'])
+})
+
+test.each([
+  [
+    'BLOCKED: It’s right as it is.',
+    { outcome: 'blocked', reason: 'It’s right as it is.', changed: ['a.ts'] },
+    'a.ts',
+  ],
+  ['Done.', { outcome: 'blocked', reason: 'Claude Code finished without changing any file.' }, '.vask/a.md'],
+])('%s', async (text, result, file) => {
+  const shop = gitProject()
+  expect(await turn(shop, text, () => shop.write(file, ''))).toMatchObject(result)
+})
+
+test('a turn that ends on another branch has failed, and one that was stopped has not', async () => {
+  const shop = gitProject()
+  const astray = await turn(shop, 'COMMIT: fix: a', () => void shop.git('switch', '--quiet', '-c', 'mine'))
+  expect(astray).toMatchObject({ outcome: 'failed', reason: expect.stringContaining('mine') })
+  const stopped = await turn(shop, 'COMMIT: fix: a', () => shop.write('a.ts', ''), AbortSignal.abort())
+  expect(stopped).toMatchObject({ outcome: 'stopped', changed: ['a.ts'] })
+})
+
+test('what an attempt left that was cut off belongs to the next one', async () => {
+  const shop = gitProject()
+  const target = shop.stage(7)
+  const run = { id: 'r1', number: 4 } as Run
+  const signal = new AbortController().signal
+  const commit = (tree: Tree, changed: string[]) =>
+    commitFix({ run, env: process.env }, tree, target, {
+      finding,
+      checkName: 'Lint',
+      taskId: 't1',
+      subject: 'Fixed it',
+      changed,
+    })
+  await hold(target, {}, async tree => {
+    shop.write('a.ts', 'half done')
+    shop.write('other.ts', 'the user’s')
+    const again = { ...request, left: ['a.ts'] }
+    const { changed } = await fixFinding({ signal }, tree, again, async () => {
+      throw new Error('No agent.')
+    })
+    expect(changed).toEqual(['a.ts'])
+    expect(await commit(tree, changed)).toBe(shop.git('rev-parse', 'HEAD'))
+    expect(shop.git('log', '-1', '--format=%B')).toContain(`fix(stage-07): missing null check
+
+Fixes the Lint finding “Missing null check” at src/pay.ts:12.
+Finding f1 · task t1
+`)
+    expect(shop.status()).toBe('?? other.ts')
+    shop.write('a.ts', 'more')
+    shop.write('.git/MERGE_HEAD', shop.git('rev-parse', 'main'))
+    expect(await commit(tree, ['a.ts'])).toBeNull()
+  })
+})
+
+test('a subject that isn’t a conventional one is made of the finding', () => {
+  expect(fixSubject('fix(pay): null', finding, 7)).toBe('fix(pay): null')
+  expect(fixSubject(`fix: ${'x'.repeat(96)}`, finding, 9)).toBe('fix(stage-09): missing null check')
+})

@@ -1,0 +1,116 @@
+// One turn of an agent that mends one finding, and the commit of what it has changed.
+
+import { AGENT_PRODUCT } from '../../../agents'
+import { commitStage, type StageTarget, type Tree } from '../../../git'
+import type { Drive } from '../../common/drive'
+import { pad2 } from '../../common/record'
+import type { FindingRecord } from '../../common/records'
+import type { Answer, Ask, ChosenAgent } from '../../common/turn'
+import { messageOf, QUITTING } from '../../common/work'
+import { parseOutcome } from '../agent/outcome'
+import { subjectOr, uncapitalized } from '../agent/subjects'
+import { FIX_TURN } from '../agent/tools'
+import { FIX_PROTOCOL, type FindingToFix, fixPrompt, placeOf } from './prompt'
+
+export interface FixRequest extends FindingToFix {
+  /** The pipeline service's task for it. */
+  taskId: string | null
+  /** The system prompt, where it says more than `FIX_PROTOCOL`. */
+  protocol?: string
+  /** What an earlier attempt, that was cut off, has left changed: it belongs to this one. */
+  left?: readonly string[]
+}
+
+export type FixResult = Pick<Answer, 'costUsd' | 'model' | 'text'> & {
+  /** The files that the turn has changed, whatever became of it, but for the stages' own. */
+  changed: string[]
+} & (
+    | { outcome: 'commit'; subject: string | null }
+    | { outcome: 'blocked' | 'failed'; reason: string }
+    | { outcome: 'stopped' }
+  )
+
+/** `ask` runs the turn, and shows it as its stage does. Whatever the agent does is a result. */
+export async function fixFinding(
+  { signal }: Pick<Drive, 'signal'>,
+  tree: Tree,
+  { taskId, protocol = FIX_PROTOCOL, left = [], ...finding }: FixRequest,
+  ask: (askOf: (agent: ChosenAgent) => Ask) => Promise<Answer>,
+): Promise<FixResult> {
+  const [head, before] = [await tree.head(), await tree.changed()]
+  const others = before.filter(path => !left.includes(path))
+  const answer = await ask(() => ({
+    ...FIX_TURN,
+    purpose: 'fix',
+    taskId,
+    integrations: 'fix',
+    prompt: fixPrompt(finding),
+    appendSystemPrompt: protocol,
+  })).catch(brokenOff)
+  if (signal.reason === QUITTING) throw new Error(QUITTING)
+  const { ok, engine, error, costUsd, model, text } = answer
+  // What the user was changing isn't the agent's to commit.
+  const isOwn = (path: string) => !path.startsWith('.vask/') && !others.includes(path)
+  const changed = (await tree.changed(head)).filter(isOwn)
+  const result = { costUsd, model, text, changed }
+  if (signal.aborted) return { ...result, outcome: 'stopped' }
+  const { subject, blocked } = parseOutcome(text)
+  if (blocked) return { ...result, outcome: 'blocked', reason: blocked }
+  if (!ok || !engine) return { ...result, outcome: 'failed', reason: error || 'The agent’s turn failed.' }
+  if (changed.length) return { ...result, outcome: 'commit', subject }
+  const reason = `${AGENT_PRODUCT[engine]} finished without changing any file.`
+  return { ...result, outcome: 'blocked', reason }
+}
+
+const brokenOff = (error: unknown) => ({
+  ok: false,
+  engine: null,
+  error: messageOf(error),
+  costUsd: 0,
+  model: null,
+  text: '',
+})
+
+interface Fix {
+  finding: FindingRecord
+  /** As people read it. */
+  checkName: string
+  taskId: string | null
+  /** What the agent proposes. */
+  subject: string | null
+  changed: string[]
+}
+
+/** Commits and publishes these files alone. Null: it didn't work, and the stage's note on its branch says why. */
+export async function commitFix(
+  { run, env }: Pick<Drive, 'run' | 'env'>,
+  tree: Tree,
+  target: StageTarget,
+  { finding, checkName, taskId, subject, changed }: Fix,
+): Promise<string | null> {
+  const [head, waiting] = [await tree.head(), await tree.changed()]
+  const wording = {
+    subject: fixSubject(subject, finding, target.stage.number),
+    body: fixBody(checkName, finding, taskId),
+    run,
+  }
+  await commitStage(target, wording, { env, paths: changed })
+  const now = await tree.head()
+  // The agent may have committed everything itself.
+  return now !== head || !changed.some(path => waiting.includes(path)) ? now : null
+}
+
+export const fixSubject = (
+  proposed: string | null,
+  { title }: Pick<FindingRecord, 'title'>,
+  stage: number,
+): string => subjectOr(proposed, `fix(stage-${pad2(stage)}): ${uncapitalized(title)}`)
+
+export const fixBody = (
+  checkName: string,
+  { id, title, file, line }: Pick<FindingRecord, 'id' | 'title' | 'file' | 'line'>,
+  taskId: string | null,
+): string => {
+  const place = file ? ` at ${placeOf({ file, line })}` : ''
+  return `Fixes the ${checkName} finding “${title}”${place}.\nFinding ${id}${taskId ? ` · task ${taskId}` : ''}`
+}

@@ -1,0 +1,71 @@
+// What an agent is told that mends one finding of a check.
+
+import type { FindingRecord } from '../../common/records'
+import { NO_GIT, NO_LEFTOVERS, NO_SECRETS } from '../agent/sections'
+import { CHECK_NAME, type CheckKey } from './check-names'
+
+export const FIX_PROTOCOL = [
+  'You are running headless inside Plovin Arbenza and fix one finding of stage 07 (Testing) in the project checkout, on the stage’s branch. Nobody answers questions.',
+  `- ${NO_GIT} Plovin commits your change and runs the check again.`,
+  '- Don’t edit .vask/ (specs, tasks, reports).',
+  '- Fix the cause. Don’t silence the tool (eslint-disable, nosemgrep, NOSONAR, @ts-ignore, skipped tests), unless the finding is a genuine false positive: then explain why in BLOCKED instead.',
+  '- Keep the change small and in the project’s style, and keep the existing tests passing.',
+  `- ${NO_LEFTOVERS}`,
+  `- ${NO_SECRETS}`,
+  `- End your final message with exactly one of these lines:
+  COMMIT: <a conventional commit subject for the change, e.g. "fix(auth): validate the redirect target">
+  BLOCKED: <one sentence: why it can’t be fixed here, and what the user has to decide>`,
+].join('\n')
+
+export interface FindingToFix {
+  /** Its name. */
+  project: string
+  finding: FindingRecord
+  check: CheckKey
+  /** What runs the check: "ESLint" */
+  tool: string
+  /** The check's own. */
+  command?: string | null
+  /** The path of the features document. */
+  featuresDoc?: string
+}
+
+const OWN_RULE = 'plovin.'
+
+/** Findings that something of the project's set-up is missing. */
+const ASSIGNMENTS: Record<string, (featuresDoc: string) => string> = {
+  'missing.tests': () =>
+    'Add a unit test runner (Vitest, unless the project already uses Jest) as a dev dependency with the project’s package manager, a "test" script, and unit tests for the core logic (domain functions, API handlers, data access). Run them until they pass.',
+  'missing.linter': () =>
+    'Add ESLint (flat config, eslint.config.js) as a dev dependency with the project’s package manager, with the recommended rules for the project’s languages and framework, and a "lint" script. Fix what it reports, or tune the config where a rule doesn’t fit the codebase.',
+  'missing.dockerfile': () =>
+    'Write a production Dockerfile (multi-stage, small runtime image, non-root user, the port the app listens on exposed, the start command) and a .dockerignore. Build it with docker build to confirm that it works, if Docker is available.',
+  'missing.playwright': featuresDoc =>
+    `Add @playwright/test as a dev dependency with the project’s package manager, a playwright.config.ts whose webServer starts the app, and smoke tests that open each screen in .vask/design/screens.json and walk the main flows in ${featuresDoc}. Install a browser with "npx playwright install chromium" and run the tests until they pass.`,
+  'missing.typescript': () =>
+    'Add typescript as a dev dependency with the project’s package manager and make "tsc --noEmit" pass.',
+}
+
+export function fixPrompt({ project, finding, check, tool, command, featuresDoc }: FindingToFix): string {
+  const { severity, title, file, line, snippet, fixHint } = finding
+  const rule = finding.rule ?? ''
+  const own = rule.startsWith(OWN_RULE) ? rule.slice(OWN_RULE.length) : null
+  const assignment = own && Object.hasOwn(ASSIGNMENTS, own) ? ASSIGNMENTS[own] : null
+  return [
+    `Fix this finding in “${project}”, reported by stage 07’s ${CHECK_NAME[check]} check (${tool}).\n`,
+    `- Severity: ${severity}`,
+    `- Finding: ${title}`,
+    file && `- Where: ${placeOf({ file, line })}`,
+    own === null && rule && `- Rule: ${rule}`,
+    snippet && `- Code / output:\n\`\`\`\n${snippet}\n\`\`\``,
+    fixHint && `- Hint: ${fixHint}`,
+    `\n${assignment?.(featuresDoc ?? '.vask/specs/PRODUCT.md') ?? 'Read the code around it, fix the cause, and check related places for the same problem.'}`,
+    command && `Confirm with the check’s own command when it’s quick: \`${command}\`.`,
+  ]
+    .filter(Boolean)
+    .join('\n')
+}
+
+/** "src/pay.ts:12" */
+export const placeOf = ({ file, line }: Pick<FindingRecord, 'file' | 'line'>): string =>
+  line ? `${file}:${line}` : `${file}`
