@@ -33,7 +33,9 @@ export async function testServices(options: Pick<ServicesOptions, 'models' | 'ke
   const shell = fakeShell(userData)
   setShell(shell)
   let services = await startServices({ folder: data, ...options })
-  const configure = () => setConfig(loadConfig({ ...services.addresses, PLOVIN_SHELL_ENV: 'inherit' }))
+  let more: Record<string, string> = {}
+  const configure = () =>
+    setConfig(loadConfig({ ...more, ...services.addresses, PLOVIN_SHELL_ENV: 'inherit' }))
   configure()
   const db = await openDatabase(join(data, 'data.db'))
   onTestFinished(async () => {
@@ -71,6 +73,11 @@ export async function testServices(options: Pick<ServicesOptions, 'models' | 'ke
     signOut,
     /** Somebody who can sign in, though no member of any workspace yet. */
     addPerson: async (email: string) => addAccount(db, email, await hashPassword(PASSWORD), new Date()),
+    /** Where the application finds other services. */
+    settings(env: Record<string, string>) {
+      more = env
+      configure()
+    },
     stop: () => services.close(),
     async start() {
       services = await startServices({ folder: data, ...options })

@@ -9,8 +9,10 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, vi } from 'vitest'
 import type { Role } from '../../services/accounts/tables'
+import { startGitHub } from '../../test/doubles/github'
 import { programDoubles } from '../../test/doubles/programs'
 import { commitNow, registerReposHandlers, running } from '../git'
+import { setToken } from '../git/github'
 import { workTree } from '../git/testing'
 import {
   approveStage,
@@ -46,8 +48,12 @@ Nothing in the backlog.
 `
 
 /** A folder with the programs and the home that a user has, which this process takes for its own. */
-function testMachine(...agents: string[]) {
+async function testMachine(onGitHub: boolean, ...agents: string[]) {
   const folder = mkdtempSync(join(tmpdir(), 'stages été '))
+  const double = onGitHub
+    ? await startGitHub({ folder: join(folder, 'github'), log: join(folder, 'github.jsonl') })
+    : null
+  const repository = await double?.addRepository('acme/shop', null)
   const programs = programDoubles(folder, agents)
   const home = programs.env.HOME!
   const commands = join(home, '.claude', 'commands')
@@ -55,11 +61,16 @@ function testMachine(...agents: string[]) {
   for (const name of ['start', 'spec'])
     cpSync(join(import.meta.dirname, `../../vask/commands/${name}.md`), join(commands, `vask:${name}.md`))
 
-  const remote = join(folder, 'shop.git')
-  const env = { ...programs.env, GIT_CONFIG_GLOBAL: '/dev/null', GIT_CONFIG_NOSYSTEM: '1' }
+  const remote = repository?.path ?? join(folder, 'shop.git')
+  const env: Record<string, string> = {
+    ...programs.env,
+    GIT_CONFIG_GLOBAL: '/dev/null',
+    GIT_CONFIG_NOSYSTEM: '1',
+    ...double?.env,
+  }
   const git = (...args: string[]) =>
     execFileSync('git', args, { env: { ...process.env, ...env }, stdio: 'pipe' })
-  git('init', '--quiet', '--bare', '--initial-branch=main', remote)
+  if (!repository) git('init', '--quiet', '--bare', '--initial-branch=main', remote)
   const seed = join(folder, 'seed')
   git('clone', '--quiet', remote, seed)
   const first = workTree(seed)
@@ -67,7 +78,8 @@ function testMachine(...agents: string[]) {
   first.git('config', 'user.email', 'ines@example.com')
   first.commit('README.md', 'A shop\n')
   first.git('push', '--quiet', 'origin', 'HEAD:main')
-  return { ...programs, env, folder, home, seed: first, remote: workTree(remote) }
+  const github = double && repository && { double, repository }
+  return { ...programs, env, folder, home, seed: first, remote: workTree(remote), github }
 }
 
 /** What an approved stage leaves behind, by its kind: files of the repository and artifacts, the last one approved. */
@@ -103,13 +115,21 @@ const NOBODY = {
 export interface StagesInput extends Partial<NewProjectInput> {
   /** The stages before this one are approved, and their files are on the base branch. */
   upTo?: StageKind
+  /** The repository is on GitHub, which the user is connected to. */
+  github?: boolean
 }
 
 /** Everything is gone when the test ends. */
-export async function testStages({ upTo, ...input }: StagesInput = {}) {
+export async function testStages({ upTo, github: onGitHub = false, ...input }: StagesInput = {}) {
   const services = await testServices()
-  const machine = testMachine('claude')
+  const machine = await testMachine(onGitHub, 'claude')
+  const { github } = machine
   for (const [name, value] of Object.entries(machine.env)) vi.stubEnv(name, value)
+  if (github) {
+    services.settings(github.double.env)
+    const { access_token: accessToken, expires_in: expiresInSec } = github.double.issueToken()
+    must(await setToken('github', { accessToken, expiresInSec }))
+  }
   registerReposHandlers(NOBODY)
   must(
     await call('PUT', '/integrations/claude_code', {
@@ -125,7 +145,7 @@ export async function testStages({ upTo, ...input }: StagesInput = {}) {
       source: {
         mode: 'create',
         repositoryName: 'acme/shop',
-        repositoryUrl: pathToFileURL(machine.remote.path).href,
+        repositoryUrl: github ? 'https://github.com/acme/shop' : pathToFileURL(machine.remote.path).href,
       },
       ...input,
     }),
@@ -137,6 +157,7 @@ export async function testStages({ upTo, ...input }: StagesInput = {}) {
     // was killed.
     for (const { number } of project.stages) await commitNow(`${project.id}:${number}`)
     await vi.waitFor(() => expect(running()).toEqual([]), 20_000)
+    await github?.double.close()
     vi.unstubAllEnvs()
     await rm(machine.folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
   })

@@ -1,0 +1,94 @@
+// Each phase has a pull request: opened as soon as there is something to show, and once more for what was committed after
+// somebody had merged it.
+
+import { github, type PhaseTarget, phaseUnpushed, pushPhase } from '../../../git'
+import type { Run } from '../../../session/records'
+import { targetOf } from '../../common/record'
+import { messageOf } from '../../common/work'
+import type { Stage06Memory } from '../phases/memory'
+import type { PhaseRow } from '../phases/records'
+import { phaseStatus } from '../phases/standing'
+import { log, ofPhase } from '../phases/store'
+import { prBody, prTitle } from './body'
+
+export const phaseTarget = (r: Stage06Memory, { api }: PhaseRow): PhaseTarget => ({
+  ...targetOf(r),
+  phase: api,
+})
+
+const NOT_PUSHED = 'Couldn’t push'
+const NOT_OPENED = 'Couldn’t open the pull request'
+
+/** What went wrong before has succeeded now. */
+export function forgetGitError(r: Stage06Memory, beginning: string): void {
+  if (r.gitError?.startsWith(beginning)) r.gitError = null
+}
+
+/** Never fails, and never holds up the build: what went wrong stands in `gitError`, and the next call tries again. */
+export async function ensurePullRequest(r: Stage06Memory, run: Run, row: PhaseRow): Promise<void> {
+  const { github: repository } = r
+  if (!repository || !row.branch) return
+  try {
+    if (row.pr && !(await isLeftBehind(r, repository, row))) return
+    if (await pushAll(r, run, row)) return
+    const opened = await github.openPullRequest(repository, {
+      title: prTitle(r, row),
+      head: row.branch,
+      base: r.base,
+      body: prBody(r, row),
+      draft: r.settings.draftPullRequests,
+    })
+    if (!opened.ok) throw new Error(opened.error.message)
+    const { number, url, draft, nodeId } = opened.data
+    log(r, run, { type: 'pr', number, url, draft, nodeId, ...ofPhase(row) })
+    Object.assign(row, { report: null, checks: null })
+    forgetGitError(r, NOT_OPENED)
+  } catch (error) {
+    r.gitError = `${NOT_OPENED}: ${messageOf(error)}`
+  }
+}
+
+/** Why something of the branch stays on this computer alone, which is also in `gitError` then; null when nothing does. */
+export async function pushAll(r: Stage06Memory, run: Run, row: PhaseRow): Promise<string | null> {
+  if (!r.checkout) return null
+  const { branch, head, unpushed } = await phaseUnpushed(phaseTarget(r, row))
+  if (head && unpushed !== 0) {
+    const reason = await pushPhase(phaseTarget(r, row))
+    if (reason) {
+      r.gitError = `${NOT_PUSHED} ${branch}: ${reason}`
+      return r.gitError
+    }
+    log(r, run, { type: 'pushed', ...ofPhase(row) })
+  }
+  forgetGitError(r, NOT_PUSHED)
+  return null
+}
+
+/** Somebody has merged the pull request before the phase was finished, and the base branch lacks the rest. */
+async function isLeftBehind(r: Stage06Memory, repository: string, row: PhaseRow): Promise<boolean> {
+  if (!row.pr || phaseStatus(r, row) !== 'review') return false
+  const pull = await github.getPullRequest(repository, row.pr.number)
+  if (!pull.ok) return false
+  const { state, draft, headSha } = pull.data
+  Object.assign(row.pr, { state, draft })
+  if (state !== 'merged') return false
+  const { head } = r.checkout ? await phaseUnpushed(phaseTarget(r, row)) : { head: null }
+  const isIn = head ? await github.hasCommit(repository, headSha, head) : null
+  return isIn?.ok === true && !isIn.data
+}
+
+/** One after the other: an older text must not arrive last. */
+const writing = new WeakMap<PhaseRow, Promise<unknown>>()
+
+/** Nobody waits for it. */
+export function updatePrBody(r: Stage06Memory, row: PhaseRow): void {
+  const { github: repository } = r
+  if (!repository || row.pr?.state !== 'open') return
+  const { number } = row.pr
+  const before = writing.get(row) ?? Promise.resolve()
+  const write = () => github.updatePullRequest(repository, number, { body: prBody(r, row) })
+  writing.set(
+    row,
+    before.then(write).catch(() => {}),
+  )
+}

@@ -1,0 +1,94 @@
+// Reads how a phase's pull request stands into the record, and goes on doing so while the phase waits for its approval.
+
+import { phaseConflicts } from '../../../git'
+import { inWorkspace } from '../../../session'
+import { isBusy } from '../../common/record'
+import { messageOf } from '../../common/work'
+import type { Stage06Memory } from '../phases/memory'
+import type { ChecksSummary, PhaseRow } from '../phases/records'
+import { currentRow, phaseStatus, waitingOf } from '../phases/standing'
+import { store, whenLoaded } from '../phases/store'
+import { forgetGitError, phaseTarget } from './open'
+import type { CiSummary, PullRequestReport } from './records'
+import { buildReport } from './report'
+
+const NOT_READ = 'Couldn’t read PR'
+
+/** Null: there is no pull request. Throws when it can't be read. */
+export async function refreshReport(r: Stage06Memory, row: PhaseRow): Promise<PullRequestReport | null> {
+  if (!row.pr || !r.github) return null
+  const report = await buildReport({
+    repository: r.github,
+    number: row.pr.number,
+    phase: row.api.number,
+    conflicts: async () => (r.checkout && row.branch ? phaseConflicts(phaseTarget(r, row)) : null),
+  })
+  const { draft, state, ci, checkedAt } = report
+  Object.assign(row, { report, checks: checksOf(ci, checkedAt) })
+  Object.assign(row.pr, { draft, state })
+  forgetGitError(r, NOT_READ)
+  return report
+}
+
+/** The same, where a failure is only shown. */
+export async function tryReport(r: Stage06Memory, row: PhaseRow): Promise<void> {
+  await refreshReport(r, row).catch(error => {
+    r.gitError = `${NOT_READ} #${row.pr?.number}: ${messageOf(error)}`
+  })
+}
+
+export const checksOf = (ci: CiSummary, checkedAt: string): ChecksSummary => ({
+  state: ci.state,
+  summary: summaryOf(ci),
+  checkedAt,
+})
+
+function summaryOf({ state, total, passed, failed, unread }: CiSummary): string {
+  if (unread) return `Couldn’t read the checks: ${unread}`
+  if (state === 'none') return 'No checks reported'
+  if (!total) return 'The checks haven’t started yet'
+  if (state === 'pending') return `${passed} of ${total} checks passed, the rest still running`
+  if (state === 'failure') return `${failed} of ${total} ${total === 1 ? 'check' : 'checks'} failed`
+  return `${total === 1 ? 'The check' : `All ${total} checks`} passed`
+}
+
+// ── Watching ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** While something is under way on GitHub. */
+export const WATCH_BUSY_MS = 30_000
+const WATCH_IDLE_MS = 120_000
+const AFTER_LOAD_MS = 500
+
+/** Looks at the current phase's pull request after so long, and then again and again. There is one such plan at most. */
+export function monitor(r: Stage06Memory, delayMs = paceOf(r)): void {
+  clearTimeout(r.monitor ?? undefined)
+  r.monitor = null
+  if (!isWatched(r)) return
+  const timer = setTimeout(() => void inWorkspace(r.workspaceId, look), delayMs).unref()
+  r.monitor = timer
+  async function look() {
+    const row = currentRow(r)
+    // Work plans the next look when it ends.
+    if (!row || isBusy(r)) return
+    await tryReport(r, row)
+    // Somebody else has planned one meanwhile, or the record isn't needed any more.
+    if (r.monitor !== timer) return
+    store.emit(r)
+    monitor(r)
+  }
+}
+
+function isWatched(r: Stage06Memory): boolean {
+  const row = currentRow(r)
+  if (!r.github || !row?.pr || row.pr.state === 'merged' || phaseStatus(r, row) !== 'review') return false
+  return row.finishedAt !== null || !waitingOf(r)
+}
+
+function paceOf(r: Stage06Memory): number {
+  const report = currentRow(r)?.report
+  const isSettled =
+    report && report.ci.state !== 'pending' && !report.ci.unread && report.mergeable !== 'unknown'
+  return isSettled ? WATCH_IDLE_MS : WATCH_BUSY_MS
+}
+
+whenLoaded(r => monitor(r, AFTER_LOAD_MS))
