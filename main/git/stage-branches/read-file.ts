@@ -1,10 +1,12 @@
 import { resolveBase } from '../checkout/base-branch'
 import { lockedGit } from '../checkout/queue'
 import { readInside } from '../checkout/read-inside'
+import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
-import { must } from '../commands/git'
+import { fetch } from '../commands/fetch'
+import { type CheckoutHandle, must } from '../commands/git'
 import { only } from '../commands/pathspec'
-import { localRef } from '../commands/refs'
+import { localRef, remoteRef } from '../commands/refs'
 import { branchOf } from './names'
 import type { StageTarget } from './records'
 
@@ -19,10 +21,33 @@ export const readStageFile = (target: StageTarget, path: string): Promise<string
       const branch = await branchOf(handle, target)
       const { current, local, remote } = await tipsOf(handle, branch)
       if (current) return readInside(handle.dir, path)
-      const tip = local ?? remote ?? localRef(await resolveBase(handle, target.project.facts.branch))
-      const entry = await must(handle, ['ls-tree', '-z', tip, ...only([path])])
-      const blob = /^100\d+ blob (\w+)/.exec(entry)?.[1]
-      return blob ? must(handle, ['cat-file', 'blob', blob]) : null
+      return fileIn(
+        handle,
+        local ?? remote ?? localRef(await resolveBase(handle, target.project.facts.branch)),
+        path,
+      )
     },
     { by: target },
   )
+
+/** As it was approved, here or on another computer: what is committed on the base branch. Null when there is no such file. */
+export const readBaseFile = (target: StageTarget, path: string): Promise<string | null> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      // Offline, what is known here has to do.
+      await fetch(handle)
+      const base = await resolveBase(handle, target.project.facts.branch)
+      const { local, remote } = await tipsOf(handle, base)
+      const apart = local && remote && (await aheadBehind(handle, localRef(base), remoteRef(base)))
+      const tip = apart && apart.ahead === 0 ? remote : (local ?? remote)
+      return tip && fileIn(handle, tip, path)
+    },
+    { by: target },
+  )
+
+async function fileIn(handle: CheckoutHandle, tip: string, path: string): Promise<string | null> {
+  const entry = await must(handle, ['ls-tree', '-z', tip, ...only([path])])
+  const blob = /^100\d+ blob (\w+)/.exec(entry)?.[1]
+  return blob ? must(handle, ['cat-file', 'blob', blob]) : null
+}

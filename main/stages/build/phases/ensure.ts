@@ -1,0 +1,86 @@
+// Before anything is built, the pipeline service has the phases that were approved.
+
+import { fieldsOf, listOf, textOf } from '../../../agents'
+import { readBaseFile } from '../../../git'
+import { createPhases, replacePhases, stageOfKind } from '../../../session'
+import type { Drive } from '../../common/drive'
+import { targetOf } from '../../common/record'
+import { parseJson } from '../../common/text'
+import { bringCheckout } from '../../common/turn'
+import { rebuild } from './fold'
+import type { Stage06Memory } from './memory'
+import { featureId, PLAN_JSON, type PlannedPhase, plannedPhases } from './plan-file'
+import type { PhaseFeature, PhaseRow } from './records'
+import { store } from './store'
+import { unplannedIteration, unplannedMessage } from './unplanned'
+
+const SCREENS_JSON = '.vask/design/screens.json'
+const LONGEST_PREMISE = 300
+
+/**
+ * Makes them when there are none. An approval may not have got as far as the service: until one is begun, they are those
+ * of the plan on the base branch.
+ */
+export async function ensurePhases(r: Stage06Memory, drive: Drive): Promise<void> {
+  const { phases, project } = r
+  if (phases.some(({ api, startedAt }) => api.status !== 'pending' || startedAt)) return
+  const unplanned = unplannedIteration(r)
+  if (unplanned) throw new Error(unplannedMessage(unplanned))
+  await bringCheckout(store, r, drive)
+  const planned = plannedPhases(await readBaseFile(targetOf(r), PLAN_JSON))
+  if (phases.length && (!planned.length || isAsPlanned(phases, planned))) return
+  if (!planned.length && !stageOfKind(project.stages, 'phase_breakdown')) planned.push(await singlePhase(r))
+  if (!planned.length)
+    throw new Error('The project has no build phases. Approve Build-plan.md in stage 05 again.')
+  const send = phases.length ? replacePhases : createPhases
+  const made = await send(project.id, {
+    phases: planned.map(({ number, name, weeks, features, exitCriteria, risks }) => ({
+      number,
+      name,
+      weeks,
+      features: features.map(feature => feature.name),
+      exitCriteria,
+      risks,
+    })),
+  })
+  if (!made.ok) throw new Error(`Couldn’t create the build phases: ${made.error.message}`)
+  rebuild(r, [...made.data, ...(r.fixes ? [r.fixes] : [])], planned)
+  store.emit(r)
+}
+
+/** What they are to build, however it is worded. */
+const isAsPlanned = (phases: readonly PhaseRow[], planned: readonly PlannedPhase[]): boolean =>
+  JSON.stringify(phases.map(({ api }) => [api.number, api.name, api.features])) ===
+  JSON.stringify(planned.map(({ number, name, features }) => [number, name, features.map(each => each.name)]))
+
+/** For a pipeline without a build plan. */
+async function singlePhase(r: Stage06Memory): Promise<PlannedPhase> {
+  const { name, premise } = r.project
+  const text = await readBaseFile(targetOf(r), SCREENS_JSON)
+  const screens = listOf(fieldsOf(text && parseJson(text)).screens).flatMap(screenFeature)
+  const whole = {
+    id: featureId(name),
+    name,
+    description: premise.trim().slice(0, LONGEST_PREMISE) || null,
+    effort: null,
+  }
+  const isBuilt = screens.length
+    ? `Every screen or section in ${SCREENS_JSON} (${screens.length}) is built as designed and works.`
+    : 'What the SPEC describes is built and works.'
+  return {
+    number: 1,
+    name: 'Build',
+    goal: 'Build everything the SPEC and the approved design describe, in one pull request.',
+    features: screens.length ? screens : [whole],
+    exitCriteria: [isBuilt, 'Lint, typecheck and the tests pass.'],
+    risks: [],
+    weeks: null,
+  }
+}
+
+function screenFeature(value: unknown): PhaseFeature[] {
+  const { id, name: given, purpose } = fieldsOf(value)
+  const name = textOf(given)?.trim()
+  if (!name) return []
+  return [{ id: featureId(textOf(id) || name), name, description: textOf(purpose) || null, effort: null }]
+}
