@@ -24,6 +24,8 @@ export type TurnStep =
   | { run: string }
   /** Any other tool, by Claude Code's name. */
   | { tool: { name: string; input?: Record<string, unknown>; output?: string; failed?: boolean } }
+  /** Waits for a message that the user sends in the middle of the turn. Claude Code alone hears them. */
+  | { hear: true }
   /** On the standard output between the events, and on the standard error. */
   | { print: string }
   | { complain: string }

@@ -17,6 +17,7 @@ import { sha } from '../commands/sha'
 import { stash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
+import type { StageTarget } from '../stage-branches/records'
 import { newestRef } from './conflicts'
 import { phaseBranchOf } from './names'
 import type { PhaseTarget } from './records'
@@ -66,7 +67,7 @@ export const abortBaseMerge = (target: PhaseTarget, { env }: { env?: Env } = {})
 
 /** Moves unfinished work into the user's git stash. False when there was none. */
 export const stashPhaseWork = (
-  target: PhaseTarget,
+  target: StageTarget | PhaseTarget,
   label: string,
   { env }: { env?: Env } = {},
 ): Promise<boolean> =>

@@ -51,12 +51,18 @@ export async function claudeTurn({ args, folder, state, version, commands }) {
     printEvent(init)
     return runTurn({ ...turn, prompt }, face(session_id))
   }
+  const lines = readLines()
+  const next = async () => {
+    const { value } = await lines.next()
+    return value && JSON.parse(value).message
+  }
+  const heard = message => printEvent({ type: 'user', isReplay: true, message, session_id })
   let code = 0
-  for await (const line of readLines()) {
-    const { message } = JSON.parse(line)
+  for (let message = await next(); message; message = await next()) {
     printEvent(init)
-    printEvent({ type: 'user', isReplay: true, message, session_id })
-    code = await runTurn({ ...turn, prompt: message.content }, face(session_id))
+    heard(message)
+    const hear = async () => heard(await next())
+    code = await runTurn({ ...turn, prompt: message.content }, { ...face(session_id), hear })
   }
   return code
 }

@@ -52,6 +52,8 @@ const STEPS = {
     }
   },
   tool: (tool, face) => face.tool({ input: {}, output: '', ...tool }),
+  /** Waits for a message that the user sends in the middle of the turn. */
+  hear: async (_, face) => void (await face.hear()),
   /** As it stands, between the events. */
   print: text => void writeAll(1, text),
   complain: text => void writeAll(2, text),

@@ -1,0 +1,45 @@
+// What all work of stage 06 has around it: one piece at a time, on a run that this computer drives.
+
+import type { Result } from '../../../core/result'
+import { resumeRun } from '../../../session'
+import { claim, type Drive } from '../../common/drive'
+import { workNow } from '../../common/record'
+import { put } from '../../common/runs'
+import { start } from '../../common/work'
+import type { Stage06Memory } from '../phases/memory'
+import type { Stage06View, Stage06Working } from '../phases/records'
+import { store } from '../phases/store'
+
+interface DriveTask {
+  working: Partial<Stage06Working> & { activity: string }
+  run(drive: Drive): Promise<void>
+  /** Not when the user has stopped it. */
+  failed(message: string): void
+  ended?(stopped: boolean): void
+}
+
+export function begin(r: Stage06Memory, { working, run, failed, ended }: DriveTask): Result<Stage06View> {
+  clearTimeout(r.monitor ?? undefined)
+  r.monitor = null
+  const work = { ...workNow(working.activity), phase: null, task: null, planning: false, ...working }
+  return start(store, r, work, {
+    async run(job) {
+      const phases = r.phases.map(({ api: { number, name } }) => ({ number, name }))
+      const drive = await claim(r, job, () => true, { phases })
+      if (drive.run.pauseMode) await endPause(r, drive)
+      await run(drive)
+    },
+    async failed({ message, stopped }) {
+      if (!stopped) failed(message)
+    },
+    ended(stopped) {
+      r.pausing = false
+      ended?.(stopped)
+    },
+  })
+}
+
+async function endPause(r: Stage06Memory, { run }: Drive): Promise<void> {
+  const resumed = await resumeRun(run.id)
+  if (resumed.ok) put(r, resumed.data)
+}

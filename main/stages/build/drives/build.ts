@@ -1,0 +1,154 @@
+// Builds the current phase, from its plan to its review, and stops wherever a person has to act. What the user writes is
+// answered in between, or by a drive of its own when nothing is being built.
+
+import { ok, type Result } from '../../../core/result'
+import { path, updatePhase } from '../../../session'
+import type { Drive } from '../../common/drive'
+import { ensurePhases } from '../phases/ensure'
+import type { Stage06Memory } from '../phases/memory'
+import type { PhaseRow, Stage06View, TaskRow } from '../phases/records'
+import { ensureApiTasks } from '../phases/service'
+import {
+  closed,
+  currentRow,
+  nextTask,
+  phaseStatus,
+  phaseTitle,
+  stagePhase,
+  waitingOf,
+} from '../phases/standing'
+import { log, settingsNow, store } from '../phases/store'
+import { nextTalk } from '../phases/threads'
+import { ensurePullRequest } from '../pull-request/open'
+import { monitor } from '../pull-request/refresh'
+import { taskLabel } from '../tasks/ids'
+import { isStopped, workOn } from '../turns/frame'
+import { type Handled, handleInbox } from '../turns/inbox'
+import { inPhase } from '../turns/place'
+import { planPhase } from '../turns/plan'
+import { runTask } from '../turns/task'
+import { begin } from './begin'
+import { finishPhase } from './review'
+
+const LOOK_AFTER_MS = 2000
+
+export function drive(r: Stage06Memory): Result<Stage06View> {
+  r.recovery = null
+  return begin(r, {
+    working: { activity: 'Starting…', phase: currentRow(r)?.api.number ?? null },
+    async run(drive) {
+      r.settings = settingsNow()
+      if (r.waiting?.reason === 'review') log(r, drive.run, { type: 'checkpoint-end' })
+      await ensurePhases(r, drive)
+      while (!isStopped(drive) && (await step(r, drive)));
+    },
+    failed(error) {
+      Object.assign(r, { error, recovery: { kind: 'retry' } })
+    },
+    ended(stopped) {
+      monitor(r, LOOK_AFTER_MS)
+      if (!stopped) afterWork(r)
+    },
+  })
+}
+
+/** False: there is nothing to do without a person. */
+async function step(r: Stage06Memory, drive: Drive): Promise<boolean> {
+  const row = currentRow(r)
+  if (!row) return false
+  if (phaseStatus(r, row) === 'review') return review(r, drive, row)
+  const { number: phase } = row.api
+  workOn(r, { phase })
+  await markInProgress(r, row)
+  if (!row.planned) return !r.pausing && inPhase(r, drive, row, tree => planPhase(r, drive, tree, row))
+  await ensureApiTasks(r, row)
+  await ensurePullRequest(r, drive.run, row)
+  const { ran } = await handleInbox(r, drive)
+  if (waitingOf(r) || isStopped(drive)) return false
+  if (ran) return true
+
+  const task = nextTask(r, row)
+  if (!task) return row.tasks.every(({ status }) => closed(status)) || isStuck(r, row)
+  if (task.question !== null) {
+    r.waiting = { phase, task: task.vaskId, reason: 'question' }
+    return false
+  }
+  if (r.pausing) return false
+  const outcome = await inPhase(r, drive, row, tree => runTask(r, drive, tree, row, task))
+  return outcome === 'done' && !waitingOf(r)
+}
+
+/** A phase is merged by people alone. */
+async function review(r: Stage06Memory, drive: Drive, row: PhaseRow): Promise<boolean> {
+  await handleInbox(r, drive)
+  if (waitingOf(r) || isStopped(drive)) return false
+  if (phaseStatus(r, row) !== 'review') return true
+  if (!row.finishedAt) await finishPhase(r, drive, row)
+  return false
+}
+
+async function markInProgress(r: Stage06Memory, row: PhaseRow): Promise<void> {
+  const { id, status } = row.api
+  if (status !== 'pending') return
+  const change = { status: 'in_progress' } as const
+  const marked = await updatePhase(id, change)
+  Object.assign(row.api, change)
+  if (marked.ok) return
+  const { code, message } = marked.error
+  if (code === 'network_error') store.post(r, { method: 'PATCH', path: path`/phases/${id}`, body: change })
+  r.gitError = `The Pipeline API didn’t mark ${phaseTitle(row)} in progress: ${message}`
+}
+
+/** Says which task holds up the phase. */
+function isStuck(r: Stage06Memory, { api, tasks }: PhaseRow): false {
+  const task = tasks.find(({ status }) => status === 'blocked' || status === 'failed')
+  if (!task) return false
+  r.error = whyStuck(task)
+  r.recovery = { kind: 'task', phase: api.number, task: task.vaskId }
+  return false
+}
+
+function whyStuck(task: TaskRow): string {
+  const what = `${taskLabel(task)} ${task.status === 'blocked' ? 'is blocked' : 'failed'}`
+  return task.reason ? `${what}: ${task.reason}` : `${what}.`
+}
+
+// ── The user's messages ──────────────────────────────────────────────────────────────────────────────────────────
+
+/** Goes on building when the answer was all that this waited for. */
+export function talkDrive(r: Stage06Memory): Result<Stage06View> {
+  const next = nextTalk(r)
+  const wasStopped = waitingOf(r)?.reason === 'question' || r.recovery?.kind === 'task'
+  const { error } = r
+  let handled: Handled = { ran: false, finished: false }
+  const begun = begin(r, {
+    working: {
+      activity: 'Handing your message to the agent…',
+      phase: next?.row.api.number ?? null,
+      task: next?.task.vaskId ?? null,
+      talking: true,
+    },
+    async run(drive) {
+      // Whatever else has failed is still to be mended.
+      r.error = error
+      handled = await handleInbox(r, drive)
+    },
+    failed(message) {
+      r.gitError = `Couldn’t hand your message to the agent: ${message}`
+    },
+    ended(stopped) {
+      monitor(r, LOOK_AFTER_MS)
+      if (stopped) return
+      const isOpen = ['building', 'review'].includes(stagePhase(r))
+      if (wasStopped && handled.finished && isOpen && !waitingOf(r) && !r.error) drive(r)
+      else if (handled.ran) afterWork(r)
+    },
+  })
+  return begun
+}
+
+/** Messages that came too late for the work that has just ended. */
+export function afterWork(r: Stage06Memory): void {
+  if (!nextTalk(r)) return
+  void store.change(r.project.id, same => (nextTalk(same) ? talkDrive(same) : ok(null)))
+}

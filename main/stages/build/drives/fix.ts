@@ -1,0 +1,37 @@
+// Mends the pull request of a phase that waits for its approval.
+
+import type { Result } from '../../../core/result'
+import type { Stage06Memory } from '../phases/memory'
+import type { PhaseRow, Stage06View } from '../phases/records'
+import { monitor, refreshReport } from '../pull-request/refresh'
+import { inPhase } from '../turns/place'
+import { fixPullRequest } from '../turns/pull-request'
+import { begin } from './begin'
+import { afterWork } from './build'
+
+/** GitHub needs a moment to look at what was pushed. */
+const LOOK_AFTER_MS = 10_000
+
+export function fixDrive(r: Stage06Memory, row: PhaseRow): Result<Stage06View> {
+  const { number: phase } = row.api
+  const name = `PR #${row.pr?.number ?? 0}`
+  const stopOn = (error: string) => void Object.assign(r, { error, recovery: { kind: 'fix', phase } })
+  r.recovery = null
+  return begin(r, {
+    working: { activity: `Preparing to fix ${name}…`, phase, fixing: true },
+    async run(drive) {
+      drive.say('Reading the pull request…')
+      const report = (await refreshReport(r, row)) ?? row.report
+      if (!report) throw new Error(`Couldn’t read ${name}.`)
+      if (report.state === 'merged') throw new Error(`${name} is already merged.`)
+      if (report.state === 'closed') throw new Error(`${name} was closed on GitHub. Reopen it first.`)
+      const problem = await inPhase(r, drive, row, tree => fixPullRequest(r, drive, tree, row, report))
+      if (problem) stopOn(problem)
+    },
+    failed: message => stopOn(`Couldn’t fix ${name}: ${message}`),
+    ended(stopped) {
+      monitor(r, LOOK_AFTER_MS)
+      if (!stopped) afterWork(r)
+    },
+  })
+}

@@ -1,0 +1,5 @@
+// All that stage 06 does on its own once it was begun.
+
+export { afterWork, drive, talkDrive } from './build'
+export { fixDrive } from './fix'
+export { maybeStartReturned, returnDrive } from './return'

@@ -1,0 +1,74 @@
+// Commits what a turn has done on the phase's branch, and tells of it: in the terminal, in the log and on the screen.
+
+import type { TurnTracker } from '../../../agents'
+import { commitPhase, findPhaseCommit, type PhaseCommit, type Tree } from '../../../git'
+import type { Run } from '../../../session/records'
+import type { Drive } from '../../common/drive'
+import type { Stage06Memory } from '../phases/memory'
+import type { PhaseRow } from '../phases/records'
+import { log, ofPhase, store } from '../phases/store'
+import { forgetGitError, phaseTarget } from '../pull-request/open'
+
+export interface Commit {
+  subject: string
+  body: string
+  /** Left out: everything. */
+  paths?: string[]
+  /** Whose work it is. */
+  task?: { id: string; label: string }
+  /** Where the branch stood before the agent's turn: what the agent has committed itself counts as the turn's. */
+  since?: string | null
+}
+
+/** Null when there was nothing to commit. */
+export async function commitWork(
+  r: Stage06Memory,
+  { run, env }: Drive,
+  tree: Tree,
+  row: PhaseRow,
+  tracker: TurnTracker,
+  { subject, body, paths, task, since }: Commit,
+): Promise<PhaseCommit['commit']> {
+  tracker.info(`● git commit — ${subject}`)
+  store.emit(r)
+  const target = phaseTarget(r, row)
+  const made = await commitPhase(target, { subject, body, run, task: task?.label }, { env, paths })
+  if (!made.commit && since) {
+    const own = await findPhaseCommit(target, { since }, { env })
+    made.commit = own && { ...own, pushed: !made.pushError }
+  }
+  const secrets = paths ? [] : (await tree.changed()).filter(path => /(?:^|\/)\.env/.test(path))
+  if (secrets.length) tracker.info(`  · ${secrets.join(', ')} may hold secrets and stays out of every commit`)
+  recordCommit(r, run, row, made, { task: task?.id, tracker })
+  return made.commit
+}
+
+const REFUSED = 'Couldn’t push'
+
+/** A push that was refused is no reason to stop: the next one takes everything along. */
+export function recordCommit(
+  r: Stage06Memory,
+  run: Run,
+  row: PhaseRow,
+  { commit, pushError }: PhaseCommit,
+  { task = null, tracker }: { task?: string | null; tracker?: TurnTracker } = {},
+): void {
+  if (pushError) {
+    r.gitError = `${REFUSED} ${row.branch ?? 'the phase branch'}: ${pushError}`
+    tracker?.info(`  ✗ push failed: ${pushError}`)
+  } else forgetGitError(r, REFUSED)
+  if (commit) {
+    const { sha, subject, at, additions, deletions, files, pushed } = commit
+    if (!pushError) tracker?.info(`  ✓ ${sha.slice(0, 7)} pushed to ${row.branch}`)
+    const stats = { sha, subject, at, additions, deletions, files: files.length, pushed }
+    log(r, run, { type: 'commit', ...ofPhase(row), task, ...stats })
+  } else if (!pushError && row.commits.some(({ pushed }) => !pushed))
+    log(r, run, { type: 'pushed', ...ofPhase(row) })
+}
+
+/** Until it is read again: what it says is of a commit that isn't the newest any more. */
+export function outdateReport({ report }: PhaseRow): void {
+  if (!report) return
+  const ci = { ...report.ci, state: 'pending', total: 0, passed: 0, failed: 0, running: 0 } as const
+  Object.assign(report, { ci, checks: [], problems: [], canFix: false, canRerun: false })
+}

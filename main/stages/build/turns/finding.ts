@@ -1,0 +1,151 @@
+// Mends what a later stage has found: one turn for each fix task, committed on the stage's own branch.
+
+import { stashPhaseWork, type Tree } from '../../../git'
+import { getChecks } from '../../../session'
+import type { PhaseTask, RunCheck } from '../../../session/records'
+import type { Drive } from '../../common/drive'
+import { pad2, targetOf } from '../../common/record'
+import type { FindingRecord } from '../../common/records'
+import { oneLine, plural } from '../../common/text'
+import { checkKeyOf } from '../findings/check-names'
+import { listFindings } from '../findings/client'
+import { commitFix, fixFinding } from '../findings/fix'
+import type { Stage06Memory } from '../phases/memory'
+import type { FixOutcome } from '../phases/records'
+import { returnSource } from '../phases/returns'
+import { noteFixTask, patchCost } from '../phases/service'
+import { log } from '../phases/store'
+import { fixTaskKey } from '../phases/terminal'
+import { documentsIn } from './documents'
+import { askInTerminal, isStopped, withTerminal, workOn } from './frame'
+
+const LONGEST_LABEL = 80
+
+interface Found {
+  finding: FindingRecord
+  check: RunCheck
+}
+
+export interface FindingIndex {
+  get(findingId: string | null): Promise<Found | null>
+}
+
+/** What a run has found, read when the first of it is needed. */
+export function findingsOf(runId: string | null): FindingIndex {
+  let read: Promise<Map<string, Found>> | null = null
+  return {
+    async get(findingId) {
+      read ??= readFindings(runId)
+      return (findingId && (await read).get(findingId)) || null
+    },
+  }
+}
+
+async function readFindings(runId: string | null): Promise<Map<string, Found>> {
+  const found = new Map<string, Found>()
+  const checks = runId ? await getChecks(runId) : null
+  for (const check of checks?.ok ? checks.data : []) {
+    if (!check.findingCount) continue
+    const findings = await listFindings(check.id)
+    for (const finding of findings.ok ? findings.data : []) found.set(finding.id, { finding, check })
+  }
+  return found
+}
+
+export async function fixTask(
+  r: Stage06Memory,
+  drive: Drive,
+  tree: Tree,
+  task: PhaseTask,
+  findings: FindingIndex,
+): Promise<FixOutcome> {
+  const { run, env } = drive
+  const { id: taskId, findingId, name } = task
+  const label = oneLine(name, LONGEST_LABEL)
+  const left = wasCutOff(r, taskId) ? await tree.changed() : []
+  const scene = { key: fixTaskKey(taskId), focus: null }
+  return withTerminal(r, drive, tree, scene, async tracker => {
+    workOn(r, { task: null, planning: false, fixing: true, activity: `Reading “${label}”…` })
+    noteFixTask(r, taskId, { status: 'in_progress', reason: null })
+    log(r, run, { type: 'fix-task-start', taskId, findingId, name })
+    let costUsd = 0
+    const end = async (outcome: FixOutcome, reason: string | null = null, commit: string | null = null) => {
+      const isCutOff = outcome === 'stopped'
+      const isLeft = outcome === 'blocked' || outcome === 'failed'
+      const stash = `“${label}” fix (not committed)`
+      // The merge at the end of the round takes everything.
+      if (isLeft && (await stashPhaseWork(targetOf(r), stash, { env }).catch(() => false)))
+        tracker.info(`  · what was changed is in git stash: plovin: ${stash}`)
+      noteFixTask(r, taskId, { status: isCutOff ? 'pending' : outcome, commitSha: commit, reason })
+      const { tokens, model } = tracker
+      tracker.tokens = 0
+      log(r, run, { type: 'fix-task-end', taskId, outcome, reason, commit, costUsd, tokens, model })
+      patchCost(r, run)
+      return outcome
+    }
+
+    const found = await findings.get(findingId)
+    if (!found) {
+      const reason = `The finding couldn’t be read from stage ${pad2(returnSource(r))}’s run.`
+      tracker.info(`✗ ${label} · ${reason}`)
+      return end('blocked', reason)
+    }
+    const { finding, check } = found
+    const { features } = await documentsIn(tree.path, r.project)
+    const request = {
+      project: r.project.name,
+      check: checkKeyOf(check.name),
+      tool: check.name,
+      finding,
+      featuresDoc: features,
+      taskId,
+      left,
+    }
+    const result = await fixFinding(drive, tree, request, askOf =>
+      askInTerminal(
+        r,
+        drive,
+        tree,
+        tracker,
+        async agent => ({
+          ...(await askOf(agent)),
+          activity: ({ name: agentName }) => `${agentName} is reading “${label}”…`,
+        }),
+        { label },
+      ),
+    )
+    costUsd = result.costUsd
+    await drive.check().catch(() => {})
+    if (isStopped(drive) || result.outcome === 'stopped') {
+      tracker.info('Stopped. Its partial changes stay in the checkout.')
+      return end('stopped', 'Stopped before it finished.')
+    }
+    if (result.outcome !== 'commit') {
+      const { outcome, reason } = result
+      tracker.info(`✗ ${outcome === 'blocked' ? 'Blocked' : 'Failed'}: ${reason}`)
+      return end(outcome, reason)
+    }
+    const { subject, changed } = result
+    workOn(r, { activity: `${label} · Committing the fix…` })
+    const sha = await commitFix(drive, tree, targetOf(r), {
+      finding,
+      checkName: check.name,
+      taskId,
+      subject,
+      changed,
+    })
+    if (!sha) {
+      tracker.info('✗ The commit didn’t go through (see the branch note).')
+      return end('failed', 'Couldn’t commit the fix.')
+    }
+    tracker.info(`  ✓ ${sha.slice(0, 7)} · ${plural(changed.length, 'file')}`)
+    noteFixTask(r, taskId, { filesChanged: changed })
+    return end('done', null, sha)
+  })
+}
+
+/** What its agent had changed until then is still in the folder. */
+function wasCutOff({ events }: Stage06Memory, taskId: string): boolean {
+  const last = events.findLast(event => 'taskId' in event && event.taskId === taskId)
+  return last?.type === 'fix-task-start' || (last?.type === 'fix-task-end' && last.outcome === 'stopped')
+}

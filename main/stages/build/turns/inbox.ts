@@ -1,0 +1,42 @@
+// Hands the messages that wait to the agents of their tasks.
+
+import type { Drive } from '../../common/drive'
+import type { Stage06Memory } from '../phases/memory'
+import { waitingOf } from '../phases/standing'
+import { store } from '../phases/store'
+import { nextTalk, queued } from '../phases/threads'
+import { isStopped } from './frame'
+import { inPhase } from './place'
+import { talkTurn } from './talk'
+import { runTask } from './task'
+
+export interface Handled {
+  /** An agent had something to read. */
+  ran: boolean
+  /** A task was brought to its end that had stopped. */
+  finished: boolean
+}
+
+export async function handleInbox(r: Stage06Memory, drive: Drive): Promise<Handled> {
+  const handled: Handled = { ran: false, finished: false }
+  while (!isStopped(drive)) {
+    // What a colleague has written on another computer.
+    await store.readOn(r, drive.run)
+    const next = nextTalk(r)
+    if (!next) break
+    const { row, task } = next
+    const messages = queued(task)
+    handled.ran = true
+    if (task.status === 'done') {
+      await inPhase(r, drive, row, tree => talkTurn(r, drive, tree, row, task, messages))
+      continue
+    }
+    if (r.recovery?.kind === 'task' && r.recovery.task === task.vaskId)
+      Object.assign(r, { error: null, recovery: null })
+    const outcome = await inPhase(r, drive, row, tree => runTask(r, drive, tree, row, task, messages))
+    if (outcome !== 'done') break
+    handled.finished = true
+    if (waitingOf(r)) break
+  }
+  return handled
+}

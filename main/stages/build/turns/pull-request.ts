@@ -1,0 +1,201 @@
+// One attempt at making a phase's pull request mergeable: the base branch is merged in, an agent resolves the conflicts and
+// mends what the checks complain of, and the result is pushed.
+
+import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
+import { abortBaseMerge, startBaseMerge, stashPhaseWork, type Tree, unresolvedConflicts } from '../../../git'
+import type { Drive } from '../../common/drive'
+import { pad2 } from '../../common/record'
+import { messageOf } from '../../common/work'
+import { type AgentOutcome, parseOutcome } from '../agent/outcome'
+import { PULL_REQUEST_PROTOCOL, pullRequestPrompt } from '../agent/pull-request-prompt'
+import { TASK_TURN } from '../agent/tools'
+import type { Stage06Memory } from '../phases/memory'
+import type { FixOutcome, PhaseRow, PrFixRow } from '../phases/records'
+import { patchCost } from '../phases/service'
+import { log, ofPhase, store } from '../phases/store'
+import { fixKey } from '../phases/terminal'
+import { stepsOf } from '../phases/threads'
+import { phaseTarget, updatePrBody } from '../pull-request/open'
+import type { CheckEntry, PullRequestReport } from '../pull-request/records'
+import { commitWork, outdateReport } from './commit'
+import { askInTerminal, isStopped, withTerminal, workOn } from './frame'
+
+const NAMED_FILES = 3
+const LONGEST_SUBJECT = 100
+const REPAIR = /^(?:fix|test|chore|refactor|build|ci)(?:\([^)]*\))?!?: /
+
+interface Attempt {
+  r: Stage06Memory
+  drive: Drive
+  tree: Tree
+  row: PhaseRow
+  report: PullRequestReport
+  /** Under way. */
+  fix: PrFixRow
+  tracker: TurnTracker
+  failing: readonly CheckEntry[]
+}
+
+/** Why it didn't work; null when it did, or when the user has stopped it. */
+export async function fixPullRequest(
+  r: Stage06Memory,
+  drive: Drive,
+  tree: Tree,
+  row: PhaseRow,
+  report: PullRequestReport,
+): Promise<string | null> {
+  const { run, env } = drive
+  const target = phaseTarget(r, row)
+  await giveUpFix(r, drive, row)
+  const before = row.fixes.at(-1)
+  const stopped = before && before.status !== 'done' ? before.reason : null
+  const head = await tree.head()
+  const failing = report.checks.filter(({ state }) => state === 'failed')
+  const isApart = report.conflicts.length || ['conflicts', 'behind'].includes(report.mergeable)
+  if (isApart) drive.say(`Merging ${report.base} into ${row.branch}…`)
+  const merge = isApart ? await startBaseMerge(target, { env }) : null
+  const n = (before?.n ?? 0) + 1
+  const conflicts = merge?.conflicts ?? []
+  const names = failing.map(({ name }) => name)
+  log(r, run, { type: 'fix-start', ...ofPhase(row), fix: n, conflicts, failing: names })
+  const fix = row.fixes.at(-1)!
+  const scene = { key: fixKey(row.api.number, n), focus: { phase: row.api.number, task: null, fix: n } }
+  return withTerminal(r, drive, tree, scene, async tracker => {
+    const attempt: Attempt = { r, drive, tree, row, report, fix, tracker, failing }
+    let costUsd = 0
+    const end = async (outcome: FixOutcome, reason: string | null, commit: string | null = null) => {
+      const { tokens } = tracker
+      tracker.tokens = 0
+      log(r, run, { type: 'fix-end', ...ofPhase(row), fix: n, outcome, reason, costUsd, tokens, commit })
+      if (outcome !== 'done') await giveUp(attempt)
+      patchCost(r, run)
+    }
+    try {
+      let proposed: string | null = null
+      if (conflicts.length || failing.length) {
+        const answer = await askForFix(attempt, stopped)
+        costUsd = answer.costUsd
+        await drive.check().catch(() => {})
+        if (isStopped(drive)) {
+          await end('stopped', 'Stopped before it finished.')
+          return null
+        }
+        const { blocked, subject } = parseOutcome(answer.text)
+        const reason = answer.ok ? (blocked ?? (await stillInConflict(attempt))) : answer.error
+        if (reason) {
+          const isBlocked = answer.ok && blocked !== null
+          await end(isBlocked ? 'blocked' : 'failed', reason)
+          return isBlocked
+            ? `${AGENT_PRODUCT[answer.engine]} is blocked on PR #${report.number}: ${reason}`
+            : `The fix didn’t work on PR #${report.number}: ${reason}`
+        }
+        proposed = subject
+      }
+      tracker.completeSteps()
+      fix.steps = stepsOf(tracker, 'active')
+      workOn(r, { activity: `Pushing the fix to PR #${report.number}…` })
+      const made = await commitWork(r, drive, tree, row, tracker, {
+        ...(merge ? mergeMessage(attempt, proposed) : fixMessage(attempt, proposed)),
+        since: head,
+      })
+      await end('done', null, made?.sha)
+      outdateReport(row)
+      updatePrBody(r, row)
+      return null
+    } catch (error) {
+      if (fix.status === 'running') {
+        const isEnded = isStopped(drive)
+        await end(isEnded ? 'stopped' : 'failed', isEnded ? 'Stopped before it finished.' : messageOf(error))
+      }
+      throw error
+    }
+  })
+}
+
+/** What an attempt has left that the application's end has cut off: the next commit would take it along. */
+export async function giveUpFix(r: Stage06Memory, drive: Drive, row: PhaseRow): Promise<void> {
+  const fix = row.fixes.at(-1)
+  if (fix?.status !== 'running') return
+  await keepApart(r, drive, row, fix)
+  const reason = 'Interrupted before it finished.'
+  const spent = { costUsd: 0, tokens: 0, commit: null }
+  log(r, drive.run, { type: 'fix-end', ...ofPhase(row), fix: fix.n, outcome: 'stopped', reason, ...spent })
+}
+
+async function giveUp({ r, drive, row, fix, tracker }: Attempt): Promise<void> {
+  const name = await keepApart(r, drive, row, fix).catch(() => null)
+  if (name) tracker.info(`  · what was changed is in git stash: plovin: ${name}`)
+}
+
+/** The merge goes with it. */
+async function keepApart(
+  r: Stage06Memory,
+  { env }: Drive,
+  row: PhaseRow,
+  { n }: PrFixRow,
+): Promise<string | null> {
+  const target = phaseTarget(r, row)
+  const name = `PR #${row.pr?.number} fix ${n} (not committed)`
+  const isStashed = await stashPhaseWork(target, name, { env })
+  await abortBaseMerge(target, { env })
+  return isStashed ? name : null
+}
+
+async function stillInConflict({ r, row, fix }: Attempt): Promise<string | null> {
+  const left = await unresolvedConflicts(phaseTarget(r, row), fix.conflicts)
+  const more = left.length > NAMED_FILES ? '…' : ''
+  return left.length ? `Conflicts are still in ${left.slice(0, NAMED_FILES).join(', ')}${more}.` : null
+}
+
+function askForFix(attempt: Attempt, stopped: string | null) {
+  const { r, drive, tree, row, report, fix, tracker, failing } = attempt
+  const showSteps = () => {
+    fix.steps = stepsOf(tracker, 'pending')
+    store.emit(r)
+  }
+  showSteps()
+  const known = new Map(report.conflicts.map(conflict => [conflict.path, conflict]))
+  const label = `PR #${report.number}`
+  return askInTerminal(
+    r,
+    drive,
+    tree,
+    tracker,
+    () => ({
+      ...TASK_TURN,
+      purpose: 'pr-fix',
+      integrations: 'fix',
+      prompt: pullRequestPrompt({
+        project: r.project.name,
+        phase: row.api,
+        pullRequest: report,
+        base: report.base,
+        conflicts: fix.conflicts.map(path => known.get(path) ?? { path, reason: null, lockfile: false }),
+        failing,
+        attempt: fix.n,
+        stopped,
+      }),
+      appendSystemPrompt: PULL_REQUEST_PROTOCOL,
+      activity: ({ name }) => `${name} is fixing ${label}…`,
+    }),
+    { label, onSteps: showSteps },
+  )
+}
+
+const mergeMessage = ({ row, report, fix }: Attempt, proposed: AgentOutcome['subject']) => ({
+  subject: `Merge ${report.base} into ${row.branch}`,
+  body: [
+    fix.conflicts.length && `Conflicts resolved: ${fix.conflicts.join(', ')}.`,
+    fix.failing.length && `Fixed failing checks: ${fix.failing.join(', ')}.`,
+    proposed,
+  ]
+    .filter(Boolean)
+    .join('\n\n'),
+})
+
+function fixMessage({ r, report, fix }: Attempt, proposed: AgentOutcome['subject']) {
+  const names = fix.failing.join(', ')
+  const own = `fix(stage-${pad2(r.stage.number)}): make PR #${report.number} pass ${names || 'CI'}`
+  const subject = proposed && REPAIR.test(proposed) ? proposed : own
+  return { subject: subject.slice(0, LONGEST_SUBJECT), body: names && `Failing checks: ${names}.` }
+}
