@@ -42,5 +42,9 @@ test('builds a phase, task by task, up to its review', async () => {
     ['Coupons', 'done'],
   ])
   expect(stagePhase(r)).toBe('review')
-  expect(t.remote.subjects(row!.branch!).slice(0, 3)).toEqual([])
+  expect(t.remote.subjects(row!.branch!).slice(0, 3)).toEqual([
+    'feat(book): coupons',
+    'feat(book): basket',
+    'docs(stage-06): VASK tasks for phase 1 · Cart (2 tasks)',
+  ])
 })
