@@ -27,6 +27,8 @@ export interface StageHeadProps {
   next: Stage | null
   /** The stage’s own name without it. */
   title?: string
+  /** What else is to be known of the run. */
+  runTitle?: string
   /** Between the number of the run and its cost. `tools` are those that the stage uses. */
   facts: (c: { agent: StageAgent; tools: string }) => (HeaderItem | false | null)[]
   /** The stage’s status without it. */
@@ -35,7 +37,7 @@ export interface StageHeadProps {
   gate: (c: GateContext) => GateCardProps | null
 }
 
-export function StageHead({ view, next, title, facts, badge, gate }: StageHeadProps) {
+export function StageHead({ view, next, title, runTitle, facts, badge, gate }: StageHeadProps) {
   const { stage, projectId, run, costUsd } = view
   const agent = useStageAgent()
   const tools = toolsLabel(stageTools(stage, useToolStatuses(), agent.id))
@@ -45,7 +47,7 @@ export function StageHead({ view, next, title, facts, badge, gate }: StageHeadPr
   const card = gate({ next, canApprove, agentName: agent.name, approver })
   const cost = formatCost(costUsd)
   const meta = [
-    run && { icon: Hash, label: `Run #${run.number}` },
+    run && { icon: Hash, label: `Run #${run.number}`, title: runTitle },
     ...facts({ agent, tools }),
     cost && { icon: DollarSign, label: cost, title: `${agent.product} cost of this run` },
   ]
