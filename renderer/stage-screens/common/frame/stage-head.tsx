@@ -1,5 +1,5 @@
 /** The head of a stage’s screen: its newest run in a line of facts, its branch, and what its gate waits for. */
-import { DollarSign, Hash } from 'lucide-react'
+import { DollarSign, Hash, Pause } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { StageView } from '../../../../main/core/bridge/stage-views'
 import type { Stage } from '../../../../main/session/records'
@@ -7,11 +7,20 @@ import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { stageTools } from '../../../projects/pipeline/stages/rules'
 import { useToolStatuses } from '../../../projects/pipeline/stages/tool-statuses'
 import { formatCost, toolsLabel } from '../../../ui/format'
-import { Badge, GateCard, type GateCardProps, type HeaderItem, StageRunHeader } from '../../../ui/kit'
+import {
+  Badge,
+  GateCard,
+  type GateCardProps,
+  type HeaderItem,
+  StageRunHeader,
+  StalePill,
+  StatusPill,
+} from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
 import type { StageAgent } from '../agent/agents'
 import { useStageAgent } from '../agent/stage-agent'
 import { StageBranch } from '../git/stage-branch'
+import type { FailedStep } from '../notices/step-failure'
 import { gateName } from '../words'
 
 export interface GateContext {
@@ -63,3 +72,21 @@ export function StageHead({ view, next, title, runTitle, facts, badge, gate }: S
     </StageRunHeader>
   )
 }
+
+/** How the newest run stands, for a stage whose failures are in its view. */
+export const RunBadge = ({
+  view: { stage, working, failure },
+}: {
+  view: StageView & Pick<FailedStep, 'failure'>
+}) => (
+  <>
+    {working ? (
+      <Badge status="running" />
+    ) : failure === 'interrupted' ? (
+      <StatusPill tone="warning" icon={Pause} label="Interrupted" />
+    ) : (
+      <Badge status={stage.status} />
+    )}
+    {stage.stale && <StalePill />}
+  </>
+)
