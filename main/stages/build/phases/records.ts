@@ -218,8 +218,8 @@ export type Stage06Event =
   | ({ type: 'checkpoint'; task: string } & OfPhase)
   | { type: 'checkpoint-end' }
   | { type: 'pause' }
-  /** The user has approved the phase, and its merge is about to begin. */
-  | ({ type: 'approved'; note: string | null } & OfPhase)
+  /** The user has approved the phase as it stands at this commit, and its merge is about to begin. */
+  | ({ type: 'approved'; note: string | null; sha: string | null } & OfPhase)
   | ({ type: 'merged'; how: 'pull_request' | 'local'; note: string | null; sha: string | null } & OfPhase)
   | { type: 'checkout'; path: string; how: 'cloned' | 'existing' }
   | ({ type: 'fix-start'; fix: number; conflicts: string[]; failing: string[] } & OfPhase)

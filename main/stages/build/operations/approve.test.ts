@@ -1,0 +1,145 @@
+import { expect, test, vi } from 'vitest'
+import { getProject, listPhases } from '../../../session'
+import { must } from '../../../session/testing'
+import { resolve } from '../../../session/workspace/access'
+import { store } from '../phases/store'
+import { ensurePullRequest } from '../pull-request/open'
+import { refreshReport } from '../pull-request/refresh'
+import { testPhases } from '../testing'
+import { approvePhase } from './approve'
+import { deployTarget, refreshChecks, rerunChecks } from './pull-request'
+
+type Phases = Awaited<ReturnType<typeof testPhases>>
+
+const markOf = ({ r }: Phases) => store.approves(r)?.mark
+const approve = (t: Phases, more = {}, mark = markOf(t)) =>
+  approvePhase(t.id, { continueNext: false, ...more }, mark)
+
+/** Handed over, as the work on it leaves it. */
+async function inReview(t: Phases, at = 0) {
+  const row = t.r.phases[at]!
+  await t.build(row)
+  await ensurePullRequest(t.r, t.run, row)
+  await refreshReport(t.r, row)
+  return row
+}
+
+const statuses = async ({ id }: Phases) => must(await listPhases(id)).map(({ status }) => status)
+
+test('approved phases reach the base branch one by one, and the last one ends the stage', async () => {
+  const t = await testPhases()
+  const { repository } = t.github!
+  const first = await inReview(t)
+  const { branch } = first
+  expect(repository.pullRequests[0]!.draft).toBe(true)
+  must(await approve(t, { phase: 1, note: '  Well done. ' }))
+  expect(await repository.git('log', '-1', '--format=%B', 'main')).toBe(
+    'Merge phase 1 · Cart (#1)\n\nWell done.\n\nApproved in Plovin Arbenza.\n',
+  )
+  expect(await statuses(t)).toEqual(['merged', 'pending'])
+  expect(t.checkout.branch()).toBe('main')
+  expect(t.checkout.read('src/Cart.ts')).toContain('Cart = 1')
+  expect(first.pr).toMatchObject({ state: 'merged', draft: false })
+  const events = t.r.events.map(({ type }) => type)
+  expect(events.indexOf('approved')).toBeLessThan(events.indexOf('merged'))
+  expect(must(await deployTarget(t.id, 1))).toMatchObject({
+    name: 'Cart',
+    sha: await repository.sha('main'),
+  })
+  expect(await deployTarget(t.id, 2)).toMatchObject({
+    error: { message: 'Phase 2 · Checkout isn’t merged yet: approve it first.' },
+  })
+
+  // Nothing was opened for this one yet, and it is.
+  await t.build(t.r.phases[1]!)
+  expect(t.r.phases[1]!.branch).not.toBe(branch)
+  const view = must(await approve(t, { phase: '2', note: ' ' }))
+  expect(repository.pullRequests).toHaveLength(2)
+  expect(await repository.git('log', '-1', '--format=%B', 'main')).toBe(
+    'Merge phase 2 · Checkout (#2)\n\nApproved in Plovin Arbenza.\n',
+  )
+  expect(view).toMatchObject({ phase: 'approved', stage: { status: 'done' }, error: null })
+  expect(must(await getProject(t.id)).stages[5]).toMatchObject({ status: 'done' })
+})
+
+test('only what the user has seen is merged, with green checks, by who may do it', async () => {
+  const t = await testPhases()
+  const { repository, double } = t.github!
+  const row = await inReview(t)
+  const refused = async (code: string, message: string, more = {}, mark = markOf(t)) => {
+    expect(await approve(t, more, mark)).toMatchObject({
+      ok: false,
+      error: { code, message: expect.stringContaining(message) },
+    })
+    expect(t.r.working).toBeNull()
+    expect(repository.pullRequests[0]!.mergedAt).toBeNull()
+  }
+  await refused('invalid_state', 'Phase 1 is the one under review.', { phase: 2 })
+  await refused('conflict', 'Phase 1 · Cart changed. Look at it, then approve.', {}, 'older')
+
+  const seen = markOf(t)
+  await repository.commit({ 'theirs.txt': 'x\n' }, { branch: row.branch! })
+  await refused('conflict', 'changed', {}, seen)
+
+  repository.checks.push([{ name: 'test', conclusion: ['failure', 'success'], log: 'FAIL cart' }])
+  await refused('checks_pending', 'Checks are still running on PR #1 (0 of 1 checks passed')
+  for (let looks = 0; looks < 3; looks++) await refreshReport(t.r, row)
+  await refused('checks_failed', 'Checks failed on PR #1 (1 of 1 check failed). Fix them')
+  const head = repository.pullRequests[0]!.headSha
+  double.plan(`GET /repos/acme/shop/commits/${head}/check-runs?per_page=100&filter=latest`, { status: 502 })
+  await refused('merge_failed', 'Couldn’t read the checks of PR #1: GitHub answered 502.')
+
+  must(await refreshChecks(t.id))
+  const view = must(await rerunChecks(t.id))
+  expect(view.report).toMatchObject({
+    ci: { state: 'pending', failed: 0, running: 1 },
+    problems: [],
+    canRerun: false,
+    canFix: false,
+  })
+  for (let looks = 0; looks < 4; looks++) await refreshReport(t.r, row)
+  expect(await rerunChecks(t.id)).toMatchObject({ error: { code: 'nothing_to_rerun' } })
+
+  await t.colleague('rita@example.com', 'reviewer')
+  await t.signIn('rita@example.com')
+  must(await resolve())
+  await refused('forbidden', 'Reviewers can view and comment')
+  await t.signIn('ines@example.com')
+  must(await store.recordOf(t.id))
+  repository.pullRequests[0]!.state = 'closed'
+  await refused('pr_closed', 'PR #1 was closed on GitHub.')
+  repository.pullRequests[0]!.state = 'open'
+  must(await approve(t))
+  expect(await repository.git('show', 'main:theirs.txt')).toBe('x')
+})
+
+test('what was cut off behind the merge is recorded without the user', async () => {
+  const t = await testPhases({ phases: ['Cart'] })
+  t.github!.repository.checks.push([{ name: 'test' }])
+  const row = await inReview(t)
+  for (let looks = 0; looks < 3; looks++) await refreshReport(t.r, row)
+  const { fetch } = globalThis
+  const cut = vi.spyOn(globalThis, 'fetch').mockImplementation((url, init) => {
+    if (/phases\/\w+\/approve$/.test(String(url))) return Promise.reject(new TypeError('fetch failed'))
+    return fetch(url, init)
+  })
+  expect(await approve(t)).toMatchObject({ error: { code: 'network_error' } })
+  expect(t.r.error).toContain('Phase 1 · Cart merged, but the Pipeline API didn’t record it:')
+  cut.mockRestore()
+  expect(await statuses(t)).toEqual(['pending'])
+
+  must(await store.recordOf(t.id, true))
+  await vi.waitFor(async () => expect(await statuses(t)).toEqual(['merged']), 20_000)
+  await vi.waitFor(
+    () => expect(store.driver.peek(t.id)).toMatchObject({ phase: 'approved', error: null }),
+    20_000,
+  )
+})
+
+test('without GitHub a phase is merged here', async () => {
+  const t = await testPhases({ phases: ['Cart'], github: false })
+  await t.build(t.r.phases[0]!)
+  must(await approve(t))
+  expect(t.remote.subjects('main')[0]).toBe('Merge phase 1 · Cart into main')
+  expect(must(await deployTarget(t.id, 1)).sha).toBe(t.remote.git('rev-parse', 'main'))
+})

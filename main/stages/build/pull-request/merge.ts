@@ -1,0 +1,180 @@
+// Brings an approved phase onto the base branch: by its pull request, or on this computer where there is none. Only what
+// the user has seen is merged, and nothing of the phase is left behind.
+
+import { OS } from '../../../core/platform'
+import { fail, ok, type Result } from '../../../core/result'
+import { github, mergePhaseLocally, phaseUnpushed, settleMergedPhase } from '../../../git'
+import type { Run } from '../../../session/records'
+import { messageOf } from '../../common/work'
+import type { Stage06Memory } from '../phases/memory'
+import type { PhaseRow, Stage06Event } from '../phases/records'
+import { store } from '../phases/store'
+import { ensurePullRequest, phaseTarget, pushAll } from './open'
+import type { PullRequestReport } from './records'
+import { refreshReport } from './refresh'
+
+export type Merged = Pick<Extract<Stage06Event, { type: 'merged' }>, 'how' | 'sha'>
+
+export interface Merging {
+  note: string | null
+  /** Refuses when something is newer than what the user has seen. */
+  seen(): Result<null>
+  /** Writes down that this commit is merged now, which not everybody may do. */
+  announce(sha: string | null): Promise<Result<unknown>>
+}
+
+const GREEN = 'Settings → Repository providers'
+
+const refuse = (message: string) => fail('merge_failed', message)
+
+/** Any failure is an answer. */
+export async function mergePhase(
+  r: Stage06Memory,
+  run: Run,
+  row: PhaseRow,
+  merging: Merging,
+): Promise<Result<Merged>> {
+  try {
+    const left = row.commits.findLast(({ pushed }) => !pushed)?.sha
+    await ensurePullRequest(r, run, row)
+    store.emit(r)
+    const unpushed = row.pr?.state === 'merged' ? null : await pushAll(r, run, row)
+    if (unpushed) return refuse(unpushed)
+    if (r.github && row.pr) return await mergeOnGitHub(r, r.github, row, { ...merging, left })
+    if (r.github && r.settings.requireGreenChecks)
+      return refuse(`${r.gitError ?? 'This phase has no pull request.'} ${GREEN} requires green checks.`)
+    return await mergeHere(r, run, row, merging)
+  } catch (error) {
+    return refuse(messageOf(error))
+  }
+}
+
+function say(r: Stage06Memory, activity: string): void {
+  if (r.working) r.working = { ...r.working, activity }
+  store.emit(r)
+}
+
+// ── On GitHub ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+async function mergeOnGitHub(
+  r: Stage06Memory,
+  repository: string,
+  row: PhaseRow,
+  { note, seen, announce, left }: Merging & { left?: string },
+): Promise<Result<Merged>> {
+  const report = await refreshReport(r, row)
+  if (!report || !row.pr) return refuse('This phase has no pull request.')
+  const { number, state, headSha } = report
+  say(r, `Merging PR #${number}…`)
+  const refused = refusalOf(r, row, report)
+  if (refused) return refused
+  const shown = seen()
+  if (!shown.ok) return shown
+  const isThere = left ? await github.hasCommit(repository, headSha, left) : ok(true)
+  if (!isThere.ok) return refuse(isThere.error.message)
+  if (!isThere.data)
+    return refuse(
+      `PR #${number} doesn’t have all commits of this phase yet. If another computer has made them, open the stage there. Then approve again.`,
+    )
+  const allowed = await announce(headSha)
+  if (!allowed.ok) return allowed
+
+  let sha: string | null = null
+  if (state === 'open') {
+    const ready = report.draft ? await makeReady(repository, row.pr) : ok(null)
+    if (!ready.ok) return refuse(ready.error.message)
+    const merged = await mergeNow(repository, row, report, note)
+    if (!merged.ok) return refuse(merged.error.message)
+    sha = merged.data
+  }
+  Object.assign(row.pr, { state: 'merged', draft: false })
+  await settleCheckout(r, row)
+  return ok({ how: 'pull_request', sha })
+}
+
+function refusalOf(
+  { settings }: Stage06Memory,
+  { checks }: PhaseRow,
+  { number, state, base, mergeable, problems, ci }: PullRequestReport,
+): Result<never> | null {
+  const pr = `PR #${number}`
+  if (state === 'closed')
+    return fail('pr_closed', `${pr} was closed on GitHub. Reopen it, then approve again.`)
+  if (state === 'merged') return null
+  if (mergeable === 'conflicts' || mergeable === 'behind')
+    return fail(
+      'pr_blocked',
+      `${pr} can’t be merged yet: ${problems.join(' · ') || `it conflicts with ${base}`}.`,
+    )
+  if (!settings.requireGreenChecks) return null
+  if (ci.unread)
+    return refuse(`Couldn’t read the checks of ${pr}: ${ci.unread} ${GREEN} requires green checks.`)
+  if (ci.state === 'pending')
+    return fail(
+      'checks_pending',
+      `Checks are still running on ${pr} (${checks?.summary}). Approve once they pass — ${GREEN} requires green checks.`,
+    )
+  if (ci.state === 'failure')
+    return fail(
+      'checks_failed',
+      `Checks failed on ${pr} (${checks?.summary}). Fix them, or turn off "Require green checks" in ${GREEN}.`,
+    )
+  return null
+}
+
+async function makeReady(repository: string, pr: NonNullable<PhaseRow['pr']>): Promise<Result<unknown>> {
+  if (!pr.nodeId) {
+    const read = await github.getPullRequest(repository, pr.number)
+    if (!read.ok) return read
+    pr.nodeId = read.data.nodeId
+  }
+  return github.markReadyForReview(pr.nodeId)
+}
+
+async function mergeNow(
+  repository: string,
+  row: PhaseRow,
+  { number, headSha }: PullRequestReport,
+  note: string | null,
+): Promise<Result<string | null>> {
+  const merged = await github.mergePullRequest(repository, number, {
+    title: `Merge phase ${row.api.number} · ${row.api.name} (#${number})`,
+    message: [note, 'Approved in Plovin Arbenza.'].filter(Boolean).join('\n\n'),
+    ...(headSha && { sha: headSha }),
+  })
+  if (merged.ok) return merged
+  // The answer may have got lost behind the merge.
+  const now = await github.getPullRequest(repository, number)
+  const isMerged = now.ok && now.data.state === 'merged' && now.data.headSha === headSha
+  return isMerged ? ok(now.data.mergeCommitSha) : merged
+}
+
+/** The phase is merged, whatever becomes of it. */
+async function settleCheckout(r: Stage06Memory, row: PhaseRow): Promise<void> {
+  if (!r.checkout) return
+  say(r, `Updating ${r.base} in ${r.checkout.display}…`)
+  r.gitError = await settleMergedPhase(phaseTarget(r, row)).catch(messageOf)
+}
+
+// ── On this computer ─────────────────────────────────────────────────────────────────────────────────────────────
+
+async function mergeHere(
+  r: Stage06Memory,
+  run: Run,
+  row: PhaseRow,
+  { seen, announce }: Merging,
+): Promise<Result<Merged>> {
+  if (!r.checkout || !row.branch)
+    return fail(
+      'invalid_state',
+      `This phase has no pull request and ${OS.thisDevice} has no checkout of the project to merge it from.`,
+    )
+  say(r, `Merging ${row.branch}…`)
+  const shown = seen()
+  if (!shown.ok) return shown
+  const { head } = await phaseUnpushed(phaseTarget(r, row))
+  const allowed = await announce(head)
+  if (!allowed.ok) return allowed
+  const sha = await mergePhaseLocally(phaseTarget(r, row), { runId: run.id })
+  return ok({ how: 'local', sha: sha || null })
+}
