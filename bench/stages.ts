@@ -11,6 +11,7 @@ import { registerReposHandlers } from '../main/git'
 import {
   appendRunLogs,
   approveStage,
+  createPhases,
   createProject,
   getAllRunLogs,
   patchRun,
@@ -18,6 +19,8 @@ import {
 } from '../main/session'
 import { setIdTokenSource } from '../main/session/id-token'
 import { must } from '../main/session/testing'
+import { log, ofPhase, store as stage06 } from '../main/stages/build/phases/store'
+import { termKey } from '../main/stages/build/phases/terminal'
 import { line } from '../main/stages/common/log'
 import { stage01, stage02 } from '../main/stages/definition'
 import { firstPerson, serverProcess } from '../services/testing-process'
@@ -53,6 +56,69 @@ const curation = [
     }),
   ),
 ]
+
+/** Eight phases of twelve tasks, whose agents have filled 12,600 lines, most of them with their terminals. */
+async function longBuild(id: string): Promise<boolean> {
+  for (const number of [3, 4, 5]) {
+    const run = must(await startRun(id, number, { trigger: 'user' }))
+    must(await patchRun(run.id, { status: 'needs_review' }))
+    must(await approveStage(id, number, {}))
+  }
+  const plan = Array.from({ length: 8 }, (_, at) => ({
+    number: at + 1,
+    name: `Part ${at + 1}`,
+    weeks: 1,
+    features: ['Check-in'],
+    exitCriteria: [],
+    risks: [],
+  }))
+  must(await createPhases(id, { phases: plan }))
+  const run = must(await startRun(id, 6, { trigger: 'user' }))
+  const r = must(await stage06.recordOf(id))
+  for (const row of r.phases) {
+    const of = ofPhase(row)
+    const spent = { costUsd: 0.5, tokens: 9000, model: 'sonnet' }
+    const ids = Array.from({ length: 12 }, (_, at) => String(12 * row.api.number + at).padStart(3, '0'))
+    const tasks = ids.map(vaskId => ({ ...task, vaskId }))
+    log(r, run, { type: 'plan', tasks, features: [], ...spent, ...of })
+    for (const task of ids) {
+      const sha = `${task}`.repeat(13)
+      const end = { reason: null, durationMs: 1, files: ['a.ts'], commit: sha }
+      const text = 'x'.repeat(120)
+      const terminal = Array.from({ length: 4 }, () => ({ kind: 'text', text }) as const)
+      const key = termKey(row.api.number, task)
+      log(r, run, { type: 'task-start', task, ...of })
+      for (let at = 0; at < 125; at++) stage06.log(r, run, line.terminal(key, terminal))
+      const commit = { sha, subject: 'feat: x', at: '', additions: 1, deletions: 1, files: 1, pushed: true }
+      log(r, run, { type: 'commit', task, ...commit, ...of })
+      log(r, run, { type: 'task-end', task, outcome: 'done', ...end, ...spent, ...of })
+      const message = { id: sha, mode: 'comment', text } as const
+      log(r, run, { type: 'message', task, ...message, ...of })
+    }
+    await stage06.delivered(r)
+  }
+  let size = 0
+  const opening = await median(async () => {
+    size = JSON.stringify(await stage06.driver.state(id, true)).length
+  })
+  const lines = must(await getAllRunLogs(run.id)).length
+  const pack = await median(async () => JSON.stringify(stage06.reply(r)))
+  console.log(
+    `Stage 06, ${lines} lines: opened in ${opening.toFixed()} ms, a view of ${(size / 1000).toFixed()} kB, made in ${pack.toFixed(1)} ms`,
+  )
+  return opening < GOAL_MS
+}
+
+const task = {
+  title: 'Scan a ticket at the door',
+  feature: 'check-in',
+  area: 'app',
+  priority: 'high',
+  estimate: '2h',
+  dependsOn: [],
+  file: '.vask/tasks/feature-check-in/001-scan.md',
+  vaskStatus: null,
+}
 
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
 const server = await serverProcess(join(folder, 'services'))
@@ -95,6 +161,7 @@ try {
     )
     must(await approveStage(id, index + 1, {}))
   }
+  good = (await longBuild(id)) && good
   console.log(good ? 'As quick as it should be.' : 'TOO SLOW')
   process.exitCode = good ? 0 : 1
 } finally {

@@ -5,9 +5,10 @@ import type { Project, Stage, StageKind } from '../../main/session/records'
 import { type Loaded, useApi } from '../ui/data'
 import { kindOf, pad2, stageOfKind } from '../ui/format'
 import { type SelectedProject, useSelectedProject } from '../ui/session'
+import { Stage05Screen } from './build-plan/stage05-screen'
 import { Missing, StageAgentProvider, TopBar, useActiveTime } from './common'
 import { Stage02Screen } from './features/stage02-screen'
-import { nextStage, scopeOf } from './neighbours'
+import { nextStage, scopeOf, upstreamOf } from './neighbours'
 import { Stage01Screen } from './premise/stage01-screen'
 
 interface Place {
@@ -29,6 +30,9 @@ const SCREENS: Partial<Record<StageKind, (place: Place) => ReactNode>> = {
       premise={stageOfKind(stages, 'premise')?.number ?? null}
       scope={scopeOf(stages, stage)}
     />
+  ),
+  phase_breakdown: ({ project, title, next, stage, stages }) => (
+    <Stage05Screen project={project} title={title} next={next} upstream={upstreamOf(stages, stage)} />
   ),
 }
 

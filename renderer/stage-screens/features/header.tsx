@@ -1,17 +1,10 @@
 /** The head of stage 02: its latest run in a line, its branch, and what its gate waits for. */
-import { Clock, FileInput, Pause, Sparkles } from 'lucide-react'
+import { Clock, FileInput, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { relativeTime } from '../../ui/format'
-import { Badge, StalePill, StatusPill } from '../../ui/kit'
-import { StageHead } from '../common'
+import { RunBadge, StageHead } from '../common'
 import { gateOf } from './gate'
-
-function RunBadge({ state: { stage, working, failure } }: { state: Stage02View }) {
-  if (working) return <Badge status="running" />
-  if (failure === 'interrupted') return <StatusPill tone="warning" icon={Pause} label="Interrupted" />
-  return <Badge status={stage.status} />
-}
 
 export interface Header02Props {
   state: Stage02View
@@ -27,12 +20,7 @@ export function Header02({ state, next, scope, premise }: Header02Props) {
       view={state}
       next={next}
       title={iteration === null ? stage.name : `${stage.name} for iteration ${iteration}`}
-      badge={
-        <>
-          <RunBadge state={state} />
-          {stage.stale && <StalePill />}
-        </>
-      }
+      badge={<RunBadge view={state} />}
       facts={({ tools }) => [
         { icon: Sparkles, label: tools, title: checkout ? `Runs in ${checkout}` : undefined },
         spec && {

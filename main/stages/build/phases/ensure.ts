@@ -7,9 +7,11 @@ import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
 import { parseJson } from '../../common/text'
 import { bringCheckout } from '../../common/turn'
+import { idOf } from '../plan/fields'
+import { PLAN_FILE } from '../plan/plan-file'
 import { rebuild } from './fold'
 import type { Stage06Memory } from './memory'
-import { featureId, PLAN_JSON, type PlannedPhase, plannedPhases } from './plan-file'
+import { type PlannedPhase, plannedPhases } from './plan-file'
 import type { PhaseFeature, PhaseRow } from './records'
 import { store } from './store'
 import { unplannedIteration, unplannedMessage } from './unplanned'
@@ -27,7 +29,7 @@ export async function ensurePhases(r: Stage06Memory, drive: Drive): Promise<void
   const unplanned = unplannedIteration(r)
   if (unplanned) throw new Error(unplannedMessage(unplanned))
   await bringCheckout(store, r, drive)
-  const planned = plannedPhases(await readBaseFile(targetOf(r), PLAN_JSON))
+  const planned = plannedPhases(await readBaseFile(targetOf(r), PLAN_FILE))
   if (phases.length && (!planned.length || isAsPlanned(phases, planned))) return
   if (!planned.length && !stageOfKind(project.stages, 'phase_breakdown')) planned.push(await singlePhase(r))
   if (!planned.length)
@@ -59,7 +61,7 @@ async function singlePhase(r: Stage06Memory): Promise<PlannedPhase> {
   const text = await readBaseFile(targetOf(r), SCREENS_JSON)
   const screens = listOf(fieldsOf(text && parseJson(text)).screens).flatMap(screenFeature)
   const whole = {
-    id: featureId(name),
+    id: idOf(name),
     name,
     description: premise.trim().slice(0, LONGEST_PREMISE) || null,
     effort: null,
@@ -82,5 +84,5 @@ function screenFeature(value: unknown): PhaseFeature[] {
   const { id, name: given, purpose } = fieldsOf(value)
   const name = textOf(given)?.trim()
   if (!name) return []
-  return [{ id: featureId(textOf(id) || name), name, description: textOf(purpose) || null, effort: null }]
+  return [{ id: idOf(textOf(id) || name), name, description: textOf(purpose) || null, effort: null }]
 }

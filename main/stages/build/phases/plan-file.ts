@@ -2,14 +2,9 @@
 
 import { fieldsOf, listOf, textOf } from '../../../agents'
 import type { PlannedPhase as SentPhase } from '../../../session'
-import { parseJson, slug } from '../../common/text'
+import { parseJson } from '../../common/text'
+import { idOf } from '../plan/fields'
 import type { PhaseFeature } from './records'
-
-export const PLAN_JSON = '.vask/specs/build-plan.json'
-
-const LONGEST_ID = 48
-
-export const featureId = (name: string): string => slug(name, LONGEST_ID, 'feature')
 
 export interface PlannedPhase
   extends Pick<SentPhase, 'number' | 'name' | 'weeks' | 'exitCriteria' | 'risks'> {
@@ -41,7 +36,7 @@ function featureOf(value: unknown): PhaseFeature[] {
   const feature = typeof value === 'string' ? { name: value } : fieldsOf(value)
   const name = textOf(feature.name) || textOf(feature.id)
   if (!name) return []
-  const id = textOf(feature.id) || featureId(name)
+  const id = textOf(feature.id) || idOf(name)
   return [{ id, name, description: null, effort: textOf(feature.effort) }]
 }
 

@@ -1,9 +1,10 @@
 // The phases and their tasks as they stand before the log tells what became of them.
 
 import type { Phase, PhaseTask } from '../../../session/records'
+import { idOf } from '../plan/fields'
 import { normalizeId } from '../tasks/ids'
 import type { TaskFile } from '../tasks/records'
-import { featureId, type PlannedPhase } from './plan-file'
+import type { PlannedPhase } from './plan-file'
 import type { PhaseFeature, PhasePullRequest, PhaseRow, StepChip, TaskRow } from './records'
 
 export const newTaskRow = (entry: TaskFile): TaskRow => ({
@@ -77,7 +78,7 @@ export function phaseRow(api: Phase, entry?: PlannedPhase): PhaseRow {
 }
 
 const featureOf = (name: string): PhaseFeature => ({
-  id: featureId(name),
+  id: idOf(name),
   name,
   description: null,
   effort: null,

@@ -7,11 +7,12 @@ import { listPhases } from '../../../session'
 import type { Run } from '../../../session/records'
 import { line } from '../../common/log'
 import { type StageStore, stageStore } from '../../common/store'
+import { PLAN_FILE } from '../plan/plan-file'
 import { taskLabel } from '../tasks/ids'
 import { fold, rebuild } from './fold'
 import { blank, place, type Stage06Memory } from './memory'
 import { getOptions } from './options'
-import { PLAN_JSON, plannedPhases } from './plan-file'
+import { plannedPhases } from './plan-file'
 import type { OfPhase, PhaseRow, Stage06Event, Stage06Settings } from './records'
 import { currentRow, phaseTitle, stagePhase, waitingOf } from './standing'
 import { readFocus } from './terminal'
@@ -58,7 +59,7 @@ async function load(r: Stage06Memory): Promise<Result<unknown>> {
   const planned = githubRepo(repositoryUrl || repository || '')
   const [phases, plan, github] = await Promise.all([
     listPhases(project.id),
-    checkout && readInside(checkout.path, PLAN_JSON).catch(() => null),
+    checkout && readInside(checkout.path, PLAN_FILE).catch(() => null),
     checkout ? githubOf(checkout).catch(() => planned) : planned,
   ])
   if (!phases.ok) return phases

@@ -10,12 +10,13 @@ import type { Answer } from '../../common/turn'
 import { PLAN_PROTOCOL, type PlanRequest, planPrompt } from '../agent/plan-prompt'
 import { PLAN_TURN } from '../agent/tools'
 import type { Stage06Memory } from '../phases/memory'
-import { PLAN_JSON, plannedPhases } from '../phases/plan-file'
+import { plannedPhases } from '../phases/plan-file'
 import type { PhaseRow } from '../phases/records'
 import { ensureApiTasks, patchCost } from '../phases/service'
 import { phaseTitle } from '../phases/standing'
 import { log, ofPhase } from '../phases/store'
 import { termKey } from '../phases/terminal'
+import { PLAN_FILE } from '../plan/plan-file'
 import { ensurePullRequest } from '../pull-request/open'
 import { taskLabel } from '../tasks/ids'
 import { orderTasks, planProblem } from '../tasks/order'
@@ -60,7 +61,7 @@ export async function planPhase(r: Stage06Memory, drive: Drive, tree: Tree, row:
 
 /** What the plan says of the phase now, also where it was approved on another computer. */
 async function readPlan({ path }: Tree, row: PhaseRow): Promise<void> {
-  const text = await readInside(path, PLAN_JSON).catch(() => null)
+  const text = await readInside(path, PLAN_FILE).catch(() => null)
   const planned = plannedPhases(text).find(({ number }) => number === row.api.number)
   if (!planned) return
   row.goal = planned.goal

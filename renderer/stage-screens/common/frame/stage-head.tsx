@@ -1,5 +1,5 @@
 /** The head of a stage’s screen: its newest run in a line of facts, its branch, and what its gate waits for. */
-import { DollarSign, Hash } from 'lucide-react'
+import { DollarSign, Hash, Pause } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { StageView } from '../../../../main/core/bridge/stage-views'
 import type { Stage } from '../../../../main/session/records'
@@ -7,11 +7,20 @@ import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { stageTools } from '../../../projects/pipeline/stages/rules'
 import { useToolStatuses } from '../../../projects/pipeline/stages/tool-statuses'
 import { formatCost, toolsLabel } from '../../../ui/format'
-import { Badge, GateCard, type GateCardProps, type HeaderItem, StageRunHeader } from '../../../ui/kit'
+import {
+  Badge,
+  GateCard,
+  type GateCardProps,
+  type HeaderItem,
+  StageRunHeader,
+  StalePill,
+  StatusPill,
+} from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
 import type { StageAgent } from '../agent/agents'
 import { useStageAgent } from '../agent/stage-agent'
 import { StageBranch } from '../git/stage-branch'
+import type { FailedStep } from '../notices/step-failure'
 import { gateName } from '../words'
 
 export interface GateContext {
@@ -27,6 +36,8 @@ export interface StageHeadProps {
   next: Stage | null
   /** The stage’s own name without it. */
   title?: string
+  /** What else is to be known of the run. */
+  runTitle?: string
   /** Between the number of the run and its cost. `tools` are those that the stage uses. */
   facts: (c: { agent: StageAgent; tools: string }) => (HeaderItem | false | null)[]
   /** The stage’s status without it. */
@@ -35,7 +46,7 @@ export interface StageHeadProps {
   gate: (c: GateContext) => GateCardProps | null
 }
 
-export function StageHead({ view, next, title, facts, badge, gate }: StageHeadProps) {
+export function StageHead({ view, next, title, runTitle, facts, badge, gate }: StageHeadProps) {
   const { stage, projectId, run, costUsd } = view
   const agent = useStageAgent()
   const tools = toolsLabel(stageTools(stage, useToolStatuses(), agent.id))
@@ -45,7 +56,7 @@ export function StageHead({ view, next, title, facts, badge, gate }: StageHeadPr
   const card = gate({ next, canApprove, agentName: agent.name, approver })
   const cost = formatCost(costUsd)
   const meta = [
-    run && { icon: Hash, label: `Run #${run.number}` },
+    run && { icon: Hash, label: `Run #${run.number}`, title: runTitle },
     ...facts({ agent, tools }),
     cost && { icon: DollarSign, label: cost, title: `${agent.product} cost of this run` },
   ]
@@ -61,3 +72,21 @@ export function StageHead({ view, next, title, facts, badge, gate }: StageHeadPr
     </StageRunHeader>
   )
 }
+
+/** How the newest run stands, for a stage whose failures are in its view. */
+export const RunBadge = ({
+  view: { stage, working, failure },
+}: {
+  view: StageView & Pick<FailedStep, 'failure'>
+}) => (
+  <>
+    {working ? (
+      <Badge status="running" />
+    ) : failure === 'interrupted' ? (
+      <StatusPill tone="warning" icon={Pause} label="Interrupted" />
+    ) : (
+      <Badge status={stage.status} />
+    )}
+    {stage.stale && <StalePill />}
+  </>
+)

@@ -54,6 +54,8 @@ export interface StageActions<View> {
   act: (request: () => Promise<Result<View>>, quiet?: boolean) => Promise<boolean>
   /** For a form that says itself why it was refused: the refusal, or null. */
   submit: (request: () => Promise<Result<View>>, quiet?: boolean) => Promise<Failure | null>
+  /** Has the screen say a refusal that `submit` gave. */
+  tell: (refusal: Failure) => void
 }
 
 const NO_ANSWER = 'Something went wrong talking to the executor.'
@@ -153,6 +155,7 @@ export function useStageView<K extends StageKind>(
       return shown?.approves?.mark ?? ''
     },
     submit,
+    tell: setFailure,
     async act(request, quiet = false) {
       const refusal = await submit(request, quiet)
       if (refusal) setFailure(refusal)

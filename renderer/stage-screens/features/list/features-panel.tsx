@@ -1,12 +1,12 @@
 /** The features that the agent proposes: as a list to decide on, and as the document that comes of it. */
 import { ArrowDownWideNarrow, Plus } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { useState } from 'react'
 import type { DecidedFeature } from '../../../../main/stages/definition/features/records'
 import { type ChangeRequest, useComments } from '../../../library/comments'
 import { resolved } from '../../../projects/pipeline/requests'
 import { useApi } from '../../../ui/data'
 import { Button, cx, InlineAlert, Loading, Pill, Tabs } from '../../../ui/kit'
-import { CommentableMarkdown, openTab, Pane } from '../../common'
+import { CommentableMarkdown, Freezable, openTab, Pane } from '../../common'
 import type { LoadedStage02 } from '../use-stage02'
 import { FeatureTable } from './feature-table'
 import { byPriority, countIncluded } from './features'
@@ -91,22 +91,24 @@ export function FeaturesPanel({
         </div>
       )}
       {any ? (
-        <Freezable frozen={frozen && <Progress s={s} />}>
-          {view === 'preview' ? (
-            <Preview s={s} changeRequest={changeRequest} />
-          ) : (
-            <FeatureTable
-              rows={sorted ? byPriority(rows) : rows}
-              editable={editable}
-              s={s}
-              onOpen={onOpen}
-              empty={
-                view === 'backlog'
-                  ? 'Nothing in the backlog. Features you exclude land here.'
-                  : 'No features.'
-              }
-            />
-          )}
+        <Freezable frozen={frozen && <Progress s={s} />} className={styles.content}>
+          <div className={styles.page}>
+            {view === 'preview' ? (
+              <Preview s={s} changeRequest={changeRequest} />
+            ) : (
+              <FeatureTable
+                rows={sorted ? byPriority(rows) : rows}
+                editable={editable}
+                s={s}
+                onOpen={onOpen}
+                empty={
+                  view === 'backlog'
+                    ? 'Nothing in the backlog. Features you exclude land here.'
+                    : 'No features.'
+                }
+              />
+            )}
+          </div>
         </Freezable>
       ) : (
         <div className={styles.middle}>
@@ -114,22 +116,6 @@ export function FeaturesPanel({
         </div>
       )}
     </Pane>
-  )
-}
-
-/** What an agent is about to rewrite can be seen, but not changed; what it does lies over it. */
-function Freezable({ frozen, children }: { frozen: ReactNode; children: ReactNode }) {
-  return (
-    <div className={styles.frame}>
-      <div inert={Boolean(frozen)} aria-busy={Boolean(frozen)} className={styles.content}>
-        <div className={styles.page}>{children}</div>
-      </div>
-      {frozen && (
-        <div role="status" className={styles.card}>
-          {frozen}
-        </div>
-      )}
-    </div>
   )
 }
 

@@ -1,49 +1,30 @@
 /** What stands in the place of the feature list while it is made, before there is one, and when that failed. */
-import { List, LoaderCircle, Lock, Sparkles } from 'lucide-react'
+import { List, Lock } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { counted, pad2 } from '../../../ui/format'
-import { Button, EmptyState, Icon } from '../../../ui/kit'
-import { StageActionsGuard } from '../../../ui/session'
-import { FAILURE_TITLE, StepFailure, useStageAgent, WorkingLine } from '../../common'
+import { Button, EmptyState } from '../../../ui/kit'
+import { AgentProgress, FAILURE_TITLE, FirstRun, StepFailure, useStageAgent } from '../../common'
 import type { LoadedStage02 } from '../use-stage02'
-import styles from './generation.module.css'
-
-const RECENT = 3
 
 export function Progress({ s }: { s: LoadedStage02 }) {
   const agent = useStageAgent()
-  const { working, activity, iteration, spec } = s.state
-  const { regenerating = false, feedback = null } = working ?? {}
-  const before = activity.at(-1) === working?.activity ? activity.slice(0, -1) : activity
+  const { working, iteration, spec } = s.state
+  const regenerating = working?.regenerating
   return (
-    <div className={styles.progress}>
-      <Icon icon={LoaderCircle} size={20} className={styles.spin} />
-      <h3 className={styles.title}>
-        {agent.name} is {regenerating ? 'regenerating' : 'building'}{' '}
-        {iteration === null ? 'the' : `iteration ${iteration}’s`} feature list
-      </h3>
-      <p className={styles.text}>
-        {regenerating ? (
-          'It applies your feedback to this list. Your include/exclude choices and edits are kept; the list unlocks when it’s done.'
-        ) : (
-          <>
-            It reads SPEC.md v{spec?.currentVersion ?? 1}
-            {iteration !== null && ' and the backlog, leaves out what earlier iterations shipped,'} and writes{' '}
-            <code>.vask/specs/features.json</code>. This usually takes a minute or two.
-          </>
-        )}
-      </p>
-      {feedback && <p className={styles.feedback}>“{feedback}”</p>}
-      <ul className={styles.recent}>
-        {before.slice(-RECENT).map((line, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: lines may be alike
-          <li key={index} title={line}>
-            {line.split('\n')[0]}
-          </li>
-        ))}
-      </ul>
-      <WorkingLine s={s} className={styles.working} />
-    </div>
+    <AgentProgress
+      s={s}
+      title={`${agent.name} is ${regenerating ? 'regenerating' : 'building'} ${iteration === null ? 'the' : `iteration ${iteration}’s`} feature list`}
+    >
+      {regenerating ? (
+        'It applies your feedback to this list. Your include/exclude choices and edits are kept; the list unlocks when it’s done.'
+      ) : (
+        <>
+          It reads SPEC.md v{spec?.currentVersion ?? 1}
+          {iteration !== null && ' and the backlog, leaves out what earlier iterations shipped,'} and writes{' '}
+          <code>.vask/specs/features.json</code>. This usually takes a minute or two.
+        </>
+      )}
+    </AgentProgress>
   )
 }
 
@@ -58,28 +39,19 @@ export function Empty({ s, premise, onGenerate }: EmptyProps) {
   if (working) return <Progress s={s} />
   if (phase === 'locked') return <Locked premise={premise} />
   return (
-    <div className={styles.empty}>
-      <EmptyState
-        icon={List}
-        title={
-          s.state.iteration === null
-            ? 'Generate the feature list'
-            : `Generate iteration ${s.state.iteration}’s features`
-        }
-        description={<Proposal s={s} />}
-        actions={
-          error === null &&
-          !s.state.elsewhere && (
-            <StageActionsGuard>
-              <Button variant="primary" icon={Sparkles} disabled={s.held} onClick={onGenerate}>
-                Generate features
-              </Button>
-            </StageActionsGuard>
-          )
-        }
-      />
-      {error !== null && <GenerationError s={s} stacked />}
-    </div>
+    <FirstRun
+      s={s}
+      icon={List}
+      title={
+        s.state.iteration === null
+          ? 'Generate the feature list'
+          : `Generate iteration ${s.state.iteration}’s features`
+      }
+      description={<Proposal s={s} />}
+      label="Generate features"
+      onStart={onGenerate}
+      failure={error !== null && <GenerationError s={s} stacked />}
+    />
   )
 }
 
@@ -105,24 +77,16 @@ function Locked({ premise }: { premise: number | null }) {
   )
 }
 
-/** What will happen, and where. */
 function Proposal({ s: { state } }: { s: LoadedStage02 }) {
   const { product } = useStageAgent()
-  const { spec, iteration, shipped, productName, checkout, repository } = state
+  const { spec, iteration, shipped, productName } = state
   const source = `${product} reads SPEC.md v${spec?.currentVersion ?? 1}`
   const left = shipped.length
     ? ` — the ${counted(shipped.length, 'feature')} already shipped stay out of the list`
     : ''
-  return (
-    <>
-      {iteration === null
-        ? `${source} and proposes features with a MoSCoW priority, delivery phase, effort and dependencies. You include or exclude them, then approve ${productName}.`
-        : `${source}, the backlog and your instructions, and proposes only what iteration ${iteration} adds${left}. You include or exclude them, then approve ${productName}.`}
-      <span className={styles.where}>
-        Runs in <code>{checkout ?? `a clone of ${repository}`}</code>
-      </span>
-    </>
-  )
+  return iteration === null
+    ? `${source} and proposes features with a MoSCoW priority, delivery phase, effort and dependencies. You include or exclude them, then approve ${productName}.`
+    : `${source}, the backlog and your instructions, and proposes only what iteration ${iteration} adds${left}. You include or exclude them, then approve ${productName}.`
 }
 
 /** `stacked`: the actions stand under the text. */

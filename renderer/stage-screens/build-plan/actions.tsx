@@ -1,0 +1,81 @@
+/** What can be done with stage 05 as a whole, in the top bar. */
+import { Check, RefreshCw, Sparkles } from 'lucide-react'
+import type { Stage } from '../../../main/session/records'
+import type { Stage05View } from '../../../main/stages/build/plan/records'
+import { Button } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { ApprovedActions } from '../common'
+import type { LoadedStage05 } from './use-stage05'
+
+/** Why a plan in review can’t be approved; null: it can. */
+export function approvalHeld({ run, plan }: Pick<Stage05View, 'run' | 'plan'>): string | null {
+  if (run?.status === 'failed' || run?.status === 'canceled') {
+    return `Run #${run.number} didn’t finish. Try again, then approve.`
+  }
+  const left = plan?.unplanned.length ?? 0
+  if (left === 0) return null
+  return left === 1
+    ? 'Put the feature that isn’t in any phase into one first'
+    : `Put the ${left} features that aren’t in any phase into one first`
+}
+
+export interface Actions05Props {
+  s: LoadedStage05
+  canRegenerate: boolean
+  onGenerate: () => void
+  onRegenerate: () => void
+  approving: boolean
+  onApprove: () => void
+  next: Stage | null
+}
+
+export function Actions05({
+  s: { state, busy },
+  canRegenerate,
+  onGenerate,
+  onRegenerate,
+  approving,
+  onApprove,
+  next,
+}: Actions05Props) {
+  const regenerate = canRegenerate && (
+    <Button icon={RefreshCw} disabled={busy} onClick={onRegenerate}>
+      Regenerate with feedback
+    </Button>
+  )
+  switch (state.phase) {
+    case 'locked':
+      return null
+    case 'not_started':
+      return (
+        <Button variant="primary" icon={Sparkles} disabled={busy} onClick={onGenerate}>
+          Plan phases
+        </Button>
+      )
+    case 'review': {
+      const held = approvalHeld(state)
+      return (
+        <>
+          {regenerate}
+          <Button
+            variant="primary"
+            icon={Check}
+            loading={approving}
+            disabled={busy || !state.plan || held !== null}
+            title={held ?? undefined}
+            onClick={onApprove}
+          >
+            Approve Build-plan.md
+          </Button>
+        </>
+      )
+    }
+    case 'approved':
+      return (
+        <>
+          {regenerate && <StageActionsGuard>{regenerate}</StageActionsGuard>}
+          <ApprovedActions next={next} />
+        </>
+      )
+  }
+}

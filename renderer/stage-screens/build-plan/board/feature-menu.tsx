@@ -1,0 +1,55 @@
+/** A feature in short, and the phases that it can go to. */
+import { CornerDownRight } from 'lucide-react'
+import type { ComponentProps } from 'react'
+import type { CuratedPhase, ScopeFeature } from '../../../../main/stages/build/plan/records'
+import { Menu, MenuItem, MenuSeparator } from '../../../ui/kit'
+import { phaseTitle } from '../plan'
+import styles from './feature-menu.module.css'
+
+export interface Moves {
+  /** All but the one that holds the feature. */
+  phases: CuratedPhase[]
+  onMove: (phase: CuratedPhase) => void
+}
+
+export interface FeatureMenuProps extends Moves, Omit<ComponentProps<'button'>, 'onClick'> {
+  feature: ScopeFeature | undefined
+}
+
+/** The rest is for the button that opens it. */
+export const FeatureMenu = ({ feature, phases, onMove, ...button }: FeatureMenuProps) => (
+  <Menu
+    trigger={({ open, toggle }) => (
+      <button {...button} type="button" aria-haspopup="menu" aria-expanded={open} onClick={toggle} />
+    )}
+  >
+    {close => (
+      <>
+        {feature && <FeatureDetails feature={feature} />}
+        {feature && phases.length > 0 && <MenuSeparator />}
+        {phases.map(phase => (
+          <MenuItem
+            key={phase.number}
+            icon={CornerDownRight}
+            label={`Move to ${phaseTitle(phase)}`}
+            onClick={() => {
+              close()
+              onMove(phase)
+            }}
+          />
+        ))}
+      </>
+    )}
+  </Menu>
+)
+
+function FeatureDetails({ feature: { name, description, priority, effort } }: { feature: ScopeFeature }) {
+  const facts = [priority, effort && `effort ${effort}`].filter(Boolean).join(' · ')
+  return (
+    <div className={styles.details}>
+      <strong className={styles.name}>{name}</strong>
+      {description && <p className={styles.description}>{description}</p>}
+      {facts && <p className={styles.facts}>{facts}</p>}
+    </div>
+  )
+}

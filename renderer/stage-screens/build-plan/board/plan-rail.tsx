@@ -1,0 +1,126 @@
+/** Beside the phases: the facts of Build-plan.md, what the plan takes for granted, and what the next run should change. */
+import type { RefObject } from 'react'
+import type { CuratedPlan, Stage05View } from '../../../../main/stages/build/plan/records'
+import { counted } from '../../../ui/format'
+import { Button, Checkbox, type KVItem, KVList, PaneSection, Pill, Textarea } from '../../../ui/kit'
+import { Pane, PaneBody } from '../../common'
+import { featureTally } from '../plan'
+import type { LoadedStage05 } from '../use-stage05'
+import styles from './plan-rail.module.css'
+
+const LONGEST_TEXT = 4000
+
+export interface PlanRailProps {
+  s: LoadedStage05
+  plan: CuratedPlan
+  editable: boolean
+  feedback: string
+  onFeedback: (feedback: string) => void
+  feedbackField: RefObject<HTMLTextAreaElement | null>
+  showFeedback: boolean
+  onPreview: () => void
+}
+
+export function PlanRail({
+  s,
+  plan,
+  editable,
+  feedback,
+  onFeedback,
+  feedbackField,
+  showFeedback,
+  onPreview,
+}: PlanRailProps) {
+  const { state } = s
+  const { assumptions } = plan
+  return (
+    <Pane aria-label="Plan">
+      <PaneBody flush>
+        <PaneSection
+          title="Build-plan.md"
+          aside={
+            <>
+              <DocumentState state={state} />
+              {state.preview !== null && (
+                <Button variant="link" onClick={onPreview}>
+                  Preview
+                </Button>
+              )}
+            </>
+          }
+        >
+          <KVList items={factsOf(plan, state)} className={styles.facts} />
+        </PaneSection>
+        <PaneSection title="Assumptions to confirm">
+          {assumptions.length > 0 ? (
+            <>
+              <ul className={styles.assumptions}>
+                {assumptions.map(({ id, text, confirmed }) => (
+                  <li key={id}>
+                    <Checkbox
+                      label={text}
+                      checked={confirmed}
+                      disabled={!editable}
+                      onChange={() =>
+                        void s.decide({ kind: 'assumption', assumptionId: id, confirmed: !confirmed })
+                      }
+                    />
+                  </li>
+                ))}
+              </ul>
+              <p className={styles.note}>
+                Unconfirmed assumptions are sent back to the LLM with your approval note.
+              </p>
+            </>
+          ) : (
+            <p className={styles.none}>The plan takes nothing for granted.</p>
+          )}
+        </PaneSection>
+        {showFeedback && (
+          <PaneSection title={<label htmlFor="plan-feedback">Feedback for the next run</label>}>
+            <Textarea
+              ref={feedbackField}
+              id="plan-feedback"
+              rows={4}
+              maxLength={LONGEST_TEXT}
+              placeholder={exampleOf(plan, state.features)}
+              disabled={state.working !== null}
+              value={feedback}
+              onChange={event => onFeedback(event.target.value)}
+            />
+          </PaneSection>
+        )}
+      </PaneBody>
+    </Pane>
+  )
+}
+
+function DocumentState({ state: { buildPlan, unsaved } }: { state: Stage05View }) {
+  if (!buildPlan) return null
+  const word = unsaved ? ' + edits' : buildPlan.approval === 'approved' ? ' · approved' : ' · draft'
+  return (
+    <Pill mono title={unsaved ? 'Approving saves your changes as a new version' : undefined}>
+      v{buildPlan.currentVersion}
+      {word}
+    </Pill>
+  )
+}
+
+function factsOf(plan: CuratedPlan, { features }: Stage05View): KVItem[] {
+  const { weeks, phases, team, checkpoints, stack } = plan
+  const facts = [
+    ['Duration', counted(weeks, 'week')],
+    ['Features', featureTally({ phases, features })],
+    ['Team', team],
+    ['Checkpoints', checkpoints],
+    ['Stack', stack.join(' · ')],
+  ] as const
+  return facts.flatMap(([key, value]) => (value ? { key, value } : []))
+}
+
+/** What could be written: about the plan’s own last feature, where it could go somewhere else. */
+function exampleOf({ phases }: CuratedPlan, features: Stage05View['features']): string {
+  const last = phases.length > 1 ? phases.at(-1)?.features.at(-1) : undefined
+  const name = features.find(({ id }) => id === last)?.name
+  return name ? `e.g. move ${name} to phase 1` : 'e.g. split phase 1 in two'
+}

@@ -1,0 +1,79 @@
+/** The approval of a plan that takes something for granted which the user hasn’t confirmed. */
+import { Check, TriangleAlert, X } from 'lucide-react'
+import { useState } from 'react'
+import type { Stage } from '../../../../main/session/records'
+import { useDraft } from '../../../ui/data'
+import { counted, pad2 } from '../../../ui/format'
+import { Button, Dialog, Field, InlineAlert, Textarea } from '../../../ui/kit'
+import { useApprove } from '../../common'
+import { openAssumptions } from '../plan'
+import type { LoadedStage05 } from '../use-stage05'
+import styles from './dialogs.module.css'
+
+const LONGEST_NOTE = 4000
+
+export interface ApproveDialogProps {
+  s: LoadedStage05
+  next: Stage | null
+  onClose: () => void
+}
+
+export function ApproveDialog({ s, next, onClose }: ApproveDialogProps) {
+  const open = openAssumptions(s.state.plan)
+  const [note, setNote] = useDraft(`approval:stage05:${s.state.projectId}`, '')
+  const [refusal, setRefusal] = useState<string | null>(null)
+  const { approve, approving } = useApprove(s, next, async mark => {
+    setRefusal(null)
+    const refused = await s.approve({ acknowledge: true, note: note.trim() || null }, mark)
+    if (refused) setRefusal(refused.message)
+    else {
+      setNote('')
+      onClose()
+    }
+    return refused === null
+  })
+  const error = refusal ?? s.error
+  const [goes, them] = open.length === 1 ? ['It goes', 'it'] : ['They go', 'them']
+
+  return (
+    <Dialog
+      icon={TriangleAlert}
+      iconTone="warning"
+      title={`Approve with ${counted(open.length, 'unconfirmed assumption')}`}
+      subtitle={`${goes} into Build-plan.md with your note, for the coding agent to check before building what depends on ${them}${next ? ` in stage ${pad2(next.number)}` : ''}.`}
+      busy={approving}
+      onClose={onClose}
+      onSubmit={approve}
+      footer={
+        <>
+          <Button icon={X} disabled={approving} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="submit" variant="primary" icon={Check} loading={approving}>
+            Approve Build-plan.md
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.form}>
+        <ul className={styles.open}>
+          {open.map(({ id, text }) => (
+            <li key={id}>
+              <InlineAlert tone="warning">{text}</InlineAlert>
+            </li>
+          ))}
+        </ul>
+        <Field label="Approval note" hint="Optional">
+          <Textarea
+            rows={3}
+            maxLength={LONGEST_NOTE}
+            placeholder="e.g. Staff overview can wait for the multi-tenant decision; build the rest of phase 3 first."
+            value={note}
+            onChange={event => setNote(event.target.value)}
+          />
+        </Field>
+        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,42 @@
+/** Build-plan.md as it would be written now, with what people have said of its last saved version. */
+import type { Stage05View } from '../../../../main/stages/build/plan/records'
+import { type ChangeRequest, useComments } from '../../../library/comments'
+import { Dialog } from '../../../ui/kit'
+import { Markdown } from '../../../ui/markdown'
+import { CommentableMarkdown } from '../../common'
+import styles from './dialogs.module.css'
+
+export interface PreviewDialogProps {
+  state: Pick<Stage05View, 'buildPlan' | 'preview' | 'unsaved'>
+  changeRequest: ChangeRequest
+  onClose: () => void
+}
+
+export function PreviewDialog({ state, changeRequest, onClose }: PreviewDialogProps) {
+  const { buildPlan } = state
+  const comments = useComments(buildPlan)
+  const source = state.preview ?? ''
+  return (
+    <Dialog title="Build-plan.md" subtitle={savedWords(state)} size="lg" flush onClose={onClose}>
+      <div className={styles.preview}>
+        {buildPlan ? (
+          <CommentableMarkdown
+            artifact={buildPlan}
+            source={source}
+            comments={comments}
+            changeRequest={changeRequest}
+          />
+        ) : (
+          <Markdown source={source} />
+        )}
+      </div>
+    </Dialog>
+  )
+}
+
+function savedWords({ buildPlan, unsaved }: PreviewDialogProps['state']): string {
+  if (!buildPlan) return 'Not saved yet'
+  const { currentVersion, approval } = buildPlan
+  if (unsaved) return `v${currentVersion} + your changes — approving saves it as v${currentVersion + 1}`
+  return `v${currentVersion} · ${approval === 'approved' ? 'approved' : 'draft'}`
+}

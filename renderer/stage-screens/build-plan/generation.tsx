@@ -1,0 +1,103 @@
+/** What stands in the place of the plan while it is made, before there is one, and when that failed. */
+import { CalendarRange, Lock } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { Stage05View } from '../../../main/stages/build/plan/records'
+import { pad2 } from '../../ui/format'
+import { Button, EmptyState } from '../../ui/kit'
+import { AgentProgress, FirstRun, StepFailure, useStageAgent } from '../common'
+import { inputNames } from './plan'
+import type { LoadedStage05 } from './use-stage05'
+
+export function PlanProgress({ s }: { s: LoadedStage05 }) {
+  const { name } = useStageAgent()
+  const regenerating = s.state.working?.regenerating
+  return (
+    <AgentProgress
+      s={s}
+      title={`${name} is ${regenerating ? 'regenerating the build plan' : 'planning the build phases'}`}
+    >
+      {regenerating ? (
+        'It starts from the plan as you left it — your moves, edits and confirmed assumptions — and applies your feedback. The plan unlocks when it’s done.'
+      ) : (
+        <>
+          It reads {inputNames(s.state)} and writes <code>.vask/specs/build-plan.json</code>. This usually
+          takes a minute or two.
+        </>
+      )}
+    </AgentProgress>
+  )
+}
+
+export interface PlanEmptyProps {
+  s: LoadedStage05
+  onGenerate: () => void
+}
+
+export function PlanEmpty({ s, onGenerate }: PlanEmptyProps) {
+  const { product } = useStageAgent()
+  const { working, phase, error } = s.state
+  if (working) {
+    return (
+      <div role="status">
+        <PlanProgress s={s} />
+      </div>
+    )
+  }
+  if (phase === 'locked') return <Locked state={s.state} />
+  return (
+    <FirstRun
+      s={s}
+      icon={CalendarRange}
+      title="Plan the build phases"
+      description={`${product} reads ${inputNames(s.state)} and splits the features in scope into phases, with weeks, exit criteria, risks and the assumptions it makes. You move features between phases, confirm the assumptions, then approve Build-plan.md.`}
+      label="Plan phases"
+      onStart={onGenerate}
+      failure={error !== null && <PlanError s={s} stacked />}
+    />
+  )
+}
+
+function Locked({ state: { pendingStage, featuresDoc } }: { state: Stage05View }) {
+  const navigate = useNavigate()
+  if (!pendingStage) {
+    return (
+      <EmptyState
+        icon={Lock}
+        title="Nothing to plan from"
+        description={`The build plan is made from an approved ${featuresDoc}, SPEC.md or DESIGN.md, and this project’s template has no stage that writes one.`}
+      />
+    )
+  }
+  const { number, name } = pendingStage
+  return (
+    <EmptyState
+      icon={Lock}
+      title={`Stage ${pad2(number)} isn’t approved yet`}
+      description={`The build plan is made from the approved ${featuresDoc} and DESIGN.md. Approve ${name} to unlock this stage.`}
+      actions={
+        <Button onClick={() => navigate(`/pipeline/stage/${number}`)}>Open stage {pad2(number)}</Button>
+      }
+    />
+  )
+}
+
+/** `stacked`: the actions stand under the text. */
+export function PlanError({ s, stacked }: { s: LoadedStage05; stacked?: boolean }) {
+  const { run, failure } = s.state
+  return (
+    <StepFailure
+      step={s.state}
+      title={failureTitle(run, failure)}
+      pending={s.held}
+      onRetry={s.retry}
+      stacked={stacked}
+    />
+  )
+}
+
+function failureTitle(run: Stage05View['run'], failure: Stage05View['failure']): string {
+  if (run && failure === 'interrupted') return `Run #${run.number} was interrupted`
+  if (run?.status === 'canceled') return `Run #${run.number} was stopped`
+  if (run?.status === 'failed') return `Run #${run.number} failed`
+  return 'The run stopped'
+}

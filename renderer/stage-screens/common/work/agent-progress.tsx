@@ -1,0 +1,45 @@
+/** What the agent has done and is doing, in the place of what it will bring, or over it. */
+import { LoaderCircle } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { StageView, Work } from '../../../../main/core/bridge/stage-views'
+import { Icon } from '../../../ui/kit'
+import type { Shown, StageHandle } from '../frame/stage-view'
+import { WorkingLine } from '../notices/working-line'
+import styles from './agent-progress.module.css'
+
+const RECENT = 3
+
+type WorkingView = StageView & {
+  working: (Work & { feedback: string | null }) | null
+  /** Oldest first. */
+  activity: readonly string[]
+}
+
+export interface AgentProgressProps {
+  s: Shown<Pick<StageHandle<WorkingView>, 'state' | 'remembered'>> & { cancel: () => void }
+  title: ReactNode
+  /** What it reads and writes. */
+  children: ReactNode
+}
+
+export function AgentProgress({ s, title, children }: AgentProgressProps) {
+  const { working, activity } = s.state
+  const before = activity.at(-1) === working?.activity ? activity.slice(0, -1) : activity
+  return (
+    <div className={styles.progress}>
+      <Icon icon={LoaderCircle} size={20} className={styles.spin} />
+      <h3 className={styles.title}>{title}</h3>
+      <p className={styles.text}>{children}</p>
+      {working?.feedback && <p className={styles.feedback}>“{working.feedback}”</p>}
+      <ul className={styles.recent}>
+        {before.slice(-RECENT).map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines may be alike
+          <li key={index} title={line}>
+            {line.split('\n')[0]}
+          </li>
+        ))}
+      </ul>
+      <WorkingLine s={s} className={styles.working} />
+    </div>
+  )
+}

@@ -1,0 +1,185 @@
+/** What can be done with stage 06 as a whole, in the top bar: one way on at every stop. */
+import { Check, GitPullRequest, Pause, Play, Square, Wrench } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { Stage } from '../../../main/session/records'
+import type { Stage06View } from '../../../main/stages/build/phases/records'
+import { toolIconComponent } from '../../integrations/catalog'
+import { pad2 } from '../../ui/format'
+import { Button, ButtonLink } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { ApprovedActions, useStageAgent } from '../common'
+import styles from './stage06-screen.module.css'
+import type { LoadedStage06 } from './use-stage06'
+import { currentPhase, nextTaskIn, phaseNumbered, taskAt } from './words'
+
+const GitHubMark = toolIconComponent('github')
+
+export interface Actions06Props {
+  s: LoadedStage06
+  next: Stage | null
+  onApprove: (phase: number) => void
+  onReport: () => void
+}
+
+export function Actions06({ s, next, onApprove, onReport }: Actions06Props) {
+  const { repositoryUrl, phase, unplanned } = s.state
+  const locked = phase === 'locked' || (phase === 'not_started' && unplanned !== null)
+  return (
+    <>
+      {repositoryUrl && (
+        <ButtonLink variant="ghost" icon={GitHubMark} href={repositoryUrl}>
+          View repository
+        </ButtonLink>
+      )}
+      {phase === 'approved' && <ApprovedActions next={next} />}
+      {!locked && phase !== 'approved' && (
+        <>
+          <ReportButton state={s.state} onReport={onReport} />
+          <StageActionsGuard badge>
+            {phase === 'not_started' && <StartButton s={s} />}
+            {phase === 'returned' && <FixRound s={s} />}
+            {(phase === 'building' || phase === 'review') && <Building s={s} onApprove={onApprove} />}
+          </StageActionsGuard>
+        </>
+      )}
+    </>
+  )
+}
+
+export const StartButton = ({ s }: { s: LoadedStage06 }) => (
+  <Button variant="primary" icon={Play} loading={s.pending} disabled={s.busy && !s.pending} onClick={s.start}>
+    Start implementation
+  </Button>
+)
+
+function ReportButton({ state, onReport }: { state: Stage06View; onReport: () => void }) {
+  const { phase, working, waiting, report } = state
+  const current = currentPhase(state)
+  const request = current?.pullRequest
+  if (phase !== 'review' || working || waiting || !request || current.status === 'merged') return null
+  const problems = report?.problems ?? []
+  return (
+    <Button
+      icon={GitPullRequest}
+      title={problems.join(' · ') || `PR #${request.number}: mergeability, CI and reviews`}
+      onClick={onReport}
+    >
+      PR #{request.number} report
+      {problems.length > 0 && <span className={styles.problems}>{problems.length}</span>}
+    </Button>
+  )
+}
+
+/** Of what a later stage has sent back. */
+function FixRound({ s }: { s: LoadedStage06 }) {
+  const { working, fixes, loopReturn } = s.state
+  const { product } = useStageAgent()
+  if (working) {
+    return (
+      <Button
+        icon={Square}
+        disabled={s.held}
+        title={`Stops ${product}; the task runs again on Continue`}
+        onClick={s.stop}
+      >
+        Stop the fix
+      </Button>
+    )
+  }
+  if (s.state.elsewhere) return null
+  const stuck = fixes?.tasks.some(({ status }) => status === 'blocked' || status === 'failed')
+  return (
+    <Button
+      variant="primary"
+      icon={stuck ? Play : Wrench}
+      disabled={s.held}
+      title={
+        stuck
+          ? 'Hands the stage back to Testing, past the findings the agent couldn’t fix'
+          : 'Runs the fix tasks, then hands the stage back to Testing'
+      }
+      onClick={s.start}
+    >
+      {stuck || !loopReturn?.fixTasks ? 'Continue' : 'Fix the findings'}
+    </Button>
+  )
+}
+
+function Building({ s, onApprove }: { s: LoadedStage06; onApprove: (phase: number) => void }) {
+  const { state } = s
+  return (
+    <>
+      <Control s={s} />
+      {state.waiting?.reason !== 'review' && <ApproveButton s={s} onApprove={onApprove} />}
+    </>
+  )
+}
+
+function ApproveButton({ s, onApprove }: { s: LoadedStage06; onApprove: (phase: number) => void }) {
+  const { state, busy } = s
+  const { stage, phase, waiting } = state
+  const current = currentPhase(state)
+  const asking = waiting?.reason === 'question'
+  const question = asking && `Answer ${taskAt(state, waiting)?.label ?? 'the agent'}’s question first`
+  const early = phase !== 'review' && 'Enabled once every task of the phase is done'
+  return (
+    <Button
+      variant="primary"
+      icon={Check}
+      disabled={busy || asking || phase !== 'review' || !current}
+      title={question || early || undefined}
+      onClick={() => onApprove(current!.number)}
+    >
+      {current?.status === 'merged'
+        ? `Approve stage ${pad2(stage.number)}`
+        : `Approve phase ${current?.number ?? ''}`.trim()}
+    </Button>
+  )
+}
+
+/** Halts the work, or lets it go on. */
+function Control({ s }: { s: LoadedStage06 }): ReactNode {
+  const { state, held, busy } = s
+  const { working, waiting, pausing, phase, error, elsewhere } = state
+  const { product } = useStageAgent()
+  const stop = (label: string, title: string) => (
+    <Button icon={Square} disabled={held} title={title} onClick={s.stop}>
+      {label}
+    </Button>
+  )
+  const pause = (label: string, title?: string) => (
+    <Button icon={Pause} disabled={held} title={title} onClick={s.pause}>
+      {label}
+    </Button>
+  )
+  const goOn = (label: string) => (
+    <Button variant="primary" icon={Play} disabled={busy} onClick={s.start}>
+      {label}
+    </Button>
+  )
+
+  const reply = working?.talking && stop('Stop reply', `Stops ${product}’s reply`)
+  if (waiting?.reason === 'review') {
+    const next = nextTaskIn(phaseNumbered(state, waiting.phase))
+    return (
+      <>
+        {reply || pause('Pause run', 'Leaves the build paused here; Resume goes on later')}
+        {goOn(next ? `Continue to ${next.label}` : `Finish phase ${waiting.phase}`)}
+      </>
+    )
+  }
+  if (reply || waiting) return reply
+  if (working?.fixing) return stop('Stop the fix', `Stops ${product}; the branch goes back to how it was`)
+  if (working) {
+    if (!working.task && !working.planning && working.phase === null) return null
+    if (pausing) return stop('Stop now', `Stops ${product} now; the task runs again on Resume`)
+    return (
+      (working.task || working.planning) &&
+      pause(`Pause after ${working.planning ? 'planning' : 'this task'}`)
+    )
+  }
+  // The notice of the other computer, or of the failure, has the way on.
+  if (phase !== 'building' || error || elsewhere) return null
+  const current = currentPhase(state)
+  return goOn(current?.status === 'pending' ? `Start phase ${current.number}` : 'Resume')
+}

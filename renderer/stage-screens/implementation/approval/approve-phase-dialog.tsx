@@ -1,0 +1,173 @@
+/** Approves the phase under review, which merges it; or the stage, when every phase is merged. */
+import { ExternalLink, GitMerge } from 'lucide-react'
+import { useEffect, useEffectEvent, useId, useState } from 'react'
+import type { PhaseView, Stage06View } from '../../../../main/stages/build/phases/records'
+import { counted, OS, pad2 } from '../../../ui/format'
+import { Button, ButtonLink, Dialog, Field, InlineAlert, Switch, Textarea } from '../../../ui/kit'
+import { useStageAgent } from '../../common'
+import type { LoadedStage06 } from '../use-stage06'
+import { countDone, phaseTitle } from '../words'
+import styles from './approval.module.css'
+import { readContinue, saveContinue } from './continue-next'
+
+const LONGEST_NOTE = 2000
+
+export interface ApprovePhaseDialogProps {
+  s: LoadedStage06
+  phase: PhaseView
+  onClose: () => void
+}
+
+export function ApprovePhaseDialog({ s, phase, onClose }: ApprovePhaseDialogProps) {
+  const { state } = s
+  const [note, setNote] = useState('')
+  const [continueNext, setContinueNext] = useState(readContinue)
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const merged = phase.status === 'merged'
+  const last = state.phases.every(other => other.id === phase.id || other.status === 'merged')
+  const next = state.phases.find(({ number, status }) => number > phase.number && status !== 'merged')
+  const held =
+    !merged && state.settings.requireGreenChecks && /pending|failure/.test(phase.checks?.state ?? '')
+
+  const refresh = useEffectEvent(() => {
+    if (phase.pullRequest && !merged) void s.refreshChecks()
+  })
+  useEffect(() => refresh(), [])
+
+  async function approve() {
+    if (held || busy) return
+    setBusy(true)
+    setError(null)
+    const mark = await s.markShown()
+    const refusal = await s.approvePhase(
+      { phase: phase.number, note: note.trim() || null, continueNext },
+      mark ?? '',
+    )
+    setBusy(false)
+    if (refusal) setError(refusal.message || 'Couldn’t approve the phase.')
+    else onClose()
+  }
+
+  return (
+    <Dialog
+      title={
+        merged ? `Approve stage ${pad2(state.stage.number)}` : `Approve Phase ${phase.number} · ${phase.name}`
+      }
+      subtitle={subtitleOf(state, phase, last)}
+      busy={busy}
+      onClose={onClose}
+      onSubmit={approve}
+      footer={
+        <>
+          <Button variant="ghost" disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="submit" variant="primary" icon={GitMerge} loading={busy} disabled={held}>
+            {busy
+              ? 'Merging…'
+              : merged
+                ? 'Approve stage'
+                : last
+                  ? 'Merge and approve the stage'
+                  : 'Merge and approve'}
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.body}>
+        {!merged && <Built phase={phase} />}
+        {!merged && phase.exitCriteria.length > 0 && (
+          <section className={styles.section}>
+            <h3 className={styles.heading}>Exit criteria to check</h3>
+            <ul className={styles.criteria}>
+              {phase.exitCriteria.map(text => (
+                <li key={text}>{text}</li>
+              ))}
+            </ul>
+          </section>
+        )}
+        {!merged && next && (
+          <ContinueNext
+            next={next}
+            on={continueNext}
+            onChange={on => {
+              setContinueNext(on)
+              saveContinue(on)
+            }}
+          />
+        )}
+        <Field label="Note (optional)" className={styles.section}>
+          <Textarea
+            autoFocus
+            rows={3}
+            maxLength={LONGEST_NOTE}
+            placeholder={merged ? 'Goes with the approval' : 'Goes into the merge commit and the approval'}
+            className={styles.note}
+            value={note}
+            onChange={event => setNote(event.target.value)}
+          />
+        </Field>
+        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+      </div>
+    </Dialog>
+  )
+}
+
+function subtitleOf({ base }: Stage06View, phase: PhaseView, last: boolean): string {
+  const { status, pullRequest, branch } = phase
+  if (status === 'merged') return 'Every phase is merged. Approving the stage unlocks the next one.'
+  if (pullRequest) {
+    return `Merges PR #${pullRequest.number} into ${base}${last ? ' and approves the stage' : ''}.`
+  }
+  const merge = `Merges ${branch ?? 'the phase branch'} into ${base} on ${OS.thisDevice} and pushes it`
+  return `${merge}${last ? ', then approves the stage' : ''}.`
+}
+
+/** What the phase has come to. */
+function Built({ phase }: { phase: PhaseView }) {
+  const { tasks, commits, pullRequest } = phase
+  const skipped = tasks.filter(({ status }) => status === 'canceled').length
+  const facts = [
+    `${counted(countDone(tasks), 'task')} done`,
+    skipped > 0 && `${skipped} skipped`,
+    counted(commits.length, 'commit'),
+  ]
+  return (
+    <section>
+      <div className={styles.line}>
+        <strong className={styles.heading}>{facts.filter(Boolean).join(' · ')}</strong>
+        {pullRequest && (
+          <ButtonLink variant="link" iconRight={ExternalLink} href={pullRequest.url}>
+            PR #{pullRequest.number}
+          </ButtonLink>
+        )}
+      </div>
+    </section>
+  )
+}
+
+interface ContinueNextProps {
+  next: PhaseView
+  on: boolean
+  onChange: (on: boolean) => void
+}
+
+function ContinueNext({ next, on, onChange }: ContinueNextProps) {
+  const { product } = useStageAgent()
+  const id = useId()
+  const label = `Start ${phaseTitle(next)} right after the merge`
+  return (
+    <section className={styles.choice}>
+      <div>
+        <h3 className={styles.heading}>{label}</h3>
+        <p id={id} className={styles.text}>
+          {on
+            ? `${product} writes its VASK tasks and starts building as soon as the merge is done.`
+            : `The pipeline waits after the merge; start ${phaseTitle(next)} yourself when you’re ready.`}
+        </p>
+      </div>
+      <Switch checked={on} onChange={onChange} label={label} aria-describedby={id} />
+    </section>
+  )
+}

@@ -1,0 +1,45 @@
+/** Asks before a task that the agent couldn’t finish is left out of its phase. */
+import { SkipForward } from 'lucide-react'
+import { useState } from 'react'
+import { ConfirmDialog } from '../../../ui/kit'
+import { useStageAgent } from '../../common'
+import type { LoadedStage06 } from '../use-stage06'
+import { taskAt } from '../words'
+
+export interface SkipTaskDialogProps {
+  s: LoadedStage06
+  phase: number
+  task: string
+  onClose: () => void
+}
+
+export function SkipTaskDialog({ s, phase, task: vaskId, onClose }: SkipTaskDialogProps) {
+  const { product } = useStageAgent()
+  const [standing, setStanding] = useState<'asks' | 'busy' | 'refused'>('asks')
+  const task = taskAt(s.state, { phase, task: vaskId })
+  async function skip() {
+    setStanding('busy')
+    if (await s.skip(phase, vaskId)) onClose()
+    else setStanding('refused')
+  }
+  const busy = standing === 'busy'
+  return (
+    <ConfirmDialog
+      icon={SkipForward}
+      title={`Skip ${task?.label ?? 'this task'}?`}
+      subtitle={task?.title}
+      confirm={busy ? 'Skipping…' : 'Skip task'}
+      confirmIcon={SkipForward}
+      busy={busy}
+      error={standing === 'refused' ? s.error : null}
+      onClose={onClose}
+      onConfirm={skip}
+    >
+      <p>
+        The task is marked <code>cancelada</code> in VASK and left out of the phase, which can then be
+        approved without it. Whatever {product} left uncommitted goes to <code>git stash</code> (bring it back
+        with <code>git stash pop</code>), and the next task starts.
+      </p>
+    </ConfirmDialog>
+  )
+}

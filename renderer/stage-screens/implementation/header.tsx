@@ -1,0 +1,88 @@
+/** The head of stage 06: its run in a line, the phase’s branch and time, and what its gate waits for. */
+import { Clock, FileInput, GitBranch, Pause, Sparkles, Undo2 } from 'lucide-react'
+import type { Stage } from '../../../main/session/records'
+import type { Stage06View } from '../../../main/stages/build/phases/records'
+import { duration, formatCost, relativeTime } from '../../ui/format'
+import { Badge, type HeaderItem, StatusPill } from '../../ui/kit'
+import { defaultModelLabel, StageHead, stageModel, useStageAgent } from '../common'
+import { Elapsed } from './elapsed'
+import { gateOf } from './gate'
+import { useStageInput } from './input'
+import { currentPhase, phaseTitle } from './words'
+
+export function Badge06({ state }: { state: Stage06View }) {
+  const { waiting, phase, working, elsewhere, error, interrupted, stage } = state
+  if (waiting) return <Badge variant="waiting_for_you" />
+  if (phase === 'approved') return <Badge variant="done" />
+  if (working || elsewhere) return <Badge variant="running" />
+  if (phase === 'review') return <Badge variant="needs_review" />
+  if (phase === 'returned' || phase === 'building') {
+    if (error) return <Badge variant="failed" label="Stopped" />
+    if (phase === 'returned') return <StatusPill tone="warning" icon={Undo2} label="Returned" />
+    return <StatusPill tone="warning" icon={Pause} label={interrupted ? 'Interrupted' : 'Paused'} />
+  }
+  return <Badge variant={stage.status === 'queued' ? 'queued' : 'not_started'} />
+}
+
+/** How long the phase took, or takes. */
+function timeOf(state: Stage06View): HeaderItem | null {
+  const phase = currentPhase(state)
+  if (!phase?.startedAt || phase.status === 'merged') return null
+  const { startedAt, finishedAt, status } = phase
+  if (status === 'review' && finishedAt) {
+    return {
+      icon: Clock,
+      label: `Built in ${duration(Date.parse(finishedAt) - Date.parse(startedAt))}`,
+    }
+  }
+  return {
+    icon: Clock,
+    label: (
+      <>
+        Elapsed <Elapsed since={startedAt} />
+      </>
+    ),
+    title: `${phaseTitle(phase)} started ${relativeTime(startedAt)}`,
+  }
+}
+
+export interface Header06Props {
+  state: Stage06View
+  next: Stage | null
+  /** The stage that this one builds from. */
+  upstream: Stage | null
+}
+
+export function Header06({ state, next, upstream }: Header06Props) {
+  const { projectId, stage, run, totalCostUsd, working, checkout, base } = state
+  const agent = useStageAgent()
+  const input = useStageInput(projectId, upstream, `${stage.status}:${run?.id}`)
+  const model = stageModel(agent, state.model, working !== null) ?? defaultModelLabel(agent)
+  const cost = formatCost(totalCostUsd)
+  const phase = currentPhase(state)
+  return (
+    <StageHead
+      view={{ ...state, costUsd: 0 }}
+      next={next}
+      runTitle={cost ? `${agent.product} cost of this stage so far: ${cost}` : undefined}
+      badge={<Badge06 state={state} />}
+      facts={({ tools }) => [
+        {
+          icon: Sparkles,
+          label: tools,
+          title: [`Model: ${model}`, checkout && `Runs in ${checkout}`].filter(Boolean).join('\n'),
+        },
+        input !== null && { icon: FileInput, label: input },
+        timeOf(state),
+        phase?.branch != null &&
+          phase.status !== 'merged' && {
+            icon: GitBranch,
+            label: phase.branch,
+            mono: true,
+            title: `Merges into ${base}`,
+          },
+      ]}
+      gate={context => gateOf(state, { ...context, product: agent.product })}
+    />
+  )
+}

@@ -1,0 +1,56 @@
+/** What has to be said over the panes of stage 06. */
+import { Pause } from 'lucide-react'
+import type { Stage } from '../../../main/session/records'
+import type { Stage06View } from '../../../main/stages/build/phases/records'
+import { counted } from '../../ui/format'
+import { Button, InlineAlert } from '../../ui/kit'
+import { ReturnedBanner } from '../common'
+
+export interface Notices06Props {
+  state: Stage06View
+  next: Stage | null
+  onReport: () => void
+}
+
+export const Notices06 = ({ state, next, onReport }: Notices06Props) => {
+  const { report, working, gitError, interrupted, error } = state
+  return (
+    <>
+      <Returned state={state} next={next} />
+      {report && report.problems.length > 0 && !working?.fixing && (
+        <InlineAlert
+          tone="danger"
+          actions={
+            <Button size="sm" onClick={onReport}>
+              Open the report
+            </Button>
+          }
+        >
+          PR #{report.number} can’t be merged yet: {report.problems.join(' · ')}.
+        </InlineAlert>
+      )}
+      {gitError && <InlineAlert tone="warning">{gitError}</InlineAlert>}
+      {interrupted && !working && error === null && (
+        <InlineAlert tone="warning" icon={Pause} title={`Run #${interrupted.run} was interrupted`}>
+          {interrupted.reason} Resume goes on from where it stopped, in a new run.
+        </InlineAlert>
+      )}
+    </>
+  )
+}
+
+function Returned({ state, next }: Omit<Notices06Props, 'onReport'>) {
+  const { stage, loopReturn, phase, working, error } = state
+  if (!loopReturn || !stage.loopReturn || phase === 'approved') return null
+  const onward =
+    phase === 'returned' && !working && error === null ? ' — Continue runs them and hands the stage back' : ''
+  return (
+    <ReturnedBanner
+      loopReturn={stage.loopReturn}
+      fromName={next?.number === loopReturn.from ? next.name : null}
+    >
+      {loopReturn.fixTasks > 0 &&
+        `${counted(loopReturn.fixTasks, 'fix task')} in the Fixes phase below${onward}.`}
+    </ReturnedBanner>
+  )
+}

@@ -1,0 +1,162 @@
+/** A phase at work: its tasks and commits on the left, and on the right whatever is on show of it. */
+import { useId } from 'react'
+import type { PhaseView } from '../../../main/stages/build/phases/records'
+import { tokenCount } from '../../ui/format'
+import { Foot, Switch } from '../../ui/kit'
+import { useStageAccess } from '../../ui/session'
+import { Pane, PaneBody, PaneHead, Panes } from '../common'
+import { useCli, useOutput } from './output'
+import { Terminal } from './plain-terminal'
+import styles from './stage06-screen.module.css'
+import { hasStopped } from './start/build-error'
+import { CurrentFix } from './tasks/current-fix'
+import { CurrentTask } from './tasks/current-task'
+import { TaskList } from './tasks/task-list'
+import type { LoadedStage06 } from './use-stage06'
+import type { Viewing } from './use-viewed'
+import { canOpen, countDone, phaseTitle } from './words'
+
+export interface PhaseWorkProps {
+  s: LoadedStage06
+  viewed: Viewing & { phase: PhaseView }
+  /** The output has the whole screen. */
+  zoomed: boolean
+  onZoom: (zoomed: boolean) => void
+}
+
+export function PhaseWork({ s, viewed, zoomed, onZoom }: PhaseWorkProps) {
+  return (
+    <Panes className={zoomed ? undefined : styles.panes}>
+      {!zoomed && <TasksPane s={s} viewed={viewed} />}
+      <Pane aria-label="Work">
+        {canOpen(viewed.phase) ? (
+          <Work s={s} viewed={viewed} zoomed={zoomed} onZoom={onZoom} />
+        ) : (
+          <NotYet phase={viewed.phase} />
+        )}
+      </Pane>
+    </Panes>
+  )
+}
+
+function NotYet({ phase }: { phase: PhaseView }) {
+  const { number } = phase
+  return (
+    <p className={styles.notYet}>
+      {phaseTitle(phase)} starts {number > 1 ? `when phase ${number - 1} is approved` : 'first'}.
+    </p>
+  )
+}
+
+function TasksPane({ s, viewed }: Pick<PhaseWorkProps, 's' | 'viewed'>) {
+  const { state } = s
+  const { working, waiting, elsewhere, current } = state
+  const { phase, task, pickTask } = viewed
+  const here = working?.phase === phase.number ? working : null
+  const title = `VASK tasks · phase ${phase.number}`
+  return (
+    <Pane aria-label={title}>
+      <PaneHead title={title}>
+        {phase.tasks.length > 0 && (
+          <span className={styles.done}>
+            {countDone(phase.tasks)}/{phase.tasks.length}
+          </span>
+        )}
+      </PaneHead>
+      <PaneBody flush>
+        <TaskList
+          phase={phase}
+          selected={task?.vaskId ?? null}
+          live={here?.task ?? null}
+          planning={here?.planning ?? false}
+          talking={here?.talking ?? false}
+          waiting={waiting?.phase === phase.number ? waiting.task : null}
+          elsewhere={elsewhere !== null && phase.number === current}
+          onSelect={pickTask}
+        />
+      </PaneBody>
+      {phase.number === current && phase.status !== 'merged' && <StopAfterTask s={s} />}
+    </Pane>
+  )
+}
+
+function StopAfterTask({ s }: { s: LoadedStage06 }) {
+  const { stopAfterTask } = s.state.options
+  const { canRun } = useStageAccess()
+  const id = useId()
+  return (
+    <Foot
+      title={<label htmlFor={id}>Stop after each task</label>}
+      note={
+        <label htmlFor={id}>
+          {stopAfterTask
+            ? 'The agent waits for your review before the next task.'
+            : 'The agent goes on by itself; it stops for its questions and when you pause.'}
+        </label>
+      }
+      actions={
+        <Switch
+          id={id}
+          label="Stop after each task"
+          checked={stopAfterTask}
+          disabled={s.held || !canRun}
+          onChange={on => void s.setOptions({ stopAfterTask: on })}
+        />
+      }
+    />
+  )
+}
+
+/** The output of a task, a fix or the phase’s plan, under what it belongs to. */
+function Work({ s, viewed, zoomed, onZoom }: PhaseWorkProps) {
+  const { state } = s
+  const { working, focus } = state
+  const { phase, task, fix, inFocus, waiting } = viewed
+  const cli = useCli()
+  const saved = useOutput(
+    s,
+    inFocus
+      ? null
+      : { phase: phase.number, task: task?.vaskId ?? null, status: task?.status ?? phase.status },
+  )
+  const here = working?.phase === phase.number ? working : null
+  const live = Boolean(fix ? here?.fixing : task ? here?.task === task.vaskId : here?.planning)
+  const spent = inFocus ? state : task
+  const { recovery } = state
+  const told = hasStopped(state) && recovery?.kind === 'task' && recovery.task === task?.vaskId
+  const title = waiting
+    ? waiting === 'question'
+      ? `waiting for your answer on ${task!.label}`
+      : `session kept open for ${task!.label}`
+    : (phase.branch ?? 'phase branch')
+  return (
+    <>
+      {!zoomed &&
+        (fix ? (
+          <CurrentFix phase={phase} fix={fix} live={live} />
+        ) : (
+          <CurrentTask phase={phase} task={task} live={live} review={waiting === 'review'} told={told} />
+        ))}
+      <Terminal
+        // Another task’s output is read from its end again.
+        key={`${phase.number}:${task?.vaskId}:${focus?.fix}`}
+        lines={inFocus ? state.terminal : saved.lines}
+        loading={saved.loading}
+        live={live}
+        title={`${cli} · ${title}`}
+        meta={costOf(spent, fix ? 'fix' : task ? 'task' : 'plan')}
+        scrollKey={`${task?.thread.length}:${working?.task}:${zoomed}`}
+        maximized={zoomed}
+        onToggleMaximize={() => onZoom(!zoomed)}
+      />
+    </>
+  )
+}
+
+/** "tokens 186k · $0.84 this task" */
+function costOf(spent: { tokens: number; costUsd: number } | null, what: string): string | null {
+  const { tokens = 0, costUsd = 0 } = spent ?? {}
+  const parts = [tokens > 0 && `tokens ${tokenCount(tokens)}`, costUsd > 0 && `$${costUsd.toFixed(2)}`]
+  const said = parts.filter(Boolean).join(' · ')
+  return said && `${said} this ${what}`
+}

@@ -1,0 +1,95 @@
+/** What one phase says of itself in a line, on its tab and while it is looked back at. */
+import type { PhaseView, Stage06View, TaskStatus } from '../../../../main/stages/build/phases/records'
+import { counted, relativeTime } from '../../../ui/format'
+import type { SegmentState, SignState } from '../../../ui/kit'
+import { countDone, phaseNumbered } from '../words'
+
+export interface PhaseFlags {
+  /** The agent works on it. */
+  live: boolean
+  /** It waits for the user. */
+  waiting: boolean
+  /** Its pull request can’t be merged as it is. */
+  blocked: boolean
+  /** The phase before is merged. */
+  ready: boolean
+}
+
+export function flagsOf(state: Stage06View, phase: PhaseView): PhaseFlags {
+  const { working, waiting, report, elsewhere, current } = state
+  const live = working?.phase === phase.number || (elsewhere !== null && current === phase.number)
+  return {
+    live,
+    waiting: !live && waiting?.phase === phase.number && phase.status !== 'merged',
+    blocked:
+      phase.status === 'review' &&
+      report?.phase === phase.number &&
+      report.problems.length > 0 &&
+      !working?.fixing,
+    ready: phaseNumbered(state, phase.number - 1)?.status === 'merged',
+  }
+}
+
+export function signOf({ status }: PhaseView, { live, waiting, blocked }: PhaseFlags): SignState {
+  if (status === 'merged') return 'done'
+  if (blocked) return 'failed'
+  if (status === 'review') return 'review'
+  if (status === 'pending') return 'queued'
+  return live ? 'running' : waiting ? 'waiting' : 'paused'
+}
+
+const joined = (...parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join(' · ')
+
+/** "4 of 8 tasks · PR #18 draft" */
+export function summaryOf(phase: PhaseView, { live, blocked, ready }: PhaseFlags): string {
+  const { number, status, tasks, features, pullRequest } = phase
+  const request = pullRequest && `PR #${pullRequest.number}`
+  const draft = pullRequest?.draft ? ' draft' : ''
+  const done = `${countDone(tasks)} of ${counted(tasks.length, 'task')}`
+  switch (status) {
+    case 'merged':
+      return joined('Merged', request, counted(features.length, 'feature'))
+    case 'pending':
+      if (ready) return 'Ready to start'
+      return number > 1 ? `Starts after phase ${number - 1} approval` : 'Starts first'
+    case 'planning':
+      return live ? 'Writing the VASK tasks…' : 'VASK tasks not written yet'
+    case 'review': {
+      const standing = blocked ? ' blocked' : draft || ' ready for review'
+      return joined(done, request ? request + standing : 'ready for review')
+    }
+    case 'building':
+      return joined(done, request && request + draft)
+  }
+}
+
+/** "merged 2 d ago · 5 tasks · 6 commits · PR #12 · $2.31" */
+export function recordOf(phase: PhaseView): string {
+  const { status, finishedAt, tasks, commits, pullRequest, costUsd } = phase
+  const merged = status === 'merged'
+  const count = counted(tasks.length, 'task')
+  return joined(
+    merged ? `merged${finishedAt ? ` ${relativeTime(finishedAt)}` : ''}` : STANDING[status],
+    tasks.length > 0 && (merged ? count : `${countDone(tasks)} of ${count} done`),
+    commits.length > 0 && counted(commits.length, 'commit'),
+    pullRequest && `PR #${pullRequest.number}`,
+    costUsd > 0 && `$${costUsd.toFixed(2)}`,
+  )
+}
+
+const STANDING: Record<PhaseView['status'], string> = {
+  merged: 'merged',
+  review: 'waiting for review',
+  planning: 'tasks not written yet',
+  building: 'in progress',
+  pending: 'in progress',
+}
+
+export const SEGMENT: Record<TaskStatus, SegmentState> = {
+  done: 'done',
+  in_progress: 'current',
+  pending: 'pending',
+  blocked: 'review',
+  failed: 'failed',
+  canceled: 'pending',
+}

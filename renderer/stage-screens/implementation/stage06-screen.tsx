@@ -1,0 +1,127 @@
+/** Stage 06: the product is built phase by phase. The user reads along, answers, and approves each phase’s pull request. */
+import { useState } from 'react'
+import type { Stage } from '../../../main/session/records'
+import { type SelectedProject, useStageAccess } from '../../ui/session'
+import { isShown, StageLoading, StagePage, useAutoStart } from '../common'
+import { Actions06 } from './actions'
+import { ApprovePhaseDialog } from './approval/approve-phase-dialog'
+import { SkipTaskDialog } from './approval/skip-task-dialog'
+import { FixRound, FixWork } from './fixes/fix-work'
+import { FixesPhase } from './fixes/fixes-phase'
+import { Header06 } from './header'
+import { Notices06 } from './notices'
+import { PhaseWork } from './phase-work'
+import { PhaseTabs } from './phases/phase-tabs'
+import { PhaseViewing } from './phases/phase-viewing'
+import styles from './stage06-screen.module.css'
+import { Beginning } from './start/beginning'
+import { BuildError } from './start/build-error'
+import { useReport } from './use-report'
+import { type LoadedStage06, useStage06 } from './use-stage06'
+import { useViewed } from './use-viewed'
+import { canOpen, phaseNumbered } from './words'
+
+export interface Stage06ScreenProps {
+  project: SelectedProject
+  title: string
+  next: Stage | null
+  /** The stage that this one builds from. */
+  upstream: Stage | null
+}
+
+export function Stage06Screen(props: Stage06ScreenProps) {
+  const { project, title } = props
+  const s = useStage06(project.id)
+  useAutoStart(s, ({ phase, unplanned }) => phase === 'not_started' && !unplanned, s.start)
+  return isShown(s) ? <Loaded s={s} {...props} /> : <StageLoading project={project} title={title} s={s} />
+}
+
+type Question = { about: 'approval'; phase: number } | { about: 'skip'; phase: number; task: string }
+
+function Loaded({ s, project, title, next, upstream }: Stage06ScreenProps & { s: LoadedStage06 }) {
+  const { state } = s
+  const { phases, phase: standing, working, fixes, repositoryUrl } = state
+  const { canRun } = useStageAccess()
+  const viewed = useViewed(state)
+  const { phase, home, homeMerged, fixTask } = viewed
+  const [question, setQuestion] = useState<Question | null>(null)
+  const report = useReport(s, question !== null)
+  const [maximized, setMaximized] = useState(false)
+
+  const returned = standing === 'returned'
+  const begun = (standing !== 'locked' && standing !== 'not_started') || working !== null
+  const zoomed = maximized && begun && !returned && !fixTask && phase !== null && canOpen(phase)
+  const skip = (number: number, task: string) => setQuestion({ about: 'skip', phase: number, task })
+
+  function approve(number: number) {
+    if (state.report?.phase === number && state.report.problems.length) report.open()
+    else setQuestion({ about: 'approval', phase: number })
+  }
+
+  return (
+    <>
+      <StagePage
+        project={project}
+        title={title}
+        s={s}
+        actions={<Actions06 s={s} next={next} onApprove={approve} onReport={report.open} />}
+        head={<Header06 state={state} next={next} upstream={upstream} />}
+        goOn={s.start}
+        notices={<Notices06 state={state} next={next} onReport={report.open} />}
+      >
+        {!zoomed && (
+          <>
+            {phases.length > 0 && (
+              <PhaseTabs
+                state={state}
+                selected={begun && phase ? phase.number : null}
+                onSelect={viewed.pickPhase}
+              />
+            )}
+            {phase && phase.number !== home && (
+              <PhaseViewing
+                state={state}
+                phase={phase}
+                home={home}
+                onSelect={viewed.pickPhase}
+                onBack={viewed.goBack}
+              />
+            )}
+            {fixes && fixes.tasks.length > 0 && (
+              <FixesPhase
+                fixes={fixes}
+                repositoryUrl={repositoryUrl}
+                selected={fixTask?.id}
+                onSelect={homeMerged && !returned ? viewed.pickFix : undefined}
+                onSkip={returned && canRun && !working ? task => void s.skip(fixes.number, task) : undefined}
+                busy={s.held}
+              />
+            )}
+          </>
+        )}
+        {returned ? (
+          <FixRound s={s} onSkip={skip} />
+        ) : fixes && fixTask ? (
+          <FixWork s={s} fixes={fixes} task={fixTask} />
+        ) : begun && phase ? (
+          <>
+            <BuildError s={s} onSkip={skip} className={styles.error} />
+            <PhaseWork s={s} viewed={{ ...viewed, phase }} zoomed={zoomed} onZoom={setMaximized} />
+          </>
+        ) : (
+          <div className={styles.middle}>
+            <Beginning s={s} upstream={upstream} onSkip={skip} />
+          </div>
+        )}
+      </StagePage>
+      {question?.about === 'approval' && (
+        <ApprovePhaseDialog
+          s={s}
+          phase={phaseNumbered(state, question.phase) ?? phase!}
+          onClose={() => setQuestion(null)}
+        />
+      )}
+      {question?.about === 'skip' && <SkipTaskDialog s={s} {...question} onClose={() => setQuestion(null)} />}
+    </>
+  )
+}

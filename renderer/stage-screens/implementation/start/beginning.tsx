@@ -1,0 +1,135 @@
+/** What stands in the screen’s middle before anything is built: what will happen, or what it waits for. */
+import { Hammer, Lock } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { Stage } from '../../../../main/session/records'
+import type { Stage06View } from '../../../../main/stages/build/phases/records'
+import { stageAgent, stageTools } from '../../../projects/pipeline/stages/rules'
+import { useToolStatuses } from '../../../projects/pipeline/stages/tool-statuses'
+import { counted, pad2, toolName, toolsLabel } from '../../../ui/format'
+import { Button, EmptyState } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { StartButton } from '../actions'
+import type { LoadedStage06 } from '../use-stage06'
+import { phaseTitle } from '../words'
+import { BuildError, type BuildErrorProps } from './build-error'
+import styles from './start.module.css'
+
+export interface BeginningProps extends Pick<BuildErrorProps, 'onSkip'> {
+  s: LoadedStage06
+  /** The stage that this one builds from. */
+  upstream: Pick<Stage, 'number' | 'name'> | null
+}
+
+export function Beginning({ s, upstream, onSkip }: BeginningProps) {
+  const { phase, unplanned, singlePhase, elsewhere, error } = s.state
+  if (unplanned && phase === 'not_started') return <Unplanned {...unplanned} />
+  if (phase === 'locked') return <Locked upstream={upstream} singlePhase={singlePhase} />
+  return (
+    <div className={styles.start}>
+      <Plan state={s.state} />
+      <BuildError s={s} onSkip={onSkip} className={styles.error} />
+      {error === null && !elsewhere && (
+        <StageActionsGuard>
+          <StartButton s={s} />
+        </StageActionsGuard>
+      )}
+    </div>
+  )
+}
+
+function OpenStage({ number }: { number: number }) {
+  const navigate = useNavigate()
+  return (
+    <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${number}`)}>
+      Open stage {pad2(number)}
+    </Button>
+  )
+}
+
+function Unplanned({ iteration, plan }: NonNullable<Stage06View['unplanned']>) {
+  return (
+    <EmptyState
+      icon={Lock}
+      title={`Nothing planned for iteration ${iteration} yet`}
+      description={
+        plan
+          ? `${plan.artifactName} is from iteration ${plan.fromIteration ?? iteration - 1}, and its phases are already built. This stage starts once ${pad2(plan.number)} · ${plan.name} plans iteration ${iteration}.`
+          : `The stages before this one are carried over from the last iteration, and what they describe is already built. This stage starts once one of them runs again in iteration ${iteration}.`
+      }
+      actions={plan && <OpenStage number={plan.number} />}
+    />
+  )
+}
+
+function Locked({ upstream, singlePhase }: Pick<BeginningProps, 'upstream'> & { singlePhase: boolean }) {
+  if (!upstream) {
+    return (
+      <EmptyState
+        icon={Lock}
+        title="Nothing to build from"
+        description="The MVP is built from an approved Build-plan.md, and this project’s template has no stage that writes one."
+      />
+    )
+  }
+  const source = singlePhase
+    ? 'It’s built in one phase from the approved SPEC and design.'
+    : 'The MVP is built phase by phase from the approved Build-plan.md.'
+  return (
+    <EmptyState
+      icon={Lock}
+      title={`Stage ${pad2(upstream.number)} isn’t approved yet`}
+      description={`${source} Approve ${upstream.name} to unlock this stage.`}
+      actions={<OpenStage number={upstream.number} />}
+    />
+  )
+}
+
+/** What happens after the start, and where. */
+function Plan({ state }: { state: Stage06View }) {
+  const { stage, phases, base, singlePhase, checkout, repository, settings } = state
+  const statuses = useToolStatuses()
+  const agent = toolName(stageAgent(stage.tools, statuses))
+  const named = `${counted(phases.length, 'phase')} from Build-plan.md: ${phases.map(phaseTitle).join(', ')}.`
+  const source = phases.length ? named : 'The phases come from the approved Build-plan.md.'
+  const steps = [
+    [
+      'Branch',
+      'Each phase runs on its own branch, cut from the project’s branch with the earlier phases merged.',
+    ],
+    ['VASK tasks', `${agent} writes the phase’s VASK feature specs and tasks (.vask/features, .vask/tasks).`],
+    [
+      'Build',
+      'It implements the tasks one by one — tests, lint and typecheck included. Plovin commits and pushes each one.',
+    ],
+    [
+      'Review',
+      'The phase ends with a pull request you approve; approving merges it and starts the next phase.',
+    ],
+  ] as const
+  return (
+    <>
+      <EmptyState
+        icon={Hammer}
+        title={`Build the MVP with ${toolsLabel(stageTools(stage, statuses))}`}
+        description={
+          singlePhase
+            ? `This template has no build plan: everything is built in one phase — each screen or section of the design becomes a feature. The next stage starts once it is merged into ${base}.`
+            : `${source} The next stage starts once every phase is merged into ${base}.`
+        }
+      />
+      <ol className={styles.steps}>
+        {steps.map(([title, text]) => (
+          <li key={title} className={styles.step}>
+            <strong>{title}</strong>
+            <p>{text}</p>
+          </li>
+        ))}
+      </ol>
+      <p className={styles.where}>
+        {checkout ? `Runs in ${checkout}` : `Runs in a clone of ${repository}`}
+        {settings.draftPullRequests && ' · draft pull requests'}
+        {settings.requireGreenChecks && ' · merges need green checks'}
+      </p>
+    </>
+  )
+}

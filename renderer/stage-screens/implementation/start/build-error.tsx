@@ -1,0 +1,73 @@
+/** Why the build stopped, and the ways on. */
+import { OctagonAlert, RotateCcw, SkipForward } from 'lucide-react'
+import type { Stage06View } from '../../../../main/stages/build/phases/records'
+import { Button, InlineAlert } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { MissingRepository, WayOn } from '../../common'
+import type { LoadedStage06 } from '../use-stage06'
+import { taskAt } from '../words'
+
+export interface BuildErrorProps {
+  s: LoadedStage06
+  onSkip: (phase: number, task: string) => void
+  className?: string
+}
+
+/** There is something to say. */
+export const hasStopped = ({ error, working, elsewhere }: Stage06View) =>
+  error !== null && !working && !elsewhere
+
+export function BuildError({ s, onSkip, className }: BuildErrorProps) {
+  const { state, held, retry } = s
+  const { error, missingRepository, recovery, phase } = state
+  if (!hasStopped(state)) return null
+  if (missingRepository) {
+    return (
+      <div className={className}>
+        <MissingRepository repository={missingRepository} message={error!} pending={held} onRetry={retry} />
+      </div>
+    )
+  }
+  const stuck = recovery?.kind === 'task' ? recovery : null
+  const blocked = taskAt(state, stuck)?.status === 'blocked'
+  const what = stuck
+    ? blocked
+      ? 'The task is blocked'
+      : 'The task failed'
+    : phase === 'returned'
+      ? 'The fix round stopped'
+      : 'The build stopped'
+  return (
+    <div className={className}>
+      <InlineAlert
+        variant="banner"
+        tone={blocked ? 'warning' : 'danger'}
+        icon={blocked ? OctagonAlert : undefined}
+        title={what}
+        actions={
+          <>
+            <WayOn error={error} />
+            <StageActionsGuard>
+              {stuck && (
+                <Button
+                  size="sm"
+                  icon={SkipForward}
+                  disabled={held}
+                  onClick={() => onSkip(stuck.phase, stuck.task)}
+                >
+                  Skip task
+                </Button>
+              )}
+              <Button size="sm" variant="primary" icon={RotateCcw} disabled={held} onClick={retry}>
+                Retry
+              </Button>
+            </StageActionsGuard>
+          </>
+        }
+      >
+        {error}
+        {stuck && ' You can also reply to the agent below: it goes on from where it stopped.'}
+      </InlineAlert>
+    </div>
+  )
+}

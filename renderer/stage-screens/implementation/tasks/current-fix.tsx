@@ -1,0 +1,104 @@
+/** The mending of a pull request, and that of a finding of the testing stage. */
+import type { PhaseView, PrFixRow, ReturnFixTask } from '../../../../main/stages/build/phases/records'
+import { counted, pad2, relativeTime } from '../../../ui/format'
+import type { SignState } from '../../../ui/kit'
+import { useStageAgent } from '../../common'
+import { shortSha } from '../words'
+import { Running } from './current-task'
+import { Steps } from './steps'
+import { Reason, WorkCard } from './work-card'
+
+const MOST_FILES = 3
+
+const FIX_SIGN: Record<PrFixRow['status'], SignState> = {
+  running: 'paused',
+  done: 'done',
+  stopped: 'queued',
+  blocked: 'blocked',
+  failed: 'failed',
+}
+
+export interface CurrentFixProps {
+  phase: PhaseView
+  fix: PrFixRow
+  live: boolean
+}
+
+export function CurrentFix({ phase, fix, live }: CurrentFixProps) {
+  const { n, status, steps, reason, startedAt, finishedAt } = fix
+  const request = `PR #${phase.pullRequest?.number ?? ''}`
+  return (
+    <WorkCard
+      sign={live ? 'running' : FIX_SIGN[status]}
+      title={live ? `Fixing ${request}` : `Fix ${n} · ${request}`}
+      time={
+        live && startedAt ? (
+          <Running since={startedAt} />
+        ) : status === 'done' && finishedAt ? (
+          `done ${relativeTime(finishedAt)}`
+        ) : (
+          status
+        )
+      }
+    >
+      <Steps steps={steps} live={live} />
+      <p>{fixedBy(fix)}</p>
+      {reason && status !== 'done' && (
+        <Reason tone={status === 'stopped' ? undefined : 'danger'}>{reason}</Reason>
+      )}
+    </WorkCard>
+  )
+}
+
+/** "Fixing 4 conflicts (a, b, c…) and failing lint." */
+export function fixedBy({ conflicts, failing }: Pick<PrFixRow, 'conflicts' | 'failing'>): string {
+  const more = conflicts.length > MOST_FILES ? '…' : ''
+  const parts = [
+    conflicts.length &&
+      `${counted(conflicts.length, 'conflict')} (${conflicts.slice(0, MOST_FILES).join(', ')}${more})`,
+    failing.length && `failing ${failing.join(', ')}`,
+  ].filter(Boolean)
+  return parts.length ? `Fixing ${parts.join(' and ')}.` : 'Merging the base into the branch.'
+}
+
+const TASK_SIGN: Record<ReturnFixTask['status'], SignState> = {
+  pending: 'queued',
+  in_progress: 'running',
+  done: 'done',
+  blocked: 'blocked',
+  failed: 'failed',
+  canceled: 'skipped',
+}
+
+export const fixTitle = ({ name }: Pick<ReturnFixTask, 'name'>) => name.replace(/^Fix:\s*/, '')
+
+export interface CurrentFixTaskProps {
+  task: ReturnFixTask
+  /** Its place in the list, from 1. */
+  n: number
+  live: boolean
+  testingStage: number | null
+}
+
+export function CurrentFixTask({ task, n, live, testingStage }: CurrentFixTaskProps) {
+  const { product } = useStageAgent()
+  const { status, commit, reason } = task
+  const running = live || status === 'in_progress'
+  const from = testingStage === null ? 'Testing' : `stage ${pad2(testingStage)} · Testing`
+  return (
+    <WorkCard
+      sign={running ? 'running' : TASK_SIGN[status]}
+      title={running ? `Fixing ${fixTitle(task)}` : `Fix ${n} · ${fixTitle(task)}`}
+      time={running ? 'in progress' : endOf(status, commit)}
+    >
+      <p>{`A finding of ${from}: ${product} fixes it on the stage’s branch and the check runs again.`}</p>
+      {reason && status !== 'done' && <Reason tone="danger">{reason}</Reason>}
+    </WorkCard>
+  )
+}
+
+function endOf(status: ReturnFixTask['status'], commit: string | null): string {
+  if (status === 'done') return commit ? `fixed in ${shortSha(commit)}` : 'fixed'
+  if (status === 'pending') return 'waiting its turn'
+  return status === 'canceled' ? 'skipped' : status
+}

@@ -1,0 +1,62 @@
+/** How a task stands: its mark, and one line about it. */
+import type { TaskView } from '../../../../main/stages/build/phases/records'
+import { counted } from '../../../ui/format'
+import type { SignState } from '../../../ui/kit'
+import { shortSha } from '../words'
+
+export interface TaskFlags {
+  /** The agent works on it. */
+  live: boolean
+  /** Its turn is a reply to the user. */
+  talking: boolean
+  /** The agent waits for the user on it. */
+  waiting: boolean
+  /** An agent on another computer works on the phase. */
+  elsewhere: boolean
+}
+
+export const isYourTurn = ({ question }: TaskView, { live, waiting }: TaskFlags) =>
+  !live && (waiting || question !== null)
+
+const SIGN: Record<TaskView['status'], SignState> = {
+  pending: 'queued',
+  in_progress: 'paused',
+  blocked: 'blocked',
+  failed: 'failed',
+  done: 'done',
+  canceled: 'skipped',
+}
+
+export function taskSign(task: TaskView, flags: TaskFlags): SignState {
+  if (flags.live || (flags.elsewhere && task.status === 'in_progress')) return 'running'
+  return isYourTurn(task, flags) ? 'waiting' : SIGN[task.status]
+}
+
+export interface Detail {
+  text: string
+  tone?: 'warning' | 'danger'
+}
+
+/** Null: there is nothing to say. */
+export function detailOf(task: TaskView, flags: TaskFlags): Detail | null {
+  const { status, files, question, commit, reason } = task
+  const { live, talking, waiting, elsewhere } = flags
+  const changed = counted(files.length, 'file')
+  if (live && talking) return { text: 'Replying to you…' }
+  if (live) return { text: files.length ? `${changed} so far` : 'Starting…' }
+  if (question) return { text: question, tone: 'warning' }
+  switch (status) {
+    case 'done':
+      return { text: waiting && commit ? `${changed} · ${shortSha(commit)}` : changed }
+    case 'canceled':
+      return { text: 'Skipped' }
+    case 'blocked':
+      return { text: reason ?? 'Blocked', tone: 'warning' }
+    case 'failed':
+      return { text: reason ?? 'Failed', tone: 'danger' }
+    case 'in_progress':
+      return { text: elsewhere ? 'Running on another computer' : 'Interrupted — runs again on Resume' }
+    case 'pending':
+      return null
+  }
+}

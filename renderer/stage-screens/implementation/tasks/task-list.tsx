@@ -1,0 +1,114 @@
+/** The tasks of the phase on show: where each stands, and which of them waits for the user. */
+import { memo } from 'react'
+import type { PhaseView, TaskView } from '../../../../main/stages/build/phases/records'
+import { counted } from '../../../ui/format'
+import { List, ListRow, Loading, Pill, Sign } from '../../../ui/kit'
+import { useStageAgent } from '../../common'
+import { detailOf, isYourTurn, type TaskFlags, taskSign } from './detail'
+import styles from './tasks.module.css'
+
+export interface TaskListProps {
+  phase: PhaseView
+  /** The task on show. */
+  selected: string | null
+  /** The task that the agent works on. */
+  live: string | null
+  /** The agent writes the tasks. */
+  planning: boolean
+  /** The agent replies to the user. */
+  talking: boolean
+  /** The task that waits for the user. */
+  waiting: string | null
+  elsewhere: boolean
+  /** Always the same function, so that a line that didn’t change isn’t drawn again. */
+  onSelect: (task: string) => void
+}
+
+export function TaskList({
+  phase,
+  selected,
+  live,
+  planning,
+  talking,
+  waiting,
+  elsewhere,
+  onSelect,
+}: TaskListProps) {
+  if (!phase.tasks.length) return <NoTasks phase={phase} planning={planning} />
+  return (
+    <List aria-label={`VASK tasks · phase ${phase.number}`} inset={24} className={styles.list}>
+      {phase.tasks.map(task => (
+        <TaskRow
+          key={task.vaskId}
+          task={task}
+          selected={task.vaskId === selected}
+          live={task.vaskId === live}
+          talking={talking && task.vaskId === live}
+          waiting={task.vaskId === waiting}
+          elsewhere={elsewhere}
+          onSelect={onSelect}
+        />
+      ))}
+    </List>
+  )
+}
+
+interface TaskRowProps extends TaskFlags {
+  task: TaskView
+  selected: boolean
+  onSelect: (task: string) => void
+}
+
+const TaskRow = memo(function TaskRow({ task, selected, onSelect, ...flags }: TaskRowProps) {
+  const { vaskId, label, title, status } = task
+  const detail = detailOf(task, flags)
+  return (
+    <ListRow
+      sign={<Sign state={taskSign(task, flags)} />}
+      name={status === 'canceled' ? <s>{title}</s> : title}
+      detail={
+        <span title={detail?.text}>
+          <code>{label}</code>
+          {detail && (
+            <>
+              {' · '}
+              <span data-tone={detail.tone} className={styles.detail}>
+                {detail.text}
+              </span>
+            </>
+          )}
+        </span>
+      }
+      state={
+        isYourTurn(task, flags) && (
+          <Pill size="sm" tone="warning">
+            Your turn
+          </Pill>
+        )
+      }
+      selected={selected}
+      muted={status === 'canceled'}
+      className={status === 'pending' && !selected ? styles.later : undefined}
+      onClick={() => onSelect(vaskId)}
+    />
+  )
+})
+
+function NoTasks({ phase, planning }: { phase: PhaseView; planning: boolean }) {
+  const { product } = useStageAgent()
+  if (planning) {
+    return (
+      <Loading className={styles.none}>
+        {product} is writing this phase’s VASK feature specs and tasks (
+        {counted(phase.features.length, 'feature')}).
+      </Loading>
+    )
+  }
+  return <p className={styles.none}>{WITHOUT_TASKS[phase.status] ?? NOT_WRITTEN}</p>
+}
+
+const NOT_WRITTEN = 'The VASK tasks haven’t been written yet. Resume to plan them.'
+const WITHOUT_TASKS: Partial<Record<PhaseView['status'], string>> = {
+  pending: 'The tasks are written when the phase starts.',
+  merged: 'No VASK tasks were recorded for this phase.',
+}

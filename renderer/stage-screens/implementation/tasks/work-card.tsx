@@ -1,0 +1,35 @@
+/** What the right pane shows the output of: a heading with how it stands, and the facts under it. */
+import type { ReactNode } from 'react'
+import type { SignState } from '../../../ui/kit'
+import { Sign } from '../../../ui/kit'
+import styles from './tasks.module.css'
+
+export interface WorkCardProps {
+  /** Where the list beside it doesn’t show it already. */
+  sign?: SignState
+  title: string
+  hint?: string
+  /** How long it runs, or how it ended. */
+  time?: ReactNode
+  children?: ReactNode
+}
+
+export const WorkCard = ({ sign, title, hint, time, children }: WorkCardProps) => (
+  <section aria-label={title} className={styles.card}>
+    <header className={styles.head}>
+      {sign && <Sign state={sign} />}
+      <h2 title={hint ?? title} className={styles.title}>
+        {title}
+      </h2>
+      {time && <span className={styles.time}>{time}</span>}
+    </header>
+    {children && <div className={styles.facts}>{children}</div>}
+  </section>
+)
+
+/** Why it hasn’t come to its end. */
+export const Reason = ({ tone, children }: { tone?: 'warning' | 'danger'; children: string }) => (
+  <p data-tone={tone} className={styles.reason}>
+    {children}
+  </p>
+)

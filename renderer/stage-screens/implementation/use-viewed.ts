@@ -1,0 +1,57 @@
+/** What the user looks at. Until they pick something, the screen follows the agent. */
+import { useCallback, useState } from 'react'
+import type { ReturnFixTask, Stage06View } from '../../../main/stages/build/phases/records'
+import { focusFix } from './fixes/focus'
+import { NOTHING_PICKED, type Picked, type Viewed, viewedOf } from './viewed'
+import { phaseNumbered } from './words'
+
+export interface Viewing extends Viewed {
+  /** Everything of the phase where the work is has been merged. */
+  homeMerged: boolean
+  /** Of what was found later: it has the screen once everything is merged, until the user looks at a phase. */
+  fixTask: ReturnFixTask | null
+  pickPhase: (phase: number) => void
+  pickTask: (task: string) => void
+  pickFix: (task: string) => void
+  /** To where the work is. */
+  goBack: () => void
+}
+
+export function useViewed(state: Stage06View): Viewing {
+  const { working, fixes, phase: standing } = state
+  const [picked, setPicked] = useState<Picked>(NOTHING_PICKED)
+  const [followsFixes, setFollowsFixes] = useState(true)
+  const [pickedFix, setPickedFix] = useState<string | null>(null)
+
+  const viewed = viewedOf(state, picked)
+  const { home } = viewed
+  const homeMerged = phaseNumbered(state, home)?.status === 'merged'
+  const onFixes = followsFixes && picked.phase === null && homeMerged && !working && standing !== 'returned'
+  const atWork = working?.phase === viewed.phase?.number ? (working?.task ?? null) : null
+
+  // The same functions until the work moves on: tabs and lines that didn’t change aren’t drawn again.
+  const pickPhase = useCallback(
+    (phase: number) => {
+      setPicked({ phase: phase === home ? null : phase, task: null })
+      setFollowsFixes(false)
+    },
+    [home],
+  )
+  const pickTask = useCallback(
+    (task: string) => setPicked(last => ({ ...last, task: task === atWork ? null : task })),
+    [atWork],
+  )
+  return {
+    ...viewed,
+    homeMerged,
+    fixTask: onFixes ? focusFix(fixes?.tasks ?? [], pickedFix) : null,
+    pickPhase,
+    pickTask,
+    pickFix(task) {
+      setPicked(NOTHING_PICKED)
+      setFollowsFixes(true)
+      setPickedFix(task)
+    },
+    goBack: () => setPicked(NOTHING_PICKED),
+  }
+}

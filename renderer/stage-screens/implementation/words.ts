@@ -1,0 +1,38 @@
+/** How the screen of stage 06 names phases, tasks and commits, and finds them in the view. */
+import type { PhaseView, Stage06View, TaskView } from '../../../main/stages/build/phases/records'
+
+export const phaseTitle = ({ number, name }: Pick<PhaseView, 'number' | 'name'>) =>
+  `Phase ${number} · ${name}`
+
+export const shortSha = (sha: string) => sha.slice(0, 7)
+
+/** "004" → "VASK-4". An id without a number stays what it is. */
+export const taskLabel = (vaskId: string) =>
+  Number.isNaN(Number(vaskId)) ? vaskId : `VASK-${Number(vaskId)}`
+
+export const countDone = (tasks: readonly Pick<TaskView, 'status'>[]) =>
+  tasks.filter(({ status }) => status === 'done').length
+
+type Phases = Pick<Stage06View, 'phases'>
+
+export const phaseNumbered = ({ phases }: Phases, number: number | null | undefined) =>
+  phases.find(phase => phase.number === number) ?? null
+
+export const currentPhase = (state: Phases & Pick<Stage06View, 'current'>) =>
+  phaseNumbered(state, state.current)
+
+export const taskOf = (phase: PhaseView | null, vaskId: string | null | undefined) =>
+  phase?.tasks.find(task => task.vaskId === vaskId) ?? null
+
+/** Where the view names a task by its phase and its id. */
+export const taskAt = (
+  state: Phases,
+  at: { phase: number | null; task: string | null } | null | undefined,
+) => (at ? taskOf(phaseNumbered(state, at.phase), at.task) : null)
+
+/** The task that comes next in a phase. */
+export const nextTaskIn = (phase: PhaseView | null) =>
+  phase?.tasks.find(({ status }) => status === 'pending' || status === 'in_progress') ?? null
+
+/** There is something to see of it. */
+export const canOpen = ({ tasks, status }: PhaseView) => tasks.length > 0 || status !== 'pending'
