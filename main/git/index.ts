@@ -23,12 +23,7 @@ export type { CheckoutHandle } from './commands/git'
 export { GitError } from './commands/git-error'
 export { CONTACT_EMAIL } from './commands/identity'
 export * as github from './github'
-export {
-  abortBaseMerge,
-  startBaseMerge,
-  stashPhaseWork,
-  unresolvedConflicts,
-} from './phase-branches/base-merge'
+export { startBaseMerge, stashPhaseWork, unresolvedConflicts } from './phase-branches/base-merge'
 export { commitPhase, phaseUnpushed, pushPhase } from './phase-branches/commit'
 export { phaseConflicts } from './phase-branches/conflicts'
 export { enterPhase } from './phase-branches/enter'

@@ -2,7 +2,7 @@
 // phase's next commit concludes the merge, or until it is given up.
 
 import type { Env } from '../../core/platform'
-import { catchUp, resolveBase } from '../checkout/base-branch'
+import { resolveBase } from '../checkout/base-branch'
 import { beforeMerge } from '../checkout/before-merge'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { beginOwnMerge, endOwnMerge, ownMerge, withMarkers } from '../checkout/own-merge'
@@ -17,6 +17,7 @@ import { sha } from '../commands/sha'
 import { stash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { why } from '../commands/why'
+import { joinRemote } from '../stage-branches/join-remote'
 import type { StageTarget } from '../stage-branches/records'
 import { newestRef } from './conflicts'
 import { phaseBranchOf } from './names'
@@ -36,7 +37,7 @@ export const startBaseMerge = (
       const base = await resolveBase(handle, target.project.facts.branch)
       if (await ownMerge(handle)) return { base, conflicts: await unmergedPaths(handle) }
       await mustBeIdle(handle)
-      await catchUp(handle, branch)
+      await joinRemote(handle, target, branch)
       const theirs = await newestRef(handle, base)
       if (await isAncestor(handle, theirs, 'HEAD')) return null
       await beforeMerge(handle, theirs)
@@ -55,27 +56,26 @@ export const startBaseMerge = (
     { env, by: target, inFolder: true },
   )
 
-export const abortBaseMerge = (target: PhaseTarget, { env }: { env?: Env } = {}): Promise<void> =>
-  lockedGit(
-    target.checkout,
-    async handle => {
-      if (await ownMerge(handle)) await git(handle, ['merge', '--abort'])
-      await endOwnMerge(handle)
-    },
-    { env, by: target, inFolder: true },
-  )
-
-/** Moves unfinished work into the user's git stash. False when there was none. */
+/**
+ * Moves unfinished work into the user's git stash, and gives up the merge that it was to finish. Gives the name of the
+ * entry; null when there was nothing to keep.
+ */
 export const stashPhaseWork = (
   target: StageTarget | PhaseTarget,
   label: string,
   { env }: { env?: Env } = {},
-): Promise<boolean> =>
-  lockedGit(target.checkout, async handle => (await dirty(handle)) && (await stash(handle, label)) !== null, {
-    env,
-    by: target,
-    inFolder: true,
-  })
+): Promise<string | null> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      const merge = await ownMerge(handle)
+      if (!merge) await mustBeIdle(handle)
+      const entry = merge || (await dirty(handle)) ? await stash(handle, label) : null
+      await endOwnMerge(handle)
+      return entry && `plovin: ${label}`
+    },
+    { env, by: target, inFolder: true },
+  )
 
 /** Which of these files still have conflict markers. */
 export const unresolvedConflicts = ({ checkout }: PhaseTarget, paths: string[]): Promise<string[]> =>

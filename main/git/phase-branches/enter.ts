@@ -1,18 +1,23 @@
 // Puts the checkout on a phase's branch. It is made once, and every later visit goes on with it.
 
 import type { Env } from '../../core/platform'
-import { catchUp, resolveBase } from '../checkout/base-branch'
+import { resolveBase } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { lockedGit } from '../checkout/queue'
 import { switchTo } from '../checkout/switch-to'
-import { branchTips } from '../commands/branch-tips'
+import { aheadBehind } from '../commands/ahead-behind'
+import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
+import type { CheckoutHandle } from '../commands/git'
+import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
+import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
 import { asItIsNow } from '../stage-branches/as-it-is-now'
+import { followOn, joinRemote } from '../stage-branches/join-remote'
 import { prepareBase } from '../stage-branches/prepare-base'
 import { phaseBranchOf } from './names'
 import type { PhaseTarget } from './records'
@@ -35,7 +40,15 @@ export const enterPhase = (
       const target = await asItIsNow(asked)
       const wanted = target.project.facts.branch
       const [branch, current] = await Promise.all([phaseBranchOf(handle, target), currentBranch(handle)])
-      if (branch === current) return { branch, base: await resolveBase(handle, wanted), warning: null }
+      const { isNew = false } = target.phase
+      if (branch === current && !isNew) {
+        const apart = await aheadBehind(handle, localRef(branch), remoteRef(branch))
+        if (apart?.behind) {
+          await mustBeIdle(handle)
+          await joinRemote(handle, target, branch)
+        }
+        return { branch, base: await resolveBase(handle, wanted), warning: null }
+      }
       await mustBeIdle(handle)
       const kept = current ? null : await keepCommits(handle, 'HEAD')
       if (kept) onLine(`git branch ${kept}`)
@@ -44,15 +57,35 @@ export const enterPhase = (
       const [tips, baseTips] = await branchTips(handle, [branch, wanted])
       const { base, warning } = await prepareBase(handle, target, baseTips)
 
-      const { local, remote } = tips ?? {}
-      const made = !local && !remote
-      onLine(made ? `git switch -c ${branch} ${base}` : `git switch ${branch}`)
-      const start = made ? ['--no-track', localRef(base)] : ['--track', remoteRef(branch)]
-      await switchTo(handle, local ? [branch] : ['--create', branch, ...start], branch)
-      if (local && remote !== local) await catchUp(handle, branch)
+      if (isNew || !(tips?.local || tips?.remote)) await begin(handle, { branch, base, tips, onLine })
+      else {
+        onLine(`git switch ${branch}`)
+        const start = ['--create', branch, '--track', remoteRef(branch)]
+        await switchTo(handle, tips.local ? [branch] : start, branch)
+        await joinRemote(handle, target, branch)
+      }
 
       await record(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
       return { branch, base, warning: warning ?? (offline && `Working offline: ${offline}`) }
     },
     { env, by: asked, take, inFolder: true },
   )
+
+interface Beginning {
+  branch: string
+  base: string
+  tips: BranchTips | undefined
+  onLine: (text: string) => void
+}
+
+/** From the base branch, whatever an earlier phase has left under the same name. */
+async function begin(handle: CheckoutHandle, { branch, base, tips, onLine }: Beginning): Promise<void> {
+  const kept = tips?.local ? await keepCommits(handle, localRef(branch), branch) : null
+  if (kept) onLine(`git branch ${kept}`)
+  onLine(`git switch ${tips?.local ? '-C' : '-c'} ${branch} ${base}`)
+  await switchTo(handle, ['--force-create', branch, '--no-track', localRef(base)], branch)
+  if (!tips?.remote || (await isAncestor(handle, tips.remote, localRef(branch)))) return
+  await followOn(handle, branch)
+  // Whoever goes on with the phase elsewhere must not find the old one.
+  await push(handle, branch)
+}

@@ -16,6 +16,7 @@ import { push } from '../commands/push'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
+import { joinRemote } from '../stage-branches/join-remote'
 import { stageLabel, trailers } from '../stage-branches/names'
 import { phaseBranchOf, phaseLabel } from './names'
 import type { PhaseTarget } from './records'
@@ -48,8 +49,9 @@ export const mergePhaseLocally = (
       const branch = await phaseBranchOf(handle, target)
       if (!(await hasRef(handle, localRef(branch))))
         throw new GitError(`${branch} doesn’t exist in ${handle.display}.`)
-      await push(handle, branch)
       await fetch(handle)
+      await joinRemote(handle, target, branch)
+      await push(handle, branch)
       const base = await resolveBase(handle, target.project.facts.branch)
       await goToBase(handle, base)
       if (!(await isAncestor(handle, localRef(branch), localRef(base)))) {

@@ -2,7 +2,7 @@ import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { gitProject } from '../testing'
-import { abortBaseMerge, startBaseMerge, stashPhaseWork, unresolvedConflicts } from './base-merge'
+import { startBaseMerge, stashPhaseWork, unresolvedConflicts } from './base-merge'
 import { commitPhase, phaseUnpushed, pushPhase } from './commit'
 import { phaseConflicts } from './conflicts'
 import { enterPhase } from './enter'
@@ -92,14 +92,21 @@ test('conflicts with the base branch are foreseen, then merged for an agent to r
   expect([shop.status(), shop.git('rev-parse', 'HEAD')]).toEqual(['', before])
 
   shop.write('unfinished.ts', 'mine\n')
-  expect(await stashPhaseWork(phase, 'before merging main')).toBe(true)
-  expect(await stashPhaseWork(phase, 'before merging main')).toBe(false)
+  expect(await stashPhaseWork(phase, 'before merging main')).toBe('plovin: before merging main')
+  expect(await stashPhaseWork(phase, 'before merging main')).toBeNull()
   expect(shop.git('stash', 'list')).toContain('plovin: before merging main')
 
   const conflicts = ['prix é.ts', LOCK]
   expect(await startBaseMerge(phase)).toEqual({ base: 'main', conflicts })
-  await abortBaseMerge(phase)
+  // The agent has edited a file that the merge brought, and resolved another.
+  shop.write('.vask/pipeline.yaml', 'stages: [1]\n')
+  shop.write(LOCK, 'half resolved\n')
+  await stashPhaseWork(phase, 'given up')
   expect([shop.status(), shop.git('rev-parse', 'HEAD')]).toEqual(['', before])
+  expect([shop.at('stash@{0}', '.vask/pipeline.yaml'), shop.at('stash@{0}', LOCK)]).toEqual([
+    'stages: [1]',
+    'half resolved',
+  ])
 
   await startBaseMerge(phase)
   expect(await startBaseMerge(phase)).toEqual({ base: 'main', conflicts })
@@ -150,4 +157,98 @@ test('after the pull request was merged elsewhere the base branch is level again
   expect(await settleMergedPhase(phase)).toBeNull()
   expect([shop.branch(), shop.subjects('HEAD')[0]]).toEqual(['main', 'Merge pull request'])
   expect(shop.remote.git('branch', '--format=%(refname:short)')).toBe('main')
+})
+
+test('what others push to the phase’s branch is merged with the rest, also while a pull request is mended', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  await enterPhase(phase)
+  shop.write('a.ts', 'ours\n')
+  await commitPhase(phase, { subject: 'feat: a' })
+  const colleague = shop.colleague()
+  colleague.commit('main.ts', '')
+  colleague.git('push', '--quiet')
+  await startBaseMerge(phase)
+  colleague.git('switch', '--quiet', BRANCH)
+  colleague.commit('review.ts', 'theirs\n')
+  colleague.git('push', '--quiet')
+  shop.write('.env', 'KEY=1\n')
+  shop.write('.env.example', 'KEY=\n')
+
+  expect(await commitPhase(phase, { subject: 'Merge main' })).toMatchObject({ pushError: null })
+  expect(shop.remote.git('ls-tree', '--name-only', BRANCH).split('\n')).toEqual([
+    '.env.example',
+    'README.md',
+    'a.ts',
+    'main.ts',
+    'review.ts',
+  ])
+
+  colleague.git('pull', '--quiet')
+  colleague.commit('last.ts', '')
+  colleague.git('push', '--quiet')
+  await mergePhaseLocally(phase)
+  expect(shop.remote.git('ls-tree', '--name-only', 'main')).toContain('last.ts')
+})
+
+test('what others have pushed and doesn’t go together with the phase stops it before the next turn', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  await enterPhase(phase)
+  shop.write('a.ts', 'ours\n')
+  await commitPhase(phase, { subject: 'feat: a' })
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', BRANCH)
+  colleague.commit('a.ts', 'theirs\n')
+  colleague.git('push', '--quiet')
+  shop.write('a.ts', 'ours again\n')
+
+  const message = `What others have pushed to ${BRANCH} conflicts with the work here in a.ts. Merge origin/${BRANCH} into it in ~/Plovin/shop, then retry.`
+  const { commit, pushError } = await commitPhase(phase, { subject: 'feat: a again' })
+  expect([commit?.pushed, pushError]).toEqual([false, message])
+  await expect(enterPhase(phase)).rejects.toThrow(message)
+  expect([shop.status(), shop.read('a.ts')]).toEqual(['', 'ours again\n'])
+  expect(() => shop.git('merge', '--quiet', `origin/${BRANCH}`)).toThrow()
+  // The user's own merge is theirs to finish.
+  await expect(enterPhase(phase)).rejects.toThrow('A merge is unfinished in ~/Plovin/shop.')
+  await expect(stashPhaseWork(phase, 'mine')).rejects.toThrow('A merge is unfinished in ~/Plovin/shop.')
+  shop.write('a.ts', 'both\n')
+  shop.git('commit', '--quiet', '--all', '--message', 'Merge')
+  await enterPhase(phase)
+  expect(await pushPhase(phase)).toBeNull()
+  expect(shop.remote.at(BRANCH, 'a.ts')).toBe('both')
+})
+
+test('a new phase with the name of a merged one begins with the base branch as it is now', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  await enterPhase(phase)
+  shop.write('old.ts', 'first round\n')
+  await commitPhase(phase, { subject: 'feat: old' })
+  const colleague = shop.colleague()
+  // As a squashed pull request, of which not everything has stayed.
+  colleague.commit('newer.ts', '')
+  colleague.git('push', '--quiet')
+  shop.commit('unpushed.ts', 'never pushed\n')
+  const ours = shop.git('rev-parse', 'HEAD')
+
+  const next = { ...phase, phase: { ...phase.phase, isNew: true } }
+  const lines: string[] = []
+  await enterPhase(next, { onLine: line => lines.push(line) })
+  const kept = `plovin-kept-${ours.slice(0, 10)}`
+  expect(lines).toEqual(['git fetch origin', `git branch ${kept}`, `git switch -C ${BRANCH} main`])
+  expect(shop.git('rev-parse', kept)).toBe(ours)
+  const files = ['README.md', 'newer.ts']
+  expect(shop.git('ls-files').split('\n')).toEqual(files)
+  // Somebody else may go on with it.
+  expect(shop.remote.git('ls-tree', '--name-only', BRANCH).split('\n')).toEqual(files)
+
+  await enterPhase(phase)
+  shop.write('new.ts', '')
+  expect(await commitPhase(phase, { subject: 'feat: new' })).toMatchObject({ pushError: null })
+  expect(shop.remote.git('ls-tree', '--name-only', BRANCH).split('\n')).toEqual([
+    'README.md',
+    'new.ts',
+    'newer.ts',
+  ])
 })

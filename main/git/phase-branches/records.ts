@@ -4,7 +4,12 @@ import type { CommitMessage, StageTarget } from '../stage-branches/records'
 
 export interface PhaseTarget extends StageTarget {
   /** As the pipeline service numbers and names it. */
-  phase: { number: number; name: string }
+  phase: {
+    number: number
+    name: string
+    /** It is entered for the first time: what stands on its branch is another's, with the same number and name. */
+    isNew?: boolean
+  }
 }
 
 export interface PhaseCommitMessage extends CommitMessage {

@@ -8,6 +8,7 @@ import { identity } from '../commands/identity'
 import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
+import type { PhaseTarget } from '../phase-branches/records'
 import { isSettled, landed } from './landed'
 import type { StageTarget } from './records'
 
@@ -17,7 +18,7 @@ import type { StageTarget } from './records'
  */
 export async function joinRemote(
   handle: CheckoutHandle,
-  target: StageTarget,
+  target: StageTarget | PhaseTarget,
   branch: string,
 ): Promise<boolean> {
   const [ours, theirs] = [localRef(branch), remoteRef(branch)]
@@ -27,16 +28,18 @@ export async function joinRemote(
     await catchUp(handle, branch)
     return true
   }
-  const message = `Merge remote-tracking branch 'origin/${branch}'`
-  // Made anew from the base branch since then, this one has all that became of theirs.
-  if (await landed(handle, target, theirs, branch)) {
-    await followOn(handle, branch, message)
-    return true
+  // A phase follows on those before it from its start, so that all this is new.
+  if (!('phase' in target)) {
+    // Made anew from the base branch since then, this one has all that became of theirs.
+    if (await landed(handle, target, theirs, branch)) {
+      await followOn(handle, branch)
+      return true
+    }
+    const base = await resolveBase(handle, target.project.facts.branch)
+    if (await isSettled(handle, target, { local: ours, remote: theirs }, base)) return false
   }
-  const base = await resolveBase(handle, target.project.facts.branch)
-  if (await isSettled(handle, target, { local: ours, remote: theirs }, base)) return false
   await goTo(handle, branch)
-  const merged = await mergeHere(handle, theirs, `origin/${branch}`, [message])
+  const merged = await mergeHere(handle, theirs, `origin/${branch}`, [subjectOf(branch)])
   if (merged.code === 0) return true
   const { conflicts } = merged
   throw new GitError(
@@ -46,8 +49,11 @@ export async function joinRemote(
   )
 }
 
-/** What an earlier round left becomes history, with nothing of its content. */
-async function followOn(handle: CheckoutHandle, branch: string, message: string): Promise<void> {
+const subjectOf = (branch: string) => `Merge remote-tracking branch 'origin/${branch}'`
+
+/** What an earlier round left on the remote becomes history, with nothing of its content. */
+export async function followOn(handle: CheckoutHandle, branch: string): Promise<void> {
+  const message = subjectOf(branch)
   const [ours, theirs] = [localRef(branch), remoteRef(branch)]
   const parents = ['-p', ours, '-p', theirs]
   const args = [...(await identity(handle)), 'commit-tree', `${ours}^{tree}`, ...parents, '-m', message]

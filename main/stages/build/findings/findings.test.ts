@@ -6,6 +6,7 @@ import type { Run } from '../../../session/records'
 import { must, testServices } from '../../../session/testing'
 import type { FindingRecord, NewFinding } from '../../common/records'
 import type { Answer } from '../../common/turn'
+import { STOPPED } from '../../common/work'
 import { checkKeyOf } from './check-names'
 import {
   createCheck,
@@ -147,7 +148,7 @@ test('a turn that ends on another branch has failed, and one that was stopped ha
   const shop = gitProject()
   const astray = await turn(shop, 'COMMIT: fix: a', () => void shop.git('switch', '--quiet', '-c', 'mine'))
   expect(astray).toMatchObject({ outcome: 'failed', reason: expect.stringContaining('mine') })
-  const stopped = await turn(shop, 'COMMIT: fix: a', () => shop.write('a.ts', ''), AbortSignal.abort())
+  const stopped = await turn(shop, 'COMMIT: fix: a', () => shop.write('a.ts', ''), AbortSignal.abort(STOPPED))
   expect(stopped).toMatchObject({ outcome: 'stopped', changed: ['a.ts'] })
 })
 

@@ -6,10 +6,11 @@ import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
 import type { FindingRecord } from '../../common/records'
 import type { Answer, Ask, ChosenAgent } from '../../common/turn'
-import { messageOf, QUITTING } from '../../common/work'
+import { messageOf } from '../../common/work'
 import { parseOutcome } from '../agent/outcome'
 import { subjectOr, uncapitalized } from '../agent/subjects'
 import { FIX_TURN } from '../agent/tools'
+import { isStopped } from '../turns/frame'
 import { FIX_PROTOCOL, type FindingToFix, fixPrompt, placeOf } from './prompt'
 
 export interface FixRequest extends FindingToFix {
@@ -47,13 +48,13 @@ export async function fixFinding(
     prompt: fixPrompt(finding),
     appendSystemPrompt: protocol,
   })).catch(brokenOff)
-  if (signal.reason === QUITTING) throw new Error(QUITTING)
+  const stopped = isStopped({ signal })
   const { ok, engine, error, costUsd, model, text } = answer
   // What the user was changing isn't the agent's to commit.
   const isOwn = (path: string) => !path.startsWith('.vask/') && !others.includes(path)
   const changed = (await tree.changed(head)).filter(isOwn)
   const result = { costUsd, model, text, changed }
-  if (signal.aborted) return { ...result, outcome: 'stopped' }
+  if (stopped) return { ...result, outcome: 'stopped' }
   const { subject, blocked } = parseOutcome(text)
   if (blocked) return { ...result, outcome: 'blocked', reason: blocked }
   if (!ok || !engine) return { ...result, outcome: 'failed', reason: error || 'The agent’s turn failed.' }

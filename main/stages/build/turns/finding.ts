@@ -72,10 +72,10 @@ export async function fixTask(
     const end = async (outcome: FixOutcome, reason: string | null = null, commit: string | null = null) => {
       const isCutOff = outcome === 'stopped'
       const isLeft = outcome === 'blocked' || outcome === 'failed'
-      const stash = `“${label}” fix (not committed)`
       // The merge at the end of the round takes everything.
-      if (isLeft && (await stashPhaseWork(targetOf(r), stash, { env }).catch(() => false)))
-        tracker.info(`  · what was changed is in git stash: plovin: ${stash}`)
+      const keepApart = () => stashPhaseWork(targetOf(r), `“${label}” fix (not committed)`, { env })
+      const stash = isLeft ? await keepApart().catch(() => null) : null
+      if (stash) tracker.info(`  · what was changed is in git stash: ${stash}`)
       noteFixTask(r, taskId, { status: isCutOff ? 'pending' : outcome, commitSha: commit, reason })
       const { tokens, model } = tracker
       tracker.tokens = 0

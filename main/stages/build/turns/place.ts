@@ -25,5 +25,6 @@ export const inPhase = <T>(
         log(r, drive.run, { type: 'phase-start', ...ofPhase(row), branch, base })
       return work(tree)
     },
-    row.api,
+    // Until it has begun, its branch may be that of an earlier phase with the same name.
+    { ...row.api, isNew: !row.startedAt },
   )

@@ -2,7 +2,7 @@
 // mends what the checks complain of, and the result is pushed.
 
 import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
-import { abortBaseMerge, startBaseMerge, stashPhaseWork, type Tree, unresolvedConflicts } from '../../../git'
+import { startBaseMerge, stashPhaseWork, type Tree, unresolvedConflicts } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
 import { messageOf } from '../../common/work'
@@ -124,22 +124,17 @@ export async function giveUpFix(r: Stage06Memory, drive: Drive, row: PhaseRow): 
 
 async function giveUp({ r, drive, row, fix, tracker }: Attempt): Promise<void> {
   const name = await keepApart(r, drive, row, fix).catch(() => null)
-  if (name) tracker.info(`  · what was changed is in git stash: plovin: ${name}`)
+  if (name) tracker.info(`  · what was changed is in git stash: ${name}`)
 }
 
 /** The merge goes with it. */
-async function keepApart(
+const keepApart = (
   r: Stage06Memory,
   { env }: Drive,
   row: PhaseRow,
   { n }: PrFixRow,
-): Promise<string | null> {
-  const target = phaseTarget(r, row)
-  const name = `PR #${row.pr?.number} fix ${n} (not committed)`
-  const isStashed = await stashPhaseWork(target, name, { env })
-  await abortBaseMerge(target, { env })
-  return isStashed ? name : null
-}
+): Promise<string | null> =>
+  stashPhaseWork(phaseTarget(r, row), `PR #${row.pr?.number} fix ${n} (not committed)`, { env })
 
 async function stillInConflict({ r, row, fix }: Attempt): Promise<string | null> {
   const left = await unresolvedConflicts(phaseTarget(r, row), fix.conflicts)

@@ -86,9 +86,10 @@ export async function talkTurn(
     const stopped = isStopped(drive)
     const { subject, blocked, question } = parseOutcome(answer.text)
     if (stopped || !answer.ok || blocked) {
-      const name = `${label} rework (not committed)`
-      const left = reworks && (await stashPhaseWork(phaseTarget(r, row), name, { env }).catch(() => false))
-      const stash = left ? `\n\nThe unfinished rework is in git stash: plovin: ${name}` : ''
+      const keepApart = () =>
+        stashPhaseWork(phaseTarget(r, row), `${label} rework (not committed)`, { env }).catch(() => null)
+      const left = reworks ? await keepApart() : null
+      const stash = left ? `\n\nThe unfinished rework is in git stash: ${left}` : ''
       if (left) tracker.info('  · the unfinished rework is in git stash')
       if (stopped) {
         tracker.info('  ✗ stopped')
