@@ -3,7 +3,7 @@
 import { exact } from '../../../core/process'
 import { ok, type Result } from '../../../core/result'
 import { getDefaults, githubOf, githubRepo, readInside } from '../../../git'
-import { listPhases } from '../../../session'
+import { appendRunLogs, listPhases } from '../../../session'
 import type { Run } from '../../../session/records'
 import { line } from '../../common/log'
 import { type StageStore, stageStore } from '../../common/store'
@@ -106,6 +106,16 @@ export const log = (r: Stage06Memory, run: Run, ...events: Stage06Event[]): void
     run,
     events.map(event => line.event(named(event))),
   )
+
+/** For what a person does: whom the service refuses hears of it. Without a connection, it arrives later. */
+export async function logNow(r: Stage06Memory, run: Run, event: Stage06Event): Promise<Result<unknown>> {
+  const written = line.event(named(event))
+  const sent = await appendRunLogs(run.id, [written])
+  if (!sent.ok && sent.error.code !== 'network_error') return sent
+  if (sent.ok) await store.readOn(r, run)
+  if (!r.seen.has(written.ts)) store.log(r, run, [written])
+  return ok(null)
+}
 
 /** What is read on to find something by: a secret may be called the same. */
 const NAMES = [

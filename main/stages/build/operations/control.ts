@@ -1,0 +1,170 @@
+// What the user has the building of the phases do: begin, pause, stop, try again.
+
+import type { TrackerLine } from '../../../agents'
+import { fail, ok, type Result } from '../../../core/result'
+import { recordIntervention } from '../../../pipeline'
+import { pauseRun } from '../../../session'
+import type { PauseMode, PhaseTask, Run } from '../../../session/records'
+import { isBusy, newestRun, pad2 } from '../../common/record'
+import { put } from '../../common/runs'
+import { oneLine } from '../../common/text'
+import { messageOf } from '../../common/work'
+import { drive, fixDrive, maybeStartReturned, returnDrive } from '../drives'
+import type { Stage06Memory } from '../phases/memory'
+import { saveOptions } from '../phases/options'
+import type { Stage06View } from '../phases/records'
+import { currentReturn, refreshFixes, returnFromOf, returnTasks } from '../phases/returns'
+import { noteFixTask, syncTask } from '../phases/service'
+import { currentRow, stagePhase, waitingOf } from '../phases/standing'
+import { log, ofPhase, store } from '../phases/store'
+import { fixKey, keyOf, readTermKey, termKey } from '../phases/terminal'
+import { unplannedIteration, unplannedMessage } from '../phases/unplanned'
+import { normalizeId, taskLabel } from '../tasks/ids'
+
+export type Answer = Promise<Result<Stage06View>>
+
+export const no = (message: string) => fail('invalid_state', message)
+
+export const state = (projectId: string, reload = false): Answer =>
+  store.use(
+    projectId,
+    async r => {
+      if (currentReturn(r) && !isBusy(r)) await refreshFixes(r)
+      maybeStartReturned(r)
+      return store.reply(r)
+    },
+    reload,
+  )
+
+// ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const start = (projectId: string): Answer =>
+  store.change(projectId, r => {
+    const refused = refuse(r)
+    if (refused) return refused
+    return stagePhase(r) === 'returned' ? returnDrive(r) : drive(r)
+  })
+
+/** The same for whoever isn't looking at the stage. */
+export const begin = (projectId: string): Answer =>
+  store.change(
+    projectId,
+    r => refuse(r) ?? (stagePhase(r) === 'returned' ? returnDrive(r, false) : drive(r)),
+    true,
+  )
+
+function refuse(r: Stage06Memory): Result<never> | null {
+  const phase = stagePhase(r)
+  if (phase === 'locked') return no(`Approve stage ${pad2(r.upstream?.number ?? r.stage.number - 1)} first.`)
+  if (phase === 'approved') return no('Every phase is merged and the stage is approved.')
+  const unplanned = unplannedIteration(r)
+  if (unplanned) return no(unplannedMessage(unplanned))
+  const row = currentRow(r)
+  const waiting = waitingOf(r)
+  const asking = waiting?.reason === 'question' && row?.tasks.find(({ vaskId }) => vaskId === waiting.task)
+  if (asking) return no(`Answer ${taskLabel(asking)}’s question first: the agent goes on from there.`)
+  // Its last task is done, and nobody has got it ready for its review yet.
+  if (phase !== 'review' || (row && !row.finishedAt)) return null
+  return no(`${row ? `Phase ${row.api.number}` : r.stage.name} is waiting for your approval.`)
+}
+
+export const retry = (projectId: string): Answer =>
+  store.change(projectId, r => {
+    const row = currentRow(r)
+    if (r.recovery?.kind === 'fix' && row) return fixDrive(r, row)
+    if (stagePhase(r) === 'returned') return retryFindings(r)
+    const run = newestRun(r)
+    for (const phase of r.phases) {
+      for (const task of phase.tasks.filter(isStuck)) {
+        intervene(r, task.apiId, 'retry', `Retried ${taskLabel(task)} (${task.status})`)
+        if (run) log(r, run, { type: 'retry', task: task.vaskId, ...ofPhase(phase) })
+        syncTask(r, task)
+      }
+    }
+    return drive(r)
+  })
+
+function retryFindings(r: Stage06Memory): Result<Stage06View> {
+  const run = newestRun(r)
+  const returned = (run && returnFromOf(run)) ?? currentReturn(r)?.from
+  for (const task of returnTasks(r, returned?.findingIds ?? []).filter(isStuck)) {
+    intervene(r, task.id, 'retry', `Retried ${nameOf(task)} (${task.status})`)
+    noteFixTask(r, task.id, { status: 'pending', reason: null })
+  }
+  return returnDrive(r)
+}
+
+const isStuck = ({ status }: Pick<PhaseTask, 'status'>) => status === 'blocked' || status === 'failed'
+
+const LONGEST_NAME = 80
+
+/** Of a task that mends a finding. */
+export const nameOf = ({ name }: PhaseTask): string => oneLine(name, LONGEST_NAME)
+
+type Kind = Parameters<typeof recordIntervention>[1]['kind']
+
+export const intervene = (r: Stage06Memory, taskId: string | null, kind: Kind, note: string): void =>
+  recordIntervention(r.project.id, {
+    stageNumber: r.stage.number,
+    runId: newestRun(r)?.id ?? null,
+    taskId,
+    kind,
+    note,
+  })
+
+// ── Ending ───────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** The task under way is finished first. */
+export const pause = (projectId: string): Answer =>
+  store.use(projectId, r => {
+    const run = newestRun(r)
+    if (r.controller) {
+      r.pausing = true
+      if (run) log(r, run, { type: 'pause' })
+      void pauseIn(r, run, 'after_current_task')
+    } else if (!isBusy(r) && waitingOf(r)?.reason === 'review') {
+      if (run) log(r, run, { type: 'checkpoint-end' })
+      void pauseIn(r, run, 'immediate')
+    } else return no('Nothing is running.')
+    store.emit(r)
+    return store.reply(r)
+  })
+
+async function pauseIn(r: Stage06Memory, run: Run | null, mode: PauseMode): Promise<void> {
+  const paused = run && (await pauseRun(run.id, mode))
+  if (paused?.ok) put(r, paused.data)
+}
+
+export const stop = (projectId: string): Answer =>
+  store.use(projectId, r => {
+    r.pausing = false
+    store.cancel(projectId)
+    return store.reply(r)
+  })
+
+// ── Looking ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const setOptions = (projectId: string, raw: unknown): Answer =>
+  store.use(projectId, r => {
+    try {
+      r.options = saveOptions(projectId, raw)
+    } catch (error) {
+      return fail('save_failed', `Couldn’t save the option: ${messageOf(error)}`)
+    }
+    store.emit(r)
+    return store.reply(r)
+  })
+
+/** Of a task, of the phase's plan (null), or of an attempt at mending its pull request: "fix-2". */
+export const taskLog = (
+  projectId: string,
+  phase: number,
+  task: string | null,
+): Promise<Result<TrackerLine[]>> =>
+  store.use(projectId, async r => {
+    const fix = Number(/^fix-(\d+)$/.exec(String(task))?.[1])
+    const key = fix ? fixKey(Number(phase), fix) : termKey(Number(phase), normalizeId(task))
+    const shown = r.focus && keyOf(r.focus) === key ? (r.tracker?.lines ?? r.focusLines) : []
+    if (shown.length) return ok(shown)
+    return readTermKey(r, key).then(ok, error => fail('read_failed', messageOf(error)))
+  })

@@ -1,0 +1,77 @@
+// What the user writes to the agent about a task. It is heard while the agent works, or as soon as somebody can answer.
+
+import { randomUUID } from 'node:crypto'
+import { OS } from '../../../core/platform'
+import { fail } from '../../../core/result'
+import { elsewhereOf, isBusy, newestRun } from '../../common/record'
+import { talkDrive } from '../drives'
+import type { Stage06Memory } from '../phases/memory'
+import {
+  type MessageMode,
+  MODES,
+  type PhaseRow,
+  type TaskMessageInput,
+  type TaskRow,
+} from '../phases/records'
+import { currentRow, phaseTitle } from '../phases/standing'
+import { logNow, ofPhase, store } from '../phases/store'
+import { nextTalk, queued } from '../phases/threads'
+import { normalizeId, taskLabel } from '../tasks/ids'
+import { type Answer, intervene, no } from './control'
+
+const MAX_MESSAGE = 8000
+
+const KIND = { answer: 'answer', change: 'change_request', ask: 'message', comment: 'message' } as const
+const NOTE = {
+  answer: 'Answered',
+  change: 'Asked for a change on',
+  ask: 'Asked about',
+  comment: 'Commented on',
+} as const
+
+export async function send(projectId: string, input: Partial<TaskMessageInput> | undefined): Answer {
+  const invalid = (message: string) => fail('invalid_input', message)
+  const text = typeof input?.text === 'string' ? input.text.trim() : ''
+  const mode = MODES.find(each => each === input?.mode)
+  if (!text) return invalid('Write a message first.')
+  if (text.length > MAX_MESSAGE) return invalid('Keep the message under 8,000 characters.')
+  if (!mode) return invalid('Pick what the message is: a change, a comment or a question.')
+  return store.use(projectId, async r => {
+    const row = r.phases.find(({ api }) => api.number === Number(input?.phase))
+    const id = normalizeId(input?.task) ?? input?.task
+    const task = row?.tasks.find(({ vaskId }) => vaskId === id)
+    if (!row || !task) return fail('not_found', 'That task isn’t in the phase.')
+    const run = newestRun(r)
+    const refused = refusal(r, row, task, mode)
+    if (refused) return no(refused)
+    if (!run) return no('This stage has no run.')
+
+    const message = { id: randomUUID(), mode, text }
+    const said = await logNow(r, run, { type: 'message', task: task.vaskId, ...message, ...ofPhase(row) })
+    if (!said.ok) return fail('log_failed', `Couldn’t save to the run log: ${said.error.message}`)
+    intervene(r, task.apiId, KIND[mode], `${NOTE[mode]} ${taskLabel(task)}`)
+    deliver(r, row, task, message.id)
+    store.emit(r)
+    return store.reply(r)
+  })
+}
+
+function refusal(r: Stage06Memory, row: PhaseRow, task: TaskRow, mode: MessageMode): string | null {
+  const { status, question } = task
+  if (row.api.status === 'merged') return `${phaseTitle(row)} is merged: its tasks can’t change anymore.`
+  if (row !== currentRow(r)) return 'Only the tasks of the phase being built take messages.'
+  if (status === 'canceled') return `${taskLabel(task)} was skipped.`
+  if (mode === 'answer' && question === null && status !== 'blocked' && status !== 'failed')
+    return `The agent isn’t waiting for an answer on ${taskLabel(task)}.`
+  // Who works elsewhere has one.
+  if (r.checkout || elsewhereOf(r)) return null
+  return `${OS.ThisDevice} has no checkout of the project for the agent to work in.`
+}
+
+/** Whatever nobody can take now is read before the next step of the work, or when the task begins. */
+function deliver(r: Stage06Memory, { api }: PhaseRow, task: TaskRow, id: string): void {
+  const message = queued(task).find(each => each.id === id)
+  const { live } = r
+  if (message && live?.phase === api.number && live.task === task.vaskId && live.say?.(message)) return
+  if (!isBusy(r) && !elsewhereOf(r) && nextTalk(r)) talkDrive(r)
+}

@@ -1,0 +1,120 @@
+// Leaves out a task that can't be done or isn't wanted: what waits for it goes on.
+
+import { getShellEnv } from '../../../core/process'
+import { fail, ok, type Result } from '../../../core/result'
+import { commitPhase, hold, stashPhaseWork } from '../../../git'
+import { updateTask } from '../../../session'
+import { newestRun, pad2 } from '../../common/record'
+import { exclusive, messageOf, refusedNow } from '../../common/work'
+import { drive, returnDrive } from '../drives'
+import type { Stage06Memory } from '../phases/memory'
+import type { PhaseRow, TaskRow } from '../phases/records'
+import { syncTask } from '../phases/service'
+import { closed, stagePhase } from '../phases/standing'
+import { log, ofPhase, store } from '../phases/store'
+import { phaseTarget, updatePrBody } from '../pull-request/open'
+import { normalizeId, taskLabel } from '../tasks/ids'
+import { writeTaskStatus } from '../tasks/status'
+import { recordCommit } from '../turns/commit'
+import { type Answer, intervene, nameOf, no } from './control'
+
+const BUSY = 'The coding agent is working on this stage. Stop it first.'
+const CLOSED = 'That task is already closed.'
+const LONGEST_SUBJECT = 100
+
+export const skip = (projectId: string, phase: number, id: string): Answer =>
+  store.use(projectId, async r => {
+    const refused = refusedNow(r, BUSY)
+    if (refused) return refused
+    const row = r.phases.find(({ api }) => api.number === Number(phase))
+    if (!row && r.fixes?.number === Number(phase)) return skipFinding(r, String(id ?? ''))
+    const task = row?.tasks.find(({ vaskId }) => vaskId === (normalizeId(id) ?? id))
+    if (!row || !task) return fail('not_found', 'That task isn’t in the phase.')
+    if (closed(task.status)) return no(CLOSED)
+    const skipped = await exclusive(store, r, () => skipTask(r, row, task), {
+      ...{ since: new Date().toISOString(), activity: `Skipping ${taskLabel(task)}…` },
+      ...{ phase: row.api.number, task: task.vaskId, planning: false },
+    })
+    return skipped.ok ? drive(r) : skipped
+  })
+
+async function skipTask(r: Stage06Memory, row: PhaseRow, task: TaskRow): Promise<Result<unknown>> {
+  const run = newestRun(r)
+  if (!run) return no('This stage has no run.')
+  let stashed: string | null = null
+  if (r.checkout && row.branch) {
+    // The user may not want to wait for another stage that works in the folder.
+    r.controller = new AbortController()
+    try {
+      stashed = await markSkipped(r, row, task, r.controller.signal)
+    } catch (error) {
+      return fail('git_failed', messageOf(error))
+    } finally {
+      r.controller = null
+    }
+  }
+  const kept = stashed && `Its unfinished work is in git stash: “plovin: ${stashed}”.`
+  intervene(r, task.apiId, 'override', `Skipped ${taskLabel(task)}`)
+  log(r, run, {
+    ...{ type: 'task-end', ...ofPhase(row), task: task.vaskId, outcome: 'skipped' },
+    reason: [task.reason, kept].filter(Boolean).join(' ') || null,
+    ...{ costUsd: 0, tokens: 0, durationMs: 0, files: [], commit: null, model: null },
+  })
+  syncTask(r, task)
+  updatePrBody(r, row)
+  Object.assign(r, { error: null, recovery: null })
+  return ok(null)
+}
+
+/** In the task's file, for the agents. Gives the name under which git's stash keeps what was begun. */
+async function markSkipped(
+  r: Stage06Memory,
+  row: PhaseRow,
+  task: TaskRow,
+  signal: AbortSignal,
+): Promise<string | null> {
+  const [target, run, label, env] = [phaseTarget(r, row), newestRun(r), taskLabel(task), await getShellEnv()]
+  const say = (activity: string) => {
+    if (r.working) r.working = { ...r.working, activity }
+    store.emit(r)
+  }
+  return hold(target, { env, signal, say, runId: run?.id }, async tree => {
+    const name = `${label} partial work (skipped)`
+    // Without a beginning, what lies there is the user's own.
+    const isStashed = task.startedAt !== null && (await stashPhaseWork(target, name, { env }))
+    const paths = await writeTaskStatus(tree.path, task, 'canceled')
+    if (paths.length && run) {
+      const subject = `docs(stage-${pad2(r.stage.number)}): skip ${label} ${task.title}`
+      const message = {
+        subject: subject.slice(0, LONGEST_SUBJECT),
+        body: task.reason ?? '',
+        task: label,
+        run,
+      }
+      recordCommit(r, run, row, await commitPhase(target, message, { env, paths }))
+    }
+    return isStashed ? name : null
+  })
+}
+
+async function skipFinding(r: Stage06Memory, id: string): Answer {
+  const task = r.fixes?.tasks.find(task => task.id === id)
+  if (!task) return fail('not_found', 'That fix task isn’t in the Fixes phase.')
+  if (closed(task.status)) return no(CLOSED)
+  const reason = task.reason ? `Skipped: ${task.reason}` : 'Skipped by the user.'
+  const skipped = await exclusive(store, r, async () => {
+    const told = await updateTask(id, { status: 'canceled', reason })
+    if (!told.ok) return told
+    Object.assign(task, { status: 'canceled', reason })
+    intervene(r, id, 'override', `Skipped ${nameOf(task)}`)
+    const run = newestRun(r)
+    if (run)
+      log(r, run, {
+        ...{ type: 'fix-task-end', taskId: id, outcome: 'skipped', reason },
+        ...{ commit: null, costUsd: 0, tokens: 0, model: null },
+      })
+    Object.assign(r, { error: null, recovery: null })
+    return ok(null)
+  })
+  return skipped.ok && stagePhase(r) === 'returned' ? returnDrive(r) : skipped
+}
