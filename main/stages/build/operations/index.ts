@@ -1,0 +1,29 @@
+// Stage 06, as the screens and the rest of the application ask it.
+
+import type { StageDriver } from '../../../pipeline'
+import { store } from '../phases/store'
+import { approvePhase } from './approve'
+import { begin, pause, retry, setOptions, start, state, stop, taskLog } from './control'
+import { fixPullRequest, refreshChecks, rerunChecks } from './pull-request'
+import { send } from './send'
+import { skip } from './skip'
+
+export const stage06 = {
+  ...store.driver,
+  state,
+  begin,
+  start,
+  pause,
+  stop,
+  retry,
+  skip,
+  send,
+  setOptions,
+  taskLog,
+  approvePhase,
+  approveShown: (projectId, mark, { phase, note, continueNext } = {}) =>
+    approvePhase(projectId, { phase, note, continueNext }, mark),
+  refreshChecks,
+  rerunChecks,
+  fixPullRequest,
+} satisfies StageDriver<'implementation'>
