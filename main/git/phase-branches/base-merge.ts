@@ -12,6 +12,7 @@ import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
 import { git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
+import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
 import { sha } from '../commands/sha'
 import { stash } from '../commands/stash'
@@ -42,7 +43,7 @@ export const startBaseMerge = (
       if (await isAncestor(handle, theirs, 'HEAD')) return null
       await beforeMerge(handle, theirs)
       const merge = await beginOwnMerge(handle, (await sha(handle, theirs)) ?? '')
-      const args = ['merge', '--no-ff', '--no-commit', theirs]
+      const args = [...(await identity(handle)), 'merge', '--no-ff', '--no-commit', theirs]
       const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
       const conflicts = await unmergedPaths(handle)
       if (merged.code !== 0 && !conflicts.length) {

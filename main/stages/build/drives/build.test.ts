@@ -1,13 +1,16 @@
-import { expect, test } from 'vitest'
+import { randomUUID } from 'node:crypto'
+import { expect, test, vi } from 'vitest'
 import { createPhases } from '../../../session'
 import { must } from '../../../session/testing'
+import { newestRun } from '../../common/record'
 import { isIdle } from '../../common/work'
 import { type StagesInput, testStages } from '../../testing'
+import type { MessageMode, TaskMessage } from '../phases/records'
 import { stagePhase } from '../phases/standing'
-import { store } from '../phases/store'
-import { drive } from '.'
+import { log, ofPhase, store } from '../phases/store'
+import { drive, talkDrive } from '.'
 
-const LONG = 60_000
+const LONG = 120_000
 
 /** Each phase with its features: the scripted agent plans a task for each of them. */
 async function planned(phases: Record<string, string[]>, input: StagesInput = {}) {
@@ -21,30 +24,129 @@ async function planned(phases: Record<string, string[]>, input: StagesInput = {}
     }),
   )
   const r = must(await store.recordOf(t.id))
+  const idle = async () => expect(await isIdle(r, LONG)).toBe(true)
   return {
     ...t,
     r,
+    idle,
     async build() {
       drive(r)
-      expect(await isIdle(r, LONG)).toBe(true)
+      await idle()
     },
+    /** The user writes about the only phase's first task. */
+    write(mode: MessageMode, text: string) {
+      const row = r.phases[0]!
+      const task = row.tasks[0]!
+      log(r, newestRun(r)!, {
+        type: 'message',
+        ...ofPhase(row),
+        task: task.vaskId,
+        id: randomUUID(),
+        mode,
+        text,
+      })
+      return task.thread.at(-1) as TaskMessage
+    },
+    task: () => r.phases[0]!.tasks[0]!,
   }
 }
+
+/** What the conversation says, and how each part of it stands. */
+const threadOf = ({
+  thread,
+}: {
+  thread: ReturnType<Awaited<ReturnType<typeof planned>>['task']>['thread']
+}) => thread.map(entry => [entry.from === 'user' ? entry.status : entry.kind, entry.text])
 
 test('builds a phase, task by task, up to its review', async () => {
   const t = await planned({ Cart: ['Basket', 'Coupons'] })
   const { r } = t
   await t.build()
   expect([r.error, r.gitError]).toEqual([null, null])
-  const [row] = r.phases
-  expect(row?.tasks.map(({ title, status }) => [title, status])).toEqual([
+  const row = r.phases[0]!
+  expect(row.tasks.map(({ title, status }) => [title, status])).toEqual([
     ['Basket', 'done'],
     ['Coupons', 'done'],
   ])
   expect(stagePhase(r)).toBe('review')
-  expect(t.remote.subjects(row!.branch!).slice(0, 3)).toEqual([
+  expect(t.remote.subjects(row.branch!).slice(0, 3)).toEqual([
     'feat(book): coupons',
     'feat(book): basket',
     'docs(stage-06): VASK tasks for phase 1 · Cart (2 tasks)',
   ])
+  expect(t.remote.at(row.branch!, row.tasks[0]!.file)).toContain('status: concluída')
+  expect(row.pr).toMatchObject({ draft: false, state: 'open' })
+})
+
+test('a question waits for its answer, and the build goes on behind it', async () => {
+  const t = await planned({ Cart: ['Basket', 'Coupons'] })
+  const { r } = t
+  t.planTurn(/^Implement VASK task VASK-1 /m, [
+    { write: 'half.js', content: 'half\n' },
+    { say: 'I need to know.\n\nQUESTION: Red or blue?' },
+  ])
+  await t.build()
+  expect(r.waiting).toEqual({ phase: 1, task: '001', reason: 'question' })
+  expect([t.task().question, r.error]).toEqual(['Red or blue?', null])
+
+  t.write('answer', 'Blue')
+  talkDrive(r)
+  await vi.waitFor(() => expect(stagePhase(r)).toBe('review'), LONG)
+  await t.idle()
+  expect(threadOf(t.task())).toEqual([
+    ['question', 'Red or blue?'],
+    ['answered', 'Blue'],
+    ['changed', 'It is built.'],
+  ])
+  expect(t.remote.at(r.phases[0]!.branch!, 'half.js')).toBe('half')
+})
+
+test('an agent hears the user in the middle of its work, and one that does nothing is blocked', async () => {
+  const t = await planned({ Cart: ['Basket'] })
+  const { r } = t
+  t.planTurn(/^Implement VASK task VASK-1 /m, [
+    { say: 'I begin.' },
+    { hear: true },
+    { say: 'Blue it is.' },
+    { say: 'Shall I go on?' },
+  ])
+  drive(r)
+  await vi.waitFor(() => expect(r.live?.say).toBeTruthy(), LONG)
+  expect(r.live!.say!(t.write('change', 'Make it blue'))).toBe(true)
+  await t.idle()
+  expect(r.error).toBe('VASK-1 is blocked: Shall I go on?')
+  expect(threadOf(t.task())).toEqual([
+    ['answered', 'Make it blue'],
+    ['blocked', 'Blue it is.\n\nShall I go on?'],
+  ])
+})
+
+test('a done task is talked about, and changed once more', async () => {
+  const t = await planned({ Cart: ['Basket'] })
+  const { r } = t
+  await t.build()
+  t.planTurn(/^You finished VASK-1 /m, [
+    { write: 'server.js', content: 'oops' },
+    { say: 'Because of the rain.' },
+  ])
+  t.write('ask', 'Why?')
+  talkDrive(r)
+  await t.idle()
+  t.planTurn(/^You finished VASK-1 /m, [
+    { write: 'blue.js', content: 'blue\n' },
+    { say: 'It is blue now.\n\nCOMMIT: feat(cart): paint it blue' },
+  ])
+  t.write('change', 'Make it blue')
+  talkDrive(r)
+  await t.idle()
+  expect(threadOf(t.task())).toEqual([
+    ['answered', 'Why?'],
+    ['answer', 'Because of the rain.'],
+    ['answered', 'Make it blue'],
+    ['changed', 'It is blue now.'],
+  ])
+  const branch = r.phases[0]!.branch!
+  expect(t.remote.subjects(branch)[0]).toBe('feat(cart): paint it blue')
+  expect(t.remote.at(branch, 'server.js')).not.toBe('oops')
+  expect(t.checkout.git('stash', 'list')).toContain('plovin: talk')
 })

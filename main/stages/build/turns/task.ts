@@ -305,7 +305,9 @@ function stopTask(turn: TaskTurn, { answer, ...end }: Result): TaskOutcome {
   })
   if (outcome === 'stopped') for (const message of to) message.status = 'queued'
   else if (isAsked || to.length) {
-    const text = outcome === 'failed' ? `${reason}` : [said.reply(), reason].filter(Boolean).join('\n\n')
+    // Its last words may be the reason.
+    const words = outcome === 'failed' ? '' : said.reply()
+    const text = words.endsWith(`${reason}`) ? words : [words, reason].filter(Boolean).join('\n\n')
     const kind = isAsked ? 'question' : outcome === 'blocked' ? 'blocked' : 'failed'
     logReply(r, drive.run, row, task, { to, kind, text, question: isAsked ? reason : null, sessionId })
   }

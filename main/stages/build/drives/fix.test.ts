@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { isIdle } from '../../common/work'
+import { ensurePullRequest } from '../pull-request/open'
+import { testPhases } from '../testing'
+import { fixDrive } from '.'
+
+test('a pull request is mended, and what an attempt leaves unfinished is in no commit', async () => {
+  const t = await testPhases({ phases: ['Cart'] })
+  const { r } = t
+  const row = r.phases[0]!
+  await t.build(row)
+  await ensurePullRequest(r, t.run, row)
+  const { repository } = t.github!
+  await repository.commit({ 'src/Cart.ts': 'export const Cart = 2\n' })
+  repository.statuses.push({ context: 'lint', state: 'failure', description: 'One error' })
+  const fix = async () => {
+    fixDrive(r, row)
+    expect(await isIdle(r, 120_000)).toBe(true)
+  }
+
+  t.planTurn(/^Fix pull request #/m, [
+    { write: 'half.js', content: 'half' },
+    { say: 'Done.\n\nCOMMIT: fix: all of it' },
+  ])
+  await fix()
+  expect(r.error).toBe(`The fix didn’t work on PR #${row.pr!.number}: Conflicts are still in src/Cart.ts.`)
+  expect(r.recovery).toEqual({ kind: 'fix', phase: 1 })
+  expect(t.checkout.status()).toBe('')
+  expect(t.checkout.git('stash', 'list')).toContain(`plovin: PR #${row.pr!.number} fix 1 (not committed)`)
+
+  await fix()
+  expect(r.error).toBeNull()
+  expect(t.turns().at(-1)?.prompt).toContain(
+    'This is attempt 2. The last one stopped: Conflicts are still in',
+  )
+  expect(row.fixes.map(({ status, conflicts, failing }) => [status, conflicts, failing])).toEqual([
+    ['failed', ['src/Cart.ts'], ['lint']],
+    ['done', ['src/Cart.ts'], ['lint']],
+  ])
+  expect(t.remote.subjects(row.branch!)[0]).toBe(`Merge main into ${row.branch}`)
+  const merged = t.remote.at(row.branch!, 'src/Cart.ts')
+  expect(merged).not.toMatch(/^[<=>]{7}/m)
+  expect(t.remote.git('ls-tree', '-r', '--name-only', row.branch!)).not.toContain('half.js')
+})
