@@ -145,7 +145,9 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
 
   async function isCurrent(r: R): Promise<boolean> {
     if (r.workspaceId !== activeWorkspaceId()) return false
-    const project = await getProject(r.project.id)
+    const run = newestRun(r)
+    // A line in the log, like a colleague's edit, is no activity of the project.
+    const [project] = await Promise.all([getProject(r.project.id), run && store.readOn(r, run)])
     // Reading it may have shown that a new iteration began.
     if (records.get(r.project.id) !== r) return false
     if (!project.ok || isInUse(r)) return true
@@ -238,8 +240,10 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
   }
 
   function foldRead(r: R, run: Run, lines: readonly RunLogLine[]): void {
-    for (const { seq, ts, text } of lines) foldText(r, run, text, `${run.number}-${seq}`, ts)
-    r.read[run.id] = Math.max(r.read[run.id] ?? 0, lines.at(-1)?.seq ?? 0)
+    // Somebody else may have asked for the same lines meanwhile.
+    const read = r.read[run.id] ?? 0
+    for (const { seq, ts, text } of lines) if (seq > read) foldText(r, run, text, `${run.number}-${seq}`, ts)
+    r.read[run.id] = Math.max(read, lines.at(-1)?.seq ?? 0)
   }
 
   function foldText(r: R, run: Run, text: string, id: string, at: string): void {

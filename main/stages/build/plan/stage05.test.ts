@@ -1,23 +1,33 @@
 import { expect, test, vi } from 'vitest'
 import type { Result } from '../../../core/result'
-import { listPhases } from '../../../session'
+import { appendRunLogs, getArtifactContent, listPhases } from '../../../session'
 import { must } from '../../../session/testing'
+import { line } from '../../common/log'
 import { type TestStages, testStages } from '../../testing'
 import { stage05 } from './operations'
-import type { Stage05View } from './records'
+import type { PlanDecision, Stage05View } from './records'
 
 const MARK = /stage 05 — Phase breakdown/
+const ASSUMPTIONS = [
+  { id: 'one-club', text: 'There is one club.' },
+  { id: 'own-host', text: 'We host it.' },
+]
 const PLAN = {
   summary: 'Sell first.',
   phases: [
     { name: 'Phase 1 — Sale', weeks: 2, features: ['ticket-sales'], exitCriteria: ['A ticket is sold.'] },
     { name: 'Polish', weeks: 1, features: [] },
   ],
-  assumptions: [{ id: 'one-club', text: 'There is one club.' }],
-  estimates: [{ stage: 6, hours: 80, basis: null }],
+  assumptions: ASSUMPTIONS,
+  estimates: [
+    { stage: 6, hours: 80, basis: null },
+    { stage: 40, hours: 8, basis: null },
+  ],
 }
 
 const writes = (plan: unknown) => ({ write: '.vask/specs/build-plan.json', content: JSON.stringify(plan) })
+const move = (phase: number) => ({ kind: 'move', featureId: 'ticket-sales', phase, index: 0 }) as const
+const confirm = (assumptionId: string) => ({ kind: 'assumption', assumptionId, confirmed: true }) as const
 
 async function done(t: TestStages, operation: Promise<Result<Stage05View>>): Promise<Stage05View> {
   must(await operation)
@@ -25,19 +35,24 @@ async function done(t: TestStages, operation: Promise<Result<Stage05View>>): Pro
   return stage05.peek(t.id)!
 }
 
+/** What the screen shows. */
 const approve = (t: TestStages, input = {}) =>
   stage05.approve(t.id, input, stage05.peek(t.id)?.approves?.mark ?? '')
+const phasesOf = async (t: TestStages) =>
+  must(await listPhases(t.id)).map(({ name, features }) => [name, ...features].join(': '))
 
 test('a plan is made, curated and approved, and its phases are there for the next stage', async () => {
   const t = await testStages({ upTo: 'phase_breakdown' })
   t.planTurn(MARK, [{ say: 'I read.' }, writes(PLAN), { say: 'Two phases.' }])
   expect(must(await stage05.generate(t.id))).toMatchObject({
     phase: 'not_started',
-    working: { regenerating: false },
+    working: { activity: 'Starting…', regenerating: false },
   })
-  const view = await done(t, stage05.state(t.id))
-  expect(view).toMatchObject({
+  expect(await stage05.generate(t.id)).toMatchObject({ error: { code: 'busy' } })
+  expect(await done(t, stage05.state(t.id))).toMatchObject({
     phase: 'review',
+    run: { status: 'needs_review', cost: { amount: 0.0123 }, outputs: [{ version: 1 }] },
+    activity: ['I read.', 'Write .vask/specs/build-plan.json', 'Two phases.'],
     error: null,
     unsaved: false,
     plan: {
@@ -46,18 +61,158 @@ test('a plan is made, curated and approved, and its phases are there for the nex
       unplanned: [],
     },
   })
-  must(await stage05.decide(t.id, { kind: 'move', featureId: 'ticket-sales', phase: 2, index: 0 }))
-  expect(await approve(t)).toMatchObject({ error: { code: 'assumptions_unconfirmed' } })
-  const approved = must(await approve(t, { acknowledge: true, note: 'Go' }))
-  expect(approved).toMatchObject({ phase: 'approved', unsaved: false })
-  expect(must(await listPhases(t.id))).toMatchObject([
-    { name: 'Sale', features: [] },
-    { name: 'Polish', features: ['Ticket sales'] },
-  ])
+  expect(t.turns()[0]?.prompt).toMatch(
+    /<product>[\s\S]*<features>\n[\s\S]*"id": "ticket-sales"[\s\S]*<stages>/,
+  )
+
+  const decisions: PlanDecision[] = [
+    move(2),
+    confirm('one-club'),
+    { kind: 'phase', phase: 1, fields: { weeks: 1 } },
+  ]
+  const decided = await Promise.all(decisions.map(decision => stage05.decide(t.id, decision)))
+  expect(must(decided[2]!)).toMatchObject({
+    unsaved: true,
+    plan: { weeks: 2, phases: [{ edited: true }, {}] },
+  })
+  for (const [decision, message] of [
+    [{ ...move(3) }, 'That phase isn’t in the plan anymore.'],
+    [{ ...move(1), featureId: 'gone' }, 'That feature isn’t in scope anymore.'],
+    [confirm('gone'), 'That assumption isn’t in the plan anymore.'],
+    [{ kind: 'phase', phase: 1, fields: { weeks: 0 } }, 'That change couldn’t be read.'],
+  ] as const)
+    expect(await stage05.decide(t.id, decision)).toMatchObject({ error: { message } })
+
+  expect(await approve(t)).toMatchObject({
+    error: { code: 'assumptions_unconfirmed', message: '1 assumption isn’t confirmed.' },
+  })
+  const approved = must(await approve(t, { acknowledge: true, note: ' Go ' }))
+  expect(approved).toMatchObject({ phase: 'approved', unsaved: false, buildPlan: { currentVersion: 2 } })
+  expect(must(await getArtifactContent(approved.buildPlan!.id))).toMatch(/\*\*not confirmed\*\*[\s\S]*Go\n$/)
+  expect(await phasesOf(t)).toEqual(['Sale', 'Polish: Ticket sales'])
   await vi.waitFor(
     () => expect(t.remote.at('main', '.vask/specs/Build-plan.md')).toBe(approved.preview?.trimEnd()),
     20_000,
   )
+  expect(JSON.parse(t.remote.at('main', '.vask/specs/build-plan.json'))).toMatchObject({
+    phases: [{ features: [] }, { features: [{ name: 'Ticket sales' }] }],
+  })
+  expect(t.remote.subjects('main')).toEqual(
+    expect.arrayContaining([
+      'docs(stage-05): plan the build phases (2 phases, 3 weeks)',
+      'docs(stage-05): move Ticket sales to phase 2, confirm an assumption, edit phase 1',
+      'docs(stage-05): Build-plan.md v2 for approval (2 phases, 2 weeks)',
+    ]),
+  )
   stage05.forget(t.id)
   expect(must(await stage05.state(t.id))).toEqual(approved)
+})
+
+test('a turn without a new plan has failed, and is made again with one click', async () => {
+  const t = await testStages({ upTo: 'phase_breakdown' })
+  t.planTurn(MARK, [writes({ phases: [{ name: 'One' }] })])
+  expect(await done(t, stage05.generate(t.id))).toMatchObject({ plan: { unplanned: ['ticket-sales'] } })
+  expect(await approve(t, { acknowledge: true })).toMatchObject({
+    error: { code: 'unplanned', message: '1 feature isn’t in any phase. Drag it into one first.' },
+  })
+  expect(await stage05.generate(t.id, ' ')).toMatchObject({
+    error: { message: 'Say what should change in the plan.' },
+  })
+  // The file of the run before doesn't count.
+  t.planTurn(MARK, [{ say: 'It is fine as it is.' }])
+  const error = 'Claude Code finished without writing .vask/specs/build-plan.json.'
+  expect(await done(t, stage05.generate(t.id, 'Plan all'))).toMatchObject({ error, failure: 'error' })
+  must(await stage05.decide(t.id, move(1)))
+  expect(await approve(t)).toMatchObject({
+    error: { message: 'Run #2 didn’t finish. Try again, then approve.' },
+  })
+
+  stage05.forget(t.id)
+  expect(must(await stage05.state(t.id)).error).toBe(error)
+  t.planTurn(MARK, [writes({ phases: 'none' })])
+  expect((await done(t, stage05.retry(t.id))).error).toMatch(/isn’t a build plan Plovin can read/)
+  t.planTurn(MARK, [{ hang: true }])
+  must(await stage05.retry(t.id))
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(4), { timeout: 30_000 })
+  stage05.cancel(t.id)
+  expect(await done(t, stage05.state(t.id))).toMatchObject({ error: 'Stopped.', run: { status: 'canceled' } })
+  t.planTurn(/Feedback from the user for this run:\nPlan all/, [writes(PLAN)])
+  expect(await done(t, stage05.retry(t.id))).toMatchObject({ error: null, plan: { unplanned: [] } })
+})
+
+test('a new plan keeps what was confirmed word for word, and replaces the phases of the one before', async () => {
+  const t = await testStages({ upTo: 'phase_breakdown' })
+  t.planTurn(MARK, [writes(PLAN)])
+  await done(t, stage05.generate(t.id))
+  for (const { id } of ASSUMPTIONS) must(await stage05.decide(t.id, confirm(id)))
+  must(await stage05.decide(t.id, move(2)))
+  const assumptions = [ASSUMPTIONS[0], { ...ASSUMPTIONS[1], text: 'They host it.' }]
+  t.planTurn(/"confirmed": true/, [writes({ ...PLAN, phases: PLAN.phases.slice(0, 1), assumptions })])
+  expect(await done(t, stage05.generate(t.id, 'One phase'))).toMatchObject({
+    plan: {
+      assumptions: [{ confirmed: true }, { confirmed: false }],
+      phases: [{ features: ['ticket-sales'] }],
+    },
+  })
+  const seen = stage05.peek(t.id)!
+  // A colleague edits it meanwhile.
+  const decision = { kind: 'phase', phase: 1, fields: { name: 'Theirs' } }
+  must(await appendRunLogs(seen.run!.id, [line.event({ type: 'decision', decision })]))
+  expect(await stage05.approve(t.id, { acknowledge: true }, seen.approves!.mark)).toMatchObject({
+    error: { code: 'conflict', message: 'The build plan changed. Look at it, then approve.' },
+  })
+  must(await approve(t, { acknowledge: true }))
+  expect(await phasesOf(t)).toEqual(['Theirs: Ticket sales'])
+})
+
+test.each([
+  ['never arrive', false],
+  ['arrive without an answer', true],
+])('phases that %s at the approval follow later', async (_, arrive) => {
+  const t = await testStages({ upTo: 'phase_breakdown' })
+  t.planTurn(MARK, [writes(PLAN)])
+  await done(t, stage05.generate(t.id))
+  const { fetch } = globalThis
+  const broken = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const isLost = init?.method !== 'GET' && String(url).endsWith('/phases')
+    const response = isLost && !arrive ? null : await fetch(url, init)
+    if (isLost || !response) throw new TypeError('fetch failed')
+    return response
+  })
+  expect(must(await approve(t, { acknowledge: true })).phase).toBe('approved')
+  broken.mockRestore()
+  const first = must(await listPhases(t.id))
+  expect(first).toHaveLength(arrive ? 2 : 0)
+
+  const lookAgain = async () => {
+    stage05.forget(t.id)
+    must(await stage05.state(t.id))
+    await vi.waitFor(() => expect(stage05.running()).toEqual([]), 20_000)
+    return must(await listPhases(t.id))
+  }
+  const taken = await lookAgain()
+  expect(taken.map(({ name }) => name)).toEqual(['Sale', 'Polish'])
+  // Sent once more they would be others, without their tasks.
+  if (arrive) expect(taken).toEqual(first)
+  expect(await lookAgain()).toEqual(taken)
+})
+
+test('an automatic gate waits for a person while a feature stands in no phase', async () => {
+  const kinds = ['premise', 'features', 'phase_breakdown']
+  const stages = kinds.map(kind => {
+    const gate = kind === 'phase_breakdown' ? 'auto' : 'approval'
+    return { id: kind, kind, name: kind, artifactName: '', tools: [], gate }
+  })
+  const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { kind: 'linear', stages } })
+  const t = await testStages({ upTo: 'phase_breakdown', pipelineFile: { content } })
+  t.planTurn(MARK, [writes({ phases: [{ name: 'One' }] })])
+  expect(await done(t, stage05.generate(t.id))).toMatchObject({
+    phase: 'review',
+    stage: { gate: { reasons: ['1 feature isn’t in any phase: Ticket sales'] } },
+  })
+  expect(await phasesOf(t)).toEqual([])
+  t.planTurn(MARK, [writes(PLAN)])
+  expect((await done(t, stage05.generate(t.id, 'Plan all'))).phase).toBe('approved')
+  expect(await phasesOf(t)).toEqual(['Sale: Ticket sales', 'Polish'])
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/Build-plan.md')).toContain('Sale'), 20_000)
 })
