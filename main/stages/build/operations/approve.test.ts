@@ -2,6 +2,9 @@ import { expect, test, vi } from 'vitest'
 import { getProject, listPhases } from '../../../session'
 import { must } from '../../../session/testing'
 import { resolve } from '../../../session/workspace/access'
+import { isIdle } from '../../common/work'
+import type { PhaseRow } from '../phases/records'
+import { phaseStatus } from '../phases/standing'
 import { store } from '../phases/store'
 import { ensurePullRequest } from '../pull-request/open'
 import { refreshReport } from '../pull-request/refresh'
@@ -26,19 +29,25 @@ async function inReview(t: Phases, at = 0) {
 
 const statuses = async ({ id }: Phases) => must(await listPhases(id)).map(({ status }) => status)
 
-test('approved phases reach the base branch one by one, and the last one ends the stage', async () => {
+test('an approved phase reaches the base branch and the next one is built; the last one ends the stage', async () => {
   const t = await testPhases()
-  const { repository } = t.github!
-  const first = await inReview(t)
-  const { branch } = first
-  expect(repository.pullRequests[0]!.draft).toBe(true)
-  must(await approve(t, { phase: 1, note: '  Well done. ' }))
+  const { repository, double } = t.github!
+  const [first, second] = t.r.phases as [PhaseRow, PhaseRow]
+  await t.build(first)
+  double.plan('POST /repos/acme/shop/pulls', { status: 502 })
+  expect(await approve(t)).toMatchObject({
+    error: {
+      code: 'merge_failed',
+      message:
+        'Couldn’t open the pull request: GitHub answered 502. Settings → Repository providers requires green checks.',
+    },
+  })
+  expect(await statuses(t)).toEqual(['pending', 'pending'])
+
+  must(await approve(t, { phase: 1, note: '  Well done. ', continueNext: true }))
   expect(await repository.git('log', '-1', '--format=%B', 'main')).toBe(
     'Merge phase 1 · Cart (#1)\n\nWell done.\n\nApproved in Plovin Arbenza.\n',
   )
-  expect(await statuses(t)).toEqual(['merged', 'pending'])
-  expect(t.checkout.branch()).toBe('main')
-  expect(t.checkout.read('src/Cart.ts')).toContain('Cart = 1')
   expect(first.pr).toMatchObject({ state: 'merged', draft: false })
   const events = t.r.events.map(({ type }) => type)
   expect(events.indexOf('approved')).toBeLessThan(events.indexOf('merged'))
@@ -50,14 +59,15 @@ test('approved phases reach the base branch one by one, and the last one ends th
     error: { message: 'Phase 2 · Checkout isn’t merged yet: approve it first.' },
   })
 
-  // Nothing was opened for this one yet, and it is.
-  await t.build(t.r.phases[1]!)
-  expect(t.r.phases[1]!.branch).not.toBe(branch)
+  expect(t.r.working).toMatchObject({ phase: 2 })
+  expect(await isIdle(t.r, 60_000)).toBe(true)
+  expect([t.r.error, t.r.gitError, phaseStatus(t.r, second)]).toEqual([null, null, 'review'])
   const view = must(await approve(t, { phase: '2', note: ' ' }))
-  expect(repository.pullRequests).toHaveLength(2)
   expect(await repository.git('log', '-1', '--format=%B', 'main')).toBe(
     'Merge phase 2 · Checkout (#2)\n\nApproved in Plovin Arbenza.\n',
   )
+  expect(t.checkout.branch()).toBe('main')
+  expect(t.checkout.read('src/Cart.ts')).toContain('Cart = 1')
   expect(view).toMatchObject({ phase: 'approved', stage: { status: 'done' }, error: null })
   expect(must(await getProject(t.id)).stages[5]).toMatchObject({ status: 'done' })
 })

@@ -1,7 +1,11 @@
 import { expect, test, vi } from 'vitest'
+import { must } from '../../../session/testing'
+import { store } from '../phases/store'
 import { testPhases } from '../testing'
 import { ensurePullRequest, updatePrBody } from './open'
-import { refreshReport } from './refresh'
+import { monitor, refreshReport } from './refresh'
+
+const WAIT = 20_000
 
 test('a phase gets one pull request, whose text follows the work', async () => {
   const t = await testPhases()
@@ -74,4 +78,32 @@ test('what is committed after somebody has merged the pull request gets one of i
   await ensurePullRequest(r, run, row)
   expect(row.pr).toMatchObject({ number: 2, state: 'open' })
   expect(await refreshReport(r, row)).toMatchObject({ number: 2, files: 1 })
+})
+
+test('while a phase waits for approval its pull request is looked at by itself', async () => {
+  const t = await testPhases()
+  const { double, repository } = t.github!
+  await t.build(t.r.phases[0]!)
+  await ensurePullRequest(t.r, t.run, t.r.phases[0]!)
+  await store.delivered(t.r)
+  store.driver.forget(t.id)
+  double.plan('GET /repos/acme/shop/pulls/1', { status: 502 })
+  must(await store.recordOf(t.id))
+  const view = () => store.driver.peek(t.id)
+  await vi.waitFor(
+    () => expect(view()).toMatchObject({ gitError: 'Couldn’t read PR #1: GitHub answered 502.' }),
+    WAIT,
+  )
+  store.driver.forget(t.id)
+  repository.strict = true
+  await repository.commit({ 'other.txt': 'x\n' })
+  const r = must(await store.recordOf(t.id))
+  await vi.waitFor(
+    () => expect(view()).toMatchObject({ gitError: null, report: { problems: ['Behind main by 1 commit'] } }),
+    WAIT,
+  )
+  expect(r.monitor).not.toBeNull()
+  r.phases[0]!.pr!.state = 'merged'
+  monitor(r, 0)
+  expect(r.monitor).toBeNull()
 })
