@@ -9,8 +9,10 @@ import { currentBranch } from '../commands/current-branch'
 import { differing } from '../commands/differing'
 import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
+import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
 import { only } from '../commands/pathspec'
+import { remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { storable, store } from '../commands/stash'
 import type { StageTarget } from '../stage-branches/records'
@@ -36,18 +38,32 @@ export async function guard<T>(
 ): Promise<Guarded<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
-  const before = writes ? await inFolder(stateOf) : null
+  const before = await inFolder(async handle => ({
+    head: await headOf(handle),
+    files: writes ? await filesOf(handle) : '',
+  }))
   const [done] = await Promise.allSettled([work()])
   const cleanUp = inFolder(async handle => {
     const now = await currentBranch(handle)
     if (now !== branch)
       throw new GitError(`The work was to stay on ${branch}, and ended on ${now ?? 'no branch at all'}.`)
-    return before && writes ? stashOthers(handle, branch, before, { label, writes }) : null
+    await mustHave(handle, branch, before.head)
+    return writes ? stashOthers(handle, branch, before, { label, writes }) : null
   })
   // Why the work failed says more than what it left.
   if (done.status === 'rejected') await cleanUp.catch(() => {})
   if (done.status === 'rejected') throw done.reason
   return { result: done.value, stashed: await cleanUp }
+}
+
+/** What is on the remote comes back with the next push. */
+async function mustHave(handle: CheckoutHandle, branch: string, commit: string): Promise<void> {
+  if (!commit) return
+  for (const ref of ['HEAD', remoteRef(branch)]) if (await isAncestor(handle, commit, ref)) return
+  await keepCommits(handle, commit)
+  throw new GitError(
+    `The work has rewritten ${branch}. What stood there before is commit ${commit.slice(0, 10)}.`,
+  )
 }
 
 interface FolderState {
@@ -56,13 +72,13 @@ interface FolderState {
   files: string
 }
 
-const stateOf = async (handle: CheckoutHandle): Promise<FolderState> => ({
-  head: (await sha(handle, 'HEAD')) ?? '',
-  files: await inOwnIndex(handle, async own => {
+const headOf = async (handle: CheckoutHandle) => (await sha(handle, 'HEAD')) ?? ''
+
+const filesOf = (handle: CheckoutHandle) =>
+  inOwnIndex(handle, async own => {
     await addPossible(own)
     return writeTree(own)
-  }),
-})
+  })
 
 const writeTree = async (handle: CheckoutHandle) => (await must(handle, ['write-tree'])).trim()
 
@@ -72,7 +88,7 @@ async function stashOthers(
   before: FolderState,
   { label, writes }: { label: string; writes: readonly string[] },
 ): Promise<string | null> {
-  const now = await stateOf(handle)
+  const now: FolderState = { head: await headOf(handle), files: await filesOf(handle) }
   const isMeant = (path: string) => writes.some(own => path === own || path.startsWith(`${own}/`))
   const others = (await differing(handle, before.files, now.files)).filter(path => !isMeant(path))
   if (!others.length) return null

@@ -211,6 +211,8 @@ test('what others have pushed and doesn’t go together with the phase stops it 
   expect(() => shop.git('merge', '--quiet', `origin/${BRANCH}`)).toThrow()
   // The user's own merge is theirs to finish.
   await expect(enterPhase(phase)).rejects.toThrow('A merge is unfinished in ~/Plovin/shop.')
+  shop.git('add', '--all')
+  await expect(commitPhase(phase, { subject: 'feat: b' })).rejects.toThrow('A merge is unfinished')
   await expect(stashPhaseWork(phase, 'mine')).rejects.toThrow('A merge is unfinished in ~/Plovin/shop.')
   shop.write('a.ts', 'both\n')
   shop.git('commit', '--quiet', '--all', '--message', 'Merge')
