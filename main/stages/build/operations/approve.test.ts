@@ -146,10 +146,20 @@ test('what was cut off behind the merge is recorded without the user', async () 
   )
 })
 
-test('without GitHub a phase is merged here', async () => {
+test('without GitHub a phase is merged here, with what others have pushed once that was seen', async () => {
   const t = await testPhases({ phases: ['Cart'], github: false })
-  await t.build(t.r.phases[0]!)
+  const row = t.r.phases[0]!
+  await t.build(row)
+  t.seed.git('fetch', '--quiet')
+  t.seed.git('switch', '--quiet', row.branch!)
+  t.seed.commit('theirs.txt', 'x\n')
+  t.seed.git('push', '--quiet')
+  expect(await approve(t)).toMatchObject({
+    error: { message: 'Phase 1 · Cart changed. Look at it, then approve.' },
+  })
+  expect(row.commits.at(-1)?.subject).toBe('Change theirs.txt')
   must(await approve(t))
   expect(t.remote.subjects('main')[0]).toBe('Merge phase 1 · Cart into main')
+  expect(t.remote.at('main', 'theirs.txt')).toBe('x')
   expect(must(await deployTarget(t.id, 1)).sha).toBe(t.remote.git('rev-parse', 'main'))
 })

@@ -3,12 +3,22 @@
 
 import { OS } from '../../../core/platform'
 import { fail, ok, type Result } from '../../../core/result'
-import { github, mergePhaseLocally, phaseUnpushed, settleMergedPhase } from '../../../git'
+import {
+  type Checkout,
+  enterPhase,
+  findPhaseCommit,
+  github,
+  lockedGit,
+  mergePhaseLocally,
+  phaseUnpushed,
+  plumbing,
+  settleMergedPhase,
+} from '../../../git'
 import type { Run } from '../../../session/records'
 import { messageOf } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, Stage06Event } from '../phases/records'
-import { store } from '../phases/store'
+import { log, ofPhase, store } from '../phases/store'
 import { ensurePullRequest, phaseTarget, pushAll } from './open'
 import type { PullRequestReport } from './records'
 import { refreshReport } from './refresh'
@@ -170,6 +180,7 @@ async function mergeHere(
       `This phase has no pull request and ${OS.thisDevice} has no checkout of the project to merge it from.`,
     )
   say(r, `Merging ${row.branch}…`)
+  await noteOthers(r, r.checkout, run, row)
   const shown = seen()
   if (!shown.ok) return shown
   const { head } = await phaseUnpushed(phaseTarget(r, row))
@@ -177,4 +188,14 @@ async function mergeHere(
   if (!allowed.ok) return allowed
   const sha = await mergePhaseLocally(phaseTarget(r, row), { runId: run.id })
   return ok({ how: 'local', sha: sha || null })
+}
+
+/** What others have pushed to the branch is merged too: it shows among the phase's commits before. */
+async function noteOthers(r: Stage06Memory, checkout: Checkout, run: Run, row: PhaseRow): Promise<void> {
+  await lockedGit(checkout, plumbing.fetch)
+  await enterPhase(phaseTarget(r, row))
+  const newest = await findPhaseCommit(phaseTarget(r, row), { since: row.commits.at(-1)?.sha })
+  if (!newest || row.commits.some(({ sha }) => sha === newest.sha)) return
+  const { files, ...commit } = newest
+  log(r, run, { type: 'commit', ...ofPhase(row), ...commit, files: files.length, pushed: true, task: null })
 }
