@@ -4,6 +4,24 @@ import { registerStage } from '../../pipeline'
 import { stage06 } from './operations'
 import { stage05 } from './plan/operations'
 
+export { type AgentOutcome, parseOutcome, replyText } from './agent/outcome'
+export { FIX_TURN, GIT_GUARDS, READ_ONLY_BASH } from './agent/tools'
+export { CHECK_NAME, type CheckKey, checkKeyOf } from './findings/check-names'
+export {
+  createCheck,
+  createFindings,
+  createFixTask,
+  dismissFinding,
+  listChecks,
+  listFindings,
+  rerunCheck,
+  resolveFinding,
+  updateCheck,
+  updateFixTask,
+} from './findings/client'
+export { commitFix, type FixRequest, type FixResult, fixFinding, fixSubject } from './findings/fix'
+export { FIX_PROTOCOL } from './findings/prompt'
+
 /** Once, at start-up. */
 export function registerBuildStages(): void {
   registerStage('phase_breakdown', stage05)
