@@ -3,16 +3,18 @@ import { Check, GitPullRequest, Pause, Play, Square, Wrench } from 'lucide-react
 import type { ReactNode } from 'react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
-import { toolIconComponent } from '../../integrations/catalog'
+import { ToolBrandIcon } from '../../integrations/catalog'
 import { pad2 } from '../../ui/format'
-import { Button, ButtonLink } from '../../ui/kit'
+import { Button, ButtonLink, type KitIcon } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { ApprovedActions, useStageAgent } from '../common'
 import styles from './stage06-screen.module.css'
 import type { LoadedStage06 } from './use-stage06'
 import { currentPhase, nextTaskIn, phaseNumbered, taskAt } from './words'
 
-const GitHubMark = toolIconComponent('github')
+const GitHubMark: KitIcon = ({ size, className }) => (
+  <ToolBrandIcon toolId="github" decorative size={Number(size)} className={className} />
+)
 
 export interface Actions06Props {
   s: LoadedStage06
@@ -36,7 +38,7 @@ export function Actions06({ s, next, onApprove, onReport }: Actions06Props) {
         <>
           <ReportButton state={s.state} onReport={onReport} />
           <StageActionsGuard badge>
-            {phase === 'not_started' && <StartButton s={s} />}
+            {phase === 'not_started' && s.state.error === null && <StartButton s={s} />}
             {phase === 'returned' && <FixRound s={s} />}
             {(phase === 'building' || phase === 'review') && <Building s={s} onApprove={onApprove} />}
           </StageActionsGuard>
@@ -72,7 +74,7 @@ function ReportButton({ state, onReport }: { state: Stage06View; onReport: () =>
 
 /** Of what a later stage has sent back. */
 function FixRound({ s }: { s: LoadedStage06 }) {
-  const { working, fixes, loopReturn } = s.state
+  const { working, fixes, loopReturn, error } = s.state
   const { product } = useStageAgent()
   if (working) {
     return (
@@ -90,7 +92,8 @@ function FixRound({ s }: { s: LoadedStage06 }) {
   const stuck = fixes?.tasks.some(({ status }) => status === 'blocked' || status === 'failed')
   return (
     <Button
-      variant="primary"
+      // After a failure the way on is to try again.
+      variant={error === null ? 'primary' : 'secondary'}
       icon={stuck ? Play : Wrench}
       disabled={s.held}
       title={

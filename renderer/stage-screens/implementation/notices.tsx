@@ -50,7 +50,7 @@ function Returned({ state, next }: Omit<Notices06Props, 'onReport'>) {
       fromName={next?.number === loopReturn.from ? next.name : null}
     >
       {loopReturn.fixTasks > 0 &&
-        `${counted(loopReturn.fixTasks, 'fix task')} in the Fixes phase below${onward}.`}
+        `· ${counted(loopReturn.fixTasks, 'fix task')} in the Fixes phase below${onward}.`}
     </ReturnedBanner>
   )
 }

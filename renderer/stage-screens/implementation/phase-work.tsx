@@ -32,18 +32,18 @@ export function PhaseWork({ s, viewed, zoomed, onZoom }: PhaseWorkProps) {
         {canOpen(viewed.phase) ? (
           <Work s={s} viewed={viewed} zoomed={zoomed} onZoom={onZoom} />
         ) : (
-          <NotYet phase={viewed.phase} />
+          <NotYet phase={viewed.phase} isNext={viewed.phase.number === s.state.current} />
         )}
       </Pane>
     </Panes>
   )
 }
 
-function NotYet({ phase }: { phase: PhaseView }) {
-  const { number } = phase
+function NotYet({ phase, isNext }: { phase: PhaseView; isNext: boolean }) {
+  const when = phase.number > 1 ? `when phase ${phase.number - 1} is approved` : 'first'
   return (
     <p className={styles.notYet}>
-      {phaseTitle(phase)} starts {number > 1 ? `when phase ${number - 1} is approved` : 'first'}.
+      {phaseTitle(phase)} {isNext ? 'is ready to start' : `starts ${when}`}.
     </p>
   )
 }

@@ -50,7 +50,7 @@ function Loaded({ s, project, title, next, upstream }: Stage06ScreenProps & { s:
 
   const returned = standing === 'returned'
   const begun = (standing !== 'locked' && standing !== 'not_started') || working !== null
-  const zoomed = maximized && begun && !returned && !fixTask && phase !== null && canOpen(phase)
+  const zoomed = maximized && begun && !viewed.onRound && !fixTask && phase !== null && canOpen(phase)
   const skip = (number: number, task: string) => setQuestion({ about: 'skip', phase: number, task })
 
   function approve(number: number) {
@@ -74,7 +74,7 @@ function Loaded({ s, project, title, next, upstream }: Stage06ScreenProps & { s:
             {phases.length > 0 && (
               <PhaseTabs
                 state={state}
-                selected={begun && phase ? phase.number : null}
+                selected={begun && !fixTask && !viewed.onRound && phase ? phase.number : null}
                 onSelect={viewed.pickPhase}
               />
             )}
@@ -92,14 +92,14 @@ function Loaded({ s, project, title, next, upstream }: Stage06ScreenProps & { s:
                 fixes={fixes}
                 repositoryUrl={repositoryUrl}
                 selected={fixTask?.id}
-                onSelect={homeMerged && !returned ? viewed.pickFix : undefined}
+                onSelect={homeMerged ? viewed.pickFix : undefined}
                 onSkip={returned && canRun && !working ? task => void s.skip(fixes.number, task) : undefined}
                 busy={s.held}
               />
             )}
           </>
         )}
-        {returned ? (
+        {viewed.onRound ? (
           <FixRound s={s} onSkip={skip} />
         ) : fixes && fixTask ? (
           <FixWork s={s} fixes={fixes} task={fixTask} />

@@ -8,7 +8,9 @@ import { phaseNumbered } from './words'
 export interface Viewing extends Viewed {
   /** Everything of the phase where the work is has been merged. */
   homeMerged: boolean
-  /** Of what was found later: it has the screen once everything is merged, until the user looks at a phase. */
+  /** The round of fixes that a later stage has asked for, until the user looks at a phase. */
+  onRound: boolean
+  /** One of these fixes: it has the screen once everything is merged, until the user looks at a phase. */
   fixTask: ReturnFixTask | null
   pickPhase: (phase: number) => void
   pickTask: (task: string) => void
@@ -26,7 +28,8 @@ export function useViewed(state: Stage06View): Viewing {
   const viewed = viewedOf(state, picked)
   const { home } = viewed
   const homeMerged = phaseNumbered(state, home)?.status === 'merged'
-  const onFixes = followsFixes && picked.phase === null && homeMerged && !working && standing !== 'returned'
+  const returned = standing === 'returned'
+  const onFixes = followsFixes && homeMerged && picked.phase === null
   const atWork = working?.phase === viewed.phase?.number ? (working?.task ?? null) : null
 
   // The same functions until the work moves on: tabs and lines that didn’t change aren’t drawn again.
@@ -44,7 +47,8 @@ export function useViewed(state: Stage06View): Viewing {
   return {
     ...viewed,
     homeMerged,
-    fixTask: onFixes ? focusFix(fixes?.tasks ?? [], pickedFix) : null,
+    onRound: returned && (onFixes || !fixes?.tasks.length),
+    fixTask: onFixes && !working && !returned ? focusFix(fixes?.tasks ?? [], pickedFix) : null,
     pickPhase,
     pickTask,
     pickFix(task) {

@@ -60,7 +60,7 @@ export function FixesPhase({
           return (
             <ListRow
               key={task.id}
-              sign={<StatusPill {...PILL[task.status]} />}
+              sign={<StatusPill {...PILL[task.status]} className={styles.pill} />}
               name={task.name}
               detail={<Outcome task={task} repositoryUrl={repositoryUrl} />}
               selected={task.id === selected}

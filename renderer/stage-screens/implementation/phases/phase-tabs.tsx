@@ -98,31 +98,34 @@ const PhaseTab = memo(function PhaseTab({
       className={styles.tab}
       onClick={() => onSelect(number)}
     >
-      <Sign
-        state={signOf(phase, flags)}
-        label={flags.blocked ? 'Blocked' : undefined}
-        className={styles.sign}
-      />
-      <span className={styles.words}>
-        <span className={cx(styles.name, status === 'pending' && styles.later)}>{phaseTitle(phase)}</span>
-        <span className={styles.summary}>{summaryOf(phase, flags)}</span>
+      <span className={styles.inside}>
+        <Sign
+          state={signOf(phase, flags)}
+          label={flags.blocked ? 'Blocked' : undefined}
+          className={styles.sign}
+        />
+        <span className={styles.words}>
+          <span className={cx(styles.name, status === 'pending' && styles.later)}>{phaseTitle(phase)}</span>
+          <span className={styles.summary}>{summaryOf(phase, flags)}</span>
+        </span>
+        {(status === 'building' || status === 'review') && <TaskLine tasks={tasks} live={flags.live} />}
       </span>
-      {(status === 'building' || status === 'review') && <TaskLine tasks={tasks} waiting={flags.waiting} />}
     </button>
   )
 })
 
-function TaskLine({ tasks, waiting }: { tasks: readonly TaskView[]; waiting: boolean }) {
+function TaskLine({ tasks, live }: { tasks: readonly TaskView[]; live: boolean }) {
   const shown = tasks.slice(0, MOST_SEGMENTS)
   if (!shown.length) return null
-  const width = shown.length < NARROW_FROM ? 10 : 6
+  const many = shown.length >= NARROW_FROM
+  const width = many ? 6 : 10
   return (
     <SegmentedProgress
       aria-hidden
       fluid
       label="Tasks"
-      segments={shown.map(({ status }) => (waiting && status === 'in_progress' ? 'review' : SEGMENT[status]))}
-      className={styles.line}
+      segments={shown.map(({ status }) => (!live && status === 'in_progress' ? 'review' : SEGMENT[status]))}
+      className={cx(styles.line, many && styles.many)}
       style={{ width: shown.length * (width + 3) - 3 }}
     />
   )

@@ -27,7 +27,11 @@ export function Beginning({ s, upstream, onSkip }: BeginningProps) {
   return (
     <div className={styles.start}>
       <Plan state={s.state} />
-      <BuildError s={s} onSkip={onSkip} className={styles.error} />
+      {error === null ? (
+        <Steps state={s.state} />
+      ) : (
+        <BuildError s={s} onSkip={onSkip} className={styles.error} />
+      )}
       {error === null && !elsewhere && (
         <StageActionsGuard>
           <StartButton s={s} />
@@ -84,13 +88,27 @@ function Locked({ upstream, singlePhase }: Pick<BeginningProps, 'upstream'> & { 
   )
 }
 
-/** What happens after the start, and where. */
-function Plan({ state }: { state: Stage06View }) {
-  const { stage, phases, base, singlePhase, checkout, repository, settings } = state
-  const statuses = useToolStatuses()
-  const agent = toolName(stageAgent(stage.tools, statuses))
+/** What is about to be built. */
+function Plan({ state: { stage, phases, base, singlePhase } }: { state: Stage06View }) {
   const named = `${counted(phases.length, 'phase')} from Build-plan.md: ${phases.map(phaseTitle).join(', ')}.`
   const source = phases.length ? named : 'The phases come from the approved Build-plan.md.'
+  return (
+    <EmptyState
+      icon={Hammer}
+      title={`Build the MVP with ${toolsLabel(stageTools(stage, useToolStatuses()))}`}
+      description={
+        singlePhase
+          ? `This template has no build plan: everything is built in one phase — each screen or section of the design becomes a feature. The next stage starts once it is merged into ${base}.`
+          : `${source} The next stage starts once every phase is merged into ${base}.`
+      }
+      className={styles.plan}
+    />
+  )
+}
+
+/** What happens in each phase, and where. */
+function Steps({ state: { stage, checkout, repository, settings } }: { state: Stage06View }) {
+  const agent = toolName(stageAgent(stage.tools, useToolStatuses()))
   const steps = [
     [
       'Branch',
@@ -108,15 +126,6 @@ function Plan({ state }: { state: Stage06View }) {
   ] as const
   return (
     <>
-      <EmptyState
-        icon={Hammer}
-        title={`Build the MVP with ${toolsLabel(stageTools(stage, statuses))}`}
-        description={
-          singlePhase
-            ? `This template has no build plan: everything is built in one phase — each screen or section of the design becomes a feature. The next stage starts once it is merged into ${base}.`
-            : `${source} The next stage starts once every phase is merged into ${base}.`
-        }
-      />
       <ol className={styles.steps}>
         {steps.map(([title, text]) => (
           <li key={title} className={styles.step}>

@@ -98,7 +98,7 @@ function NoTasks({ phase, planning }: { phase: PhaseView; planning: boolean }) {
   const { product } = useStageAgent()
   if (planning) {
     return (
-      <Loading className={styles.none}>
+      <Loading className={styles.writing}>
         {product} is writing this phase’s VASK feature specs and tasks (
         {counted(phase.features.length, 'feature')}).
       </Loading>

@@ -1,0 +1,191 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../ui/kit/tokens.css'
+import type { Stage06View } from '../../../main/stages/build/phases/records'
+import { projectOf, stagesOf } from '../../projects/pipeline/testing'
+import { expectAccessible } from '../../testing/accessibility'
+import { answer, callsOf, push } from '../../testing/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { App } from '../../ui/app/app'
+import { router } from '../../ui/app/router'
+import { AUTO_START } from '../../ui/format'
+import { detailOf } from './tasks/detail'
+import { allMerged, approved, asking, building, failed, notStarted, review, view06 } from './testing'
+
+vi.mock('./tasks/detail', { spy: true })
+
+// Until the stage is open to users, its screen is shown here in the place of the one that says so.
+vi.mock('../stage-screen', async () => {
+  const { Stage06Screen } = await import('./stage06-screen')
+  const { useSelectedProject } = await import('../../ui/session')
+  const stages = stagesOf([])
+  return {
+    StageScreen: () => (
+      <Stage06Screen
+        project={useSelectedProject().selected!}
+        title="06 · Implementation"
+        next={stages[6]!}
+        upstream={stages[4]!}
+      />
+    ),
+  }
+})
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const tab = (name: RegExp) => page.getByRole('tab', { name })
+const shows = (state: Stage06View) => answer({ 'pipeline:stage06-state': () => ok(state) })
+
+beforeEach(() =>
+  openProjectScreen('/pipeline/stage/6', {
+    'pipeline:get-project': () => ok(projectOf(stagesOf(['done', 'done', 'done', 'done', 'done']))),
+    'pipeline:stage06-state': () => ok(building),
+    'pipeline:stage06-task-log': (_, phase, task) => ok([{ kind: 'text', text: `Said on ${phase}/${task}` }]),
+  }),
+)
+
+test('the build is started, also by whoever comes from the pipeline for it', async () => {
+  shows(notStarted)
+  answer({ 'pipeline:stage06-start': () => ok(building) })
+  await router.navigate('/pipeline/stage/6', { state: AUTO_START })
+  await render(<App />)
+  await expect.element(page.getByRole('heading', { name: 'VASK-24 · Confirm an alarm' })).toBeVisible()
+  expect(callsOf('pipeline:stage06-start')).toHaveLength(1)
+})
+
+describe('a phase at work', () => {
+  test('is followed, until another task or phase is picked', async () => {
+    await render(<App />)
+    await expect.element(page.getByText('✓ 6 tests passed')).toBeVisible()
+    expect(callsOf('pipeline:stage06-task-log')).toEqual([])
+
+    await button('Read the gauges every minute').click()
+    await expect.element(page.getByText('Said on 2/021')).toBeVisible()
+    await tab(/^Done Phase 1/).click()
+    await expect.element(page.getByText('Said on 1/010')).toBeVisible()
+    await expect.element(page.getByText(/^Viewing Phase 1 · Tide table · merged/)).toBeVisible()
+    await userEvent.keyboard('{ArrowRight}')
+    await expect.element(tab(/Phase 2/)).toHaveFocus()
+    await expect.element(page.getByText('✓ 6 tests passed')).toBeVisible()
+    await expect.element(page.getByText(/^Viewing/)).not.toBeInTheDocument()
+    await expectAccessible()
+  })
+
+  test('is paused after the task, and stops for a review after each when that is wanted', async () => {
+    answer({
+      'pipeline:stage06-pause': () => ok({ ...building, pausing: true }),
+      'pipeline:stage06-set-options': (_, options) => ok({ ...building, options }),
+    })
+    await render(<App />)
+    await page.getByText('Stop after each task').click()
+    await expect.element(page.getByRole('switch', { name: 'Stop after each task' })).toBeChecked()
+    await button('Pause after this task').click()
+    await expect.element(button('Stop now')).toBeVisible()
+  })
+
+  test('draws only the lines again that have changed', async () => {
+    await render(<App />)
+    await expect.element(page.getByText('1 file so far')).toBeVisible()
+    vi.mocked(detailOf).mockClear()
+    const next = structuredClone(building)
+    next.phases[1]!.tasks[3]!.files.push('src/alarm/undo.ts')
+    push('pipeline:stage06-event', next)
+    await expect.element(page.getByText('2 files so far')).toBeVisible()
+    expect(vi.mocked(detailOf).mock.calls.map(([task]) => task.vaskId)).toEqual(['024'])
+  })
+})
+
+test('whoever is asked finds the question, and no other way on', async () => {
+  shows(asking)
+  await render(<App />)
+  await expect.element(page.getByText('Your turn')).toBeVisible()
+  await expect.element(button('Approve phase 2')).toBeDisabled()
+  await expect.element(button('Approve phase 2')).toHaveAttribute('title', 'Answer VASK-24’s question first')
+  expect(button('Resume').elements()).toEqual([])
+})
+
+test('a task that failed is tried again, or left out after a question', async () => {
+  shows(failed)
+  answer({ 'pipeline:stage06-skip': () => refused('Couldn’t stash: disk full', 'git_failed') })
+  await render(<App />)
+  await button('Skip task').click()
+  const dialog = page.getByRole('alertdialog', { name: 'Skip VASK-24?' })
+  await expect.element(dialog.getByRole('button', { name: 'Cancel' })).toHaveFocus()
+  await dialog.getByRole('button', { name: 'Skip task' }).click()
+  await expect.element(dialog.getByRole('alert')).toHaveTextContent('Couldn’t stash: disk full')
+  expect(callsOf('pipeline:stage06-skip')).toEqual([['prj_tidewatch', 2, '024']])
+  await userEvent.keyboard('{Escape}')
+
+  answer({ 'pipeline:stage06-retry': () => ok(building) })
+  await button('Retry').click()
+  await expect.element(page.getByText('The task failed')).not.toBeInTheDocument()
+})
+
+describe('a phase in review', () => {
+  beforeEach(() => {
+    shows(review)
+    answer({ 'pipeline:stage06-refresh-checks': () => ok(review) })
+  })
+
+  test('is approved as it is seen, with a note', async () => {
+    answer({ 'pipeline:stage06-approve-phase': () => refused('PR #18 conflicts with main.', 'pr_blocked') })
+    await render(<App />)
+    await button('Approve phase 2').click()
+    const dialog = page.getByRole('dialog', { name: 'Approve Phase 2 · Storm alarm' })
+    await expect.element(dialog).toHaveTextContent('5 tasks done · 5 commits')
+    await expect.element(page.getByRole('textbox', { name: 'Note (optional)' })).toHaveFocus()
+    await userEvent.keyboard(' Well done. ')
+    await dialog.getByRole('switch').click()
+    await expectAccessible()
+    await button('Merge and approve').click()
+    await expect.element(dialog.getByRole('alert')).toHaveTextContent('PR #18 conflicts with main.')
+    expect(callsOf('pipeline:stage06-approve-phase')).toEqual([
+      ['prj_tidewatch', { phase: 2, note: 'Well done.', continueNext: false }, 'phs_2:d94e7b1'],
+    ])
+
+    answer({ 'pipeline:stage06-approve-phase': () => ok(approved) })
+    await button('Merge and approve').click()
+    await expect.element(dialog).not.toBeInTheDocument()
+    await expect.element(button('Continue to stage 07')).toBeVisible()
+  })
+
+  test('waits for its checks where they have to be green', async () => {
+    const pending = { state: 'pending', summary: '1 of 3 checks passed, the rest still running' } as const
+    const strict = structuredClone(review)
+    strict.settings.requireGreenChecks = true
+    strict.phases[1]!.checks = { ...pending, checkedAt: '' }
+    shows(strict)
+    answer({ 'pipeline:stage06-refresh-checks': () => ok(strict) })
+    await render(<App />)
+    await button('Approve phase 2').click()
+    await expect.element(button('Merge and approve')).toBeDisabled()
+    push('pipeline:stage06-event', { ...review, settings: strict.settings })
+    await expect.element(button('Merge and approve')).toBeEnabled()
+  })
+})
+
+test('the last approval is that of the stage', async () => {
+  shows(allMerged)
+  answer({ 'pipeline:stage06-approve-phase': () => ok(approved) })
+  await render(<App />)
+  await button('Approve stage 06').click()
+  expect(page.getByRole('switch').elements()).toEqual([])
+  await button('Approve stage').click()
+  await expect.element(page.getByText('Stage 06 approved')).toBeVisible()
+})
+
+test('work on another computer can be continued here, and nothing else be started', async () => {
+  const elsewhere = { number: 2, device: 'Desk', memberId: 'mbr_rui12345', quietMs: 0 }
+  shows({ ...building, working: null, elsewhere })
+  await render(<App />)
+  await expect.element(button('Continue here')).toBeEnabled()
+  expect(button('Resume').elements()).toEqual([])
+  await expect.element(page.getByText(/Running on another computer/)).toBeVisible()
+})
+
+test('a stage that can’t begin yet leads to the one that it waits for', async () => {
+  shows(view06({ phase: 'locked', phases: [] }))
+  await render(<App />)
+  await button('Open stage 05').click()
+  await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/5')
+})
