@@ -1,0 +1,35 @@
+/** `ChecksLine`: how the checks of a phase’s pull request stand, in one line, with the way to look again. */
+import { RotateCw } from 'lucide-react'
+import type { PhaseView } from '../../../../main/stages/build/phases/records'
+import { Button, Sign, type SignState } from '../../../ui/kit'
+import type { LoadedStage06 } from '../use-stage06'
+import styles from './report.module.css'
+
+const SIGN: Record<NonNullable<PhaseView['checks']>['state'], SignState> = {
+  none: 'queued',
+  pending: 'running',
+  failure: 'failed',
+  success: 'passed',
+}
+
+export interface ChecksLineProps {
+  s: Pick<LoadedStage06, 'state' | 'pending' | 'refreshChecks'>
+  phase: Pick<PhaseView, 'pullRequest' | 'checks'>
+}
+
+export function ChecksLine({ s, phase: { pullRequest, checks } }: ChecksLineProps) {
+  if (!pullRequest) return null
+  const needed = s.state.settings.requireGreenChecks ? ' — merging needs them green' : ''
+  return (
+    <div className={styles.checksLine}>
+      <Sign state={SIGN[checks?.state ?? 'none']} />
+      <span className={styles.summary}>
+        {checks?.summary ?? 'Checks not read yet'}
+        {needed}
+      </span>
+      <Button variant="link" icon={RotateCw} disabled={s.pending} onClick={() => void s.refreshChecks()}>
+        Check again
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,63 @@
+/** The checks of a pull request; of those that failed, the lines that tell why. */
+import type { TrackerLine } from '../../../../main/stages/build/phases/records'
+import type { CheckEntry, PullRequestReport } from '../../../../main/stages/build/pull-request/records'
+import { formatDuration } from '../../../ui/format'
+import { ListRow, Sign, Terminal, TerminalLine, type TermTone } from '../../../ui/kit'
+import { shortSha } from '../words'
+import styles from './report.module.css'
+import { Section } from './section'
+
+const LOG_TONE: Record<TrackerLine['kind'], TermTone> = {
+  err: 'error',
+  tool: 'text',
+  add: 'success',
+  ok: 'success',
+  text: 'muted',
+  info: 'muted',
+}
+
+export function Checks({ report: { checks, ci, headSha } }: { report: PullRequestReport }) {
+  if (!checks.length) return null
+  const run = ci.runNumber !== null && `run #${ci.runNumber}`
+  return (
+    <Section title="CI checks" meta={[run, shortSha(headSha)].filter(Boolean).join(' · ')}>
+      {checks.map(check => (
+        <Check key={check.id} check={check} />
+      ))}
+    </Section>
+  )
+}
+
+function Check({ check: { name, state, durationMs, url, excerpt } }: { check: CheckEntry }) {
+  const word = state === 'queued' || state === 'skipped' ? state : undefined
+  return (
+    <ListRow
+      sign={<Sign state={state} />}
+      muted={state === 'skipped'}
+      name={
+        url ? (
+          <a href={url} target="_blank" rel="noreferrer" title={name} className={styles.name}>
+            {name}
+          </a>
+        ) : (
+          <span title={name} className={styles.name}>
+            {name}
+          </span>
+        )
+      }
+      time={word ? undefined : durationMs !== null ? formatDuration(durationMs) : undefined}
+      state={word ?? (state === 'running' && durationMs === null ? 'running' : undefined)}
+    >
+      {state === 'failed' && excerpt?.length ? (
+        <Terminal aria-label={`Why ${name} failed`}>
+          {excerpt.map((line, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: lines may be alike
+            <TerminalLine key={index} tone={LOG_TONE[line.kind]}>
+              {line.text}
+            </TerminalLine>
+          ))}
+        </Terminal>
+      ) : null}
+    </ListRow>
+  )
+}

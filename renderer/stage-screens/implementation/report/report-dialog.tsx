@@ -1,0 +1,174 @@
+/** `ReportDialog`: what keeps a phase’s pull request from being merged, and the ways to mend it. */
+import { ExternalLink, GitPullRequest, RefreshCw, RotateCw, Wrench } from 'lucide-react'
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import type { Failure } from '../../../../main/core/result'
+import type { PullRequestReport } from '../../../../main/stages/build/pull-request/records'
+import { counted, formatCount, OS, relativeTime } from '../../../ui/format'
+import { Button, ButtonLink, Dialog, Icon, InlineAlert, Loading, StatusPill } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { useStageAgent } from '../../common'
+import type { LoadedStage06 } from '../use-stage06'
+import { Checks } from './checks'
+import { Conflicts } from './conflicts'
+import styles from './report.module.css'
+import { aspectsOf, type Standing, standingOf } from './standing'
+
+type Action = 'rerun' | 'fix' | 'refresh'
+
+export interface ReportDialogProps {
+  s: Pick<LoadedStage06, 'state' | 'busy' | 'refreshChecks' | 'rerunChecks' | 'fixPullRequest'>
+  onClose: () => void
+}
+
+export function ReportDialog({ s, onClose }: ReportDialogProps) {
+  const { report, working, checkout } = s.state
+  const { product } = useStageAgent()
+  const [action, setAction] = useState<Action | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  const fixing = Boolean(working?.fixing)
+  const standing = report && standingOf(report, fixing ? product : null)
+
+  const act = async (kind: Action, request: () => Promise<Failure | null>) => {
+    setAction(kind)
+    setError(null)
+    const refusal = await request()
+    setAction(null)
+    if (refusal) setError(refusal.message)
+    else if (kind === 'fix') onClose()
+  }
+  const refresh = () => act('refresh', s.refreshChecks)
+  const open = useEffectEvent(() => {
+    if (!report) void refresh()
+  })
+  useEffect(() => open(), [])
+
+  /** The button of an action on its way stays as it is, and says so. */
+  const held = (kind: Action) => action !== kind && (action !== null || s.busy)
+  const checked = fixing
+    ? `${product} is fixing it…`
+    : report
+      ? `Checked ${relativeTime(report.checkedAt)}`
+      : error
+        ? 'Check again'
+        : 'Checking…'
+
+  return (
+    <Dialog
+      title="Pull request report"
+      subtitle={standing?.says ?? 'Reading the pull request from GitHub…'}
+      size="lg"
+      onClose={onClose}
+      footerNote={
+        <Button
+          variant="ghost"
+          size="sm"
+          icon={RefreshCw}
+          title="Read the pull request again"
+          loading={action === 'refresh'}
+          disabled={held('refresh')}
+          className={styles.refresh}
+          onClick={refresh}
+        >
+          {checked}
+        </Button>
+      }
+      footer={
+        <>
+          {report && (
+            <ButtonLink variant="ghost" icon={ExternalLink} href={report.url}>
+              View on GitHub
+            </ButtonLink>
+          )}
+          <StageActionsGuard>
+            <Button
+              icon={RotateCw}
+              loading={action === 'rerun'}
+              disabled={!report?.canRerun || held('rerun')}
+              title={
+                report?.canRerun === false ? 'No failed GitHub Actions run on the latest commit' : undefined
+              }
+              onClick={() => act('rerun', s.rerunChecks)}
+            >
+              Re-run CI
+            </Button>
+            <Button
+              variant="primary"
+              icon={Wrench}
+              loading={action === 'fix'}
+              disabled={!report?.canFix || !checkout || held('fix')}
+              title={whyNoFix(report, checkout)}
+              onClick={() => act('fix', s.fixPullRequest)}
+            >
+              Fix with {product}
+            </Button>
+          </StageActionsGuard>
+        </>
+      }
+    >
+      <Body>
+        {report && standing ? (
+          <Report report={report} standing={standing} />
+        ) : (
+          !error && <Loading>Reading the pull request…</Loading>
+        )}
+        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+      </Body>
+    </Dialog>
+  )
+}
+
+function whyNoFix(report: PullRequestReport | null, checkout: string | null) {
+  if (!checkout) return `${OS.ThisDevice} has no checkout of the project`
+  return report?.canFix === false ? 'Nothing to fix: no conflicts and no failing checks' : undefined
+}
+
+/** Has the first focus: the dialog may open by itself, and a key that is on its way must not press a button. */
+function Body({ children }: { children: ReactNode }) {
+  const body = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => body.current?.focus(), [])
+  return (
+    <div ref={body} tabIndex={-1} className={styles.body}>
+      {children}
+    </div>
+  )
+}
+
+function Report({ report, standing }: { report: PullRequestReport; standing: Standing }) {
+  const { title, number, head, base, commits, additions, deletions, files } = report
+  return (
+    <>
+      <header className={styles.head}>
+        <Icon icon={GitPullRequest} className={styles.icon} />
+        <div className={styles.words}>
+          <h3 className={styles.title}>
+            <span title={title} className={styles.cut}>
+              {title}
+            </span>
+            <span className={styles.number}>#{number}</span>
+          </h3>
+          <p className={styles.facts}>
+            <code>{head}</code> → <code>{base}</code> · {counted(commits, 'commit')} · +
+            {formatCount(additions)} −{formatCount(deletions)} · {counted(files, 'file')}
+          </p>
+        </div>
+        <StatusPill tone={standing.tone} icon={standing.icon} spin={standing.spin} label={standing.label} />
+      </header>
+      <dl className={styles.aspects}>
+        {aspectsOf(report).map(({ label, icon, tone, spin, value, note }) => (
+          <div key={label} data-tone={tone} className={styles.aspect}>
+            <dt className={styles.label}>{label}</dt>
+            <dd className={styles.value}>
+              <Icon icon={icon} className={spin ? styles.spin : styles.mark} />
+              {value}
+            </dd>
+            <dd title={note} className={styles.note}>
+              {note}
+            </dd>
+          </div>
+        ))}
+      </dl>
+      <Conflicts report={report} />
+      <Checks report={report} />
+    </>
+  )
+}
