@@ -13,6 +13,7 @@ import { Notices06 } from './notices'
 import { PhaseWork } from './phase-work'
 import { PhaseTabs } from './phases/phase-tabs'
 import { PhaseViewing } from './phases/phase-viewing'
+import { ReportDialog } from './report/report-dialog'
 import styles from './stage06-screen.module.css'
 import { Beginning } from './start/beginning'
 import { BuildError } from './start/build-error'
@@ -121,6 +122,7 @@ function Loaded({ s, project, title, next, upstream }: Stage06ScreenProps & { s:
           onClose={() => setQuestion(null)}
         />
       )}
+      {report.isOpen && <ReportDialog s={s} onClose={report.close} />}
       {question?.about === 'skip' && <SkipTaskDialog s={s} {...question} onClose={() => setQuestion(null)} />}
     </>
   )

@@ -5,6 +5,7 @@ import type { PhaseView, Stage06View } from '../../../../main/stages/build/phase
 import { counted, OS, pad2 } from '../../../ui/format'
 import { Button, ButtonLink, Dialog, Field, InlineAlert, Switch, Textarea } from '../../../ui/kit'
 import { useStageAgent } from '../../common'
+import { ChecksLine } from '../report/checks-line'
 import type { LoadedStage06 } from '../use-stage06'
 import { countDone, phaseTitle } from '../words'
 import styles from './approval.module.css'
@@ -76,7 +77,7 @@ export function ApprovePhaseDialog({ s, phase, onClose }: ApprovePhaseDialogProp
       }
     >
       <div className={styles.body}>
-        {!merged && <Built phase={phase} />}
+        {!merged && <Built s={s} phase={phase} />}
         {!merged && phase.exitCriteria.length > 0 && (
           <section className={styles.section}>
             <h3 className={styles.heading}>Exit criteria to check</h3>
@@ -125,7 +126,7 @@ function subtitleOf({ base }: Stage06View, phase: PhaseView, last: boolean): str
 }
 
 /** What the phase has come to. */
-function Built({ phase }: { phase: PhaseView }) {
+function Built({ s, phase }: { s: LoadedStage06; phase: PhaseView }) {
   const { tasks, commits, pullRequest } = phase
   const skipped = tasks.filter(({ status }) => status === 'canceled').length
   const facts = [
@@ -143,6 +144,7 @@ function Built({ phase }: { phase: PhaseView }) {
           </ButtonLink>
         )}
       </div>
+      <ChecksLine s={s} phase={phase} />
     </section>
   )
 }

@@ -2,7 +2,7 @@
 import type { TrackerLine } from '../../../../main/stages/build/phases/records'
 import type { CheckEntry, PullRequestReport } from '../../../../main/stages/build/pull-request/records'
 import { formatDuration } from '../../../ui/format'
-import { ListRow, Sign, Terminal, TerminalLine, type TermTone } from '../../../ui/kit'
+import { cx, ListRow, Sign, Terminal, TerminalLine, type TermTone } from '../../../ui/kit'
 import { shortSha } from '../words'
 import styles from './report.module.css'
 import { Section } from './section'
@@ -29,6 +29,7 @@ export function Checks({ report: { checks, ci, headSha } }: { report: PullReques
 }
 
 function Check({ check: { name, state, durationMs, url, excerpt } }: { check: CheckEntry }) {
+  const className = cx(styles.name, state === 'failed' && styles.failed)
   const word = state === 'queued' || state === 'skipped' ? state : undefined
   return (
     <ListRow
@@ -36,11 +37,11 @@ function Check({ check: { name, state, durationMs, url, excerpt } }: { check: Ch
       muted={state === 'skipped'}
       name={
         url ? (
-          <a href={url} target="_blank" rel="noreferrer" title={name} className={styles.name}>
+          <a href={url} target="_blank" rel="noreferrer" title={name} className={className}>
             {name}
           </a>
         ) : (
-          <span title={name} className={styles.name}>
+          <span title={name} className={className}>
             {name}
           </span>
         )
@@ -49,7 +50,7 @@ function Check({ check: { name, state, durationMs, url, excerpt } }: { check: Ch
       state={word ?? (state === 'running' && durationMs === null ? 'running' : undefined)}
     >
       {state === 'failed' && excerpt?.length ? (
-        <Terminal aria-label={`Why ${name} failed`}>
+        <Terminal aria-label={`Why ${name} failed`} className={styles.excerpt}>
           {excerpt.map((line, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: lines may be alike
             <TerminalLine key={index} tone={LOG_TONE[line.kind]}>

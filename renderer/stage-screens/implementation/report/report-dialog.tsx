@@ -151,7 +151,13 @@ function Report({ report, standing }: { report: PullRequestReport; standing: Sta
             {formatCount(additions)} −{formatCount(deletions)} · {counted(files, 'file')}
           </p>
         </div>
-        <StatusPill tone={standing.tone} icon={standing.icon} spin={standing.spin} label={standing.label} />
+        <StatusPill
+          tone={standing.tone}
+          icon={standing.icon}
+          spin={standing.spin}
+          label={standing.label}
+          className={styles.standing}
+        />
       </header>
       <dl className={styles.aspects}>
         {aspectsOf(report).map(({ label, icon, tone, spin, value, note }) => (
