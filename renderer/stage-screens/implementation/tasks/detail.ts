@@ -34,7 +34,7 @@ export function taskSign(task: TaskView, flags: TaskFlags): SignState {
 
 export interface Detail {
   text: string
-  tone?: 'warning' | 'danger'
+  tone?: 'neutral' | 'warning' | 'danger'
 }
 
 /** Null: there is nothing to say. */
@@ -44,7 +44,7 @@ export function detailOf(task: TaskView, flags: TaskFlags): Detail | null {
   const changed = counted(files.length, 'file')
   if (live && talking) return { text: 'Replying to you…' }
   if (live) return { text: files.length ? `${changed} so far` : 'Starting…' }
-  if (question) return { text: question, tone: 'warning' }
+  if (question) return { text: question, tone: 'neutral' }
   switch (status) {
     case 'done':
       return { text: waiting && commit ? `${changed} · ${shortSha(commit)}` : changed }

@@ -1,5 +1,5 @@
 /** The tasks of the phase on show: where each stands, and which of them waits for the user. */
-import { memo } from 'react'
+import { memo, useEffect, useRef } from 'react'
 import type { PhaseView, TaskView } from '../../../../main/stages/build/phases/records'
 import { counted } from '../../../ui/format'
 import { List, ListRow, Loading, Pill, Sign } from '../../../ui/kit'
@@ -34,9 +34,14 @@ export function TaskList({
   elsewhere,
   onSelect,
 }: TaskListProps) {
+  const list = useRef<HTMLUListElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whichever is on show should be seen
+  useEffect(() => {
+    void list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
+  }, [selected])
   if (!phase.tasks.length) return <NoTasks phase={phase} planning={planning} />
   return (
-    <List aria-label={`VASK tasks · phase ${phase.number}`} inset={24} className={styles.list}>
+    <List ref={list} aria-label={`VASK tasks · phase ${phase.number}`} inset={24} className={styles.list}>
       {phase.tasks.map(task => (
         <TaskRow
           key={task.vaskId}
