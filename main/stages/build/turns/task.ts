@@ -297,9 +297,8 @@ function stopTask(turn: TaskTurn, { answer, ...end }: Result): TaskOutcome {
   task.steps = task.steps.map(step => (step.status === 'active' ? { ...step, status: 'pending' } : step))
   if (isAsked) tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${reason}`)
   logEnd(r, drive, row, task, {
-    ...end,
     ...answer,
-    costUsd: end.costUsd,
+    ...end,
     files: withoutMeta(tracker.files),
     tracker,
   })
