@@ -70,7 +70,7 @@ export async function startApplication(
   await built
   const setup: Setup = {
     userData: person?.userData ?? t.userData,
-    addresses: { PLOVIN_PIPELINE_API_URL: config().pipelineApiUrl },
+    addresses: { ...t.github?.double.env, PLOVIN_PIPELINE_API_URL: config().pipelineApiUrl },
     token: person?.token ?? (await getIdToken()) ?? '',
     dies: by === 'request' || 'requests' in by ? (dies ?? null) : null,
     requests: by !== 'request' && 'requests' in by ? by.requests.source : WRITES.source,

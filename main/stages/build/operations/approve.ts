@@ -145,11 +145,12 @@ async function takeUpApproval(r: Stage06Memory): Promise<void> {
   if (!row || !run || !approval || refusedNow(r, '')) return
   const merged = await mergedAs(r, row, approval).catch(() => null)
   if (!merged || refusedNow(r, '') || currentRow(r) !== row) return
-  await exclusive(store, r, async () => {
+  const record = async () => {
     const recorded = await recordMerge(r, run, row, { ...merged, note: approval.note })
     if (!recorded.ok && recorded.error.code === 'network_error') tryAgain(r)
     return recorded.ok && !currentRow(r) ? finishStage(r, approval.note) : recorded
-  })
+  }
+  await exclusive(store, r, record, workOn(row))
 }
 
 /** Null: what was approved isn't on the base branch. */
