@@ -2,6 +2,7 @@
 
 import { join } from 'node:path'
 import { startAgents } from './agents'
+import { readTestHost, registerConnectors, ssh } from './connectors'
 import { answerUnbuiltChannels } from './core/bridge/unbuilt'
 import { registerDiagnosticsHandlers, stopDiagnostics } from './core/diagnostics'
 import { clearAccountData, setupEcosystemState } from './core/ecosystem'
@@ -69,7 +70,8 @@ function start(window: WindowSetup, build: string): void {
   registerMcpHandlers(gitHubMirror)
   setVaskSource(join(build, 'vask'))
   registerIntegrationsHandlers()
-  startAgents()
+  registerConnectors()
+  startAgents({ ssh, testHost: readTestHost })
   registerStages()
   registerConnectivityHandlers()
   registerTemplatesHandlers()

@@ -1,8 +1,10 @@
 // What other areas do for the turns of agents: those that come later, and the services that users bring along. They are
 // handed in at the start; until then, this is how things stand.
 
+import type { SshHost } from '../connectors/ssh/host'
 import type { Env } from '../core/platform'
 import { fail, type Result } from '../core/result'
+import type { DeploySetup } from '../deploy/setup'
 import type { ModelProvider } from '../integrations'
 import type { HarnessFallback } from '../team/records'
 
@@ -14,7 +16,7 @@ export interface Neighbours {
   reachVault(): Promise<Result<Vault>>
   startRelay(options: RelayOptions): Promise<Relay>
   ssh(
-    host: TestHost,
+    host: SshHost,
     command: string,
     env: Env,
     options: { timeoutMs: number },
@@ -22,7 +24,7 @@ export interface Neighbours {
 
   /** How the project is deployed to its test environment; null until that is set up. */
   deploySetup(projectId: string): Promise<DeploySetup | null>
-  testHost(): Promise<TestHost | null>
+  testHost(): Promise<SshHost | null>
   proxyLogin(): Promise<{ url: string } | null>
   envExample(folder: string): Promise<{ file: string; keys: readonly string[] } | null>
 
@@ -31,6 +33,8 @@ export interface Neighbours {
   /** Keeps the notice in the user's inbox. False: they don't want to hear of such things. */
   recordFallback(notice: HarnessFallback): boolean
 }
+
+export type { DeploySetup }
 
 export interface OllamaTarget {
   /** Of its OpenAI-compatible interface. */
@@ -65,27 +69,6 @@ export interface Relay {
   url: string
   token: string
   close(): void | Promise<void>
-}
-
-export interface TestHost {
-  user: string
-  host: string
-  port: number
-}
-
-export interface DeploySetup {
-  hostname: string
-  proxied: boolean
-  containerPort: number | null
-  dockerfile: string | null
-  /** Undefined: never decided. */
-  compose?: { file: string; service: string } | null
-  smokePaths: readonly string[]
-  env: Readonly<Record<string, string>>
-  derived?: readonly string[]
-  buildOn?: 'host' | 'local'
-  ports?: readonly { host: number; container: number }[]
-  extraHosts?: readonly string[]
 }
 
 export interface Teammate {

@@ -38,7 +38,7 @@ export type {
   PhaseTarget,
 } from './phase-branches/records'
 export * as plumbing from './plumbing'
-export { githubRepo, repoFolderName } from './repositories/addresses'
+export { githubRepo, repoFolderName, repoSlug } from './repositories/addresses'
 export { type GitHubMirror, registerReposHandlers } from './repositories/handlers'
 export { keepLogin } from './repositories/logins'
 export { forgetNewRepository } from './repositories/new-repositories'

@@ -2,7 +2,13 @@
 
 export type { ConnectionTestResult } from './answers'
 export { registerMcpHandlers } from './code-hosts/handlers'
-export { gitHubMirror } from './code-hosts/mirror'
+export {
+  describeGitHub,
+  type GitHubTool,
+  gitHubMirror,
+  gitHubRows,
+  mirrorTool,
+} from './code-hosts/mirror'
 export { withRemoteSession } from './code-hosts/session'
 export {
   type Connector,

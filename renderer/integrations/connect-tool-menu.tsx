@@ -13,8 +13,8 @@ export interface ConnectToolMenuProps {
 
 export function ConnectToolMenu({ rows, onPick }: ConnectToolMenuProps) {
   const missing = (rows ?? []).filter(row => row.status === 'disconnected')
-  const offered = missing.filter(row => row.setup || row.screen)
-  const later = missing.filter(row => !row.setup && !row.screen)
+  const offered = missing.filter(row => row.setup)
+  const later = missing.filter(row => !row.setup)
   return (
     <Menu
       align="right"

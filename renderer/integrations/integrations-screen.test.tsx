@@ -85,18 +85,6 @@ describe('the table', () => {
     expect(callsOf('integrations:test-connection')).toEqual([['vask'], ['claude_code']])
   })
 
-  test('sends to Settings for GitHub', async () => {
-    await open('/integrations')
-    await expect.element(row('github').getByText('Not connected')).toBeVisible()
-    await row('github')
-      .getByRole('button', { name: /^GitHub/ })
-      .click()
-    const opened = () => router.state.location.pathname
-    await expect.poll(opened).toBe('/settings/repositories')
-    await router.navigate('/integrations?tool=github')
-    await expect.poll(opened).toBe('/settings/repositories')
-  })
-
   test('keeps what it knows, and the tool that is being set up, when a refresh fails', async () => {
     await open('/integrations?tool=claude_code', {
       'integrations:local-status': () => ok(programOf({ auth: SIGNED_OUT })),

@@ -1,7 +1,7 @@
 /** The tools that stages call: all of them in one table, and the chosen one’s details beside it. */
 import { Activity, Plug, TriangleAlert, X } from 'lucide-react'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
-import { useNavigate, useSearchParams } from 'react-router'
+import { useSearchParams } from 'react-router'
 import { useApi } from '../ui/data'
 import { Page } from '../ui/frame/page'
 import { Button, EmptyState, InlineAlert, Loading, PageHeader, SegmentedControl } from '../ui/kit'
@@ -14,7 +14,6 @@ import {
   needsAttention,
   notifyIntegrationsChanged,
   orderRows,
-  ownScreen,
 } from './catalog'
 import { ConnectToolMenu } from './connect-tool-menu'
 import { useTests } from './connection-tests'
@@ -45,12 +44,6 @@ export function IntegrationsScreen() {
   const [selected, setSelected] = useState<string | null>(null)
   // A refresh that fails takes nothing away: somebody may be in the middle of setting a tool up.
   const there = data !== null
-  const navigate = useNavigate()
-  const choose = (toolId: string | null) => {
-    const screen = toolId && ownScreen(toolId)
-    if (screen) void navigate(screen)
-    else setSelected(toolId)
-  }
   useLinkedTool(there, toolId => {
     setFilter('all')
     setSelected(toolId)
@@ -66,7 +59,7 @@ export function IntegrationsScreen() {
           <Button icon={Activity} loading={testingAll} disabled={!there} onClick={testAll}>
             Test all connections
           </Button>
-          <ConnectToolMenu rows={there ? rows : null} onPick={choose} />
+          <ConnectToolMenu rows={there ? rows : null} onPick={setSelected} />
         </>
       }
       aside={
@@ -140,7 +133,7 @@ export function IntegrationsScreen() {
           groups={groupRows(rows, shows)}
           selected={selected}
           testing={testing}
-          onSelect={toolId => choose(selected === toolId ? null : toolId)}
+          onSelect={toolId => setSelected(selected === toolId ? null : toolId)}
           onTest={testOne}
           empty={filter === 'connected' ? 'No tools are connected yet.' : 'Nothing needs attention.'}
         />
@@ -165,10 +158,7 @@ function useLinkedTool(there: boolean, choose: (toolId: string) => void) {
   const [params, setParams] = useSearchParams()
   const [sought, setSought] = useState<string | null>(null)
   const wanted = params.get('tool')
-  const navigate = useNavigate()
   const take = useEffectEvent((toolId: string) => {
-    const screen = ownScreen(toolId)
-    if (screen) return void navigate(screen, { replace: true })
     if (catalogTool(toolId)) {
       choose(toolId)
       setSought(toolId)

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { SshHost } from '../../connectors/ssh/host'
 import { shell } from '../../core/shell'
 import type { DeploySetup } from '../neighbours'
 import { testAgents } from '../testing'
@@ -57,7 +58,10 @@ const SETUP: DeploySetup = {
   derived: ['V0', 'GONE'],
   ports: [{ host: 80, container: 8080 }],
 }
-const HOST = { user: 'deploy', host: 'test.example.com', port: 2222 }
+const HOST: SshHost = {
+  ...{ user: 'deploy', host: 'test.example.com', port: 2222 },
+  ...{ auth: 'agent', keyPath: null, passphrase: null },
+}
 
 async function product({ testing, deploy }: { testing?: object; deploy?: string[] }) {
   const agents = await testAgents([])

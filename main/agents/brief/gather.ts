@@ -3,17 +3,17 @@
 import { existsSync } from 'node:fs'
 import { isIP } from 'node:net'
 import { join } from 'node:path'
+import { hostLabel } from '../../connectors/ssh/host'
 import type { Env } from '../../core/platform'
-import { readInside, repoFolderName } from '../../git'
+import { readInside, repoSlug } from '../../git'
 import type { Project, Stage } from '../../session/records'
 import { type DeploySetup, neighbours } from '../neighbours'
 import { type ComposeService, composeServices, suggestedService } from './compose'
 import type { BriefFacts, DeployFacts, DeployRoute, RepoFacts, TestingFacts } from './facts'
-import { hostLabel, hostPlatform } from './host-platform'
+import { hostPlatform } from './host-platform'
 
 const DOCKERFILES = ['Dockerfile', 'dockerfile', 'Containerfile']
 const COMPOSE_FILES = ['compose.yaml', 'compose.yml', 'docker-compose.yml', 'docker-compose.yaml']
-const LONGEST_SLUG = 30
 
 export type BriefProject = Pick<Project, 'id' | 'name' | 'facts' | 'stages'>
 
@@ -97,10 +97,5 @@ function suggestedHost({ name, facts }: BriefProject, proxyUrl: string | undefin
   const proxy = proxyUrl && URL.canParse(proxyUrl) ? new URL(proxyUrl).hostname : ''
   const [, ...domain] = proxy.split('.')
   if (domain.length < 2 || isIP(proxy)) return null
-  const slug = repoFolderName(facts.repository ?? name)
-    .toLowerCase()
-    .replace(/[^a-z\d]+/g, '-')
-    .replace(/^-+|-+$/g, '')
-    .slice(0, LONGEST_SLUG)
-  return `${slug || 'app'}-test.${domain.join('.')}`
+  return `${repoSlug(facts.repository ?? name)}-test.${domain.join('.')}`
 }

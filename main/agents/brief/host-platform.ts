@@ -2,10 +2,11 @@
 
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { hostLabel, type SshHost } from '../../connectors/ssh/host'
 import type { Env } from '../../core/platform'
 import { replaceFile } from '../../core/replace-file'
 import { shell } from '../../core/shell'
-import { neighbours, type TestHost } from '../neighbours'
+import { neighbours } from '../neighbours'
 import { type Fields, parseFields, textOf } from '../program/json'
 
 const COMMAND = "docker version --format '{{.Server.Os}}/{{.Server.Arch}}'"
@@ -17,9 +18,6 @@ const failedAt = new Map<string, number>()
 
 const file = () => join(shell().app.path('userData'), 'stage08', 'host-platform.json')
 
-export const hostLabel = ({ user, host, port }: TestHost): string =>
-  `${user}@${host}${port === 22 ? '' : `:${port}`}`
-
 function known(): Fields {
   try {
     return parseFields(readFileSync(file(), 'utf8').trim()) ?? {}
@@ -29,7 +27,7 @@ function known(): Fields {
 }
 
 /** "linux/amd64"; null when the host doesn't tell. */
-export async function hostPlatform(host: TestHost, env: Env): Promise<string | null> {
+export async function hostPlatform(host: SshHost, env: Env): Promise<string | null> {
   const label = hostLabel(host)
   const remembered = textOf(known()[label])
   if (remembered) return remembered
@@ -44,7 +42,7 @@ export async function hostPlatform(host: TestHost, env: Env): Promise<string | n
   return platform
 }
 
-export function rememberHostPlatform(host: TestHost, platform: string): void {
+export function rememberHostPlatform(host: SshHost, platform: string): void {
   const platforms = known()
   const label = hostLabel(host)
   if (platforms[label] === platform) return

@@ -18,5 +18,7 @@ export { isAlive, listProcesses, type RunningProcess, stopProcesses } from './pr
 export { exact, MIN_SECRET_LENGTH, redact, redactBytes, remember, withoutSecrets } from './redact'
 export { type ChildRunResult, type RunOptions, run } from './run'
 export { getShellEnv, invalidateShellEnv } from './shell-env'
+export { shellQuoted } from './shell-quoted'
+export { type SshFailure, sshFailure, sshOutput } from './ssh-failure'
 export { explainFailure, firstLine, firstNonEmpty, stripAnsi, tildify } from './text'
 export { executableNames, isExecutable, searchDirs, searchFiles, which } from './which'

@@ -43,6 +43,17 @@ export function repoFolderName(repository: string): string {
   return /^\.*$/.test(name) ? 'project' : name
 }
 
+const LONGEST_SLUG = 30
+
+/** By which a repository is known where only small letters, digits and dashes go: container names, addresses. */
+export function repoSlug(repository: string): string {
+  const plain = repoFolderName(repository)
+    .toLowerCase()
+    .replace(/[^a-z\d]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+  return plain.slice(0, LONGEST_SLUG) || 'app'
+}
+
 function decoded(part: string): string {
   try {
     return decodeURIComponent(part)

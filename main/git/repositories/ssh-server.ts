@@ -7,7 +7,16 @@ import { join } from 'node:path'
 import type { SshSetup } from '../../core/bridge/repos'
 import { config } from '../../core/config'
 import { OS } from '../../core/platform'
-import { type ChildRunResult, firstLine, firstNonEmpty, redact, run } from '../../core/process'
+import {
+  type ChildRunResult,
+  firstLine,
+  firstNonEmpty,
+  redact,
+  run,
+  type SshFailure,
+  shellQuoted,
+  sshFailure,
+} from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
 import { repositoriesFile } from './settings'
@@ -109,27 +118,24 @@ export async function testSsh(): Promise<Result<null>> {
 }
 
 /** Git servers greet and then hang up with a failure, so only the output tells. */
-function problemOf(
-  { timedOut, stderr, stdout, spawnError }: ChildRunResult,
-  { host, port }: GitSshServer,
-): string | null {
-  if (timedOut) return 'The server didn’t answer within 20 seconds.'
-  const rules: [RegExp, string][] = [
-    [
-      /permission denied/i,
-      'The server rejected the deploy key. Add the public key to the server (or to the repository’s deploy keys).',
-    ],
-    [/could not resolve|name or service not known/i, `Couldn’t resolve ${host}.`],
-    [
-      /connection refused|connection timed out|no route to host|operation timed out/i,
-      `Couldn’t connect to ${host}${port ? `:${port}` : ''}.`,
-    ],
-    [
-      /host key verification failed/i,
-      `${host}’s host key changed since the last connection. Remove it and set the server up again if that’s expected.`,
-    ],
-  ]
-  return rules.find(([said]) => said.test(`${stderr}\n${stdout}`))?.[1] ?? spawnError ?? null
+function problemOf(greeting: ChildRunResult, { host, port }: GitSshServer): string | null {
+  const notReached = `Couldn’t connect to ${host}${port ? `:${port}` : ''}.`
+  const notTaken =
+    'The server rejected the deploy key. Add the public key to the server (or to the repository’s deploy keys).'
+  const words: Record<SshFailure, string> = {
+    no_program: greeting.spawnError ?? '',
+    no_answer: 'The server didn’t answer within 20 seconds.',
+    open_key: notTaken,
+    wrong_passphrase: notTaken,
+    not_let_in: notTaken,
+    other_host_key: `${host}’s host key changed since the last connection. Remove it and set the server up again if that’s expected.`,
+    refused: notReached,
+    no_route: notReached,
+    timed_out: notReached,
+    unknown_name: `Couldn’t resolve ${host}.`,
+  }
+  const failure = sshFailure(greeting)
+  return failure && words[failure]
 }
 
 function welcomeOf({ stderr, stdout }: ChildRunResult): string {
@@ -159,6 +165,4 @@ function sshArgs({ port }: GitSshServer): string[] {
 
 /** One line for a shell, as git wants it. */
 export const gitSshCommand = (server: GitSshServer): string =>
-  ['ssh', ...sshArgs(server)]
-    .map(arg => (/^[\w@%+=:,./-]+$/.test(arg) ? arg : `'${arg.replaceAll("'", "'\\''")}'`))
-    .join(' ')
+  ['ssh', ...sshArgs(server)].map(arg => (/^[\w@%+=:,./-]+$/.test(arg) ? arg : shellQuoted(arg))).join(' ')

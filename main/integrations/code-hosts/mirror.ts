@@ -1,6 +1,7 @@
 // GitHub is connected in Settings. The workspace hears of it as of every other tool, so that all screens say the same.
 
 import { config } from '../../core/config'
+import { OS } from '../../core/platform'
 import { type GitHubMirror, github } from '../../git'
 import type { GitHubStatus } from '../../git/github'
 import { activeWorkspaceId, call } from '../../session'
@@ -9,22 +10,15 @@ import { check, get, recordPath } from '../service/workspace-records'
 /** How often GitHub is asked about a connection that the workspace can't be told of. */
 const AGAIN_MS = 60_000
 
+/** Both are one connection. */
+export type GitHubTool = 'github' | 'github_actions'
+
 export const gitHubMirror: GitHubMirror = {
   async catchUp() {
     if (!(await isKnown())) await gitHubMirror.mirrorConnected(await github.status())
   },
 
-  async mirrorConnected(status) {
-    if (!status.valid) return
-    await check('github', {
-      ok: true,
-      latencyMs: null,
-      message: `GitHub accepted the token · ${reach(status)}`,
-    })
-    // GitHub’s tokens renew themselves: none is known to end.
-    const record = { connectionType: 'api', status: 'connected', tokenExpiry: null, config: rows(status) }
-    await call('PUT', recordPath('github'), record)
-  },
+  mirrorConnected: status => mirrorTool('github', status),
 
   async mirrorDisconnected() {
     for (const tool of ['github', 'github_actions']) {
@@ -32,6 +26,16 @@ export const gitHubMirror: GitHubMirror = {
       if (known.ok && known.data.status !== 'disconnected') await call('DELETE', recordPath(tool))
     }
   },
+}
+
+/** Tells the workspace of one of the two. */
+export async function mirrorTool(tool: GitHubTool, status: GitHubStatus): Promise<void> {
+  if (!status.valid) return
+  await check(tool, { ok: true, latencyMs: null, message: describeGitHub(tool, status) })
+  // GitHub’s tokens renew themselves: none is known to end.
+  const config = gitHubRows(tool, status)
+  const record = { connectionType: 'api', status: 'connected', tokenExpiry: null, config }
+  await call('PUT', recordPath(tool), record)
 }
 
 const tried = new Map<string | null, { at: number; done: Promise<void> }>()
@@ -56,12 +60,33 @@ async function isKnown(): Promise<boolean> {
   return record.ok ? record.data.status !== 'disconnected' : record.error.code !== 'not_found'
 }
 
-const reach = ({ repoCount }: GitHubStatus) =>
-  repoCount === null ? 'its repositories' : `${repoCount} ${repoCount === 1 ? 'repository' : 'repositories'}`
+/** How the connection stands, in a sentence. */
+export function describeGitHub(
+  tool: GitHubTool,
+  { valid, connected, repoCount, error }: GitHubStatus,
+): string {
+  const isActions = tool === 'github_actions'
+  if (valid) {
+    const reach =
+      repoCount === null
+        ? 'its repositories'
+        : `${repoCount} ${repoCount === 1 ? 'repository' : 'repositories'}`
+    return `${isActions ? 'GitHub Actions can use the token' : 'GitHub accepted the token'} · ${reach}`
+  }
+  if (connected) return error ?? 'GitHub didn’t accept the stored token.'
+  const where = isActions
+    ? 'Connect GitHub Actions here — it uses the same token as Settings › Repository providers.'
+    : 'Connect it here or in Settings › Repository providers.'
+  return `GitHub isn’t connected on ${OS.thisDevice}. ${where}`
+}
 
-const rows = ({ scopes, repoCount }: GitHubStatus) => ({
+export const gitHubRows = (
+  tool: GitHubTool,
+  { scopes, repoCount }: GitHubStatus,
+): Record<string, string> => ({
   url: config().githubApiUrl,
   auth: 'OAuth App · device flow',
   ...(scopes.length > 0 && { scopes: scopes.join(', ') }),
   ...(repoCount !== null && { repositories: String(repoCount) }),
+  ...(tool === 'github_actions' && { ci: 'workflow runs and jobs' }),
 })

@@ -1,7 +1,7 @@
 /** The catalog joined with what the workspace has connected: a row for every tool, in groups. */
 import type { IntegrationRecord } from '../../../main/integrations/records'
 import { TOOL_GROUPS } from './groups'
-import { ownScreen, setupNow, TOOL_CATALOG, type ToolSetup } from './tools'
+import { setupNow, TOOL_CATALOG, type ToolSetup } from './tools'
 
 export interface IntegrationRow
   extends Pick<
@@ -11,8 +11,6 @@ export interface IntegrationRow
   purpose: string
   stagesUsed: readonly number[]
   setup: ToolSetup | null
-  /** Where it is set up, when that isn't done beside the table. */
-  screen: string | null
   fallback: boolean
   provider: boolean
 }
@@ -26,7 +24,6 @@ export function mergeIntegrations(records: readonly IntegrationRecord[]): Integr
       ...tool,
       toolId: id,
       setup: setupNow(id),
-      screen: ownScreen(id),
       fallback,
       provider,
       status,

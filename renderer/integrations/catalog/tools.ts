@@ -120,8 +120,6 @@ export const catalogTool = (id: string): ToolCatalogEntry | undefined => BY_ID.g
 
 /** Nothing in this application reaches them yet. */
 const SETUP_LATER: ReadonlySet<string> = new Set([
-  'github',
-  'github_actions',
   'sonarqube',
   'docker',
   'nginx_proxy_manager',
@@ -130,11 +128,6 @@ const SETUP_LATER: ReadonlySet<string> = new Set([
   'ssh',
   'slack',
 ])
-
-/** Tools that another screen sets up, until there is a panel for them here. */
-const OWN_SCREEN: Partial<Record<string, string>> = { github: '/settings/repositories' }
-
-export const ownScreen = (id: string): string | null => OWN_SCREEN[id] ?? null
 
 /** How the tool can be set up now; one that comes later is shown as such. */
 export const setupNow = (id: string): ToolSetup | null =>

@@ -14,7 +14,7 @@ export function useMcpTool(toolId: string, enabled: boolean, onChanged: () => vo
   const { integrations } = window.plovin!
   const { show, change, run, ...tool } = useToolOperations<
     ConnectorStatus,
-    'authorize' | 'test' | 'rotate' | 'open'
+    'authorize' | 'test' | 'rotate' | 'open' | 'configure' | 'install'
   >({
     toolId,
     enabled,
@@ -75,6 +75,17 @@ export function useMcpTool(toolId: string, enabled: boolean, onChanged: () => vo
           onChanged()
         },
       ),
+    /** What a form has collected. Answers whether it was saved. */
+    configure: (input: unknown) =>
+      run(
+        'configure',
+        () => integrations.mcpConfigure(toolId, input),
+        status => {
+          show(status)
+          onChanged()
+        },
+      ),
+    installServer: () => run('install', () => integrations.mcpInstallServer(toolId), show),
     openApp: () => run('open', () => integrations.mcpOpenApp(toolId), untilItAnswers),
   }
 }

@@ -72,6 +72,7 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
   const lastCheck = checks.data?.[0]
   const alert = alertContent(row, lastCheck && !lastCheck.ok ? lastCheck.message : null)
   const [disconnecting, setDisconnecting] = useState(false)
+  const [rotateSignal, setRotateSignal] = useState(0)
   const panel = { toolId, name, stagesLabel: stages, connected: registered, session }
 
   return (
@@ -94,19 +95,22 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
           {alert.body}
         </InlineAlert>
       )}
-      {status === 'token_expiring' && mcp.status?.kind === 'oauth' && mcp.status.authorized && (
+      {status === 'token_expiring' && mcp.status?.authorized && (
         <Button
           variant="primary"
           icon={KeyRound}
           loading={mcp.busy === 'rotate'}
           disabled={mcp.busy !== null && mcp.busy !== 'rotate'}
-          onClick={mcp.rotate}
+          // A token that was pasted is replaced in its own form.
+          onClick={mcp.status.kind === 'oauth' ? mcp.rotate : () => setRotateSignal(last => last + 1)}
         >
           Rotate token
         </Button>
       )}
       {setup === 'cli' && <CliSetup {...panel} tool={local} />}
-      {setup === 'mcp' && <McpSetup {...panel} tool={mcp} />}
+      {setup === 'mcp' && (
+        <McpSetup {...panel} integrationStatus={status} rotateSignal={rotateSignal} tool={mcp} />
+      )}
       {!setup && (
         <InlineAlert tone="info">
           Plovin can’t set up {name} from {OS.thisDevice} yet. So far {SETUP_TOOL_NAMES} can be set up here;

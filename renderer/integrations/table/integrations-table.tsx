@@ -1,5 +1,5 @@
 /** Every tool in its group: how the pipeline reaches it, which stages use it, how it is doing. */
-import { Activity, Clock, PanelRight, Settings } from 'lucide-react'
+import { Activity, Clock, PanelRight } from 'lucide-react'
 import { OS } from '../../ui/format'
 import { MenuItem, Pill, RowMenu, StatusDot, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
 import {
@@ -138,31 +138,22 @@ function Row({ row, active, testing, onSelect, onTest }: RowProps) {
   )
 }
 
-function Status({ row: { setup, screen, status } }: { row: IntegrationRow }) {
-  if (!setup && !screen && status === 'disconnected') return <Pill icon={Clock}>Coming soon</Pill>
+function Status({ row: { setup, status } }: { row: IntegrationRow }) {
+  if (!setup && status === 'disconnected') return <Pill icon={Clock}>Coming soon</Pill>
   const { label, tone } = STATUS_META[status]
   return <StatusDot tone={tone}>{label}</StatusDot>
 }
 
-function ToolMenu({
-  row: { name, setup, screen, status },
-  testing,
-  onSelect,
-  onTest,
-}: Omit<RowProps, 'active'>) {
+function ToolMenu({ row: { name, setup, status }, testing, onSelect, onTest }: Omit<RowProps, 'active'>) {
   const testable = setup !== null && status !== 'disconnected'
-  const reason = screen
-    ? `${name} is set up and tested in Settings.`
-    : setup
-      ? 'Connect it first.'
-      : `Plovin can’t set it up from ${OS.thisDevice} yet.`
+  const reason = setup ? 'Connect it first.' : `Plovin can’t set it up from ${OS.thisDevice} yet.`
   return (
     <RowMenu label={`More for ${name}`} className={styles.menu}>
       {close => (
         <>
           <MenuItem
-            icon={screen ? Settings : PanelRight}
-            label={screen ? 'Open in Settings' : 'Details'}
+            icon={PanelRight}
+            label="Details"
             onClick={() => {
               close()
               onSelect()

@@ -1,5 +1,8 @@
 /** Sets up a service or a desktop application with an MCP server: the panel follows from its kind. */
 import { RefreshCw, TriangleAlert } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { ConnectorKind, ConnectorStatus } from '../../../../main/integrations/connector'
+import type { IntegrationStatus } from '../../../../main/integrations/records'
 import { Button, Loading } from '../../../ui/kit'
 import { MCP_TOOL } from '../../catalog'
 import type { McpToolController } from '../../controllers/mcp-tool'
@@ -17,8 +20,19 @@ export interface McpSetupProps {
   stagesLabel: string
   /** The workspace knows the tool, whether or not it works just now. */
   connected: boolean
+  integrationStatus: IntegrationStatus
   tool: McpToolController
   session: TerminalSession
+  /** Rises each time that the user asks for another token. */
+  rotateSignal: number
+}
+
+export type McpPanelProps = McpSetupProps & { status: ConnectorStatus }
+
+/** All others let the user in by a page in the browser. */
+const PANELS: Partial<Record<ConnectorKind, (props: McpPanelProps) => ReactNode>> = {
+  repo: GithubSetup,
+  app: LocalAppSteps,
 }
 
 export function McpSetup(props: McpSetupProps) {
@@ -44,16 +58,10 @@ export function McpSetup(props: McpSetupProps) {
     )
   }
 
-  const panel = { ...props, status }
+  const Panel = PANELS[status.kind] ?? OauthSteps
   return (
     <Section title={title} onRefresh={busy || checking ? undefined : detect} refreshing={checking}>
-      {status.kind === 'repo' ? (
-        <GithubSetup {...panel} />
-      ) : status.kind === 'app' ? (
-        <LocalAppSteps {...panel} />
-      ) : (
-        <OauthSteps {...panel} />
-      )}
+      <Panel {...props} status={status} />
       {isUsable(status) && status.tools.length > 0 && <ToolList tools={status.tools} />}
       {/* What the workspace knows of the tool names the model. */}
       {toolId === 'plovin_platform' && <PlovinModelPicker connected={connected} onSaved={test} />}

@@ -1,6 +1,8 @@
 /** What every setup panel is made of. */
 export { ConnectButton, connectStep } from './connect'
 export { Note } from './note'
+export { SetupForm, type SetupFormProps } from './setup-form'
+export { NO_LOGIN, type SshLogin, SshLoginFields, type SshLoginFieldsProps } from './ssh-login'
 export { Section, Step, type StepState, Steps } from './steps'
 export { TerminalLog } from './terminal-log'
 export { BreakableText, ExternalLink } from './text'

@@ -1,0 +1,33 @@
+// The addresses of servers that people run themselves: what may be typed, and what is kept.
+
+import { isIP } from 'node:net'
+import { ServiceError } from './web'
+
+export interface AddressWords {
+  /** "Enter the address of your Nginx Proxy Manager." */
+  missing: string
+  /** "enter them below" */
+  login: string
+  /** Why plain http won't do beyond the user's own network; null: it does. */
+  plain: string | null
+}
+
+/** On this computer, or in a network of the user's own. "10.example.com" is none of them. */
+export function isLocalHost(host: string): boolean {
+  const name = host.replace(/^\[|\]$/g, '').toLowerCase()
+  if (isIP(name) === 4) return /^(?:127|10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\./.test(name)
+  return name === '::1' || name === 'localhost' || /\.(?:local|localhost)$/.test(name)
+}
+
+/** Scheme, host and path, without an end slash. Throws a sentence. */
+export function serverAddress(typed: unknown, { missing, login, plain }: AddressWords): string {
+  const text = String(typed ?? '').trim()
+  if (!text) throw new ServiceError(missing)
+  const full = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `https://${text}`
+  const url = URL.canParse(full) ? new URL(full) : null
+  if (!url) throw new ServiceError('That isn’t a valid URL.')
+  if (!/^https?:$/.test(url.protocol)) throw new ServiceError('Use an http(s) URL.')
+  if (url.username || url.password) throw new ServiceError(`Leave credentials out of the URL; ${login}.`)
+  if (plain && url.protocol === 'http:' && !isLocalHost(url.hostname)) throw new ServiceError(plain)
+  return `${url.origin}${url.pathname}`.replace(/\/+$/, '')
+}

@@ -1,0 +1,35 @@
+import type { ConnectorStatus, ConnectorTest } from '../../integrations'
+
+/** Before anything of a service is known. */
+export const blankStatus = (
+  about: Pick<ConnectorStatus, 'toolId' | 'product' | 'kind' | 'transport'> & Partial<ConnectorStatus>,
+): ConnectorStatus => ({
+  serverUrl: '',
+  authorized: false,
+  app: null,
+  server: null,
+  tools: [],
+  error: null,
+  checkedAt: new Date().toISOString(),
+  ...about,
+})
+
+export const messageOf = (error: unknown): string =>
+  (error instanceof Error && error.message) || 'Unexpected error.'
+
+/** The same with the time that it took. */
+export async function timed<T extends object>(work: () => Promise<T>): Promise<T & { latencyMs: number }> {
+  const started = performance.now()
+  const result = await work()
+  return { ...result, latencyMs: Math.round(performance.now() - started) }
+}
+
+/** What a test of a connector answers that has nothing to add to its status. */
+export function testOf(
+  { latencyMs = 0, ...status }: ConnectorStatus,
+  passed: string,
+  notSetUp: string,
+): ConnectorTest {
+  const ok = status.authorized && !status.error
+  return { ok, latencyMs, message: ok ? passed : (status.error ?? notSetUp), status }
+}

@@ -1,0 +1,78 @@
+// GitHub and GitHub Actions: two tools on the one connection that the repositories use too.
+
+import { config } from '../../core/config'
+import { github } from '../../git'
+import {
+  type Connector,
+  type ConnectorStatus,
+  describeGitHub,
+  type GitHubTool,
+  gitHubMirror,
+  gitHubRows,
+  mirrorTool,
+} from '../../integrations'
+import { blankStatus, timed } from '../common/status'
+
+const PRODUCTS: Record<GitHubTool, string> = { github: 'GitHub', github_actions: 'GitHub Actions' }
+
+export const gitHubConnector = (toolId: GitHubTool): Connector => ({
+  connectionType: 'api',
+  status: () => statusOf(toolId),
+  async test() {
+    const { latencyMs, ...status } = await timed(() => statusOf(toolId))
+    const ok = status.authorized
+    // Whoever hasn't connected GitHub here takes it from nobody else.
+    return { ok, onlyHere: true, latencyMs, message: describeGitHub(toolId, status.github!), status }
+  },
+  configFor: ({ github: connection }) => (connection?.valid ? gitHubRows(toolId, connection) : {}),
+  authorizeCommand: 'authorize github.com',
+  authorize: (signal, prompt) => authorize(toolId, signal, prompt),
+  async forget() {
+    // The workspace has let go of the one tool; the other lives on the same token.
+    if (toolId === 'github_actions') return
+    github.disconnect()
+    await gitHubMirror.mirrorDisconnected()
+  },
+})
+
+async function statusOf(toolId: GitHubTool): Promise<ConnectorStatus> {
+  const connection = await github.status()
+  const refused = connection.connected && !connection.valid
+  return blankStatus({
+    toolId,
+    product: PRODUCTS[toolId],
+    kind: 'repo',
+    transport: 'http',
+    serverUrl: config().githubApiUrl,
+    authorized: connection.valid,
+    error: refused ? (connection.error ?? 'The stored token can’t be used.') : null,
+    github: connection,
+  })
+}
+
+/** The user enters a code on GitHub's page, which opens by itself. */
+async function authorize(
+  toolId: GitHubTool,
+  signal: AbortSignal,
+  prompt: (url: string, code: string | null) => void,
+) {
+  const refused = (message: string) => ({
+    ok: false,
+    message: message || 'GitHub didn’t finish the authorization.',
+  })
+  const started = await github.startConnect()
+  if (!started.ok) return refused(started.error.message)
+  const { reused, verificationUri, userCode } = started.data
+  if (!reused) {
+    prompt(verificationUri, userCode)
+    signal.addEventListener('abort', github.cancelConnect, { once: true })
+    if (signal.aborted) github.cancelConnect()
+    const finished = await github.finishConnect()
+    signal.removeEventListener('abort', github.cancelConnect)
+    if (!finished.ok) return refused(finished.error.message)
+  }
+  const connection = await github.status()
+  await mirrorTool(toolId, connection)
+  if (toolId !== 'github') await gitHubMirror.catchUp()
+  return { ok: true, message: describeGitHub(toolId, connection) }
+}

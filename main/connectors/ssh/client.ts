@@ -1,0 +1,83 @@
+// The system's own ssh, so that the user's configuration and agent count.
+
+import { connect } from 'node:net'
+import { posix, win32 } from 'node:path'
+import { config } from '../../core/config'
+import { type Env, type Family, OS } from '../../core/platform'
+import { firstLine, isExecutable, run, tildify, which } from '../../core/process'
+
+const AGENT_PIPE = '\\\\.\\pipe\\openssh-ssh-agent'
+const VERSION_MS = 5000
+
+/** Tried before and after the search path. */
+export function sshLocations(family: Family, env: Env): { before: string[]; after: string[] } {
+  if (family === 'windows') {
+    const system = env.SystemRoot || env.SYSTEMROOT || env.windir || 'C:\\Windows'
+    return {
+      before: [win32.join(system, 'System32', 'OpenSSH', 'ssh.exe')],
+      after: [win32.join(env.ProgramFiles || 'C:\\Program Files', 'Git', 'usr', 'bin', 'ssh.exe')],
+    }
+  }
+  const brew = family === 'mac' ? ['/opt/homebrew/bin/ssh'] : []
+  return { before: ['/usr/bin/ssh'], after: [...brew, posix.join('/usr/local/bin', 'ssh')] }
+}
+
+/** What messages name when there is none. */
+export const expectedSsh = (env: Env, family = OS.family): string =>
+  config().sshCommand ?? sshLocations(family, env).before[0] ?? 'ssh'
+
+export async function findSsh(env: Env): Promise<string | null> {
+  const { sshCommand } = config()
+  if (sshCommand) return sshCommand
+  const { before, after } = sshLocations(OS.family, env)
+  for (const path of before) if (await isExecutable(path)) return path
+  const found = await which('ssh', env)
+  if (found) return found
+  for (const path of after) if (await isExecutable(path)) return path
+  return null
+}
+
+export interface SshClient {
+  /** As people read it. */
+  path: string
+  version: string
+}
+
+export async function readClient(env: Env): Promise<SshClient | null> {
+  const path = await findSsh(env)
+  if (!path) return null
+  const { spawnError, stderr, stdout } = await run(path, ['-V'], {
+    env,
+    timeoutMs: VERSION_MS,
+    windowsHide: true,
+  })
+  if (spawnError) return null
+  const said = `${stderr}\n${stdout}`
+  const version = /OpenSSH_\S+?(?=[,\s]|$)/.exec(said)?.[0] ?? firstLine(said).split(',', 1)[0] ?? ''
+  return { path: tildify(path), version }
+}
+
+/** Older clients of Windows take no passphrase from a program. */
+export function takesPassphrase(version: string, family = OS.family): boolean {
+  if (family !== 'windows') return true
+  const [, major, minor] = /OpenSSH_(?:for_Windows_)?(\d+)\.(\d+)/.exec(version) ?? []
+  if (!major) return true
+  return Number(major) > 8 || (Number(major) === 8 && Number(minor) >= 4)
+}
+
+export async function sshAgentRunning(env: Env): Promise<boolean> {
+  if (env.SSH_AUTH_SOCK) return true
+  return OS.family === 'windows' && pipeAnswers(AGENT_PIPE)
+}
+
+export const pipeAnswers = (path: string, timeoutMs = 1000): Promise<boolean> =>
+  new Promise(resolve => {
+    const socket = connect(path)
+    const end = (answers: boolean) => {
+      socket.destroy()
+      resolve(answers)
+    }
+    socket.setTimeout(timeoutMs, () => end(false))
+    socket.once('connect', () => end(true))
+    socket.once('error', () => end(false))
+  })

@@ -1,0 +1,75 @@
+// One fixed way to call ssh: it never asks anybody anything, and only ever answers for the passphrase of a key.
+
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { type Env, type Family, OS } from '../../core/platform'
+import { shell } from '../../core/shell'
+import type { SshHost } from './host'
+
+const PASSPHRASE = 'PLOVIN_SSH_PASSPHRASE'
+
+export const expandHome = (path: string, home = homedir()): string =>
+  path === '~' ? home : /^~[\\/]/.test(path) ? join(home, path.slice(2)) : path
+
+export function sshCommand(
+  { host, port, user, auth, keyPath, passphrase }: SshHost,
+  given: Env,
+): { args: string[]; env: Env } {
+  const { SSH_ASKPASS, SSH_ASKPASS_REQUIRE, ...env } = given
+  const option = (...settings: string[]) => settings.flatMap(setting => ['-o', setting])
+  const byKey = auth === 'key' && keyPath
+  const asked = byKey && passphrase
+  const args = [
+    ...['-p', String(port), '-l', user],
+    ...option(
+      'ConnectTimeout=20',
+      'ServerAliveInterval=15',
+      'ServerAliveCountMax=4',
+      'StrictHostKeyChecking=accept-new',
+      'LogLevel=ERROR',
+    ),
+    '-T',
+    ...(byKey ? ['-i', expandHome(keyPath), ...option('IdentitiesOnly=yes')] : []),
+    // A server that doesn't take the key asks for a password next: it must not be sent the passphrase.
+    ...(asked
+      ? option('BatchMode=no', 'NumberOfPasswordPrompts=1', 'PreferredAuthentications=publickey')
+      : option('BatchMode=yes')),
+    '--',
+    host,
+  ]
+  if (!asked) return { args, env }
+  return {
+    args,
+    env: {
+      ...env,
+      SSH_ASKPASS: askpass(),
+      SSH_ASKPASS_REQUIRE: 'force',
+      [PASSPHRASE]: passphrase,
+      DISPLAY: env.DISPLAY || ':0',
+    },
+  }
+}
+
+/** Prints what stands in its environment, so that the passphrase is never on disk. */
+export const askpassScript = (family: Family): { name: string; content: string } =>
+  family === 'windows'
+    ? {
+        name: 'ssh-askpass.cmd',
+        content: `@echo off\r\nsetlocal EnableDelayedExpansion\r\necho(!${PASSPHRASE}!\r\n`,
+      }
+    : { name: 'ssh-askpass.sh', content: `#!/bin/sh\nprintf '%s\\n' "$${PASSPHRASE}"\n` }
+
+let written: string | null = null
+
+function askpass(): string {
+  if (written) return written
+  const folder = join(shell().app.path('userData'), 'stage08')
+  const { name, content } = askpassScript(OS.family)
+  const path = join(folder, name)
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(path, content, { mode: 0o700 })
+  chmodSync(path, 0o700)
+  written = path
+  return path
+}

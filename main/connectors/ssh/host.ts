@@ -1,0 +1,26 @@
+// A machine that is reached over ssh, and how its login is kept.
+
+import { readSealed } from '../../integrations'
+
+export interface SshHost {
+  /** A name or an address, without brackets. */
+  host: string
+  port: number
+  user: string
+  auth: 'key' | 'agent'
+  /** Of a login by key; may begin with "~". */
+  keyPath: string | null
+  passphrase: string | null
+}
+
+/** "ana@host", with the port when it isn't the usual one. */
+export const hostLabel = ({ user, host, port }: Pick<SshHost, 'user' | 'host' | 'port'>): string =>
+  `${user}@${host}${port === 22 ? '' : `:${port}`}`
+
+/** The host of the test environment, as it was set up with Docker. */
+export async function readTestHost(): Promise<SshHost | null> {
+  const saved = (await readSealed('docker', 'remote')) as Partial<SshHost> | undefined
+  if (!saved?.host || !saved.user) return null
+  const { host, user, port, auth = 'agent', keyPath = null, passphrase = null } = saved
+  return { host, user, port: port || 22, auth, keyPath, passphrase }
+}

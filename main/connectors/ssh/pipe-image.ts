@@ -1,0 +1,92 @@
+// Brings an image from this computer's Docker onto a host, packed and without a registry in between.
+
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { pipeline } from 'node:stream/promises'
+import { constants, createGzip } from 'node:zlib'
+import type { Env } from '../../core/platform'
+import { redact, stripAnsi, trackChild } from '../../core/process'
+import { expectedSsh, findSsh } from './client'
+import { sshCommand } from './command'
+import type { SshHost } from './host'
+
+const KEPT = 4000
+
+export interface PipedImage {
+  ok: boolean
+  /** Sent, packed. */
+  bytes: number
+  /** It was ssh that failed. */
+  sshFailed: boolean
+  /** The end of what both programs said. */
+  stderr: string
+  aborted: boolean
+}
+
+export interface PipeOptions {
+  signal?: AbortSignal
+  onProgress?: (bytes: number) => void
+  onLine?: (text: string) => void
+}
+
+/** `saveArgs` are those of `docker save`. Never throws. */
+export async function pipeImage(
+  host: SshHost,
+  docker: string,
+  saveArgs: readonly string[],
+  env: Env,
+  { signal, onProgress, onLine }: PipeOptions = {},
+): Promise<PipedImage> {
+  let said = ''
+  let bytes = 0
+  const hear = (chunk: Buffer) => {
+    const text = redact(stripAnsi(chunk.toString()))
+    said = `${said}${text}`.slice(-KEPT)
+    for (const line of text.split('\n')) if (line.trim()) onLine?.(line.trim())
+  }
+  const call = sshCommand(host, env)
+  const program = (await findSsh(env)) ?? expectedSsh(env)
+  const save = trackChild(spawn(docker, saveArgs, { env, stdio: ['ignore', 'pipe', 'pipe'] }), docker)
+  const load = trackChild(
+    spawn(program, [...call.args, 'gunzip | docker load'], { env: call.env, windowsHide: true }),
+    program,
+  )
+  const stop = () => {
+    save.kill('SIGTERM')
+    load.kill('SIGTERM')
+  }
+  const end = async (child: typeof save | typeof load, other: typeof save | typeof load) => {
+    const code = await once(child, 'close').then(
+      ([code]) => code as number | null,
+      (error: Error) => {
+        hear(Buffer.from(`${error.message}\n`))
+        return -1
+      },
+    )
+    // Neither may wait for the other on a broken pipe.
+    if (code !== 0) other.kill('SIGTERM')
+    return code
+  }
+  save.stderr.on('data', hear)
+  load.stderr.on('data', hear)
+  load.stdout.on('data', hear)
+  signal?.addEventListener('abort', stop, { once: true })
+  if (signal?.aborted) stop()
+  const gzip = createGzip({ level: constants.Z_BEST_SPEED })
+  gzip.on('data', (chunk: Buffer) => {
+    bytes += chunk.length
+    onProgress?.(bytes)
+  })
+  const sent = pipeline(save.stdout, gzip, load.stdin).catch(() => {})
+  const [saved, loaded] = await Promise.all([end(save, load), end(load, save)])
+  await sent
+  signal?.removeEventListener('abort', stop)
+  const aborted = signal?.aborted === true
+  return {
+    ok: saved === 0 && loaded === 0 && !aborted,
+    bytes,
+    sshFailed: loaded === 255,
+    stderr: said,
+    aborted,
+  }
+}

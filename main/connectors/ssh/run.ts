@@ -1,0 +1,27 @@
+// Commands on other machines: one ssh process for each, with no connection kept open in between.
+
+import type { Env } from '../../core/platform'
+import { type ChildRunResult, type RunOptions, run } from '../../core/process'
+import { expectedSsh, findSsh } from './client'
+import { sshCommand } from './command'
+import type { SshHost } from './host'
+
+const TIMEOUT_MS = 60_000
+
+export type SshOptions = Pick<RunOptions, 'timeoutMs' | 'signal' | 'input' | 'onLine' | 'onShown'>
+
+/** Never throws: whatever happens comes back as a result. */
+export async function ssh(
+  host: SshHost,
+  command: string,
+  env: Env,
+  { timeoutMs = TIMEOUT_MS, ...options }: SshOptions = {},
+): Promise<ChildRunResult> {
+  const call = sshCommand(host, env)
+  const program = (await findSsh(env)) ?? expectedSsh(env)
+  return run(program, [...call.args, command], { ...options, env: call.env, timeoutMs, windowsHide: true })
+}
+
+/** It was ssh that failed, and not the command on the other machine. */
+export const sshFailed = ({ code, spawnError }: Pick<ChildRunResult, 'code' | 'spawnError'>): boolean =>
+  code === 255 || spawnError !== undefined

@@ -1,0 +1,76 @@
+// What a project's things are called on a host, and how they are found again.
+
+import { createHash } from 'node:crypto'
+import { githubRepo, repoSlug } from '../../git'
+import type { DeployEnvironment } from '../records'
+import type { DeploySetup } from '../setup'
+import type { StepContext } from './records'
+
+type Named = StepContext['project']
+
+export const slugOf = ({ name, facts }: Named): string => repoSlug(facts.repository ?? name)
+
+/** Without a version: "acme/shop" */
+export function imageName(project: Named): string {
+  const { repository, repositoryUrl } = project.facts
+  const onGitHub = githubRepo(repositoryUrl || repository || '')
+  return (onGitHub ?? `plovin/${slugOf(project)}`)
+    .toLowerCase()
+    .replace(/[^a-z\d./_-]+/g, '-')
+    .replace(/\/+/g, '/')
+}
+
+/** Of a stack, its network and its volumes, as long as no other project has that name on the host. */
+export const stackName = (project: Named, environment: DeployEnvironment): string =>
+  `plovin-${slugOf(project)}-${environment === 'test' ? 'test' : 'production'}`
+
+export const containerName = (project: Named, environment: DeployEnvironment, version: string): string =>
+  `${stackName(project, environment)}-${version}`
+
+/** Of any value. */
+export const shortHash = (value: unknown): string =>
+  createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 12)
+
+// ── Ports ────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const PORT_BASE = 20_000
+const PORT_PAIRS = 2000
+
+/** Each project has two ports of its own, between which its versions change. */
+export function portPair(projectId: string): [number, number] {
+  let hash = 0
+  for (let at = 0; at < projectId.length; at++) hash = (Math.imul(hash, 31) + projectId.charCodeAt(at)) >>> 0
+  const first = PORT_BASE + (hash % PORT_PAIRS) * 2
+  return [first, first + 1]
+}
+
+// ── Labels ───────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Of everything that makes a container another one: one with another mark is replaced. */
+export const containerMark = ({
+  containerPort,
+  env,
+  compose,
+  ports = [],
+  extraHosts = [],
+}: DeploySetup): string =>
+  shortHash([
+    containerPort,
+    Object.entries(env).sort(([one], [other]) => one.localeCompare(other)),
+    compose?.file ?? null,
+    compose?.service ?? null,
+    ...(ports.length ? [ports] : []),
+    ...(extraHosts.length ? [extraHosts] : []),
+  ])
+
+export const containerLabels = (
+  { project, environment, plan, setup }: Pick<StepContext, 'project' | 'environment' | 'plan' | 'setup'>,
+  hostPort: number,
+): Record<string, string> => ({
+  'plovin.project': project.id,
+  'plovin.environment': environment,
+  'plovin.version': plan.version,
+  'plovin.port': String(hostPort),
+  'plovin.deployment': plan.deploymentId,
+  'plovin.config': setup ? containerMark(setup) : '',
+})

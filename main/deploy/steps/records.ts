@@ -1,0 +1,126 @@
+// The vocabulary of a deployment: its plan, which grows from step to step, and what the steps are given and answer.
+
+import type { SshHost } from '../../connectors/ssh/host'
+import type { Env } from '../../core/platform'
+import type { Checkout } from '../../git'
+import type { Project } from '../../session/records'
+import type { DeployEnvironment, Deployment, DeployRoute } from '../records'
+import type { DeploySetup } from '../setup'
+import type { Change } from '../way-back/records'
+
+export interface ComposePlan {
+  file: string
+  /** The service that the address leads to. */
+  service: string
+  /** The stack's name on the host. */
+  project: string
+  /** Those that were built from the repository. */
+  images: string[]
+  /** The names of the other services. */
+  stack: string[]
+}
+
+/** A version that was reachable before. */
+export interface LiveContainer {
+  container: string
+  version: string | null
+  port: number | null
+}
+
+export interface VercelPlan {
+  teamId: string | null
+  team: string
+  project: string
+  projectId: string | null
+  preparedAt?: string
+  deploymentId: string | null
+  url: string | null
+  inspectorUrl: string | null
+  alias: string | null
+}
+
+export interface ActionsPlan {
+  workflow: string
+  workflowId: number | null
+  runId: number | null
+  runUrl: string | null
+  /** The environment's address, as the workflow reports it. */
+  url: string | null
+}
+
+/** Of the parts of the setup: a part whose mark has changed is done again. */
+export type SetupMarks = Record<'build' | 'container' | 'proxy' | 'dns' | 'smoke', string>
+
+/** Kept in the run's log each time that a step has added to it, so that a retry knows what was done. */
+export interface DeployPlan {
+  deploymentId: string
+  route: DeployRoute
+  /** The whole commit; null on a way back to a version of which none is known. */
+  sha: string | null
+  /** As people see it: "1a2b3c4" */
+  version: string
+  /** "acme/shop:1a2b3c4" */
+  image: string
+  /** "linux/amd64" */
+  platform: string
+  container: string
+  hostname: string
+  containerPort: number
+  /** On which the host publishes the container. */
+  hostPort: number | null
+  forwardHost: string
+  /** The host as people read it. */
+  host: string
+  https: boolean
+  dockerfile: string
+  compose: ComposePlan | null
+  marks?: SetupMarks
+  builtOn?: 'host' | 'local'
+  previous: LiveContainer | null
+  proxyId: number | null
+  /** A certificate is served. */
+  tls?: boolean
+  certId?: number | null
+  vercel?: VercelPlan
+  githubActions?: ActionsPlan
+  /** What a failure has to put back, the newest last. */
+  changes: Change[]
+}
+
+// ── Steps ────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** "cmd": a command that is run. "dim": what others have said. "retry": why it is tried again. */
+export type LineLevel = 'info' | 'warn' | 'error' | 'dim' | 'cmd' | 'ok' | 'retry'
+
+export interface StepContext {
+  project: Pick<Project, 'id' | 'name' | 'facts'>
+  environment: DeployEnvironment
+  deployment: Pick<Deployment, 'id' | 'route'>
+  plan: DeployPlan
+  /** Null on the routes that need none. */
+  setup: DeploySetup | null
+  host: SshHost | null
+  checkout: Checkout
+  env: Env
+  signal: AbortSignal
+  /** A line of the step's log. The values of the setup's variables are taken out of it. */
+  add(text: string, level?: LineLevel): void
+  /** Shows what is being done now. */
+  activity(text: string): void
+  /** Ends once the plan would outlive a crash. */
+  savePlan(): Promise<void>
+  /** To be called before the change is made: ends once it would be undone after a crash. */
+  before(change: Change): Promise<void>
+}
+
+export interface StepResult {
+  /** There was nothing to do. */
+  skipped?: boolean
+  /** One line for the list of the steps. */
+  detail: string
+  fact?: { kind: 'container' | 'proxy' | 'dns'; value: string; tone: 'default' | 'warning' }
+  /** The step has called its tool. */
+  used?: boolean
+}
+
+export type StepFunction = (context: StepContext) => Promise<StepResult>

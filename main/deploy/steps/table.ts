@@ -1,0 +1,39 @@
+// The steps of each way onto a server, in their order, and the tool that each of them uses.
+
+import type { DeployRoute, DeployStepKey } from '../records'
+
+export const ROUTE_STEPS: Record<DeployRoute, readonly DeployStepKey[]> = {
+  docker: ['build_image', 'push', 'start_container', 'configure_proxy', 'create_dns', 'smoke_test'],
+  vercel: ['vercel_project', 'vercel_deploy', 'create_dns', 'vercel_domain', 'smoke_test'],
+  github_actions: ['github_actions_workflow', 'github_actions_run', 'create_dns', 'smoke_test'],
+}
+
+export const STEP_META: Record<DeployStepKey, { label: string; toolId: string; tool: string }> = {
+  build_image: { label: 'Build image', toolId: 'docker', tool: 'Docker' },
+  push: { label: 'Transfer image to test host', toolId: 'docker', tool: 'Docker' },
+  start_container: { label: 'Start container on test host', toolId: 'docker', tool: 'Docker' },
+  configure_proxy: {
+    label: 'Configure proxy host',
+    toolId: 'nginx_proxy_manager',
+    tool: 'Nginx Proxy Manager',
+  },
+  create_dns: { label: 'Create DNS record', toolId: 'cloudflare', tool: 'Cloudflare' },
+  smoke_test: { label: 'Smoke test', toolId: 'playwright', tool: 'Playwright' },
+  vercel_project: { label: 'Prepare Vercel project', toolId: 'vercel', tool: 'Vercel' },
+  vercel_deploy: { label: 'Build on Vercel', toolId: 'vercel', tool: 'Vercel' },
+  vercel_domain: { label: 'Assign test address', toolId: 'vercel', tool: 'Vercel' },
+  github_actions_workflow: { label: 'Select workflow', toolId: 'github_actions', tool: 'GitHub Actions' },
+  github_actions_run: { label: 'Run workflow', toolId: 'github_actions', tool: 'GitHub Actions' },
+}
+
+/** Their failures are the code's rather than a tool's. */
+export const CODE_STEPS: ReadonlySet<DeployStepKey> = new Set([
+  'build_image',
+  'smoke_test',
+  'vercel_deploy',
+  'github_actions_run',
+])
+
+/** By the tools of the stage. */
+export const routeOf = (tools: readonly string[]): DeployRoute =>
+  (['github_actions', 'vercel'] as const).find(tool => tools.includes(tool)) ?? 'docker'

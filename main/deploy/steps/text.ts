@@ -1,0 +1,24 @@
+// Small texts that the steps and their screens share.
+
+import { stripAnsi } from '../../core/process'
+import type { LineLevel } from './records'
+
+/** "12 MB", "1.2 GB" */
+export const sizeText = (bytes: number): string =>
+  bytes >= 1e9 ? `${(bytes / 1e9).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / 1e6))} MB`
+
+/** The last lines that say something. */
+export const tail = (text: string, lines: number): string =>
+  stripAnsi(text)
+    .split('\n')
+    .map(line => line.trimEnd())
+    .filter(Boolean)
+    .slice(-lines)
+    .join('\n')
+
+/** How a line of another program is to be shown. */
+export function lineLevel(text: string): LineLevel {
+  if (/^\s+at\s/.test(text)) return 'dim'
+  if (/\b(?:error|fatal|failed)\b|^error[: ]/i.test(text)) return 'error'
+  return /\bwarn(?:ing)?\b/i.test(text) ? 'warn' : 'info'
+}
