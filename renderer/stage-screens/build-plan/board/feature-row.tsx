@@ -29,13 +29,11 @@ export function FeatureRow({ id, feature, menu, dragged, line, onKeyDown, ...row
       title={menu ? `${words}\nDrag, or Alt+arrows, to move` : words}
       className={cx(styles.row, menu && styles.movable, dragged && styles.dragged)}
     >
+      <Icon icon={GripVertical} size={13} className={styles.grip} />
       {menu ? (
-        <>
-          <Icon icon={GripVertical} size={13} className={styles.grip} />
-          <FeatureMenu {...menu} feature={feature} className={styles.name} onKeyDown={onKeyDown}>
-            {name}
-          </FeatureMenu>
-        </>
+        <FeatureMenu {...menu} feature={feature} className={styles.name} onKeyDown={onKeyDown}>
+          {name}
+        </FeatureMenu>
       ) : (
         <span className={styles.name}>{name}</span>
       )}
