@@ -10,7 +10,7 @@ import { StageActionsGuard } from '../../ui/session'
 import { ApprovedActions, useStageAgent } from '../common'
 import styles from './stage06-screen.module.css'
 import type { LoadedStage06 } from './use-stage06'
-import { currentPhase, nextTaskIn, phaseNumbered, taskAt } from './words'
+import { currentPhase, isCutShort, nextTaskIn, phaseNumbered, taskAt } from './words'
 
 const GitHubMark: KitIcon = ({ size, className }) => (
   <ToolBrandIcon toolId="github" decorative size={Number(size)} className={className} />
@@ -125,12 +125,13 @@ function ApproveButton({ s, onApprove }: { s: LoadedStage06; onApprove: (phase: 
   const asking = waiting?.reason === 'question'
   const question = asking && `Answer ${taskAt(state, waiting)?.label ?? 'the agent'}’s question first`
   const early = phase !== 'review' && 'Enabled once every task of the phase is done'
+  const cutShort = isCutShort(state) && 'Resume first: the phase is got ready for its review'
   return (
     <Button
       variant="primary"
       icon={Check}
-      disabled={busy || asking || phase !== 'review' || !current}
-      title={question || early || undefined}
+      disabled={busy || asking || phase !== 'review' || Boolean(cutShort) || !current}
+      title={question || early || cutShort || undefined}
       onClick={() => onApprove(current!.number)}
     >
       {current?.status === 'merged'
@@ -182,7 +183,7 @@ function Control({ s }: { s: LoadedStage06 }): ReactNode {
     )
   }
   // The notice of the other computer, or of the failure, has the way on.
-  if (phase !== 'building' || error || elsewhere) return null
+  if ((phase !== 'building' && !isCutShort(state)) || error || elsewhere) return null
   const current = currentPhase(state)
   return goOn(current?.status === 'pending' ? `Start phase ${current.number}` : 'Resume')
 }

@@ -4,7 +4,7 @@ import type { PhaseView, Stage06View } from '../../../main/stages/build/phases/r
 import { counted, pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
 import { approvalNote, type GateContext, unlockedPhrase } from '../common'
-import { countDone, currentPhase, nextTaskIn, phaseNumbered, phaseTitle, taskAt } from './words'
+import { countDone, currentPhase, isCutShort, nextTaskIn, phaseNumbered, phaseTitle, taskAt } from './words'
 
 export interface GateContext06 extends Pick<GateContext, 'next' | 'approver'> {
   /** The agent, as "Claude Code". */
@@ -108,7 +108,8 @@ function standingOf(state: Stage06View, context: GateContext06): GateCardProps |
       }
     }
     case 'review':
-      return current && !working && !elsewhere ? reviewCard(state, current, context) : null
+      if (!current || working || elsewhere) return null
+      return (isCutShort(state) ? buildingCard : reviewCard)(state, current, context)
     case 'building':
       return current && buildingCard(state, current, context)
     default:

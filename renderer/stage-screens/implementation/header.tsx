@@ -8,15 +8,15 @@ import { defaultModelLabel, StageHead, stageModel, useStageAgent } from '../comm
 import { Elapsed } from './elapsed'
 import { gateOf } from './gate'
 import { useStageInput } from './input'
-import { currentPhase, phaseTitle } from './words'
+import { currentPhase, isCutShort, phaseTitle } from './words'
 
 export function Badge06({ state }: { state: Stage06View }) {
   const { waiting, phase, working, elsewhere, error, interrupted, stage } = state
   if (waiting) return <Badge variant="waiting_for_you" />
   if (phase === 'approved') return <Badge variant="done" />
   if (working || elsewhere) return <Badge variant="running" />
-  if (phase === 'review') return <Badge variant="needs_review" />
-  if (phase === 'returned' || phase === 'building') {
+  if (phase === 'review' && !isCutShort(state)) return <Badge variant="needs_review" />
+  if (phase !== 'locked' && phase !== 'not_started') {
     if (error) return <Badge variant="failed" label="Stopped" />
     if (phase === 'returned') return <StatusPill tone="warning" icon={Undo2} label="Returned" />
     return <StatusPill tone="warning" icon={Pause} label={interrupted ? 'Interrupted' : 'Paused'} />

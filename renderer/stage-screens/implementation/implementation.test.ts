@@ -127,6 +127,10 @@ test.each<[Stage06View, string | null]>([
     expect.stringContaining('Phase 2 of 3 interrupted: Resume to continue'),
   ],
   [idle, expect.stringContaining('Phase 2 of 3 paused')],
+  [
+    { ...review, phases: review.phases.map(phase => ({ ...phase, finishedAt: null })) },
+    expect.stringContaining('Phase 2 of 3 paused: Resume'),
+  ],
   [{ ...idle, elsewhere }, expect.stringContaining('Phase 2 of 3 in progress')],
   [{ ...building, pausing: true }, 'Phase 2 of 3 in progress: Pausing once the current task is committed.'],
   [view06({ phase: 'locked' }), null],

@@ -17,7 +17,7 @@ import { currentReturn, refreshFixes, returnFromOf, returnTasks } from '../phase
 import { noteFixTask, syncTask } from '../phases/service'
 import { currentRow, stagePhase, waitingOf } from '../phases/standing'
 import { log, ofPhase, store } from '../phases/store'
-import { fixKey, keyOf, readTermKey, termKey } from '../phases/terminal'
+import { fixKey, fixTaskKey, keyOf, readTermKey, termKey } from '../phases/terminal'
 import { unplannedIteration, unplannedMessage } from '../phases/unplanned'
 import { normalizeId, taskLabel } from '../tasks/ids'
 
@@ -155,7 +155,10 @@ export const setOptions = (projectId: string, raw: unknown): Answer =>
     return store.reply(r)
   })
 
-/** Of a task, of the phase's plan (null), or of an attempt at mending its pull request: "fix-2". */
+/**
+ * Of a task, of the phase's plan (null), or of an attempt at mending its pull request: "fix-2". In the phase that mends what
+ * later stages have found, of one of its fixes.
+ */
 export const taskLog = (
   projectId: string,
   phase: number,
@@ -163,7 +166,12 @@ export const taskLog = (
 ): Promise<Result<TrackerLine[]>> =>
   store.use(projectId, async r => {
     const fix = Number(/^fix-(\d+)$/.exec(String(task))?.[1])
-    const key = fix ? fixKey(Number(phase), fix) : termKey(Number(phase), normalizeId(task))
+    const isFinding = r.fixes?.number === phase && r.fixes.tasks.some(({ id }) => id === task)
+    const key = isFinding
+      ? fixTaskKey(String(task))
+      : fix
+        ? fixKey(Number(phase), fix)
+        : termKey(Number(phase), normalizeId(task))
     const shown = r.focus && keyOf(r.focus) === key ? (r.tracker?.lines ?? r.focusLines) : []
     if (shown.length) return ok(shown)
     return readTermKey(r, key).then(ok, error => fail('read_failed', messageOf(error)))
