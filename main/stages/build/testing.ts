@@ -9,9 +9,9 @@ import { log, ofPhase, store } from './phases/store'
 import { phaseTarget } from './pull-request/open'
 import type { TaskFile } from './tasks/records'
 
-const taskFile = (vaskId: string, title: string): TaskFile => ({
+export const taskFile = (vaskId: string, more: Partial<TaskFile> = {}): TaskFile => ({
   vaskId,
-  title,
+  title: `Task ${vaskId}`,
   feature: null,
   area: null,
   priority: null,
@@ -19,6 +19,7 @@ const taskFile = (vaskId: string, title: string): TaskFile => ({
   dependsOn: [],
   file: '',
   vaskStatus: null,
+  ...more,
 })
 
 export interface BuiltInput {
@@ -72,7 +73,7 @@ export async function testPhases({ phases = ['Cart', 'Checkout'], github = true 
       await enter(row, 'README.md', 'A shop\n')
       log(r, run, {
         type: 'plan',
-        tasks: [taskFile(task, `Build ${name}`)],
+        tasks: [taskFile(task, { title: `Build ${name}` })],
         features: [],
         ...spent,
         ...ofPhase(row),

@@ -10,7 +10,7 @@ import { ensurePullRequest } from '../pull-request/open'
 import { refreshReport } from '../pull-request/refresh'
 import { testPhases } from '../testing'
 import { approvePhase } from './approve'
-import { deployTarget, refreshChecks, rerunChecks } from './pull-request'
+import { deployTarget, fixPullRequest, refreshChecks, rerunChecks } from './pull-request'
 
 type Phases = Awaited<ReturnType<typeof testPhases>>
 
@@ -106,6 +106,9 @@ test('only what the user has seen is merged, with green checks, by who may do it
     problems: [],
     canRerun: false,
     canFix: false,
+  })
+  expect(await fixPullRequest(t.id)).toMatchObject({
+    error: { message: 'The pull request has nothing to fix: no conflicts, no failing checks.' },
   })
   for (let looks = 0; looks < 4; looks++) await refreshReport(t.r, row)
   expect(await rerunChecks(t.id)).toMatchObject({ error: { code: 'nothing_to_rerun' } })

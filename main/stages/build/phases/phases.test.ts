@@ -3,22 +3,9 @@ import { expect, test } from 'vitest'
 import { createPhases, startRun } from '../../../session'
 import { must } from '../../../session/testing'
 import { testStages } from '../../testing'
-import type { TaskFile } from '../tasks/records'
+import { taskFile } from '../testing'
 import type { OfPhase, Stage06Event } from './records'
 import { log, ofPhase, store } from './store'
-
-const taskFile = (vaskId: string, more: Partial<TaskFile> = {}): TaskFile => ({
-  vaskId,
-  title: `Task ${vaskId}`,
-  feature: null,
-  area: null,
-  priority: null,
-  estimate: null,
-  dependsOn: [],
-  file: '',
-  vaskStatus: null,
-  ...more,
-})
 
 const plannedPhase = (number: number, name: string) => ({
   number,
