@@ -5,10 +5,10 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { onTestFinished, test } from 'vitest'
-import { BRAINSTORM, FEATURES, QUESTIONS, SPEC } from '../doubles/agents/sample-product.mjs'
+import { BRAINSTORM, BUILD_PLAN, FEATURES, QUESTIONS, SPEC } from '../doubles/agents/sample-product.mjs'
 import { type ModelDouble, makeModel, type Reply } from '../doubles/model'
 import { startWebDoubles } from '../doubles/web'
-import { CHANGE, fromPremiseToFeatures, PREMISE } from '../journeys/first-stages'
+import { CHANGE, fromPremiseToBuildPlan, PREMISE } from '../journeys/first-stages'
 
 /** What the agent is told last, and what the model makes of it. */
 function planTurns(model: ModelDouble, checkout: string) {
@@ -30,16 +30,18 @@ function planTurns(model: ModelDouble, checkout: string) {
   turn(/Change request for/, { call: { tool: 'Edit', input: edit } }, { text: `Now it says: ${CHANGE}` })
   const features = write('features.json', JSON.stringify(FEATURES))
   turn(new RegExp(`<spec>[\\s\\S]*${CHANGE}`), features, { text: 'Two features.' })
+  const plan = write('build-plan.json', JSON.stringify(BUILD_PLAN))
+  turn(/<features>[\s\S]*host-sign-in/, plan, { text: 'Two phases.' })
 }
 
-test('Claude Code takes a premise to approved features', async () => {
+test('Claude Code takes a premise to an approved build plan', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'model-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const log = join(folder, 'calls.jsonl')
   const model = makeModel(log)
   const web = await startWebDoubles(log, { model: model.serve })
   onTestFinished(() => web.close())
-  await fromPremiseToFeatures(programs => {
+  await fromPremiseToBuildPlan(programs => {
     const home = programs.env.HOME!
     const [bin = ''] = programs.env.PATH!.split(delimiter)
     symlinkSync(join(process.env.PLOVIN_REAL_AGENTS!, 'claude'), join(bin, 'claude'))

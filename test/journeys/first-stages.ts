@@ -1,4 +1,4 @@
-// The way from a premise to approved features as a user takes it in the window, whichever program is the agent.
+// The way from a premise to an approved build plan as a user takes it in the window, whichever program is the agent.
 
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
@@ -7,6 +7,7 @@ import { expect, onTestFinished } from 'vitest'
 import { startGitHub } from '../doubles/github'
 import { type ProgramDoubles, programDoubles } from '../doubles/programs'
 import { openWorld, startApplication } from './application'
+import { planTheBuild } from './build-plan'
 
 const root = join(import.meta.dirname, '..', '..')
 
@@ -14,7 +15,7 @@ export const PREMISE = 'Guests of a small hotel leave a greeting that the host l
 export const CHANGE = 'Greetings are at most 200 letters long.'
 
 /** `addClaude` puts Claude Code on the PATH, signed in. `picture` is called where there is something to see. */
-export async function fromPremiseToFeatures(
+export async function fromPremiseToBuildPlan(
   addClaude: (programs: ProgramDoubles) => void,
   picture: (page: Page, name: string) => unknown = () => {},
 ): Promise<void> {
@@ -81,11 +82,14 @@ export async function fromPremiseToFeatures(
   // Until then the application asks before it quits.
   await page.getByTitle('Open stage 02').click()
   await page.getByText('Merged into main').waitFor()
+  await page.getByRole('link', { name: 'Pipeline' }).first().click()
+  await planTheBuild(page, picture)
 
   // What was approved is on the base branch, in commits that say where they come from.
   const repository = github.repository('acme/guest-book')
   expect(await repository.git('show', 'main:.vask/specs/SPEC.md')).toContain(CHANGE)
   expect(await repository.git('show', 'main:.vask/specs/PRODUCT.md')).toContain('Host sign-in')
+  expect(await repository.git('show', 'main:.vask/specs/Build-plan.md')).toContain('## Phase 2 · Host')
   expect(await repository.git('log', '--format=%B', 'main')).toMatch(/^Plovin-Stage: /m)
   expect(await application.quit()).toBe(0)
 }

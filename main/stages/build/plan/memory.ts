@@ -14,8 +14,7 @@ import {
 } from '../../common/agent-story'
 import { current, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
-import { isBusy, newestRun, type StageRecord } from '../../common/record'
-import { isOpen } from '../../common/runs'
+import { isBusy, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store'
 import { featuresDocTitle, featuresDocument } from '../../definition'
 import { applyDecisions, confirmedAfter } from './curate'
@@ -228,12 +227,6 @@ export function view(r: Stage05Memory): OwnView<'phase_breakdown'> {
 
 export const waits = (r: Stage05Memory): string | null =>
   !isBusy(r) && !failureOf(r).error && phaseOf(r) === 'review' ? 'Your approval of the build plan' : null
-
-/** Its newest run has failed or was stopped, and has taken the stage with it: what was there before can't be approved. */
-export const isCutShort = (r: Stage05Memory): boolean => {
-  const run = newestRun(r)
-  return !run || (!isOpen(run) && run.status !== 'done' && r.stage.status !== 'needs_review')
-}
 
 /** The plan says all that the document does, but for the inputs' versions. */
 export const approves = (r: Stage05Memory): { what: string; pieces: unknown } | null =>
