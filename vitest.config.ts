@@ -56,7 +56,7 @@ export default defineConfig({
                 retry,
                 include: ['services/**/*.test.ts'],
                 exclude,
-                globalSetup: ['test/postgres-server.ts'],
+                globalSetup: ['test/postgres-server.ts', 'test/second-server.ts'],
                 testTimeout: 60_000,
               },
             },

@@ -1,48 +1,37 @@
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { addAccount } from './accounts/links'
 import { hashPassword } from './accounts/passwords'
-import { type Services, startServices } from './index'
 import { NEW_PROJECT } from './pipeline/testing'
 import { openDatabase } from './storage/database'
 import { emptyPostgres } from './testing-postgres'
+import { type ServerProcess, serverProcess } from './testing-process'
+import { copyKeys } from './testing-second'
 import { bearer, PASSWORD, send } from './testing-server'
 
-/** Two servers on one database, between which every request may change. */
+/** Two servers on one database, each in a process of its own, between which every request changes. */
 async function twoServers() {
   const folder = mkdtempSync(join(tmpdir(), 'services-'))
   const database = await emptyPostgres(inject('postgres') ?? '')
-  const servers: Services[] = []
+  const servers: ServerProcess[] = []
   onTestFinished(async () => {
-    for (const server of servers) await server.close()
+    for (const server of servers) await server.kill()
     await database.drop()
     rmSync(folder, { recursive: true, force: true })
   })
   for (const name of ['one', 'two']) {
     mkdirSync(join(folder, name))
-    if (name === 'two') {
-      for (const key of ['keys.json', 'gateway-key.json']) {
-        copyFileSync(join(folder, 'one', key), join(folder, name, key))
-      }
-    }
-    const team = { host: '127.0.0.1', port: 0 }
-    const options = {
-      folder: join(folder, name),
-      database: database.url,
-      team,
-      models: null,
-      passwordCost: 2,
-    }
-    servers.push(await startServices(options))
+    if (name === 'two') copyKeys(join(folder, 'one'), join(folder, name))
+    servers.push(await serverProcess(join(folder, name), database.url, { team: true }))
   }
   const db = await openDatabase(database.url)
   await addAccount(db, 'ines@example.com', await hashPassword(PASSWORD, 2), new Date())
   await db.destroy()
   let turn = 0
   return () => {
-    const { addresses } = servers[turn++ % 2] as Services
+    const { addresses } = servers[turn++ % 2] as ServerProcess
     return { pipeline: addresses.PLOVIN_PIPELINE_API_URL, identity: addresses.PLOVIN_FIREBASE_IDENTITY_URL }
   }
 }

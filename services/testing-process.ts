@@ -5,8 +5,29 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import type { Services } from './index'
 
-const entry = join(import.meta.dirname, 'testing-process-entry.ts')
-const RUN = `await (await import('vite')).runnerImport(${JSON.stringify(entry)})`
+/** Runs a module of this folder in a process of its own, until it has sent its first message. */
+export async function startProcess<T>(
+  module: string,
+  args: unknown[] = [],
+  errors: 'inherit' | 'ignore' = 'inherit',
+) {
+  const entry = JSON.stringify(join(import.meta.dirname, module))
+  const started = spawn(
+    process.execPath,
+    [
+      '--input-type=module',
+      '--eval',
+      `await (await import('vite')).runnerImport(${entry})`,
+      JSON.stringify(args),
+    ],
+    { cwd: import.meta.dirname, stdio: ['ignore', 'inherit', errors, 'ipc'] },
+  )
+  const message = await new Promise<T>((resolve, reject) => {
+    started.once('message', message => resolve(message as T))
+    started.once('exit', code => reject(new Error(`${module} ended with ${code} before it answered.`)))
+  })
+  return { process: started, message }
+}
 
 export interface ServerProcess {
   addresses: Services['addresses']
@@ -22,16 +43,12 @@ export async function serverProcess(
   database?: string,
   { errors = 'inherit' as 'inherit' | 'ignore', team = false } = {},
 ): Promise<ServerProcess> {
-  const server = spawn(
-    process.execPath,
-    ['--input-type=module', '--eval', RUN, JSON.stringify([folder, database, team])],
-    { cwd: import.meta.dirname, stdio: ['ignore', 'inherit', errors, 'ipc'] },
+  const { process: server, message: addresses } = await startProcess<Services['addresses']>(
+    'testing-process-entry.ts',
+    [folder, database, team],
+    errors,
   )
   const ended = new Promise<void>(resolve => server.once('exit', () => resolve()))
-  const addresses = await new Promise<Services['addresses']>((resolve, reject) => {
-    server.once('message', message => resolve(message as Services['addresses']))
-    server.once('exit', code => reject(new Error(`The services ended with ${code} before they answered.`)))
-  })
   return {
     addresses,
     busyMs() {

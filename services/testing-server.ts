@@ -1,28 +1,53 @@
 // For tests that need the whole thing: the services behind their listener, asked over real connections.
 
 import { mkdtempSync, rmSync } from 'node:fs'
+import type { RequestListener } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { inject, onTestFinished } from 'vitest'
+import { inject, onTestFinished, vi } from 'vitest'
 import { type ServicesOptions, startServices } from './index'
 import type { Answer } from './testing'
+import { type ServicesPlan, tell, told } from './testing-house'
 import { emptyPostgres } from './testing-postgres'
+import { secondServer } from './testing-second'
 
 export const PASSWORD = 'correct horse'
+const OPENED = 'opened.txt'
+
+// On PostgreSQL, every installation hands every other request on to the second process.
+if (inject('postgres')) {
+  vi.doMock('./installation', async importOriginal => {
+    const { openInstallation } = await importOriginal<typeof import('./installation')>()
+    return {
+      async openInstallation(options: ServicesOptions, known: ServicesPlan['known']) {
+        const first = await openInstallation(options, known)
+        const plan = { options, known, opened: join(options.folder, OPENED) }
+        const second = await secondServer(options.folder, plan, options.now ?? (() => new Date()))
+        let turn = 0
+        const handle: RequestListener = (request, response) =>
+          turn++ % 2 ? second.pass(request, response) : first.handle(request, response)
+        const close = async () => {
+          await second.close()
+          await first.close()
+        }
+        return { ...first, handle, close }
+      },
+    }
+  })
+}
 
 export async function testServices(options: Partial<ServicesOptions> = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'services-'))
   const server = inject('postgres')
   const database = server ? await emptyPostgres(server) : null
   const clock = { now: new Date('2030-01-07T09:00:00.000Z') }
-  /** Addresses that the server wanted opened in the browser. */
-  const opened: string[] = []
+  const opened = join(folder, OPENED)
   const start = () =>
     startServices({
       folder,
       database: database?.url,
       now: () => new Date(clock.now),
-      openAddress: address => void opened.push(address),
+      openAddress: address => tell(opened, address),
       models: null,
       passwordCost: 2,
       ...options,
@@ -58,7 +83,10 @@ export async function testServices(options: Partial<ServicesOptions> = {}) {
   return {
     folder,
     clock,
-    opened,
+    /** Addresses that the server wanted opened in the browser. */
+    get opened(): string[] {
+      return told(opened)
+    },
     signIn,
     forgot,
     renew,

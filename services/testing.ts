@@ -5,14 +5,13 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { inject, onTestFinished } from 'vitest'
-import { gatewaySecret, installationKeys } from './accounts/keys'
-import type { Letter } from './accounts/letters'
 import type { Role } from './accounts/tables'
 import { signToken } from './accounts/tokens'
-import { type House, newId } from './house'
+import { newId } from './house'
 import { pipelineApp } from './pipeline-app'
-import { openDatabase } from './storage/database'
+import { openHouse, told } from './testing-house'
 import { emptyPostgres } from './testing-postgres'
+import { secondServer } from './testing-second'
 
 declare module 'vitest' {
   export interface ProvidedContext {
@@ -38,41 +37,31 @@ export type Ask = (
   headers?: Record<string, string>,
 ) => Promise<Answer>
 
-export async function testHouse() {
+export async function testHouse({ embedded = true } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'services-'))
   const server = inject('postgres')
   const place = server ? await emptyPostgres(server) : { url: join(folder, 'data.db'), drop: async () => {} }
   const clock = { now: new Date('2030-01-07T09:00:00.000Z') }
-  const letters: Letter[] = []
-  const background: Promise<unknown>[] = []
-  const house: House = {
-    db: await openDatabase(place.url),
-    folder,
-    keys: installationKeys(folder),
-    gatewaySecret: gatewaySecret(folder),
-    now: () => new Date(clock.now),
-    embedded: true,
-    address: 'http://127.0.0.1',
-    letters: { byMail: true, send: async letter => void letters.push(letter) },
-    inBackground: work => void background.push(work),
-    passwordCost: 2,
-    models: null,
-  }
-  // A team's database may have several servers in front of it, and requests go to whichever is free.
-  const second = server
-    ? { ...house, db: await openDatabase(place.url), folder: join(folder, 'second') }
-    : null
-  const one = pipelineApp(house)
-  const other = second ? pipelineApp(second) : one
+  const plan = { database: place.url, embedded, letters: join(folder, 'letters.txt') }
+  const { house, close } = await openHouse(folder, plan, clock)
+  const first = pipelineApp(house)
+  const second = server ? await secondServer(folder, plan, house.now) : null
   let turn = 0
-  const app: Pick<typeof one, 'request' | 'routes'> = {
-    routes: one.routes,
-    request: (...request) => (turn++ % 2 ? other : one).request(...request),
+  const app = {
+    routes: first.routes,
+    request: async (path: string, init?: RequestInit) =>
+      second && turn++ % 2 ? second.ask(path, init) : first.request(path, init),
+  }
+  const closing = [close, ...(second ? [second.close] : [])]
+  /** One more server on the same data. */
+  const otherServer = async () => {
+    if (!server) return house
+    const other = await openHouse(join(folder, 'second'), plan, clock)
+    closing.push(other.close)
+    return other.house
   }
   onTestFinished(async () => {
-    await Promise.all(background)
-    await house.db.destroy()
-    await second?.db.destroy()
+    for (const close of closing) await close()
     await place.drop()
     rmSync(folder, { recursive: true, force: true })
   })
@@ -154,5 +143,5 @@ export async function testHouse() {
     }
   }
 
-  return { house, otherServer: second ?? house, app, clock, letters, workspace, member }
+  return { house, otherServer, app, clock, letters: () => told(plan.letters), workspace, member }
 }

@@ -22,8 +22,9 @@ export async function mayTry(house: House, key: string): Promise<boolean> {
     if (!may) return null
     const count = (known?.count ?? 0) + 1
     const wait = count < FREE_TRIES ? 0 : Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (count - FREE_TRIES))
-    // Whoever then keeps away for as long as the longest wait begins anew.
-    return { value: { count, until: now + wait }, lastsMs: wait + LONGEST_WAIT_MS }
+    // Whoever then keeps away for as long as the longest wait begins anew. A free try names no time: the clock of another
+    // server may be a little behind.
+    return { value: { count, until: wait && now + wait }, lastsMs: wait + LONGEST_WAIT_MS }
   })
   return may
 }

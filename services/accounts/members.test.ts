@@ -4,8 +4,7 @@ import { testHouse } from '../testing'
 const DAY_MS = 24 * 60 * 60_000
 
 async function home() {
-  const house = await testHouse()
-  house.house.embedded = false
+  const house = await testHouse({ embedded: false })
   const workspaceId = await house.workspace('Home')
   const admin = await house.member(workspaceId, 'admin', 'Ines')
   return { ...house, workspaceId, admin }
@@ -25,7 +24,7 @@ test('an invite is for the address, however it is written, and lasts seven days'
   expect(invited).toMatchObject({ status: 201, data: { email, role: 'reviewer', joinedAt: null } })
   expect(invited.data.inviteEmailedAt).toBe(clock.now.toISOString())
   // The address has an account already, so the letter brings no password link.
-  expect(letters).toMatchObject([{ to: email, text: expect.not.stringContaining('/account/password/') }])
+  expect(letters()).toMatchObject([{ to: email, text: expect.not.stringContaining('/account/password/') }])
   expect((await admin('POST', '/workspace/members', invite)).error?.code).toBe('conflict')
 
   clock.now = new Date(clock.now.getTime() + 7 * DAY_MS)

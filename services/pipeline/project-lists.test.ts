@@ -13,7 +13,7 @@ test('a list is made once for each change, by whichever server it was', async ()
   expect(await Promise.all([list(here), list(here)])).toEqual([1, 1])
   await builder('PATCH', path, { name: 'Store' })
   expect([await list(here), await list(here)]).toEqual([2, 2])
-  expect(await onceAChange(otherServer, async () => ++made)(here)).toBe(3)
+  expect(await onceAChange(await otherServer(), async () => ++made)(here)).toBe(3)
 })
 
 test('a new project is in the list at once, however slow the clock of the server that made it', async () => {

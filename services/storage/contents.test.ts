@@ -11,7 +11,7 @@ async function uploads() {
   const workspaceId = await workspace('Home')
   return {
     house,
-    otherServer,
+    otherServer: await otherServer(),
     clock,
     workspaceId,
     files: async () => {

@@ -7,26 +7,29 @@ const MINUTE = 60_000
 
 test('all servers slow down the same guesses', async () => {
   const { house, otherServer, clock } = await testHouse()
+  const other = await otherServer()
   const guess = (times: number) =>
-    Promise.all(Array.from({ length: times }, (_, at) => mayTry(at % 2 ? house : otherServer, 'ines')))
+    Promise.all(Array.from({ length: times }, (_, at) => mayTry(at % 2 ? house : other, 'ines')))
   expect((await guess(20)).filter(Boolean)).toHaveLength(5)
-  expect(await mayTry(house, 'omar')).toBe(true)
+  const slow = { ...other, now: () => new Date(clock.now.getTime() - 1000) }
+  for (const server of [house, slow]) expect(await mayTry(server, 'omar')).toBe(true)
   clock.now = new Date(clock.now.getTime() + MINUTE)
   expect((await guess(4)).filter(Boolean)).toHaveLength(1)
-  await succeeded(otherServer, 'ines')
+  await succeeded(other, 'ines')
   expect((await guess(4)).filter(Boolean)).toHaveLength(4)
 })
 
 test('what is over soon is found by every server, taken once, and gone in time', async () => {
   const { house, otherServer, clock } = await testHouse()
+  const other = await otherServer()
   await keep(house, 'place', 'one', { n: 1 }, MINUTE)
-  await keep(otherServer, 'place', 'two', 'first', MINUTE)
+  await keep(other, 'place', 'two', 'first', MINUTE)
   await keep(house, 'place', 'two', 'second', 3 * MINUTE)
-  expect((await keptIn(otherServer, 'place')).toSorted((a, b) => a.name.localeCompare(b.name))).toEqual([
+  expect((await keptIn(other, 'place')).toSorted((a, b) => a.name.localeCompare(b.name))).toEqual([
     { name: 'one', value: { n: 1 } },
     { name: 'two', value: 'second' },
   ])
-  const taken = await Promise.all([house, otherServer].map(server => take(server, 'place', 'one')))
+  const taken = await Promise.all([house, other].map(server => take(server, 'place', 'one')))
   expect(taken.filter(Boolean)).toEqual([{ n: 1 }])
 
   await keep(house, 'place', 'one', 1, MINUTE)

@@ -1,0 +1,19 @@
+// Starts the process that answers every other request in the tests of the services on PostgreSQL.
+
+import type { TestProject } from 'vitest/node'
+import { startProcess } from '../services/testing-process'
+
+export default async function startSecondServer(project: TestProject) {
+  const start = async () => {
+    const { process, message } = await startProcess<number>('testing-second-entry.ts')
+    project.provide('secondServer', message)
+    return process
+  }
+  let second = await start()
+  // With what has changed meanwhile.
+  project.onTestsRerun(async () => {
+    second.kill()
+    second = await start()
+  })
+  return () => void second.kill()
+}
