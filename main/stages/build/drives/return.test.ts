@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import { STANDARD } from '../../../../services/pipeline/template-store'
+import { getProject, patchRun, startRun } from '../../../session'
+import { must } from '../../../session/testing'
+import { isIdle } from '../../common/work'
+import { testStages } from '../../testing'
+import { createCheck, createFindings } from '../findings/client'
+import { stage06 } from '../operations'
+import { store } from '../phases/store'
+
+/** Testing sends what it finds back to the implementation. */
+const RETURN = { action: 'return', returnToStageId: 'implementation', maxAttempts: 3 }
+const PIPELINE = JSON.stringify({
+  apiVersion: 'plovin/v1',
+  spec: {
+    kind: 'loop',
+    stages: STANDARD,
+    loop: {
+      reentryStageId: 'features',
+      phases: [{ id: 'test', name: 'Test', stageIds: ['testing'], onFailure: RETURN }],
+    },
+  },
+})
+
+test('findings that testing sends back are mended one by one, and by hand where the agent can’t', async () => {
+  const t = await testStages({ upTo: 'testing', pipelineFile: { content: PIPELINE } })
+  const run = must(await startRun(t.id, 7, { trigger: 'user' }))
+  const check = must(await createCheck(run.id, { toolId: 'semgrep', name: 'Semgrep', status: 'running' }))
+  const finding = {
+    severity: 'high',
+    file: 'pay.js',
+    line: 1,
+    rule: null,
+    snippet: null,
+    fixHint: null,
+  } as const
+  const titles = ['SQL from input', 'A key in the code']
+  must(
+    await createFindings(
+      check.id,
+      titles.map(title => ({ ...finding, title })),
+    ),
+  )
+  must(await patchRun(run.id, { status: 'needs_review' }))
+
+  t.planTurn(/SQL from input/, [
+    { write: 'half.js', content: 'half' },
+    { say: 'BLOCKED: Say which database it is.' },
+  ])
+  const idle = async () => {
+    expect(await isIdle(must(await store.recordOf(t.id)), 120_000)).toBe(true)
+    return must(await stage06.state(t.id))
+  }
+  // Looking at the stage begins what waits there.
+  must(await stage06.state(t.id))
+  const stuck = await idle()
+  expect(stuck.error).toBe(
+    '1 finding couldn’t be fixed automatically — fix it by hand and continue, or skip it.',
+  )
+  expect(stuck.fixes?.tasks.map(({ status, reason }) => [status, reason])).toEqual([
+    ['blocked', 'Say which database it is.'],
+    ['done', null],
+  ])
+  expect(t.checkout.status()).toBe('')
+
+  t.checkout.write('pay.js', 'safe\n')
+  must(await stage06.start(t.id))
+  expect(await idle()).toMatchObject({ error: null, phase: 'approved' })
+  expect(t.remote.at('main', 'pay.js')).toBe('safe')
+  expect(t.remote.at('main', 'notes/fixes.md')).toContain('Fixed')
+  expect(t.remote.git('ls-tree', '--name-only', 'main')).not.toContain('half.js')
+  expect(must(await getProject(t.id)).stages[5]?.status).toBe('done')
+})
