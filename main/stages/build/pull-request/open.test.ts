@@ -75,6 +75,8 @@ test('what is committed after somebody has merged the pull request gets one of i
   expect(row.pr).toMatchObject({ number: 1, state: 'merged' })
 
   await t.commit(row, 'src/more.ts', 'export const more = 1\n')
+  // Somebody may approve the phase who has no clone of the repository.
+  r.checkout = null
   await ensurePullRequest(r, run, row)
   expect(row.pr).toMatchObject({ number: 2, state: 'open' })
   expect(await refreshReport(r, row)).toMatchObject({ number: 2, files: 1 })

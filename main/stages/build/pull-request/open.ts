@@ -72,7 +72,8 @@ async function isLeftBehind(r: Stage06Memory, repository: string, row: PhaseRow)
   const { state, draft, headSha } = pull.data
   Object.assign(row.pr, { state, draft })
   if (state !== 'merged') return false
-  const { head } = r.checkout ? await phaseUnpushed(phaseTarget(r, row)) : { head: null }
+  const here = r.checkout && (await phaseUnpushed(phaseTarget(r, row)))
+  const head = here?.head ?? row.commits.at(-1)?.sha
   const isIn = head ? await github.hasCommit(repository, headSha, head) : null
   return isIn?.ok === true && !isIn.data
 }
