@@ -8,6 +8,7 @@ import { type SelectedProject, useSelectedProject } from '../ui/session'
 import { Stage05Screen } from './build-plan/stage05-screen'
 import { Missing, StageAgentProvider, TopBar, useActiveTime } from './common'
 import { Stage02Screen } from './features/stage02-screen'
+import { Stage06Screen } from './implementation/stage06-screen'
 import { nextStage, scopeOf, upstreamOf } from './neighbours'
 import { Stage01Screen } from './premise/stage01-screen'
 
@@ -33,6 +34,9 @@ const SCREENS: Partial<Record<StageKind, (place: Place) => ReactNode>> = {
   ),
   phase_breakdown: ({ project, title, next, stage, stages }) => (
     <Stage05Screen project={project} title={title} next={next} upstream={upstreamOf(stages, stage)} />
+  ),
+  implementation: ({ project, title, next, stage, stages }) => (
+    <Stage06Screen project={project} title={title} next={next} upstream={upstreamOf(stages, stage)} />
   ),
 }
 

@@ -15,23 +15,6 @@ import { allMerged, approved, asking, building, failed, notStarted, review, view
 
 vi.mock('./tasks/detail', { spy: true })
 
-// Until the stage is open to users, its screen is shown here in the place of the one that says so.
-vi.mock('../stage-screen', async () => {
-  const { Stage06Screen } = await import('./stage06-screen')
-  const { useSelectedProject } = await import('../../ui/session')
-  const stages = stagesOf([])
-  return {
-    StageScreen: () => (
-      <Stage06Screen
-        project={useSelectedProject().selected!}
-        title="06 · Implementation"
-        next={stages[6]!}
-        upstream={stages[4]!}
-      />
-    ),
-  }
-})
-
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const tab = (name: RegExp) => page.getByRole('tab', { name })
 const shows = (state: Stage06View) => answer({ 'pipeline:stage06-state': () => ok(state) })
