@@ -44,6 +44,8 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   place(r: R, artifacts: Artifact[]): void
   /** Reads what is in neither the artifacts nor the log, before the log is folded. */
   load?(r: R): Promise<Result<unknown>>
+  /** Reads again, after work, what others may have changed meanwhile and `place` isn't told. */
+  refresh?(r: R): Promise<unknown>
   /** What a line of the log means for the record: no input or output. */
   fold(r: R, line: LogLine): void
   /** Which logs tell the stage's story. Without it, every line of every run. */
@@ -355,6 +357,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       const [runs, artifacts] = await Promise.all([runsOf(project.data, stage), getArtifacts(r.project.id)])
       Object.assign(r, { project: project.data, stage }, runs.ok && { runs: runs.data })
       if (artifacts.ok) spec.place(r, artifacts.data)
+      await spec.refresh?.(r)
       return project
     },
     reply: r => ok(viewOf(r)),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { listPhases, updatePhase } from '../../../session'
+import { listPhases, replacePhases, updatePhase } from '../../../session'
 import { must } from '../../../session/testing'
 import { claim, type Drive } from '../../common/drive'
 import { workNow } from '../../common/record'
@@ -68,4 +68,17 @@ test('the phases are those that were approved, until one is begun', async () => 
   approve({ number: 1, name: 'Something else' })
   expect(await ensured(id)).toBe(null)
   expect(await namesOf(id)).toHaveLength(2)
-}, 60_000)
+
+  // Somebody approves another plan while the first phase is built.
+  const phase = { weeks: null, features: [], exitCriteria: [], risks: [] }
+  const replaced = inDrive(id, async () => {
+    const phases = ['Tickets', 'Payment', 'Refunds'].map((name, at) => ({ ...phase, number: at + 1, name }))
+    must(await replacePhases(id, { phases }))
+  })
+  expect(await replaced).toBe(null)
+  expect(store.driver.peek(id)?.phases).toMatchObject([
+    { id: r.phases[0]!.api.id, name: 'Tickets' },
+    { name: 'Payment' },
+    { name: 'Refunds' },
+  ])
+}, 120_000)

@@ -13,7 +13,7 @@ import { rebuild } from './fold'
 import type { Stage06Memory } from './memory'
 import { type PlannedPhase, plannedPhases } from './plan-file'
 import type { PhaseFeature, PhaseRow } from './records'
-import { store } from './store'
+import { refreshPhases, store } from './store'
 import { unplannedIteration, unplannedMessage } from './unplanned'
 
 const SCREENS_JSON = '.vask/design/screens.json'
@@ -24,6 +24,7 @@ const LONGEST_PREMISE = 300
  * of the plan on the base branch.
  */
 export async function ensurePhases(r: Stage06Memory, drive: Drive): Promise<void> {
+  await refreshPhases(r)
   const { phases, project } = r
   if (phases.some(({ api, startedAt }) => api.status !== 'pending' || startedAt)) return
   const unplanned = unplannedIteration(r)

@@ -34,15 +34,19 @@ export function fold(r: Stage06Memory, line: LogLine): void {
 /** All over again, with other phases. */
 export function rebuild(r: Stage06Memory, phases: readonly Phase[], planned: readonly PlannedPhase[]): void {
   r.fixes = phases.find(({ kind }) => kind === 'fixes') ?? null
+  const before = r.phases
   r.phases = phases
     .filter(({ kind }) => kind !== 'fixes')
     .sort((one, other) => one.number - other.number)
-    .map(phase =>
-      phaseRow(
+    .map(phase => {
+      const row = phaseRow(
         phase,
         planned.find(({ number }) => number === phase.number),
-      ),
-    )
+      )
+      // Whoever works with it goes on with the same one, and how its pull request stands isn't in the log.
+      const known = before.find(({ api }) => api.id === phase.id)
+      return known ? Object.assign(known, row, { report: known.report, checks: known.checks }) : row
+    })
   Object.assign(r, { model: null, returnCostUsd: 0, focus: null, waiting: null, reviewAfterAnswer: null })
   for (const event of r.events) apply(r, event)
 }

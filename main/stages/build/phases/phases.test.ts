@@ -1,4 +1,5 @@
 import { randomInt, randomUUID } from 'node:crypto'
+import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { createPhases, startRun } from '../../../session'
 import { must } from '../../../session/testing'
@@ -130,3 +131,18 @@ test('what is shown while it happens is shown the same after a restart', async (
     expect(shown(), JSON.stringify(r.events)).toEqual(live)
   }
 }, 60_000)
+
+test('the screen hears of many changes a few times, and of the last one', async () => {
+  const { r } = await building('Cart')
+  const shown: string[] = []
+  store.driver.onState(({ working }) => shown.push(working?.activity ?? ''))
+  const from = performance.now()
+  for (let at = 0; at < 60; at++) {
+    r.working = { since: '', activity: `Line ${at}`, phase: 1, task: null, planning: false }
+    store.emit(r, at % 2 ? 100 : 0)
+    await setTimeout(10)
+  }
+  await expect.poll(() => shown.at(-1)).toBe('Line 59')
+  expect(shown.length).toBeLessThanOrEqual(2 + (performance.now() - from) / 250)
+  r.working = null
+})

@@ -4,7 +4,7 @@ import { exact } from '../../../core/process'
 import { ok, type Result } from '../../../core/result'
 import { getDefaults, githubOf, githubRepo, readInside } from '../../../git'
 import { appendRunLogs, listPhases } from '../../../session'
-import type { Run } from '../../../session/records'
+import type { Phase, Run } from '../../../session/records'
 import { line } from '../../common/log'
 import { type StageStore, stageStore } from '../../common/store'
 import { PLAN_FILE } from '../plan/plan-file'
@@ -28,6 +28,7 @@ export const store: StageStore<'implementation', Stage06Memory> = stageStore<'im
     blank,
     place,
     load,
+    refresh: refreshPhases,
     fold,
     // The terminals are most of the log. Each is read when somebody looks at it.
     logs: ({ runs }) => ({ runs, only: 'system' }),
@@ -68,6 +69,17 @@ async function load(r: Stage06Memory): Promise<Result<unknown>> {
   r.options = getOptions(project.id)
   rebuild(r, phases.data, plannedPhases(plan))
   return ok(null)
+}
+
+/** A new plan may have been approved while another one was built. */
+export async function refreshPhases(r: Stage06Memory): Promise<void> {
+  const phases = await listPhases(r.project.id)
+  if (!phases.ok) return
+  const idsOf = (list: readonly Phase[]) =>
+    list.flatMap(({ id, kind }) => (kind === 'fixes' ? [] : id)).join()
+  if (idsOf(phases.data) === idsOf(r.phases.map(({ api }) => api))) return
+  const plan = r.checkout && (await readInside(r.checkout.path, PLAN_FILE).catch(() => null))
+  rebuild(r, phases.data, plannedPhases(plan))
 }
 
 export function settingsNow(): Stage06Settings {
