@@ -53,7 +53,7 @@ async function skipTask(r: Stage06Memory, row: PhaseRow, task: TaskRow): Promise
       r.controller = null
     }
   }
-  const kept = stashed && `Its unfinished work is in git stash: “plovin: ${stashed}”.`
+  const kept = stashed && `Its unfinished work is in git stash: “${stashed}”.`
   intervene(r, task.apiId, 'override', `Skipped ${taskLabel(task)}`)
   log(r, run, {
     ...{ type: 'task-end', ...ofPhase(row), task: task.vaskId, outcome: 'skipped' },
@@ -79,9 +79,9 @@ async function markSkipped(
     store.emit(r)
   }
   return hold(target, { env, signal, say, runId: run?.id }, async tree => {
-    const name = `${label} partial work (skipped)`
     // Without a beginning, what lies there is the user's own.
-    const isStashed = task.startedAt !== null && (await stashPhaseWork(target, name, { env }))
+    const stashed =
+      task.startedAt && (await stashPhaseWork(target, `${label} partial work (skipped)`, { env }))
     const paths = await writeTaskStatus(tree.path, task, 'canceled')
     if (paths.length && run) {
       const subject = `docs(stage-${pad2(r.stage.number)}): skip ${label} ${task.title}`
@@ -93,7 +93,7 @@ async function markSkipped(
       }
       recordCommit(r, run, row, await commitPhase(target, message, { env, paths }))
     }
-    return isStashed ? name : null
+    return stashed
   })
 }
 
