@@ -31,7 +31,7 @@ export async function planTheBuild(
   await picture(page, 'build-plan-phase')
   await button('Save phase').click()
   await phase('Phase 2 · Host').getByText('Weeks 2–3').waitFor()
-  await page.getByRole('checkbox', { name: 'There is one book for the whole hotel.' }).check()
+  await page.getByRole('checkbox', { name: 'There is one book for the whole hotel.' }).click()
   await button('Approve Build-plan.md').click()
   await page.getByText('04 · Build').first().waitFor()
   await page.getByRole('link', { name: 'Pipeline' }).first().click()
