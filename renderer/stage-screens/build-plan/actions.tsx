@@ -8,8 +8,14 @@ import { ApprovedActions } from '../common'
 import type { LoadedStage05 } from './use-stage05'
 
 /** Why a plan in review can’t be approved; null: it can. */
-export function approvalHeld({ run, plan }: Pick<Stage05View, 'run' | 'plan'>): string | null {
-  if (run?.status === 'failed' || run?.status === 'canceled') {
+export function approvalHeld({
+  stage,
+  run,
+  plan,
+}: Pick<Stage05View, 'stage' | 'run' | 'plan'>): string | null {
+  const isCutShort = run?.status === 'failed' || run?.status === 'canceled'
+  // A rework that was stopped leaves the plan from before in review.
+  if (isCutShort && stage.status !== 'needs_review') {
     return `Run #${run.number} didn’t finish. Try again, then approve.`
   }
   const left = plan?.unplanned.length ?? 0

@@ -69,13 +69,15 @@ test('the plan names what it is made from', () => {
 
 test('a plan is approved when every feature has a phase and its run has ended well', () => {
   const lacking = (...unplanned: string[]) => planOf(phases, { unplanned })
-  const good = runOf(3, { status: 'needs_review' })
-  expect(approvalHeld({ run: good, plan: lacking() })).toBeNull()
-  expect(approvalHeld({ run: good, plan: lacking('x') })).toBe(
+  const good = { run: runOf(3, { status: 'needs_review' }), stage: stageOf(5, { status: 'needs_review' }) }
+  const stopped = runOf(3, { status: 'canceled' })
+  expect(approvalHeld({ ...good, plan: lacking() })).toBeNull()
+  expect(approvalHeld({ ...good, run: stopped, plan: lacking() })).toBeNull()
+  expect(approvalHeld({ ...good, plan: lacking('x') })).toBe(
     'Put the feature that isn’t in any phase into one first',
   )
-  expect(approvalHeld({ run: good, plan: lacking('x', 'y') })).toMatch('the 2 features')
-  expect(approvalHeld({ run: runOf(3, { status: 'canceled' }), plan: lacking('x') })).toBe(
+  expect(approvalHeld({ ...good, plan: lacking('x', 'y') })).toMatch('the 2 features')
+  expect(approvalHeld({ run: stopped, stage: stageOf(5, { status: 'failed' }), plan: lacking('x') })).toBe(
     'Run #3 didn’t finish. Try again, then approve.',
   )
 })

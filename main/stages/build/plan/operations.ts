@@ -33,15 +33,15 @@ async function generate(projectId: string, feedback?: unknown): Answer {
   const request = textOf(feedback)
   const ready = await store.change(
     projectId,
-    async r => refuse(r, request) ?? (await assertToolsReady(r.stage)) ?? ok(null),
+    async r => refuse(r) ?? askForWords(r, request) ?? (await assertToolsReady(r.stage)) ?? ok(null),
   )
   if (!ready.ok) return ready
-  return store.change(projectId, r => refuse(r, request) ?? begin(r, request))
+  return store.change(projectId, r => refuse(r) ?? askForWords(r, request) ?? begin(r, request))
 }
 
 const mayRunAgain = ({ stage }: Stage05Memory) => Boolean(stage.stale || stage.carried)
 
-function refuse(r: Stage05Memory, feedback: string | null): Result<never> | null {
+function refuse(r: Stage05Memory): Result<never> | null {
   const phase = phaseOf(r)
   if (phase === 'locked') {
     const pending = firstPendingBefore(r.project.stages, r.stage.number)
@@ -52,10 +52,15 @@ function refuse(r: Stage05Memory, feedback: string | null): Result<never> | null
         : `There is no ${featuresDoc(r)}, SPEC.md or DESIGN.md to plan from.`,
     )
   }
-  if (mayRunAgain(r)) return null
-  if (phase === 'approved') return fail('invalid_state', 'This stage is already approved.')
-  return r.base && !feedback ? fail('validation_failed', 'Say what should change in the plan.') : null
+  return phase === 'approved' && !mayRunAgain(r)
+    ? fail('invalid_state', 'This stage is already approved.')
+    : null
 }
+
+const askForWords = (r: Stage05Memory, feedback: string | null): Result<never> | null =>
+  r.base && !feedback && !mayRunAgain(r)
+    ? fail('validation_failed', 'Say what should change in the plan.')
+    : null
 
 function begin(r: Stage05Memory, feedback: string | null): Result<Stage05View> {
   const plan = planOf(r)
@@ -191,11 +196,10 @@ const beginPlan = (projectId: string): Answer =>
   store.change(
     projectId,
     r => {
-      const isQueued = newestRun(r)?.status === 'queued'
-      if (!r.step && r.base && !isQueued) return store.reply(r)
-      const refused = refuse(r, isQueued ? 'queued' : null)
+      const refused = refuse(r)
       if (refused) return refused
-      return r.step ? takeStep(driver, r, r.step) : begin(r, null)
+      if (r.step) return takeStep(driver, r, r.step)
+      return !r.base || newestRun(r)?.status === 'queued' ? begin(r, null) : store.reply(r)
     },
     true,
   )

@@ -165,6 +165,27 @@ test('a new plan keeps what was confirmed word for word, and replaces the phases
   expect(await phasesOf(t)).toEqual(['Theirs: Ticket sales'])
 })
 
+test('a stopped rework leaves the plan as it was seen, and nothing of it behind its approval', async () => {
+  const t = await testStages({ upTo: 'phase_breakdown' })
+  t.planTurn(MARK, [writes(PLAN)])
+  const seen = await done(t, stage05.generate(t.id))
+  t.planTurn(MARK, [writes({ phases: [{ name: 'Other' }] }), { hang: true }])
+  must(await stage05.generate(t.id, 'Another'))
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(2), { timeout: 30_000 })
+  stage05.cancel(t.id)
+  expect(await done(t, stage05.state(t.id))).toMatchObject({
+    error: 'Stopped.',
+    stage: { status: 'needs_review' },
+    plan: seen.plan,
+  })
+  must(await stage05.approve(t.id, { acknowledge: true }, seen.approves!.mark))
+  await vi.waitFor(
+    () => expect(t.remote.at('main', '.vask/specs/Build-plan.md')).toBe(seen.preview?.trimEnd()),
+    20_000,
+  )
+  expect(t.remote.at('main', '.vask/specs/build-plan.json')).toContain('Polish')
+})
+
 test.each([
   ['never arrive', false],
   ['arrive without an answer', true],
