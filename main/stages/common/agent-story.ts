@@ -32,14 +32,25 @@ const activityOf = ({ kind, body }: LogLine, event: LogEvent | null): string | n
   return event?.type === 'turn' && event.error ? String(event.error) : null
 }
 
+/** Of every stage's view that has an agent like this. */
+export const storyOf = (r: WithAgent) => ({
+  projectName: r.project.name,
+  runs: r.runs.toReversed(),
+  activity: activityShown(r),
+  model: r.model,
+  costUsd: r.costs[newestRun(r)?.number ?? 0] ?? 0,
+  checkout: r.checkout?.display ?? null,
+  repository: r.project.facts.repository,
+  ...failureOf(r),
+  missingRepository: r.missingRepository,
+})
+
 /** Of the run at work, else of the newest. */
-export function activityShown(r: WithAgent): string[] {
+function activityShown(r: WithAgent): string[] {
   const run = r.working ? r.step?.run : newestRun(r)?.number
   const said = unwritten(r).flatMap(line => activityOf(line, eventOf(line)) ?? [])
   return [...r.activity.filter(line => line.run === run).map(({ text }) => text), ...said]
 }
-
-export const costOf = (r: WithAgent): number => r.costs[newestRun(r)?.number ?? 0] ?? 0
 
 export function failureOf(r: WithAgent): {
   error: string | null

@@ -6,14 +6,19 @@ import type { Result } from '../../core/result'
 import { commitFiles, commitLater, commitNow, type StageFile } from '../../git'
 import type { StageKind } from '../../session/records'
 import { line } from './log'
-import { newestRun, type StageRecord, targetOf } from './record'
+import { newestRun, pad2, type StageRecord, targetOf } from './record'
 import type { StageStore } from './store'
 
 export interface Curation<R, D> {
   /** The documents as they are now. */
   files(r: R): StageFile[]
-  message(r: R, decisions: D[]): { subject: string; body: string | null }
+  /** Over the list of several changes: "Feature list changes:" */
+  title: string
+  /** What each of them does: "exclude Refunds" */
+  describe(r: R, decisions: readonly D[]): string[]
 }
+
+const LONGEST_SUBJECT = 120
 
 /** What isn't committed yet, by the id of its commit. */
 const uncommitted = new Map<string, unknown[]>()
@@ -33,15 +38,23 @@ export function curate<D, K extends StageKind, R extends StageRecord>(
   return store.reply(r)
 }
 
-function commitSoon<D, R extends StageRecord>(r: R, decision: D, { files, message }: Curation<R, D>): void {
+function commitSoon<D, R extends StageRecord>(
+  r: R,
+  decision: D,
+  { files, title, describe }: Curation<R, D>,
+): void {
   if (!r.checkout) return
   const id = commitId(r)
   uncommitted.set(id, [...(uncommitted.get(id) ?? []), decision])
   commitLater(id, async () => {
     const decisions = (uncommitted.get(id) ?? []) as D[]
     uncommitted.delete(id)
-    if (decisions.length && r.checkout)
-      await commitFiles(targetOf(r), { ...message(r, decisions), run: newestRun(r) }, files(r))
+    if (!decisions.length || !r.checkout) return
+    const described = describe(r, decisions)
+    const subject = `docs(stage-${pad2(r.stage.number)}): ${described.join(', ')}`.slice(0, LONGEST_SUBJECT)
+    const list = described.map(description => `- ${description}`)
+    const body = described.length > 1 ? [title, ...list].join('\n') : null
+    await commitFiles(targetOf(r), { subject, body, run: newestRun(r) }, files(r))
   })
 }
 

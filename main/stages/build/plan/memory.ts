@@ -4,14 +4,7 @@ import { AGENT_PRODUCT, engineOfModel } from '../../../agents'
 import { firstPendingBefore, isStageDone } from '../../../pipeline'
 import { stageOfKind } from '../../../session'
 import type { Artifact, Stage, StageKind } from '../../../session/records'
-import {
-  activityShown,
-  costOf,
-  failureOf,
-  foldStory,
-  noStory,
-  type WithAgent,
-} from '../../common/agent-story'
+import { failureOf, foldStory, noStory, storyOf, type WithAgent } from '../../common/agent-story'
 import { current, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, type StageRecord } from '../../common/record'
@@ -202,11 +195,9 @@ export function view(r: Stage05Memory): OwnView<'phase_breakdown'> {
   const preview = documentOf(r, plan)
   const pending = firstPendingBefore(r.project.stages, r.stage.number)
   return {
-    projectName: r.project.name,
-    runs: r.runs.toReversed(),
+    ...storyOf(r),
     phase: phaseOf(r),
     pendingStage: pending && { number: pending.number, name: pending.name },
-    activity: activityShown(r),
     product: r.product,
     featuresDoc: featuresDoc(r),
     design: r.design,
@@ -216,12 +207,6 @@ export function view(r: Stage05Memory): OwnView<'phase_breakdown'> {
     buildPlan: r.buildPlan,
     preview,
     unsaved: preview !== null && r.buildPlan?.checksum !== digestOf(preview),
-    model: r.model,
-    costUsd: costOf(r),
-    checkout: r.checkout?.display ?? null,
-    repository: r.project.facts.repository,
-    ...failureOf(r),
-    missingRepository: r.missingRepository,
   }
 }
 

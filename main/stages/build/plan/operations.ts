@@ -19,13 +19,13 @@ import { DOCUMENT, featuresDoc, featuresOf, phaseOf, planOf, type Stage05Memory,
 import { handOn } from './phases'
 import type { CuratedPlan, PlanDecision, Stage05View } from './records'
 
-const LONGEST = { input: 4000, subject: 120 }
+const LONGEST_INPUT = 4000
 
 type Answer = Promise<Result<Stage05View>>
 
 const NO_PLAN = fail('invalid_state', 'This stage has no plan yet.')
 
-const textOf = (value: unknown) => (typeof value === 'string' && value.trim().slice(0, LONGEST.input)) || null
+const textOf = (value: unknown) => (typeof value === 'string' && value.trim().slice(0, LONGEST_INPUT)) || null
 
 // ── Planning ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -94,12 +94,8 @@ const retry = (projectId: string): Answer =>
 
 const curation: Curation<Stage05Memory, PlanDecision> = {
   files: planFiles,
-  message(r, decisions) {
-    const described = decisions.map(decision => describe(decision, featuresOf(r)))
-    const subject = `docs(stage-${pad2(r.stage.number)}): ${described.join(', ')}`.slice(0, LONGEST.subject)
-    const list = described.map(description => `- ${description}`)
-    return { subject, body: described.length > 1 ? ['Build plan changes:', ...list].join('\n') : null }
-  },
+  title: 'Build plan changes:',
+  describe: (r, decisions) => decisions.map(decision => describe(decision, featuresOf(r))),
 }
 
 async function decide(projectId: string, raw: unknown): Answer {

@@ -5,14 +5,7 @@ import { featuresDocName } from '../../../git'
 import { isStageDone } from '../../../pipeline'
 import { stageOfKind } from '../../../session'
 import type { Artifact, BacklogItem, Run, Stage } from '../../../session/records'
-import {
-  activityShown,
-  costOf,
-  failureOf,
-  foldStory,
-  noStory,
-  type WithAgent,
-} from '../../common/agent-story'
+import { failureOf, foldStory, noStory, storyOf, type WithAgent } from '../../common/agent-story'
 import { current, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, newestRun, type StageRecord } from '../../common/record'
@@ -163,10 +156,8 @@ export function view(r: Stage02Memory): OwnView<'features'> {
   const unsaved = preview !== null && r.saved !== digestOf(preview)
   const gate = r.specStage?.gate
   return {
-    projectName: r.project.name,
-    runs: r.runs.toReversed(),
+    ...storyOf(r),
     phase: phaseOf(r),
-    activity: activityShown(r),
     spec: r.spec,
     specApproval: gate ? { by: gate.approvedBy, at: gate.approvedAt } : null,
     inputs: inputsOf(r),
@@ -177,12 +168,6 @@ export function view(r: Stage02Memory): OwnView<'features'> {
     preview,
     unsaved,
     uploaded: !unsaved && r.product !== null && r.product.checksum !== r.saved,
-    model: r.model,
-    costUsd: costOf(r),
-    checkout: r.checkout?.display ?? null,
-    repository: r.project.facts.repository,
-    ...failureOf(r),
-    missingRepository: r.missingRepository,
     backlog: backlogOf(run),
     iteration: iterationOf(r),
     shipped: r.shipped,

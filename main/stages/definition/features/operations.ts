@@ -19,7 +19,7 @@ import { type AcceptedDecision, describeDecisions } from './list'
 import { docName, inputsOf, phaseOf, rowsOf, type Stage02Memory } from './memory'
 import type { FeatureDecision, Stage02Inputs, Stage02View } from './records'
 
-const LONGEST = { input: 4000, release: 80, subject: 120, name: 120, description: 2000 }
+const LONGEST = { input: 4000, release: 80, name: 120, description: 2000 }
 
 type Answer = Promise<Result<Stage02View>>
 
@@ -88,12 +88,8 @@ const retry = (projectId: string): Answer =>
 
 const curation: Curation<Stage02Memory, AcceptedDecision> = {
   files: r => productFiles(r),
-  message(r, decisions) {
-    const described = describeDecisions(decisions, rowsOf(r))
-    const subject = `docs(stage-${pad2(r.stage.number)}): ${described.join(', ')}`.slice(0, LONGEST.subject)
-    const list = described.map(description => `- ${description}`)
-    return { subject, body: described.length > 1 ? ['Feature list changes:', ...list].join('\n') : null }
-  },
+  title: 'Feature list changes:',
+  describe: (r, decisions) => describeDecisions(decisions, rowsOf(r)),
 }
 
 async function decide(projectId: string, raw: unknown): Answer {
