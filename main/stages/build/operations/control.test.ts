@@ -69,7 +69,7 @@ test(
     const { id, r } = t
     t.planTurn(/^Implement VASK task VASK-1 /m, [{ write: 'half.js', content: 'half\n' }, { hang: true }])
     must(await stage06.start(id))
-    await vi.waitFor(() => expect(r.tracker?.files.size).toBe(1), LONG)
+    await vi.waitFor(() => expect([...(r.tracker?.files ?? [])]).toEqual(['half.js']), LONG)
     expect(await refusal(stage06.start(id))).toBe('The coding agent is already working on this stage.')
     expect(await refusal(stage06.skip(id, 1, '1'))).toContain('Stop it first.')
     expect(await t.after(stage06.stop(id))).toMatchObject({ tasks: 'in_progress pending', error: null })
