@@ -1,17 +1,21 @@
 /** A phase at work: its tasks and commits on the left, and on the right whatever is on show of it. */
 import { useId } from 'react'
 import type { PhaseView } from '../../../main/stages/build/phases/records'
+import { useDraft } from '../../ui/data'
 import { tokenCount } from '../../ui/format'
 import { Foot, Switch } from '../../ui/kit'
 import { useStageAccess } from '../../ui/session'
 import { Pane, PaneBody, PaneHead, Panes } from '../common'
 import { useCli, useOutput } from './output'
-import { Terminal } from './plain-terminal'
 import styles from './stage06-screen.module.css'
 import { hasStopped } from './start/build-error'
 import { CurrentFix } from './tasks/current-fix'
 import { CurrentTask } from './tasks/current-task'
 import { TaskList } from './tasks/task-list'
+import { Commits } from './terminal/commits'
+import { Terminal } from './terminal/terminal'
+import { Composer } from './thread/composer'
+import { Thread } from './thread/thread'
 import type { LoadedStage06 } from './use-stage06'
 import type { Viewing } from './use-viewed'
 import { canOpen, countDone, phaseTitle } from './words'
@@ -74,6 +78,7 @@ function TasksPane({ s, viewed }: Pick<PhaseWorkProps, 's' | 'viewed'>) {
           elsewhere={elsewhere !== null && phase.number === current}
           onSelect={pickTask}
         />
+        {canOpen(phase) && <Commits phase={phase} />}
       </PaneBody>
       {phase.number === current && phase.status !== 'merged' && <StopAfterTask s={s} />}
     </Pane>
@@ -110,8 +115,9 @@ function StopAfterTask({ s }: { s: LoadedStage06 }) {
 /** The output of a task, a fix or the phase’s plan, under what it belongs to. */
 function Work({ s, viewed, zoomed, onZoom }: PhaseWorkProps) {
   const { state } = s
-  const { working, focus } = state
+  const { projectId, working, elsewhere, current } = state
   const { phase, task, fix, inFocus, waiting } = viewed
+  const { canRun } = useStageAccess()
   const cli = useCli()
   const saved = useOutput(
     s,
@@ -121,6 +127,10 @@ function Work({ s, viewed, zoomed, onZoom }: PhaseWorkProps) {
   )
   const here = working?.phase === phase.number ? working : null
   const live = Boolean(fix ? here?.fixing : task ? here?.task === task.vaskId : here?.planning)
+  const [words, setWords] = useDraft(`task:${projectId}:${phase.id}:${task?.vaskId}`, '')
+  const canTalk =
+    canRun && !fix && phase.number === current && phase.status !== 'merged' && task?.status !== 'canceled'
+  const atTask = task && live ? working : null
   const spent = inFocus ? state : task
   const { recovery } = state
   const told = hasStopped(state) && recovery?.kind === 'task' && recovery.task === task?.vaskId
@@ -139,12 +149,30 @@ function Work({ s, viewed, zoomed, onZoom }: PhaseWorkProps) {
         ))}
       <Terminal
         // Another task’s output is read from its end again.
-        key={`${phase.number}:${task?.vaskId}:${focus?.fix}`}
+        key={`${phase.number}:${task?.vaskId}:${fix?.n}`}
         lines={inFocus ? state.terminal : saved.lines}
         loading={saved.loading}
         live={live}
         title={`${cli} · ${title}`}
         meta={costOf(spent, fix ? 'fix' : task ? 'task' : 'plan')}
+        after={task && !fix && <Thread task={task} working={atTask} />}
+        footer={
+          task &&
+          canTalk && (
+            <Composer
+              task={task}
+              phase={phase.number}
+              work={{ here: atTask, anywhere: working !== null || elsewhere !== null }}
+              s={s}
+              text={words}
+              onChange={text => {
+                setWords(text)
+                viewed.stayWithTask(text !== '')
+              }}
+            />
+          )
+        }
+        unsent={words !== ''}
         scrollKey={`${task?.thread.length}:${working?.task}:${zoomed}`}
         maximized={zoomed}
         onToggleMaximize={() => onZoom(!zoomed)}

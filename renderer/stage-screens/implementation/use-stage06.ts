@@ -49,7 +49,7 @@ export function useStage06(projectId: string): Stage06Handle {
     refreshChecks: () => submit(() => bridge().refreshChecks(projectId)),
     rerunChecks: () => submit(() => bridge().rerunChecks(projectId)),
     fixPullRequest: () => submit(() => bridge().fixPullRequest(projectId)),
-    send: message => submit(() => bridge().send(projectId, message)),
+    send: message => submit(() => ask(() => bridge().send(projectId, message), 'Couldn’t send the message.')),
     async taskLog(phase, task) {
       const answer = await ask(() => bridge().taskLog(projectId, phase, task))
       return answer.ok ? answer.data : []

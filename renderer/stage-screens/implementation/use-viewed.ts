@@ -15,6 +15,8 @@ export interface Viewing extends Viewed {
   pickPhase: (phase: number) => void
   pickTask: (task: string) => void
   pickFix: (task: string) => void
+  /** While the user writes about the task on show, the screen stays with it. */
+  stayWithTask: (writes: boolean) => void
   /** To where the work is. */
   goBack: () => void
 }
@@ -55,6 +57,10 @@ export function useViewed(state: Stage06View): Viewing {
       setPicked(NOTHING_PICKED)
       setFollowsFixes(true)
       setPickedFix(task)
+    },
+    stayWithTask(writes) {
+      const task = writes || !viewed.inFocus ? (viewed.task?.vaskId ?? null) : null
+      setPicked(last => (last.task === task ? last : { ...last, task }))
     },
     goBack: () => setPicked(NOTHING_PICKED),
   }

@@ -27,7 +27,8 @@ export function viewedOf(state: Stage06View, picked: Picked): Viewed {
   const home = focus?.phase ?? state.current ?? state.phases[0]?.number ?? null
   const phase = phaseNumbered(state, picked.phase ?? home)
   const focused = phase && focus?.phase === phase.number ? focus : null
-  const vaskId = picked.task ?? (focused ? focused.task : lastStarted(phase))
+  // A task of a phase that the work has left behind isn’t held on to.
+  const vaskId = taskOf(phase, picked.task)?.vaskId ?? (focused ? focused.task : lastStarted(phase))
   const inFocus = focused !== null && vaskId === focused.task
   const fixed = inFocus && focused.fix !== undefined && state.fix?.phase === phase?.number
   return {

@@ -3,9 +3,9 @@ import type { ReturnFixRound, ReturnFixTask } from '../../../../main/stages/buil
 import { pad2 } from '../../../ui/format'
 import { Pane, Panes } from '../../common'
 import { useCli, useOutput } from '../output'
-import { Terminal } from '../plain-terminal'
 import { BuildError, type BuildErrorProps } from '../start/build-error'
 import { CurrentFixTask } from '../tasks/current-fix'
+import { Terminal } from '../terminal/terminal'
 import type { LoadedStage06 } from '../use-stage06'
 import styles from './fixes.module.css'
 

@@ -1,21 +1,28 @@
 /** Keeps a growing log at its end, until the reader scrolls up, and again once they are back at the end. */
-import { useLayoutEffect, useRef } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 
 const NEAR_END = 24
 
-/** Give what it returns to a `Terminal`; `length` is whatever grows with the log. */
-export function useStickToEnd(length: number) {
+/** Give what it returns to a `Terminal`; `length` is whatever changes as the log grows. */
+export function useStickToEnd(length: number | string) {
   const bodyRef = useRef<HTMLDivElement>(null)
   const following = useRef(true)
   const lastTop = useRef(0)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every growth moves the end
-  useLayoutEffect(() => {
+  const toEnd = useCallback(() => {
     const body = bodyRef.current
     if (!body || !following.current) return
     body.scrollTop = body.scrollHeight
     // The reader may scroll up before word of this one comes.
     lastTop.current = body.scrollTop
-  }, [length])
+  }, [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every growth moves the end
+  useLayoutEffect(toEnd, [length])
+  // So does a field that opens under the log.
+  useEffect(() => {
+    const size = new ResizeObserver(toEnd)
+    size.observe(bodyRef.current!)
+    return () => size.disconnect()
+  }, [toEnd])
   const onBodyScroll = () => {
     const { scrollHeight, scrollTop, clientHeight } = bodyRef.current!
     const nearEnd = scrollHeight - scrollTop - clientHeight <= NEAR_END

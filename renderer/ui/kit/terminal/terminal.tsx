@@ -103,8 +103,8 @@ export interface TerminalMessageProps extends ComponentProps<'div'> {
   from: string
   /** What the message does, or when it came. */
   tag?: ReactNode
-  /** In place of the side's own: "warn" asks for something, "error" tells that the work stopped. */
-  tone?: 'info' | 'success' | 'warn' | 'error'
+  /** In place of the side's own: "text" is quiet, "warn" asks for something, "error" tells that the work stopped. */
+  tone?: 'text' | 'info' | 'success' | 'warn' | 'error'
 }
 
 export function TerminalMessage({
@@ -122,7 +122,7 @@ export function TerminalMessage({
         {author}
         {tag && <span className={styles.tag}>{tag}</span>}
       </div>
-      <div className={styles.words}>{children}</div>
+      {children && <div className={styles.words}>{children}</div>}
     </div>
   )
 }

@@ -1,0 +1,102 @@
+/** Where the user writes to the agent about a task. */
+import { ArrowUp } from 'lucide-react'
+import { type KeyboardEvent, useRef, useState } from 'react'
+import type { MessageMode, TaskView } from '../../../../main/stages/build/phases/records'
+import { OS } from '../../../ui/format'
+import { Button, SegmentedControl, Textarea } from '../../../ui/kit'
+import { useStageAgent } from '../../common'
+import type { LoadedStage06 } from '../use-stage06'
+import { type AtWork, hintOf, KINDS, placeholderOf, standingOf } from './kinds'
+import styles from './thread.module.css'
+
+export interface ComposerProps {
+  task: TaskView
+  phase: number
+  work: AtWork
+  s: Pick<LoadedStage06, 'send'>
+  text: string
+  onChange: (text: string) => void
+}
+
+export function Composer({ task, phase, work, s, text, onChange }: ComposerProps) {
+  const { product } = useStageAgent()
+  const standing = standingOf(task)
+  const kinds = KINDS[standing]
+  const [picked, setPicked] = useState({ standing, mode: kinds[0].value })
+  const [error, setError] = useState<string | null>(null)
+  const [sending, setSending] = useState(false)
+  const form = useRef<HTMLFormElement>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
+  if (picked.standing !== standing) {
+    setPicked({ standing, mode: kinds[0].value })
+    setError(null)
+  }
+  const { mode } = picked
+  const blank = !text.trim()
+  const hint = hintOf(mode, task, work)
+
+  function pick(next: MessageMode) {
+    setPicked({ standing, mode: next })
+    field.current?.focus()
+  }
+
+  async function send() {
+    if (blank || sending) return
+    setSending(true)
+    setError(null)
+    const refusal = await s.send({ phase, task: task.vaskId, mode, text: text.trim() })
+    setSending(false)
+    setError(refusal?.message ?? null)
+    if (refusal) return
+    onChange('')
+    if (form.current?.contains(document.activeElement)) field.current?.focus()
+  }
+
+  function pressed(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+    event.preventDefault()
+    void send()
+  }
+
+  return (
+    <form
+      ref={form}
+      aria-label={`Write to ${product}`}
+      className={styles.composer}
+      onSubmit={event => {
+        event.preventDefault()
+        void send()
+      }}
+    >
+      <div className={styles.kinds}>
+        <SegmentedControl size="sm" label="Message kind" options={kinds} value={mode} onChange={pick} />
+        <span title={hint} className={styles.hint}>
+          {hint}
+        </span>
+        <span className={styles.keys}>{OS.shortcut('⌘↵')}</span>
+      </div>
+      <div className={styles.line}>
+        <Textarea
+          ref={field}
+          rows={1}
+          aria-label="Message to the agent"
+          placeholder={placeholderOf(mode, task, product)}
+          // What is typed now would be lost with the answer.
+          readOnly={sending}
+          value={text}
+          onChange={event => onChange(event.target.value)}
+          onKeyDown={pressed}
+          className={styles.field}
+        />
+        <Button type="submit" variant="primary" icon={ArrowUp} loading={sending} disabled={blank}>
+          Send to agent
+        </Button>
+      </div>
+      {error && (
+        <p role="alert" className={styles.error}>
+          {error}
+        </p>
+      )}
+    </form>
+  )
+}

@@ -1,0 +1,36 @@
+/** What each message of a thread is, in a few words. Only those that need the user have a colour. */
+import type { MessageMode, ReplyKind, TaskReply } from '../../../../main/stages/build/phases/records'
+import { counted } from '../../../ui/format'
+import { shortSha } from '../words'
+
+export const USER_TAG: Record<MessageMode, string> = {
+  change: 'requested changes',
+  comment: 'commented',
+  ask: 'asked',
+  answer: 'answered',
+}
+
+interface Tag {
+  tag: string
+  tone: 'text' | 'warn' | 'error'
+}
+
+const REPLY_TAG: Record<ReplyKind, Tag> = {
+  changed: { tag: 'changed', tone: 'text' },
+  noted: { tag: 'noted · no code changes', tone: 'text' },
+  answer: { tag: 'answered · no code changes', tone: 'text' },
+  question: { tag: 'asks · waiting for you', tone: 'warn' },
+  blocked: { tag: 'blocked · needs you', tone: 'warn' },
+  failed: { tag: 'didn’t finish', tone: 'error' },
+  stopped: { tag: 'stopped', tone: 'error' },
+}
+
+export function agentTag({ kind, commit }: Pick<TaskReply, 'kind' | 'commit'>): Tag {
+  const known = REPLY_TAG[kind]
+  if (kind !== 'changed' || !commit) return known
+  const { sha, files, additions, deletions } = commit
+  return {
+    ...known,
+    tag: `changed · ${shortSha(sha)} · ${counted(files, 'file')} · +${additions} −${deletions}`,
+  }
+}

@@ -1,0 +1,82 @@
+/** What the user and the agent have said to each other about a task. */
+import { memo } from 'react'
+import type {
+  Stage06View,
+  TaskMessage,
+  TaskView,
+  ThreadEntry,
+} from '../../../../main/stages/build/phases/records'
+import { TerminalMessage } from '../../../ui/kit'
+import { useStageAgent } from '../../common'
+import { Ago } from '../ago'
+import { agentTag, USER_TAG } from './tags'
+import styles from './thread.module.css'
+
+export interface ThreadProps {
+  task: TaskView
+  /** What the agent does for this task now. */
+  working: Stage06View['working']
+}
+
+export function Thread({ task: { thread }, working }: ThreadProps) {
+  const { product } = useStageAgent()
+  const busy = working !== null
+  const awaited = thread.some(entry => entry.from === 'user' && entry.status !== 'answered')
+  return (
+    <>
+      {thread.map(entry => (
+        <Entry key={entry.id} entry={entry} product={product} busy={busy} />
+      ))}
+      {busy && awaited && (
+        <TerminalMessage
+          author={product}
+          from="agent"
+          tone="text"
+          tag={
+            <span className={styles.pending}>
+              {working.talking ? 'working on a reply…' : 'reads it as it works…'}
+            </span>
+          }
+        />
+      )}
+    </>
+  )
+}
+
+interface EntryProps {
+  entry: ThreadEntry
+  product: string
+  busy: boolean
+}
+
+const Entry = memo(function Entry({ entry, product, busy }: EntryProps) {
+  if (entry.from === 'agent') {
+    return (
+      <TerminalMessage author={product} from="agent" {...agentTag(entry)}>
+        {entry.text}
+      </TerminalMessage>
+    )
+  }
+  const { mode, at, status, text } = entry
+  const standing = standingOf(status, busy)
+  return (
+    <TerminalMessage
+      author="You"
+      from="you"
+      tone="text"
+      tag={
+        <>
+          {USER_TAG[mode]} · <Ago at={at} />
+          {standing && ` · ${standing}`}
+        </>
+      }
+    >
+      {text}
+    </TerminalMessage>
+  )
+})
+
+function standingOf(status: TaskMessage['status'], busy: boolean): string | null {
+  if (status === 'queued') return busy ? 'waiting for its current step' : 'queued'
+  return status === 'sent' ? 'sent' : null
+}
