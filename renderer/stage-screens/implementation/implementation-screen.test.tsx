@@ -78,6 +78,44 @@ describe('a phase at work', () => {
   })
 })
 
+const elsewhere = { number: 2, device: 'Desk', memberId: 'mbr_rui12345', quietMs: 0 }
+const idle = { ...building, working: null }
+const returned: Stage06View = {
+  ...approved,
+  phase: 'returned',
+  loopReturn: { from: 7, attempt: 1, maxAttempts: 3, reasons: [], fixTasks: 2 },
+}
+
+test.each<[string, Stage06View, string[]]>([
+  ['the plan isn’t approved', view06({ phase: 'locked' }), ['Open stage 05']],
+  ['nothing has begun', notStarted, ['Start implementation']],
+  [
+    'the repository is gone',
+    { ...notStarted, error: 'Gone.', missingRepository: 'a/b' },
+    ['Create a/b on GitHub'],
+  ],
+  ['the agent asks', asking, []],
+  [
+    'a task waits for a review',
+    { ...idle, waiting: { phase: 2, task: '023', reason: 'review' } },
+    ['Continue to VASK-24'],
+  ],
+  ['a task has failed', failed, ['Retry']],
+  ['it was paused', idle, ['Resume']],
+  ['another computer works', { ...idle, elsewhere }, []],
+  ['a phase is done', review, ['Approve phase 2']],
+  ['every phase is merged', allMerged, ['Approve stage 06']],
+  ['the stage is approved', approved, ['Continue to stage 07']],
+  ['a later stage has found something', returned, ['Fix the findings']],
+  ['the fixes have failed', { ...returned, error: 'It broke.' }, ['Retry']],
+])('one thing leads on when %s', async (_, state, ways) => {
+  shows(state)
+  await render(<App />)
+  await expect.element(page.getByRole('heading', { name: 'Implementation' })).toBeVisible()
+  const primary = document.querySelectorAll('main [data-variant="primary"]:enabled')
+  expect([...new Set([...primary].map(({ textContent }) => textContent))]).toEqual(ways)
+})
+
 test('whoever is asked finds the question, and no other way on', async () => {
   shows(asking)
   await render(<App />)
@@ -158,8 +196,7 @@ test('the last approval is that of the stage', async () => {
 })
 
 test('work on another computer can be continued here, and nothing else be started', async () => {
-  const elsewhere = { number: 2, device: 'Desk', memberId: 'mbr_rui12345', quietMs: 0 }
-  shows({ ...building, working: null, elsewhere })
+  shows({ ...idle, elsewhere })
   await render(<App />)
   await expect.element(button('Continue here')).toBeEnabled()
   expect(button('Resume').elements()).toEqual([])
