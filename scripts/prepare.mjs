@@ -58,12 +58,12 @@ export function ensureDependencies() {
 const isDebianRoot = () =>
   process.platform === 'linux' && process.getuid() === 0 && existsSync('/usr/bin/apt-get')
 
-/** Installs a Debian package where that needs nobody's password. */
-export function installDebianPackage(name) {
+/** Installs Debian packages where that needs nobody's password. */
+export function installDebianPackages(...names) {
   if (!isDebianRoot()) return false
-  console.log(`Installing ${name} …`)
+  console.log(`Installing ${names.join(', ')} …`)
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-  const install = ['install', '-y', '-qq', '--no-install-recommends', name]
+  const install = ['install', '-y', '-qq', '--no-install-recommends', ...names]
   // Without a list of packages, or with an old one, the first try finds nothing.
   return (
     run('apt-get', install, env) || (run('apt-get', ['update', '-qq'], env) && run('apt-get', install, env))
@@ -72,7 +72,7 @@ export function installDebianPackage(name) {
 
 export function ensureBrowser() {
   if (findBrowser()) return
-  if (installDebianPackage('chromium') && findBrowser()) return
+  if (installDebianPackages('chromium') && findBrowser()) return
   stop(
     'Plovin Arbenza draws its window with Chromium, Google Chrome or Microsoft Edge, and none was found.\n' +
       'Install one of them, or set PLOVIN_BROWSER to its program.',

@@ -5,13 +5,18 @@ import { spawnSync } from 'node:child_process'
 import { readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DEPLOY_HOST_PACKAGES, findDeployHost } from './deploy-host.mjs'
 import { findPostgres } from './postgres.mjs'
-import { ensureBrowser, ensureBuild, ensureDependencies, installDebianPackage, root } from './prepare.mjs'
+import { ensureBrowser, ensureBuild, ensureDependencies, installDebianPackages, root } from './prepare.mjs'
 
 ensureDependencies()
 ensureBrowser()
-if (!findPostgres() && !installDebianPackage('postgresql')) {
+if (!findPostgres() && !installDebianPackages('postgresql')) {
   console.log('PostgreSQL is not installed: the services are tested on SQLite only.')
+}
+if (!findDeployHost()) installDebianPackages(...DEPLOY_HOST_PACKAGES)
+if (!findDeployHost()) {
+  console.log('A Docker engine and an ssh server need root on Linux: deployments to a host are not tested.')
 }
 
 const tool = (path, ...args) => {

@@ -1,0 +1,44 @@
+// The host that deployments are tested on: a real Docker engine behind a real ssh server, both on this machine.
+
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll } from 'vitest'
+import { importNode, startEngine, type TestEngine } from './engine'
+import { startSshServer, type TestSshServer } from './ssh-server'
+
+export { importNode, startEngine, type TestEngine } from './engine'
+export { startSshServer, type TestSshServer } from './ssh-server'
+
+export interface DeployHost extends TestSshServer {
+  /** It has the image node:22-slim, and no registry. */
+  engine: TestEngine
+}
+
+/**
+ * For the top of a test file: `const host = await startDeployHost()`, then `describe.runIf(host)`. It ends with the
+ * file. Null where the machine can't run one.
+ */
+export async function startDeployHost(): Promise<DeployHost | null> {
+  let engine: TestEngine | undefined
+  try {
+    engine = await startEngine()
+    const started = engine
+    importNode(engine)
+    const folder = join(engine.folder, 'ssh')
+    mkdirSync(folder)
+    const { PATH = '', DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
+    const server = await startSshServer(folder, { PATH, DOCKER_HOST, DOCKER_CONFIG })
+    const stop = async () => {
+      await server.stop()
+      await started.stop()
+    }
+    afterAll(stop)
+    return { ...server, engine, stop }
+  } catch (error) {
+    await engine?.stop()
+    console.warn(
+      `Deployments to a host are not tested here. ${error instanceof Error ? error.message : error}`,
+    )
+    return null
+  }
+}
