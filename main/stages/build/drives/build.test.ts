@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
+import { config } from '../../../core/config'
 import { createPhases } from '../../../session'
 import { must } from '../../../session/testing'
 import { newestRun } from '../../common/record'
 import { isIdle } from '../../common/work'
 import { type StagesInput, testStages } from '../../testing'
+import { stage06 } from '../operations'
 import type { MessageMode, TaskMessage } from '../phases/records'
 import { stagePhase } from '../phases/standing'
 import { log, ofPhase, store } from '../phases/store'
@@ -149,4 +151,54 @@ test('a done task is talked about, and changed once more', async () => {
   expect(t.remote.subjects(branch)[0]).toBe('feat(cart): paint it blue')
   expect(t.remote.at(branch, 'server.js')).not.toBe('oops')
   expect(t.checkout.git('stash', 'list')).toContain('plovin: talk')
+})
+
+test('what an agent commits itself is the task’s, and one that leaves the branch has failed', async () => {
+  const t = await planned({ Cart: ['Basket', 'Coupons'] })
+  const { r } = t
+  const commit = 'git -c user.name=A -c user.email=a@example.com commit --quiet --message'
+  t.planTurn(/^Implement VASK task VASK-1 /m, [
+    { write: 'own.js', content: 'own' },
+    { run: `git add --all && ${commit} "My own words"` },
+    { say: 'All is well.' },
+  ])
+  t.planTurn(/^Implement VASK task VASK-2 /m, [
+    { run: 'git switch --quiet --create elsewhere' },
+    { write: 'lost.js', content: 'lost' },
+    { run: `git add --all && ${commit} "Far away"` },
+    { say: 'COMMIT: feat: all of it' },
+  ])
+  await t.build()
+  const row = r.phases[0]!
+  expect(r.error).toBe(`VASK-2 failed: The work was to stay on ${row.branch}, and ended on elsewhere.`)
+  expect(row.tasks.map(({ status, files }) => [status, files])).toEqual([
+    ['done', ['own.js']],
+    ['failed', ['lost.js']],
+  ])
+  must(await stage06.retry(t.id))
+  await t.idle()
+  expect([r.error, stagePhase(r)]).toEqual([null, 'review'])
+  expect(t.remote.subjects(row.branch!)).toEqual(
+    expect.arrayContaining(['My own words', 'feat(book): coupons']),
+  )
+})
+
+test('a service that is away doesn’t hold up the build, and hears of it later', async () => {
+  const t = await planned({ Cart: ['Basket', 'Coupons'] })
+  const { r } = t
+  const { fetch } = globalThis
+  const isAway = vi.spyOn(globalThis, 'fetch')
+  let away = false
+  isAway.mockImplementation((...request) => {
+    away ||= r.live !== null
+    const isOurs = String(request[0]).startsWith(config().pipelineApiUrl)
+    return isOurs && away ? Promise.reject(new TypeError('fetch failed')) : fetch(...request)
+  })
+  await t.build()
+  const stands = () => [r.error, stagePhase(r), ...r.phases[0]!.tasks.map(({ status }) => status)]
+  expect(stands()).toEqual([null, 'review', 'done', 'done'])
+  isAway.mockRestore()
+  await store.delivered(r)
+  must(await store.recordOf(t.id, true))
+  expect(stands()).toEqual([null, 'review', 'done', 'done'])
 })

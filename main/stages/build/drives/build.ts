@@ -115,13 +115,12 @@ function whyStuck(task: TaskRow): string {
 
 // ── The user's messages ──────────────────────────────────────────────────────────────────────────────────────────
 
-/** Goes on building when the answer was all that this waited for. */
+/** Goes on building when the user has helped a task on that had stopped. */
 export function talkDrive(r: Stage06Memory): Result<Stage06View> {
   const next = nextTalk(r)
-  const wasStopped = waitingOf(r)?.reason === 'question' || r.recovery?.kind === 'task'
   const { error } = r
   let handled: Handled = { ran: false, finished: false }
-  const begun = begin(r, {
+  return begin(r, {
     working: {
       activity: 'Handing your message to the agent…',
       phase: next?.row.api.number ?? null,
@@ -140,11 +139,10 @@ export function talkDrive(r: Stage06Memory): Result<Stage06View> {
       monitor(r, LOOK_AFTER_MS)
       if (stopped) return
       const isOpen = ['building', 'review'].includes(stagePhase(r))
-      if (wasStopped && handled.finished && isOpen && !waitingOf(r) && !r.error) drive(r)
+      if (handled.finished && isOpen && !waitingOf(r) && !r.error) drive(r)
       else if (handled.ran) afterWork(r)
     },
   })
-  return begun
 }
 
 /** Messages that came too late for the work that has just ended. */

@@ -28,7 +28,13 @@ export async function handleInbox(r: Stage06Memory, drive: Drive): Promise<Handl
     const messages = queued(task)
     handled.ran = true
     if (task.status === 'done') {
-      await inPhase(r, drive, row, tree => talkTurn(r, drive, tree, row, task, messages))
+      for (const message of messages) message.status = 'sent'
+      try {
+        await inPhase(r, drive, row, tree => talkTurn(r, drive, tree, row, task, messages))
+      } finally {
+        // Nobody has answered: they are for the next agent.
+        for (const message of messages) if (message.status === 'sent') message.status = 'queued'
+      }
       continue
     }
     if (r.recovery?.kind === 'task' && r.recovery.task === task.vaskId)

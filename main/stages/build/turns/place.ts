@@ -1,11 +1,15 @@
 // Where all turns of a phase take place: on its branch, with nobody else in the folder.
 
-import { githubOf, type Tree } from '../../../git'
+import { githubOf, stashPhaseWork, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { inCheckout } from '../../common/turn'
+import { QUITTING, STOPPED } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow } from '../phases/records'
+import { phaseTitle } from '../phases/standing'
 import { log, ofPhase, store } from '../phases/store'
+import { phaseTarget } from '../pull-request/open'
+import { giveUpFix } from './pull-request'
 
 export const inPhase = <T>(
   r: Stage06Memory,
@@ -23,8 +27,21 @@ export const inPhase = <T>(
       if (warning) r.gitError = warning
       if (row.branch !== branch || !row.startedAt)
         log(r, drive.run, { type: 'phase-start', ...ofPhase(row), branch, base })
-      return work(tree)
+      await giveUpFix(r, drive, row)
+      return work(tree).catch(async error => {
+        if (isTakenOver(drive)) await keepApart(r, drive, row)
+        throw error
+      })
     },
     // Until it has begun, its branch may be that of an earlier phase with the same name.
     { ...row.api, isNew: !row.startedAt },
   )
+
+const isTakenOver = ({ signal }: Drive) => signal.aborted && ![STOPPED, QUITTING].includes(signal.reason)
+
+/** Whoever has the run now begins anew: what is left here must not come along with a later task. */
+async function keepApart(r: Stage06Memory, { env }: Drive, row: PhaseRow): Promise<void> {
+  const name = `${phaseTitle(row)}, begun before another computer went on with it`
+  const stash = await stashPhaseWork(phaseTarget(r, row), name, { env }).catch(() => null)
+  if (stash) r.gitError = `What was begun on this computer is in git stash: “${stash}”.`
+}

@@ -46,7 +46,6 @@ export async function fixPullRequest(
 ): Promise<string | null> {
   const { run, env } = drive
   const target = phaseTarget(r, row)
-  await giveUpFix(r, drive, row)
   const before = row.fixes.at(-1)
   const stopped = before && before.status !== 'done' ? before.reason : null
   const head = await tree.head()
@@ -116,8 +115,13 @@ export async function fixPullRequest(
 export async function giveUpFix(r: Stage06Memory, drive: Drive, row: PhaseRow): Promise<void> {
   const fix = row.fixes.at(-1)
   if (fix?.status !== 'running') return
-  await keepApart(r, drive, row, fix)
-  const reason = 'Interrupted before it finished.'
+  const stash = await keepApart(r, drive, row, fix)
+  const reason = [
+    'Interrupted before it finished.',
+    stash && `What it had changed is in git stash: “${stash}”.`,
+  ]
+    .filter(Boolean)
+    .join(' ')
   const spent = { costUsd: 0, tokens: 0, commit: null }
   log(r, drive.run, { type: 'fix-end', ...ofPhase(row), fix: fix.n, outcome: 'stopped', reason, ...spent })
 }

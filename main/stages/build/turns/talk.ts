@@ -1,9 +1,10 @@
 // The user writes about a task that is done: its agent answers, takes note, or changes it once more.
 
-import { AGENT_PRODUCT } from '../../../agents'
-import { type PhaseCommit, stashPhaseWork, type Tree } from '../../../git'
+import { AGENT_PRODUCT, type TurnEvent, type TurnTracker } from '../../../agents'
+import { stashPhaseWork, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { oneLine, plural } from '../../common/text'
+import type { Answer } from '../../common/turn'
 import { messageOf } from '../../common/work'
 import { parseOutcome } from '../agent/outcome'
 import { reworkSubject } from '../agent/subjects'
@@ -14,14 +15,31 @@ import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, TaskMessage, TaskRow } from '../phases/records'
 import { patchCost, syncTask } from '../phases/service'
 import { taskLines, termKey } from '../phases/terminal'
-import { asInput, commitInfo, isMeta, replyKind } from '../phases/threads'
+import { asInput, commitInfo, replyKind } from '../phases/threads'
 import { phaseTarget } from '../pull-request/open'
 import { taskLabel } from '../tasks/ids'
 import { commitWork, outdateReport } from './commit'
 import { askInTerminal, isStopped, withTerminal, workOn } from './frame'
 import { logReply, type NewReply, replyCollector } from './reply'
+import { withoutMeta } from './task-end'
 
 const LONGEST_QUOTE = 200
+
+interface Talk {
+  r: Stage06Memory
+  drive: Drive
+  tree: Tree
+  row: PhaseRow
+  task: TaskRow
+  messages: readonly TaskMessage[]
+  tracker: TurnTracker
+  label: string
+  /** The agent is to change files. */
+  reworks: boolean
+  /** What the agent has said, and something behind it. */
+  words(more?: string): string
+  reply(given: Omit<NewReply, 'to'>): void
+}
 
 /** Whatever comes of it stands in the task's conversation. */
 export async function talkTurn(
@@ -32,115 +50,124 @@ export async function talkTurn(
   task: TaskRow,
   messages: readonly TaskMessage[],
 ): Promise<void> {
-  const { run, env } = drive
   const { number: phase } = row.api
-  const { vaskId, sessionId, model } = task
+  const { vaskId } = task
   const label = taskLabel(task)
   const reworks = isRework(messages)
-  const conversation = sessionId ? { id: sessionId, model } : null
   const scene = {
     key: termKey(phase, vaskId),
     focus: { phase, task: vaskId },
     earlier: await taskLines(r, phase, vaskId),
   }
-  for (const message of messages) message.status = 'sent'
   workOn(r, { phase, task: vaskId, planning: false, talking: true, liveInput: false })
-
   await withTerminal(r, drive, tree, scene, async tracker => {
     const about = messages.length === 1 ? 'your message' : `your ${messages.length} messages`
     tracker.info(`● ${reworks ? 'Rework' : 'Reply'} — ${about}`)
     const said = replyCollector()
     said.startNow()
     const head = await tree.head()
-    const promptFor = (resumed: boolean) =>
-      talkPrompt({ task, messages: asInput(messages), commit: task.commit, resumed })
-    const answer = await askInTerminal(
-      r,
-      drive,
-      tree,
-      tracker,
-      () => ({
-        ...(reworks ? TASK_TURN : TALK_TURN),
-        purpose: reworks ? 'rework' : 'talk',
-        taskId: task.apiId,
-        integrations: reworks ? 'task' : 'plan',
-        prompt: promptFor(conversation !== null),
-        anew: promptFor(false),
-        appendSystemPrompt: reworks ? `${TASK_PROTOCOL}\n\n${TALK_PROTOCOL}` : TALK_PROTOCOL,
-        activity: ({ name }) => `${label} · ${name} is ${reworks ? 'reworking the task' : 'replying'}…`,
-        onEvent: said.feed,
-        ...(!reworks && { writes: [] }),
-      }),
-      { label, conversation, brief: 'task' },
-    )
-    const reply = (given: Omit<NewReply, 'to'>) => {
-      const { tokens } = tracker
-      tracker.tokens = 0
-      const spent = { costUsd: answer.costUsd, tokens, sessionId: answer.sessionId ?? sessionId }
-      logReply(r, run, row, task, { to: messages, ...given, ...spent })
-      patchCost(r, run)
-    }
-    const withReply = (text: string) => [said.reply(), text].filter(Boolean).join('\n\n')
-
+    const turn = { r, drive, tree, row, task, messages, tracker, label, reworks }
+    const answer = await askAbout(turn, said.feed)
     await drive.check().catch(() => {})
-    const stopped = isStopped(drive)
+    const talk: Talk = {
+      ...turn,
+      words: more => [said.reply(), more].filter(Boolean).join('\n\n'),
+      reply(given) {
+        const { tokens } = tracker
+        tracker.tokens = 0
+        const spent = { costUsd: answer.costUsd, tokens, sessionId: answer.sessionId }
+        logReply(r, drive.run, row, task, { to: messages, ...given, ...spent })
+        patchCost(r, drive.run)
+      },
+    }
     const { subject, blocked, question } = parseOutcome(answer.text)
-    if (stopped || !answer.ok || blocked) {
-      const keepApart = () =>
-        stashPhaseWork(phaseTarget(r, row), `${label} rework (not committed)`, { env }).catch(() => null)
-      const left = reworks ? await keepApart() : null
-      const stash = left ? `\n\nThe unfinished rework is in git stash: ${left}` : ''
-      if (left) tracker.info('  · the unfinished rework is in git stash')
-      if (stopped) {
-        tracker.info('  ✗ stopped')
-        reply({ kind: 'stopped', text: `Stopped before it answered.${stash}` })
-      } else if (answer.ok) {
-        tracker.info(`  ✗ blocked: ${blocked}`)
-        reply({ kind: 'blocked', text: withReply(`${blocked}${stash}`) })
-      } else {
-        tracker.info(`  ✗ ${answer.error}`)
-        reply({ kind: 'failed', text: `It didn’t finish: ${answer.error}${stash}` })
-      }
-      return
-    }
-    if (question) {
+    if (isStopped(drive) || !answer.ok || blocked) await breakOff(talk, answer, blocked)
+    else if (question) {
       tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${question}`)
-      reply({ kind: 'question', text: withReply(question), question })
-      return
-    }
-
-    let made: PhaseCommit['commit'] = null
-    if (reworks) {
-      try {
-        made = await commitWork(r, drive, tree, row, tracker, {
-          subject: reworkSubject(task, subject),
-          body: [
-            `Rework of VASK task ${vaskId} — ${task.title}, as the user asked:`,
-            ...messages.map(({ text }) => `- ${oneLine(text, LONGEST_QUOTE)}`),
-          ].join('\n'),
-          task: { id: vaskId, label },
-          since: head,
-        })
-      } catch (error) {
-        tracker.info(`  ✗ couldn’t commit: ${messageOf(error)}`)
-        reply({ kind: 'failed', text: withReply(`Plovin couldn’t commit the rework: ${messageOf(error)}`) })
-        return
-      }
-    }
-    const kind = replyKind(messages, made !== null)
-    tracker.info(
-      made
-        ? `✓ ${label} reworked · ${plural(made.files.length, 'file')} · +${made.additions} −${made.deletions}`
-        : `✓ ${kind === 'noted' ? 'noted' : 'answered'} · no code changes`,
-    )
-    const files = made && [...new Set([...task.files, ...made.files.filter(path => !isMeta(path))])]
-    reply({
-      kind,
-      text: said.reply(),
-      commit: kind === 'changed' ? commitInfo(made) : null,
-      ...(files && { files }),
-    })
-    if (files) syncTask(r, task, { filesChanged: files })
-    if (made) outdateReport(row)
+      talk.reply({ kind: 'question', text: talk.words(question), question })
+    } else await conclude(talk, subject, head)
   })
 }
+
+function askAbout(turn: Omit<Talk, 'words' | 'reply'>, onEvent: (event: TurnEvent) => void): Promise<Answer> {
+  const { r, drive, tree, task, messages, tracker, label, reworks } = turn
+  const { sessionId, model } = task
+  const promptFor = (resumed: boolean) =>
+    talkPrompt({ task, messages: asInput(messages), commit: task.commit, resumed })
+  return askInTerminal(
+    r,
+    drive,
+    tree,
+    tracker,
+    () => ({
+      ...(reworks ? TASK_TURN : { ...TALK_TURN, writes: [] }),
+      purpose: reworks ? 'rework' : 'talk',
+      taskId: task.apiId,
+      integrations: reworks ? 'task' : 'plan',
+      prompt: promptFor(sessionId !== null),
+      anew: promptFor(false),
+      appendSystemPrompt: reworks ? `${TASK_PROTOCOL}\n\n${TALK_PROTOCOL}` : TALK_PROTOCOL,
+      activity: ({ name }) => `${label} · ${name} is ${reworks ? 'reworking the task' : 'replying'}…`,
+      onEvent,
+    }),
+    { label, conversation: sessionId ? { id: sessionId, model } : null, brief: 'task' },
+  )
+}
+
+async function breakOff(talk: Talk, { ok, error }: Answer, blocked: string | null): Promise<void> {
+  const { r, drive, row, tracker, label, reworks, words, reply } = talk
+  const { env } = drive
+  const name = `${label} rework (not committed)`
+  const stash = reworks ? await stashPhaseWork(phaseTarget(r, row), name, { env }).catch(() => null) : null
+  if (stash) tracker.info('  · the unfinished rework is in git stash')
+  const kept = (text: string) =>
+    stash ? `${text}\n\nThe unfinished rework is in git stash: “${stash}”.` : text
+  if (isStopped(drive)) {
+    tracker.info('  ✗ stopped')
+    reply({ kind: 'stopped', text: kept('Stopped before it answered.') })
+  } else if (ok) {
+    tracker.info(`  ✗ blocked: ${blocked}`)
+    reply({ kind: 'blocked', text: kept(words(`${blocked}`)) })
+  } else {
+    tracker.info(`  ✗ ${error}`)
+    reply({ kind: 'failed', text: kept(`It didn’t finish: ${error}`) })
+  }
+}
+
+async function conclude(talk: Talk, subject: string | null, since: string | null): Promise<void> {
+  const { r, row, task, messages, tracker, label, reworks, words, reply } = talk
+  const made = reworks ? await commitRework(talk, subject, since).catch(messageOf) : null
+  if (typeof made === 'string') {
+    tracker.info(`  ✗ couldn’t commit: ${made}`)
+    reply({ kind: 'failed', text: words(`Plovin couldn’t commit the rework: ${made}`) })
+    return
+  }
+  const kind = replyKind(messages, made !== null)
+  if (!made) {
+    tracker.info(`✓ ${kind === 'noted' ? 'noted' : 'answered'} · no code changes`)
+    reply({ kind, text: words() })
+    return
+  }
+  tracker.info(
+    `✓ ${label} reworked · ${plural(made.files.length, 'file')} · +${made.additions} −${made.deletions}`,
+  )
+  const files = [...new Set([...task.files, ...withoutMeta(made.files)])]
+  reply({ kind, text: words(), commit: kind === 'changed' ? commitInfo(made) : null, files })
+  syncTask(r, task, { filesChanged: files })
+  outdateReport(row)
+}
+
+const commitRework = (
+  { r, drive, tree, row, task, messages, tracker, label }: Talk,
+  subject: string | null,
+  since: string | null,
+) =>
+  commitWork(r, drive, tree, row, tracker, {
+    subject: reworkSubject(task, subject),
+    body: [
+      `Rework of VASK task ${task.vaskId} — ${task.title}, as the user asked:`,
+      ...messages.map(({ text }) => `- ${oneLine(text, LONGEST_QUOTE)}`),
+    ].join('\n'),
+    task: { id: task.vaskId, label },
+    since,
+  })

@@ -1,0 +1,132 @@
+// What the agent of a task is told, at its beginning and while it works.
+
+import type { Ask, Conversation } from '../../common/turn'
+import { liveMessage } from '../agent/messages'
+import { resumePrompt, TASK_PROTOCOL, type TaskRequest, taskPrompt } from '../agent/task-prompt'
+import { TASK_TURN } from '../agent/tools'
+import type { LiveTurn } from '../phases/memory'
+import type { TaskMessage } from '../phases/records'
+import { syncTask } from '../phases/service'
+import { closed } from '../phases/standing'
+import { log, ofPhase, store } from '../phases/store'
+import { asInput, phaseNotes, queued } from '../phases/threads'
+import { taskName } from '../tasks/ids'
+import { designOf, documentsIn } from './documents'
+import { askInTerminal, isStopped, workOn } from './frame'
+import type { TaskTurn, Work } from './task-end'
+
+const NEXT_TASKS = 6
+
+/** One turn, and another one for as long as there are messages that it couldn't hear while it was at work. */
+export async function askForTask(
+  turn: TaskTurn,
+  resumed: Conversation | null,
+  asked: readonly TaskMessage[],
+  heard: Map<string, TaskMessage>,
+): Promise<Work> {
+  const { r, drive, tree, row, task, tracker, label, said, handled } = turn
+  const promptOf = await taskPrompts(turn, task.startedAt ? { reason: task.reason } : undefined)
+  let messages = asked.length ? asked : queued(task)
+  log(r, drive.run, { type: 'task-start', ...ofPhase(row), task: task.vaskId })
+  turn.showSteps('pending')
+  syncTask(r, task)
+
+  const live: LiveTurn = { phase: row.api.number, task: task.vaskId, say: null }
+  const take = (message: TaskMessage) => {
+    message.status = 'sent'
+    handled.add(message)
+  }
+  const onSay: Ask['onSay'] = say => {
+    live.say =
+      say &&
+      (message => {
+        const text = liveMessage(message)
+        if (!say(text)) return false
+        heard.set(text, message)
+        take(message)
+        return true
+      })
+    workOn(r, { liveInput: say !== null })
+  }
+
+  r.live = live
+  workOn(r, { phase: live.phase, task: live.task, planning: false, talking: false, liveInput: false })
+  let conversation = resumed
+  let costUsd = 0
+  const texts: string[] = []
+  try {
+    for (;;) {
+      for (const message of messages) take(message)
+      if (messages.length) said.startNow()
+      const word = conversation === resumed ? 'reply' : 'message'
+      const doing = conversation ? `reading your ${word}` : 'reading the task'
+      const answer = await askInTerminal(
+        r,
+        drive,
+        tree,
+        tracker,
+        () => ({
+          ...TASK_TURN,
+          purpose: 'task',
+          taskId: task.apiId,
+          integrations: 'task',
+          ...promptOf(messages, conversation),
+          appendSystemPrompt: TASK_PROTOCOL,
+          activity: ({ name }) => `${label} · ${name} is ${doing}…`,
+          onEvent: said.feed,
+          onSay,
+        }),
+        { label, conversation, onSteps: () => turn.showSteps('pending') },
+      )
+      costUsd += answer.costUsd
+      texts.push(answer.text)
+      for (const message of heard.values())
+        if (!said.read.has(message)) {
+          message.status = 'queued'
+          handled.delete(message)
+        }
+      heard.clear()
+      const sessionId = answer.sessionId ?? conversation?.id
+      const work = { answer: { ...answer, sessionId: sessionId ?? null }, costUsd, text: texts.join('\n\n') }
+      if (!answer.ok || !sessionId || isStopped(drive)) return work
+      await store.readOn(r, drive.run)
+      messages = queued(task)
+      if (!messages.length) return work
+      conversation = { id: sessionId, model: answer.model }
+    }
+  } finally {
+    if (r.live === live) r.live = null
+  }
+}
+
+/** Each turn has the whole task at hand too, in case that the agent's session is gone. */
+async function taskPrompts({ r, tree, row, task }: TaskTurn, stopped: TaskRequest['stopped']) {
+  const documents = await documentsIn(tree.path, r.project)
+  const at = row.tasks.indexOf(task)
+  const request = {
+    project: r.project.name,
+    phase: row.api,
+    task,
+    done: row.tasks.filter(({ status }) => status === 'done').map(taskName),
+    next: row.tasks
+      .slice(at + 1)
+      .filter(({ status }) => !closed(status))
+      .slice(0, NEXT_TASKS)
+      .map(taskName),
+    notes: phaseNotes(row, task),
+  }
+  return (
+    written: readonly TaskMessage[],
+    conversation: Conversation | null,
+  ): Pick<Ask, 'prompt' | 'anew'> => {
+    const messages = asInput(written)
+    const whole: Ask['prompt'] = kit =>
+      taskPrompt({
+        ...request,
+        design: designOf(documents, kit),
+        messages,
+        stopped: stopped ?? (conversation ? { reason: null } : undefined),
+      })
+    return conversation ? { prompt: resumePrompt(task, messages), anew: whole } : { prompt: whole }
+  }
+}

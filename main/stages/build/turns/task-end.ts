@@ -1,0 +1,196 @@
+// The agent's last word on a task decides: its work is committed, waits for an answer, or can't go on.
+
+import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
+import type { Tree } from '../../../git'
+import type { Drive } from '../../common/drive'
+import { oneLine, plural } from '../../common/text'
+import type { Answer } from '../../common/turn'
+import { messageOf } from '../../common/work'
+import { type AgentOutcome, parseOutcome, replyText } from '../agent/outcome'
+import { commitSubject } from '../agent/subjects'
+import type { Stage06Memory } from '../phases/memory'
+import type { PhaseRow, StepChip, TaskMessage, TaskOutcome, TaskRow } from '../phases/records'
+import { patchCost, syncTask } from '../phases/service'
+import { log, ofPhase } from '../phases/store'
+import { commitInfo, isMeta, replyKind } from '../phases/threads'
+import { updatePrBody } from '../pull-request/open'
+import { writeTaskStatus } from '../tasks/status'
+import { commitWork } from './commit'
+import { workOn } from './frame'
+import { logReply, type replyCollector } from './reply'
+
+const LONGEST_WORDS = 300
+
+export const withoutMeta = (files: Iterable<string>): string[] => [...files].filter(path => !isMeta(path))
+
+/** What every step of a task's turn needs. */
+export interface TaskTurn {
+  r: Stage06Memory
+  drive: Drive
+  tree: Tree
+  row: PhaseRow
+  task: TaskRow
+  tracker: TurnTracker
+  label: string
+  /** In the agent's words. */
+  said: ReturnType<typeof replyCollector>
+  /** The messages that the agent has got. */
+  handled: Set<TaskMessage>
+  showSteps(committing: StepChip['status']): void
+}
+
+export interface Work {
+  answer: Answer
+  costUsd: number
+  /** All that the agent has said. */
+  text: string
+}
+
+interface End {
+  outcome: TaskOutcome
+  /** Why it has stopped, or what the agent asks. */
+  reason: string | null
+  subject: AgentOutcome['subject']
+}
+
+type Result = Work & End & { durationMs: number }
+
+export const isUntouched = async (tree: Tree, head: string | null): Promise<boolean> =>
+  (await tree.changed(head)).every(isMeta)
+
+/** An agent that just stops, with nothing to show for it, has not done its task. */
+export function endOf(
+  { answer: { ok, error }, text }: Pick<Work, 'text'> & { answer: Pick<Answer, 'ok' | 'error'> },
+  stopped: boolean,
+  untouched: boolean,
+): End {
+  const { subject, blocked, question } = parseOutcome(text)
+  const end = (outcome: TaskOutcome, reason: string | null): End => ({ outcome, reason, subject })
+  if (stopped) return end('stopped', 'Stopped before it finished.')
+  if (!ok) return end('failed', error ?? 'The agent’s turn failed.')
+  if (blocked) return end('blocked', blocked)
+  if (question) return end('question', question)
+  if (subject || !untouched) return end('done', null)
+  const words = replyText(text).split('\n\n').at(-1)
+  return end('blocked', oneLine(words, LONGEST_WORDS) || 'The agent ended without changing anything.')
+}
+
+const FAILED_WITH: Partial<Record<TaskOutcome, string>> = { blocked: 'is blocked', failed: 'failed' }
+
+export function stopTask(turn: TaskTurn, { answer, ...end }: Result): TaskOutcome {
+  const { r, drive, row, task, tracker, label, said, handled } = turn
+  const { outcome, reason } = end
+  const to = [...handled]
+  const { sessionId } = answer
+  const isAsked = outcome === 'question'
+  task.steps = task.steps.map(step => (step.status === 'active' ? { ...step, status: 'pending' } : step))
+  if (isAsked) tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${reason}`)
+  logEnd(r, drive, row, task, {
+    ...answer,
+    ...end,
+    files: withoutMeta(tracker.files),
+    tracker,
+  })
+  if (outcome === 'stopped') for (const message of to) message.status = 'queued'
+  else if (isAsked || to.length) {
+    // Its last words may be the reason.
+    const words = outcome === 'failed' ? '' : said.reply()
+    const text = words.endsWith(`${reason}`) ? words : [words, reason].filter(Boolean).join('\n\n')
+    const kind = isAsked ? 'question' : outcome === 'blocked' ? 'blocked' : 'failed'
+    logReply(r, drive.run, row, task, { to, kind, text, question: isAsked ? reason : null, sessionId })
+  }
+  syncTask(r, task, { filesChanged: task.files })
+  const what = FAILED_WITH[outcome]
+  if (what) {
+    r.error = `${label} ${what}: ${reason}`
+    r.recovery = { kind: 'task', phase: row.api.number, task: task.vaskId }
+  }
+  updatePrBody(r, row)
+  return outcome
+}
+
+export async function commitTask(turn: TaskTurn, result: Result, head: string | null): Promise<TaskOutcome> {
+  const { r, drive, tree, row, task, tracker, label, said, handled } = turn
+  tracker.completeSteps()
+  turn.showSteps('active')
+  workOn(r, { activity: `${label} · Committing…` })
+  await writeTaskStatus(tree.path, task, 'done').catch(() => {})
+  const made = await commitWork(r, drive, tree, row, tracker, {
+    subject: commitSubject(task, result.subject),
+    body: [`VASK task ${task.vaskId} — ${task.title}`, task.file].filter(Boolean).join('\n'),
+    task: { id: task.vaskId, label },
+    since: head,
+  }).catch((error: unknown) => messageOf(error))
+  if (typeof made === 'string') {
+    const reason = `Couldn’t commit: ${made}`
+    stopTask(turn, { ...result, outcome: 'failed', reason })
+    Object.assign(r, { error: `${label}: ${reason}`, recovery: { kind: 'retry' } })
+    return 'failed'
+  }
+
+  const files = withoutMeta(made ? await committedSince(tree, head) : tracker.files)
+  const isReviewed = r.options.stopAfterTask || r.pausing
+  const facts = [
+    `✓ ${label} done`,
+    plural(files.length, 'file'),
+    made && `+${made.additions} −${made.deletions}`,
+    isReviewed && 'waiting for your review',
+  ]
+  tracker.info(facts.filter(Boolean).join(' · '))
+  turn.showSteps('done')
+  const { answer, text, costUsd, durationMs } = result
+  const commit = made?.sha ?? null
+  logEnd(r, drive, row, task, { ...answer, outcome: 'done', costUsd, durationMs, files, commit, tracker })
+  const to = [...handled]
+  if (to.length) {
+    const kind = replyKind(to, made !== null)
+    logReply(r, drive.run, row, task, {
+      to,
+      kind,
+      text: said.reply() || replyText(text),
+      commit: kind === 'changed' ? commitInfo(made) : null,
+      sessionId: answer.sessionId,
+    })
+  }
+  if (isReviewed) log(r, drive.run, { type: 'checkpoint', ...ofPhase(row), task: task.vaskId })
+  const { pr } = row
+  syncTask(r, task, {
+    filesChanged: files,
+    ...(pr && { pullRequest: { number: pr.number, url: pr.url, state: pr.state } }),
+  })
+  updatePrBody(r, row)
+  return 'done'
+}
+
+/** Also by the agent itself. */
+async function committedSince(tree: Tree, head: string | null): Promise<string[]> {
+  const left = await tree.changed()
+  return (await tree.changed(head)).filter(path => !left.includes(path))
+}
+
+interface Ended {
+  outcome: TaskOutcome
+  reason?: string | null
+  costUsd?: number
+  durationMs?: number
+  files: string[]
+  commit?: string | null
+  model?: string | null
+  sessionId?: string | null
+  tracker?: TurnTracker
+}
+
+export function logEnd(
+  r: Stage06Memory,
+  { run }: Drive,
+  row: PhaseRow,
+  task: TaskRow,
+  { outcome, reason = null, costUsd = 0, durationMs = 0, files, commit = null, tracker, ...rest }: Ended,
+): void {
+  const { model = null, sessionId = null } = rest
+  const end = { outcome, reason, costUsd, durationMs, files, commit, model, sessionId }
+  log(r, run, { type: 'task-end', ...ofPhase(row), task: task.vaskId, tokens: tracker?.tokens ?? 0, ...end })
+  // The screen adds those of the turn under way.
+  if (tracker) tracker.tokens = 0
+  patchCost(r, run)
+}
