@@ -63,6 +63,10 @@ export function replyCollector(said: ReadonlyMap<string, TaskMessage> = new Map(
     read,
     /** What the agent says from here on belongs to the reply. */
     startNow,
+    /** The agent is asked once more. What comes before it begins isn't its own. */
+    again() {
+      isBegun = false
+    },
     feed({ type, subtype, isReplay, parent_tool_use_id, message }: TurnEvent): void {
       const { content } = (message ?? {}) as { content?: unknown }
       if (type === 'system' && subtype === 'init') isBegun = true

@@ -93,6 +93,7 @@ export async function askForTask(
       messages = queued(task)
       if (!messages.length) return work
       conversation = { id: sessionId, model: answer.model }
+      said.again()
     }
   } finally {
     if (r.live === live) r.live = null
