@@ -2,7 +2,7 @@
 
 import { join } from 'node:path'
 import { startAgents } from './agents'
-import { readTestHost, registerConnectors, ssh } from './connectors'
+import { readProxyLogin, readTestHost, registerConnectors, ssh } from './connectors'
 import { answerUnbuiltChannels } from './core/bridge/unbuilt'
 import { registerDiagnosticsHandlers, stopDiagnostics } from './core/diagnostics'
 import { clearAccountData, setupEcosystemState } from './core/ecosystem'
@@ -71,7 +71,7 @@ function start(window: WindowSetup, build: string): void {
   setVaskSource(join(build, 'vask'))
   registerIntegrationsHandlers()
   registerConnectors()
-  startAgents({ ssh, testHost: readTestHost })
+  startAgents({ ssh, testHost: readTestHost, proxyLogin: readProxyLogin })
   registerStages()
   registerConnectivityHandlers()
   registerTemplatesHandlers()

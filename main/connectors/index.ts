@@ -3,6 +3,22 @@
 import { registerConnector } from '../integrations'
 import { gitHubConnector } from './github/connector'
 
+export { certificateCauses, proxyCauses } from './proxy-manager/causes'
+export {
+  disableProxyHost,
+  type FoundCertificate,
+  findCertificate,
+  findProxyHost,
+  type ProxyHost,
+  type ProxySession,
+  pointProxyHost,
+  requestCertificate,
+  setCertificate,
+  signIn,
+  upsertProxyHost,
+} from './proxy-manager/client'
+export { type ProxyLogin, readProxyLogin } from './proxy-manager/login'
+export { ProxyError } from './proxy-manager/request'
 export { hostLabel, readTestHost, type SshHost } from './ssh/host'
 export { type SshProblem, sshProblem } from './ssh/problem'
 export { ssh, sshFailed } from './ssh/run'

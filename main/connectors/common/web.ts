@@ -8,8 +8,11 @@ export class ServiceError extends Error {
   /** Nobody answered. */
   readonly unreachable: boolean
 
-  constructor(message: string, { unreachable = false } = {}) {
-    super(message)
+  constructor(
+    message: string,
+    { unreachable = false, cause }: { unreachable?: boolean; cause?: unknown } = {},
+  ) {
+    super(message, { cause })
     this.unreachable = unreachable
   }
 }
@@ -37,9 +40,15 @@ export async function webRequest(
     if (signal?.aborted) throw new ServiceError('Canceled.')
     const who = name ?? new URL(url).host
     if (limit.aborted)
-      throw new ServiceError(`${who} didn’t answer within ${timeoutMs / 1000} s.`, { unreachable: true })
+      throw new ServiceError(`${who} didn’t answer within ${timeoutMs / 1000} s.`, {
+        unreachable: true,
+        cause: error,
+      })
     const code = codeOf(error)
-    throw new ServiceError(`Couldn’t reach ${who}${code ? ` (${code})` : ''}.`, { unreachable: true })
+    throw new ServiceError(`Couldn’t reach ${who}${code ? ` (${code})` : ''}.`, {
+      unreachable: true,
+      cause: error,
+    })
   }
 }
 

@@ -1,0 +1,222 @@
+// Proxy hosts and certificates of the user's Nginx Proxy Manager: how a name leads to a container. Everything here
+// fails with a ProxyError.
+
+import type { ProxyLogin } from './login'
+import { type OnRequest, ProxyError, req } from './request'
+
+export interface ProxySession {
+  base: string
+  token: string
+}
+
+export interface ProxyHost {
+  id: number
+  domain_names: string[]
+  forward_host: string
+  forward_port: number
+  /** 0: none. */
+  certificate_id: number
+  enabled: boolean
+}
+
+export interface FoundCertificate {
+  id: number
+  name: string
+}
+
+export interface ProxyTarget {
+  hostname: string
+  forwardHost: string
+  forwardPort: number
+}
+
+const HOSTS = '/api/nginx/proxy-hosts'
+const CERTIFICATES = '/api/nginx/certificates'
+
+export async function signIn(
+  login: ProxyLogin,
+  signal?: AbortSignal,
+  onRequest?: OnRequest,
+): Promise<ProxySession> {
+  const base = login.url.replace(/\/+$/, '')
+  const body = { identity: login.email, secret: login.password }
+  const answer = await req<{ token?: string; requires_2fa?: boolean } | undefined>(base, '/api/tokens', {
+    method: 'POST',
+    body,
+    signal,
+    onRequest,
+  }).catch(error => {
+    if (!refusesLogin(error.status, error.message)) throw error
+    const { status, request } = error as ProxyError
+    const message = 'Nginx Proxy Manager refused the saved login (wrong email or password).'
+    throw new ProxyError(message, { status, request })
+  })
+  if (answer?.requires_2fa)
+    throw new ProxyError('The saved user has two-factor authentication on; Plovin can’t complete it.')
+  if (!answer?.token) throw new ProxyError('Nginx Proxy Manager didn’t return a token.')
+  return { base, token: answer.token }
+}
+
+/** Some releases answer a wrong password with 400. */
+export const refusesLogin = (status: number | undefined, message = ''): boolean =>
+  status === 401 || status === 403 || /invalid email or password/i.test(message)
+
+// ── Proxy hosts ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+export async function findProxyHost(
+  { base, token }: ProxySession,
+  hostname: string,
+  signal?: AbortSignal,
+  onRequest?: OnRequest,
+): Promise<ProxyHost | undefined> {
+  const hosts = await req<ProxyHost[] | undefined>(base, HOSTS, { token, signal, onRequest })
+  const wanted = hostname.toLowerCase()
+  return hosts?.find(({ domain_names }) => domain_names.some(name => name.toLowerCase() === wanted))
+}
+
+/** A host that is there keeps all but its target; one without a certificate gets the given one. */
+export async function upsertProxyHost(
+  { base, token }: ProxySession,
+  existing: ProxyHost | undefined,
+  { hostname, forwardHost, forwardPort }: ProxyTarget,
+  certificate?: FoundCertificate,
+  signal?: AbortSignal,
+  onRequest?: OnRequest,
+): Promise<ProxyHost> {
+  const options = { token, signal, onRequest }
+  const target = { forward_scheme: 'http', forward_host: forwardHost, forward_port: forwardPort }
+  if (!existing) {
+    const body = {
+      domain_names: [hostname],
+      ...target,
+      access_list_id: 0,
+      ...served(certificate?.id ?? 0, Boolean(certificate)),
+      hsts_enabled: false,
+      hsts_subdomains: false,
+      caching_enabled: false,
+      block_exploits: true,
+      allow_websocket_upgrade: true,
+      advanced_config: '',
+      meta: {},
+      locations: [],
+    }
+    return req<ProxyHost>(base, HOSTS, { ...options, method: 'POST', body })
+  }
+  const path = `${HOSTS}/${existing.id}`
+  const secured = certificate && !existing.certificate_id && served(certificate.id, true)
+  const host = await req<ProxyHost>(base, path, {
+    ...options,
+    method: 'PUT',
+    body: { ...target, ...secured },
+  })
+  if (!existing.enabled) await req(base, `${path}/enable`, { ...options, method: 'POST' })
+  return { ...existing, ...host, enabled: true }
+}
+
+const served = (id: number, forced: boolean) => ({
+  certificate_id: id,
+  ssl_forced: forced,
+  http2_support: id > 0,
+})
+
+export const setCertificate = (
+  { base, token }: ProxySession,
+  id: number,
+  certificateId: number,
+  forced: boolean,
+  signal?: AbortSignal,
+): Promise<ProxyHost> =>
+  req(base, `${HOSTS}/${id}`, { method: 'PUT', token, body: served(certificateId, forced), signal })
+
+export const pointProxyHost = (
+  { base, token }: ProxySession,
+  id: number,
+  forwardHost: string,
+  forwardPort: number,
+  signal?: AbortSignal,
+): Promise<ProxyHost> =>
+  req(base, `${HOSTS}/${id}`, {
+    method: 'PUT',
+    token,
+    body: { forward_host: forwardHost, forward_port: forwardPort },
+    signal,
+  })
+
+export const disableProxyHost = (
+  { base, token }: ProxySession,
+  id: number,
+  signal?: AbortSignal,
+): Promise<unknown> => req(base, `${HOSTS}/${id}/disable`, { method: 'POST', token, signal })
+
+// ── Certificates ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+interface Certificate {
+  id?: number
+  nice_name?: string
+  domain_names?: string[]
+  expires_on?: string | null
+}
+
+const DAY_MS = 86_400_000
+const ISSUE_MS = 240_000
+
+/** One that is good for another day. When the list can't be had, there is none. */
+export async function findCertificate(
+  { base, token }: ProxySession,
+  hostname: string,
+  signal?: AbortSignal,
+): Promise<FoundCertificate | undefined> {
+  const list = await req<Certificate[] | undefined>(base, CERTIFICATES, { token, signal }).catch(error => {
+    if (signal?.aborted) throw error
+    return []
+  })
+  const fits = ({ domain_names = [], expires_on }: Certificate) =>
+    domain_names.some(pattern => covers(pattern, hostname)) &&
+    !(expires_on && expiry(expires_on) - Date.now() <= DAY_MS)
+  const certificate = list?.find(fits)
+  return certificate && found(certificate)
+}
+
+/** "*.example.com" stands for one label. */
+function covers(pattern: string, hostname: string): boolean {
+  const [name, wanted] = [hostname.toLowerCase(), pattern.toLowerCase()]
+  return wanted === name || wanted === `*${name.slice(name.indexOf('.'))}`
+}
+
+/** "2027-03-01 10:00:00", in UTC. */
+const expiry = (text: string) =>
+  Date.parse(/^[\d-]+ [\d:]+$/.test(text) ? `${text.replace(' ', 'T')}Z` : text)
+
+const found = ({ id, nice_name, domain_names = [] }: Certificate): FoundCertificate => ({
+  id: id!,
+  name: nice_name || domain_names.join(', '),
+})
+
+/** From Let's Encrypt, which visits the name for it. */
+export async function requestCertificate(
+  { base, token }: ProxySession,
+  hostname: string,
+  email: string,
+  signal?: AbortSignal,
+  onRequest?: OnRequest,
+): Promise<FoundCertificate> {
+  const ask = (meta: object) =>
+    req<Certificate | undefined>(base, CERTIFICATES, {
+      method: 'POST',
+      token,
+      body: { provider: 'letsencrypt', nice_name: hostname, domain_names: [hostname], meta },
+      signal,
+      timeoutMs: ISSUE_MS,
+      onRequest,
+    })
+  const account = { letsencrypt_email: email, letsencrypt_agree: true }
+  const certificate = await ask({ ...account, dns_challenge: false }).catch((error: ProxyError) => {
+    if (error.status !== 400 || !/additional propert/i.test(error.message)) throw error
+    onRequest?.(
+      'Nginx Proxy Manager 2.13+ takes the account’s email for Let’s Encrypt: asking again without it.',
+    )
+    return ask({ dns_challenge: false })
+  })
+  if (!certificate?.id) throw new ProxyError('Nginx Proxy Manager didn’t return the certificate.')
+  return found({ nice_name: hostname, ...certificate })
+}

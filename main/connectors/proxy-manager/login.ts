@@ -1,0 +1,56 @@
+// The login to the user's Nginx Proxy Manager, kept sealed on this machine.
+
+import { OS } from '../../core/platform'
+import { remember } from '../../core/process'
+import type { Result } from '../../core/result'
+import { clearSealed, readSealed, writeSealed } from '../../integrations'
+import { serverAddress } from '../common/addresses'
+import { ServiceError } from '../common/web'
+
+export interface ProxyLogin {
+  /** Without an end slash. */
+  url: string
+  email: string
+  password: string
+}
+
+export const TOOL_ID = 'nginx_proxy_manager'
+const MAX_EMAIL = 254
+
+/** Null unless all of it is there. */
+export async function readProxyLogin(): Promise<ProxyLogin | null> {
+  const { url, email, password } = ((await readSealed(TOOL_ID, 'login')) ?? {}) as Partial<ProxyLogin>
+  if (!url || !email || !password) return null
+  remember('Nginx Proxy Manager password', password)
+  return { url, email, password }
+}
+
+export const saveProxyLogin = (login: ProxyLogin): Promise<Result<null>> =>
+  writeSealed(TOOL_ID, 'login', login)
+
+export const forgetProxyLogin = (): void => clearSealed(TOOL_ID, 'login')
+
+/** What a form sent. Without a password, the saved one goes on for the same user at the same address. */
+export async function loginFrom(input: unknown): Promise<ProxyLogin> {
+  if (!input || typeof input !== 'object')
+    throw new ServiceError('Enter the address and login of your Nginx Proxy Manager.')
+  const typed = input as { [part in keyof ProxyLogin]?: unknown }
+  const url = normalizeUrl(typed.url)
+  const email = String(typed.email ?? '').trim()
+  if (!email || email.length > MAX_EMAIL || /\s/.test(email))
+    throw new ServiceError('Enter the email you sign in with.')
+  const saved = await readProxyLogin()
+  const kept = saved?.url === url && saved.email === email ? saved.password : ''
+  const password = typeof typed.password === 'string' && typed.password ? typed.password : kept
+  if (!password) throw new ServiceError('Enter the password.')
+  remember('Nginx Proxy Manager password', password)
+  return { url, email, password }
+}
+
+/** Of the administration: its interface lies below it. */
+export const normalizeUrl = (typed: unknown): string =>
+  serverAddress(typed, {
+    missing: 'Enter the address of your Nginx Proxy Manager.',
+    login: 'enter them below',
+    plain: `Use https for an instance outside ${OS.thisDevice} and your local network: the password travels with every sign-in.`,
+  }).replace(/\/+api$/, '')

@@ -1,0 +1,72 @@
+// Nginx Proxy Manager on loopback. It really forwards: http://127.0.0.1:<port> passes each request on by its Host header.
+//
+//   const proxy = await startProxyManager()
+//   onTestFinished(() => proxy.close())
+//   writeSealed('nginx_proxy_manager', 'login', proxy.login) // as if the user had connected it
+//   PLOVIN_TEST_PROXY_PORT = proxy.port                      // for addresses of sites over http
+//
+// A world's `hosts`, `certificates` and `user` may be read and changed at any time.
+
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { getRequestListener } from '@hono/node-server'
+import { type Admin, adminOf, type World } from './admin'
+import { forward } from './forward'
+
+export type { Certificate, ProxyHost, ProxyUser } from './admin'
+
+export interface ProxyManagerDouble extends World {
+  login: { url: string; email: string; password: string }
+  /** Where sites are reached, over http. */
+  port: number
+  /** "PUT /api/nginx/proxy-hosts/1", in order. */
+  calls: string[]
+  /** The next such call is answered with this status, or not at all. */
+  plan: Admin['plan']
+  close(): Promise<void>
+}
+
+const PASSWORD = 'forward-everything'
+
+/** `port`: for sites, where a test must know it beforehand. */
+export async function startProxyManager({ port = 0 } = {}): Promise<ProxyManagerDouble> {
+  const world: World = {
+    user: {
+      name: 'Plovin',
+      email: 'plovin@example.com',
+      admin: false,
+      disabled: false,
+      twoFactor: false,
+      proxyHosts: 'manage',
+      certificates: 'manage',
+    },
+    hosts: [],
+    certificates: [],
+    issues: true,
+    takesEmail: false,
+  }
+  const admin = adminOf(world, PASSWORD)
+  const interfaces = createServer(getRequestListener(admin.app.fetch))
+  const sites = createServer((request, response) => forward(world.hosts, request, response))
+  const at = await listen(interfaces, 0)
+  return Object.assign(world, {
+    login: { url: `http://127.0.0.1:${at}`, email: world.user.email, password: PASSWORD },
+    port: await listen(sites, port),
+    calls: admin.calls,
+    plan: admin.plan,
+    close: async () => void (await Promise.all([interfaces, sites].map(closed))),
+  })
+}
+
+async function listen(server: Server, port: number): Promise<number> {
+  await new Promise<void>((resolve, reject) =>
+    server.once('error', reject).listen(port, '127.0.0.1', resolve),
+  )
+  return (server.address() as AddressInfo).port
+}
+
+const closed = (server: Server) =>
+  new Promise(resolve => {
+    server.close(resolve)
+    server.closeAllConnections()
+  })
