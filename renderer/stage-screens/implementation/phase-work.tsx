@@ -1,6 +1,6 @@
 /** A phase at work: its tasks and commits on the left, and on the right whatever is on show of it. */
 import { useId } from 'react'
-import type { PhaseView } from '../../../main/stages/build/phases/records'
+import type { PhaseView, Stage06View } from '../../../main/stages/build/phases/records'
 import { useDraft } from '../../ui/data'
 import { tokenCount } from '../../ui/format'
 import { Foot, Switch } from '../../ui/kit'
@@ -36,18 +36,20 @@ export function PhaseWork({ s, viewed, zoomed, onZoom }: PhaseWorkProps) {
         {canOpen(viewed.phase) ? (
           <Work s={s} viewed={viewed} zoomed={zoomed} onZoom={onZoom} />
         ) : (
-          <NotYet phase={viewed.phase} isNext={viewed.phase.number === s.state.current} />
+          <NotYet state={s.state} phase={viewed.phase} />
         )}
       </Pane>
     </Panes>
   )
 }
 
-function NotYet({ phase, isNext }: { phase: PhaseView; isNext: boolean }) {
+function NotYet({ state, phase }: { state: Stage06View; phase: PhaseView }) {
+  const { current, working, elsewhere } = state
   const when = phase.number > 1 ? `when phase ${phase.number - 1} is approved` : 'first'
+  const begins = working || elsewhere ? 'is about to begin' : 'is ready to start'
   return (
     <p className={styles.notYet}>
-      {phaseTitle(phase)} {isNext ? 'is ready to start' : `starts ${when}`}.
+      {phaseTitle(phase)} {phase.number === current ? begins : `starts ${when}`}.
     </p>
   )
 }
