@@ -74,7 +74,8 @@ const Commit = memo(function Commit({ commit }: { commit: CommitRow }) {
           ) : (
             <>
               <Icon icon={CloudOff} size={12} />
-              Not pushed yet ·
+              Not pushed yet
+              <span>·</span>
             </>
           )}
           <Ago at={at} />

@@ -1,6 +1,7 @@
 /** The agent’s output on the work on show, what was said about it, and under it the way to write to the agent. */
 import { Maximize2, MessageSquare, Minimize2 } from 'lucide-react'
-import { memo, type ReactNode, useState } from 'react'
+import { memo, type ReactNode, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { TrackerLine } from '../../../../main/stages/build/phases/records'
 import {
   Button,
@@ -51,9 +52,16 @@ export function Terminal({
   // Nobody’s words go out of sight because the agent begins to work.
   if (writing.live !== live) setWriting({ live, open: live && unsent })
 
+  const frame = useRef<HTMLElement>(null)
+  function toggleWriting() {
+    flushSync(() => setWriting({ live, open: !writing.open }))
+    frame.current?.querySelector('textarea')?.focus()
+  }
+
   const zoom = maximized ? 'Restore the terminal' : 'Maximize the terminal'
   return (
     <Kit
+      ref={frame}
       flush
       dot
       title={title}
@@ -70,7 +78,7 @@ export function Terminal({
               title="Write to the agent while it works"
               aria-pressed={writing.open}
               className={styles.action}
-              onClick={() => setWriting({ live, open: !writing.open })}
+              onClick={toggleWriting}
             />
           )}
           {onToggleMaximize && (!live || maximized) && (

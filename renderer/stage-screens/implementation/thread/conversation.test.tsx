@@ -69,7 +69,8 @@ test('what is written while the agent works stays in sight, whatever the agent d
   await expect.element(button('Message the agent')).toBeVisible()
   expect(field.elements()).toEqual([])
   await button('Message the agent').click()
-  await field.fill('One big button')
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('One big button')
 
   pushes(nextTask)
   await expect.element(page.getByText(/^done/)).toBeVisible()
