@@ -2,6 +2,7 @@
 
 import { registerConnector } from '../integrations'
 import { gitHubConnector } from './github/connector'
+import { proxyManagerConnector } from './proxy-manager/connector'
 
 export { certificateCauses, proxyCauses } from './proxy-manager/causes'
 export {
@@ -27,4 +28,5 @@ export { ssh, sshFailed } from './ssh/run'
 export function registerConnectors(): void {
   registerConnector('github', gitHubConnector('github'))
   registerConnector('github_actions', gitHubConnector('github_actions'))
+  registerConnector('nginx_proxy_manager', proxyManagerConnector)
 }

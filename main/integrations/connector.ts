@@ -1,6 +1,7 @@
 // What every service that the application connects to offers: hosted MCP servers, desktop applications with one, and
 // the services that users bring along, whose connectors come later and register themselves here.
 
+import type { ProxyManager } from '../connectors/proxy-manager/connector'
 import type { Result } from '../core/result'
 import type { GitHubStatus } from '../git/github'
 import type { ConnectionType } from './records'
@@ -57,6 +58,7 @@ export interface ConnectorStatus extends Partial<ConnectorParts> {
 /** What only one connector tells. Each adds its own part here. */
 export interface ConnectorParts {
   github: GitHubStatus
+  proxyManager: ProxyManager
 }
 
 export interface ConnectorTool {

@@ -13,6 +13,7 @@ const PARTS = {
   opencode: () => import('./agents/opencode.mjs'),
   semgrep: () => import('./semgrep.mjs'),
   'playwright-mcp': () => import('./playwright-mcp.mjs'),
+  'proxydesk-mcp-server': () => import('./proxydesk-mcp-server.mjs'),
   npm: () => import('./installers.mjs'),
   curl: () => import('./installers.mjs'),
   uv: () => import('./installers.mjs'),

@@ -122,7 +122,6 @@ export const catalogTool = (id: string): ToolCatalogEntry | undefined => BY_ID.g
 const SETUP_LATER: ReadonlySet<string> = new Set([
   'sonarqube',
   'docker',
-  'nginx_proxy_manager',
   'ollama',
   'obsidian',
   'ssh',

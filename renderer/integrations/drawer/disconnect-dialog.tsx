@@ -65,6 +65,7 @@ function programStays(status: ToolStatus | null): string {
 
 const SERVICE_STAYS: Partial<Record<ConnectorStatus['kind'], (status: ConnectorStatus) => ReactNode>> = {
   oauth: ({ toolId }) => `Plovin’s access to your ${MCP_TOOL[toolId]?.account ?? 'account'} is revoked.`,
+  login: () => `The login is removed from ${OS.thisDevice}; the user stays in Nginx Proxy Manager.`,
   repo: ({ toolId, github }) =>
     toolId === 'github_actions' ? (
       `GitHub stays connected on ${OS.thisDevice}. Only GitHub Actions is unregistered from the pipeline.`

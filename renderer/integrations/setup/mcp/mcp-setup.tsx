@@ -8,6 +8,7 @@ import { MCP_TOOL } from '../../catalog'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import type { TerminalSession } from '../../controllers/terminal'
 import { Note, Section, ToolList } from '../pieces'
+import { ProxyManagerSetup } from '../proxy-manager/proxy-manager-setup'
 import { GithubSetup } from './github-setup'
 import { LocalAppSteps } from './local-app-steps'
 import { OauthSteps } from './oauth-steps'
@@ -33,6 +34,7 @@ export type McpPanelProps = McpSetupProps & { status: ConnectorStatus }
 const PANELS: Partial<Record<ConnectorKind, (props: McpPanelProps) => ReactNode>> = {
   repo: GithubSetup,
   app: LocalAppSteps,
+  login: ProxyManagerSetup,
 }
 
 export function McpSetup(props: McpSetupProps) {

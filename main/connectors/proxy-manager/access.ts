@@ -1,0 +1,91 @@
+// What the saved user may do at the user's Nginx Proxy Manager. Whether this works decides whether the tool does.
+
+import { ServiceError, webRequest } from '../common/web'
+import { refusesLogin } from './client'
+import type { ProxyLogin } from './login'
+
+export interface ProxyAccess {
+  /** "2.13.5" */
+  version: string
+  user: string
+  admin: boolean
+  proxyHosts: Permission | null
+  certificates: Permission | null
+  /** What the user may not manage, although deployments need it: "Proxy Hosts", "SSL Certificates". */
+  missing: string[]
+}
+
+export type Permission = 'manage' | 'view' | 'hidden'
+
+/** Throws a sentence. */
+export async function checkLogin(login: ProxyLogin, signal?: AbortSignal): Promise<ProxyAccess> {
+  const { host } = new URL(login.url)
+  const version = await versionAt(login.url, host, signal)
+  const token = await tokenFor(login, signal)
+  const { status, body: user } = await ask<User>(`${login.url}/api/users/me?expand=permissions`, {
+    headers: { authorization: `Bearer ${token}` },
+    signal,
+  })
+  if (status !== 200 || !user)
+    throw new ServiceError(`Nginx Proxy Manager couldn’t read the user (HTTP ${status}).`)
+  if (user.is_disabled) throw new ServiceError(`${login.email} is disabled in Nginx Proxy Manager.`)
+  const admin = user.roles?.includes('admin') ?? false
+  const { proxy_hosts: proxyHosts = null, certificates = null } = user.permissions ?? {}
+  const missing = [
+    ...(admin || proxyHosts === 'manage' ? [] : ['Proxy Hosts']),
+    ...(admin || certificates === 'manage' ? [] : ['SSL Certificates']),
+  ]
+  return { version, user: user.name || login.email, admin, proxyHosts, certificates, missing }
+}
+
+interface User {
+  name?: string
+  roles?: string[]
+  is_disabled?: boolean
+  permissions?: { proxy_hosts?: Permission; certificates?: Permission }
+}
+
+async function versionAt(url: string, host: string, signal?: AbortSignal): Promise<string> {
+  const { status, body } = await ask<{ status?: string; version?: Record<string, number> }>(`${url}/api/`, {
+    signal,
+  })
+  if (status >= 300 && status < 400)
+    throw new ServiceError(`${host} redirects (HTTP ${status}). Enter the address the admin is served at.`)
+  if (status !== 200 || body?.status !== 'OK' || !body.version)
+    throw new ServiceError(`${host} doesn’t answer like Nginx Proxy Manager (HTTP ${status} at /api/).`)
+  const { major, minor, revision } = body.version
+  return [major, minor, revision].join('.')
+}
+
+async function tokenFor({ url, email, password }: ProxyLogin, signal?: AbortSignal): Promise<string> {
+  const { status, body } = await ask<{
+    token?: string
+    requires_2fa?: boolean
+    error?: { message?: string }
+  }>(`${url}/api/tokens`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ identity: email, secret: password }),
+    signal,
+  })
+  if (body?.requires_2fa)
+    throw new ServiceError(
+      'This user signs in with two-factor authentication, which Plovin can’t complete. Use a dedicated user without it.',
+    )
+  const message = body?.error?.message
+  if (refusesLogin(status, message))
+    throw new ServiceError('Nginx Proxy Manager rejected the email or password.')
+  if (!body?.token) {
+    const reason = message ? `: ${message}` : ''
+    throw new ServiceError(`Nginx Proxy Manager couldn’t sign in (HTTP ${status}${reason}).`)
+  }
+  return body.token
+}
+
+/** The body is null when it isn't JSON. */
+async function ask<T>(url: string, request: Parameters<typeof webRequest>[1]) {
+  const response = await webRequest(url, request)
+  const body = (await response.json().catch(() => null)) as T | null
+  if (request?.signal?.aborted) throw new ServiceError('Canceled.')
+  return { status: response.status, body }
+}

@@ -1,0 +1,120 @@
+// Nginx Proxy Manager, which leads the names of deployed products to their containers: the user brings an instance and a
+// login.
+
+import { OS } from '../../core/platform'
+import { fail, ok } from '../../core/result'
+import type { Connector, ConnectorStatus } from '../../integrations'
+import { blankStatus, messageOf, testOf, timed } from '../common/status'
+import { ServiceError } from '../common/web'
+import { checkLogin, type ProxyAccess } from './access'
+import {
+  forgetProxyLogin,
+  loginFrom,
+  type ProxyLogin,
+  readProxyLogin,
+  saveProxyLogin,
+  TOOL_ID,
+} from './login'
+import { askServerProgram, type ServerProgram } from './server-program'
+
+export interface ProxyManager {
+  url: string | null
+  email: string | null
+  /** Null while the login doesn't work. */
+  access: ProxyAccess | null
+  loginError: string | null
+  /** The maker's MCP server, where it is installed. */
+  program: ServerProgram | null
+}
+
+export const proxyManagerConnector: Connector = {
+  connectionType: 'mcp',
+  status: async () => (await inspect()).status,
+  async test() {
+    const { status, unreachable, latencyMs } = await timed(inspect)
+    const outcome = testOf({ ...status, latencyMs }, describe(status), NOT_SET_UP)
+    // A login that is refused here is this user's own.
+    return { ...outcome, onlyHere: !unreachable }
+  },
+  configFor({ proxyManager, server, tools }) {
+    const { url, access } = proxyManager ?? {}
+    if (!url || !access) return {}
+    return {
+      instance: withoutScheme(url),
+      version: access.version,
+      role: access.admin
+        ? 'Administrator'
+        : `User · proxy hosts: ${access.proxyHosts ?? '?'} · certificates: ${access.certificates ?? '?'}`,
+      ...(server && { server: `${server.name} ${server.version}`, tools: String(tools.length) }),
+      auth: `Email + password · ${OS.keychain}`,
+    }
+  },
+  async configure(input, signal) {
+    try {
+      const login = await loginFrom(input)
+      const access = await checkLogin(login, signal)
+      const saved = await saveProxyLogin(login)
+      return saved.ok ? ok(await statusOf(login, access)) : saved
+    } catch (error) {
+      return fail('configure_failed', messageOf(error))
+    }
+  },
+  forget: forgetProxyLogin,
+}
+
+const NOT_SET_UP = 'Add the address and login of your Nginx Proxy Manager first.'
+
+async function inspect(): Promise<{ status: ConnectorStatus; unreachable: boolean }> {
+  const login = await readProxyLogin()
+  if (!login) return { status: await statusOf(null, null), unreachable: false }
+  try {
+    return { status: await statusOf(login, await checkLogin(login)), unreachable: false }
+  } catch (error) {
+    const unreachable = error instanceof ServiceError && error.unreachable
+    return { status: await statusOf(login, null, messageOf(error)), unreachable }
+  }
+}
+
+async function statusOf(
+  login: ProxyLogin | null,
+  access: ProxyAccess | null,
+  loginError: string | null = null,
+): Promise<ConnectorStatus> {
+  const answer = login && access && (await askServerProgram(login))
+  const { url = null, email = null } = login ?? {}
+  return blankStatus({
+    toolId: TOOL_ID,
+    product: 'Nginx Proxy Manager MCP',
+    kind: 'login',
+    transport: 'http',
+    serverUrl: url ?? '',
+    authorized: access !== null && !access.missing.length,
+    server: answer?.server ?? null,
+    tools: answer?.tools ?? [],
+    error: loginError ?? (access && lacking(access)),
+    proxyManager: { url, email, access, loginError, program: answer?.program ?? null },
+  })
+}
+
+const lacking = ({ user, missing }: ProxyAccess) =>
+  missing.length
+    ? `${user} can’t manage ${missing.join(' or ')}, which stage 08 needs. Give the user “Manage” for both in Nginx Proxy Manager.`
+    : null
+
+function describe({ proxyManager, server, tools }: ConnectorStatus): string {
+  const { url, access, program } = proxyManager!
+  if (!url || !access) return ''
+  const hosts = program?.hosts?.proxy
+  return [
+    `Nginx Proxy Manager ${access.version}`,
+    withoutScheme(url),
+    access.admin ? 'administrator' : 'user',
+    server && `${server.name} ${server.version}`,
+    server && `${tools.length} tool${tools.length === 1 ? '' : 's'}`,
+    hosts !== undefined && `${hosts} proxy host${hosts === 1 ? '' : 's'}`,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+const withoutScheme = (url: string) => url.replace(/^https?:\/\//, '')

@@ -1,0 +1,71 @@
+// The maker's MCP server for Nginx Proxy Manager. Nothing here needs it: where the user has installed it, the panel shows
+// whether it works with the saved login.
+
+import { firstLine, getShellEnv, tildify, which } from '../../core/process'
+import {
+  answerText,
+  type ConnectorStatus,
+  ServerError,
+  serverOf,
+  toolList,
+  withMcpProgram,
+} from '../../integrations'
+import { ServiceError } from '../common/web'
+import type { ProxyLogin } from './login'
+
+const PROGRAM = 'proxydesk-mcp-server'
+const EXCHANGE_MS = 30_000
+
+export interface ServerProgram {
+  path: string
+  error: string | null
+  hosts: { proxy: number; redirection: number } | null
+}
+
+type Answer = Pick<ConnectorStatus, 'server' | 'tools'> & { program: ServerProgram }
+
+/** Null where it isn't installed. */
+export async function askServerProgram(login: ProxyLogin): Promise<Answer | null> {
+  const env = await getShellEnv()
+  const command = await which(PROGRAM, env)
+  if (!command) return null
+  const path = tildify(command)
+  const access = { NPM_BASE_URL: login.url, NPM_EMAIL: login.email, NPM_PASSWORD: login.password }
+  const limit = { timeout: EXCHANGE_MS }
+  try {
+    return await withMcpProgram(
+      { command, args: [], env: { ...env, ...access } },
+      async client => {
+        const { tools } = await client.listTools(undefined, limit)
+        const report = await client.callTool({ name: 'npm_get_reports_hosts' }, undefined, limit)
+        const text = answerText(report)
+        if (report.isError) throw new ServiceError(refusal(text))
+        const program = { path, error: null, hosts: counts(text) }
+        return { server: serverOf(client), tools: toolList(tools), program }
+      },
+      { timeoutMs: EXCHANGE_MS },
+    )
+  } catch (error) {
+    return { server: null, tools: [], program: { path, error: explain(error as Error), hosts: null } }
+  }
+}
+
+const refusal = (text: string) =>
+  text.includes('Authentication failed (401)')
+    ? 'The MCP server couldn’t sign in with the saved login.'
+    : `The MCP server answered with an error: ${firstLine(text)}`
+
+function explain(error: Error): string {
+  if (error.cause instanceof ServiceError) return error.cause.message
+  const said = error instanceof ServerError ? firstLine(error.stderr).replace(/^\[[^\]]*\]\s*/, '') : ''
+  return `The MCP server didn’t answer: ${said || error.message || 'it ended'}`
+}
+
+function counts(text: string): ServerProgram['hosts'] {
+  try {
+    const { proxy, redirection } = JSON.parse(text)
+    return Number.isInteger(proxy) && Number.isInteger(redirection) ? { proxy, redirection } : null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,66 @@
+/** Address, email and password of a user of Nginx Proxy Manager. */
+import { useState } from 'react'
+import type { ProxyManager } from '../../../../main/connectors/proxy-manager/connector'
+import { OS } from '../../../ui/format'
+import { Field, Input } from '../../../ui/kit'
+import { Note, SetupForm, type SetupFormProps } from '../pieces'
+
+interface LoginFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
+  saved: ProxyManager
+  /** The user has come here to type. */
+  focused: boolean
+}
+
+export const withoutScheme = (url: string) => url.replace(/^https?:\/\//i, '')
+
+export function LoginForm({ saved, focused, ...form }: LoginFormProps) {
+  const [url, setUrl] = useState(saved.url ?? '')
+  const [email, setEmail] = useState(saved.email ?? '')
+  const [password, setPassword] = useState('')
+  const address = url.trim()
+  const user = email.trim()
+  const samePlace =
+    saved.url !== null && withoutScheme(saved.url) === withoutScheme(address).replace(/\/+$/, '')
+  const keepsPassword = samePlace && saved.email === user
+  const complete = address && user && (password || keepsPassword)
+  const text = { mono: true, spellCheck: false, autoComplete: 'off' }
+  return (
+    <SetupForm
+      {...form}
+      input={complete ? { url: address, email: user, ...(password && { password }) } : null}
+    >
+      <Field label="Address">
+        <Input
+          {...text}
+          autoFocus={focused}
+          placeholder="https://proxy.example.com"
+          value={url}
+          onChange={event => setUrl(event.target.value)}
+        />
+      </Field>
+      <Field label="Email">
+        <Input
+          {...text}
+          type="email"
+          placeholder="plovin@example.com"
+          value={email}
+          onChange={event => setEmail(event.target.value)}
+        />
+      </Field>
+      <Field label="Password">
+        <Input
+          {...text}
+          type="password"
+          placeholder={keepsPassword ? 'Blank keeps the current password' : 'The user’s password'}
+          value={password}
+          onChange={event => setPassword(event.target.value)}
+        />
+      </Field>
+      <Note>
+        Use a dedicated user with “Manage” on Proxy Hosts and SSL Certificates, without two-factor
+        authentication. The password stays encrypted {OS.inKeychain} and only ever goes to your Nginx Proxy
+        Manager.
+      </Note>
+    </SetupForm>
+  )
+}

@@ -1,0 +1,139 @@
+/** Signs in to the user’s Nginx Proxy Manager, which leads the addresses of deployed products to their containers. */
+import { KeyRound, RefreshCw } from 'lucide-react'
+import { useState } from 'react'
+import type { ProxyManager } from '../../../../main/connectors/proxy-manager/connector'
+import type { ConnectorStatus } from '../../../../main/integrations/connector'
+import { counted } from '../../../ui/format'
+import { Button } from '../../../ui/kit'
+import type { McpPanelProps } from '../mcp/mcp-setup'
+import { isUsable } from '../mcp/words'
+import { BreakableText, ConnectButton, connectStep, Note, Step, type StepProps, Steps } from '../pieces'
+import { LoginForm, withoutScheme } from './login-form'
+
+export function ProxyManagerSetup(props: McpPanelProps) {
+  const { name, connected, tool, status } = props
+  const [editing, setEditing] = useState(false)
+  const manager = status.proxyManager
+  if (!manager) return null
+  const { url, access, program } = manager
+  const ready = isUsable(status)
+  const showForm = editing || !url || (!access && !tool.checking)
+  return (
+    <>
+      <Steps>
+        <Step n={1} {...loginStep(manager)} />
+        {program && <Step n={2} {...programStep(program, status.server)} />}
+        <Step n={program ? 3 : 2} {...connectStep({ ...props, ready })} />
+      </Steps>
+      {showForm ? (
+        <LoginForm
+          saved={manager}
+          tool={tool}
+          focused={editing || !url}
+          onClose={editing && access ? () => setEditing(false) : undefined}
+          onSaved={() => {
+            setEditing(false)
+            // What the workspace knows of the tool names the instance and the login.
+            if (connected) void tool.test()
+          }}
+        />
+      ) : (
+        access && (
+          <>
+            {!ready ? (
+              <Button
+                icon={RefreshCw}
+                loading={tool.checking}
+                disabled={tool.busy !== null}
+                onClick={tool.detect}
+              >
+                Check again
+              </Button>
+            ) : (
+              !connected && <ConnectButton name={name} tool={tool} />
+            )}
+            <Button
+              variant="link"
+              icon={KeyRound}
+              disabled={tool.busy !== null}
+              onClick={() => setEditing(true)}
+            >
+              Change the instance or login
+            </Button>
+          </>
+        )
+      )}
+    </>
+  )
+}
+
+function loginStep({ url, email, access, loginError }: ProxyManager): Omit<StepProps, 'n'> {
+  if (!url) {
+    return {
+      state: 'todo',
+      title: 'Sign in to your Nginx Proxy Manager',
+      detail: 'Plovin reaches it with a user’s email and password.',
+    }
+  }
+  const address = withoutScheme(url)
+  if (!access) {
+    return {
+      state: 'warn',
+      title: 'The login needs attention',
+      detail: (
+        <>
+          <BreakableText text={`${address} · ${email}`} />
+          {loginError && <Note tone="warning">{loginError}</Note>}
+        </>
+      ),
+    }
+  }
+  const { version, user, admin, missing } = access
+  return {
+    state: missing.length ? 'warn' : 'done',
+    title: `Nginx Proxy Manager ${version}`,
+    detail: (
+      <>
+        <BreakableText text={address} />
+        <p>
+          Signed in as {user} · {admin ? 'administrator' : 'user'}
+        </p>
+        {missing.length > 0 && (
+          <Note tone="warning">
+            Can’t manage {missing.join(' or ')}, which stage 08 needs. Give this user “Manage” for both in
+            Nginx Proxy Manager.
+          </Note>
+        )}
+        {admin && (
+          <p>
+            Administrators can also manage users and settings. A dedicated user with “Manage” on Proxy Hosts
+            and SSL Certificates is safer.
+          </p>
+        )}
+      </>
+    ),
+  }
+}
+
+/** Nothing waits for it. */
+function programStep(
+  { path, error, hosts }: NonNullable<ProxyManager['program']>,
+  server: ConnectorStatus['server'],
+): Omit<StepProps, 'n'> {
+  const facts = [
+    server && `${server.name} ${server.version}`,
+    hosts && counted(hosts.proxy, 'proxy host'),
+    hosts && counted(hosts.redirection, 'redirection'),
+  ]
+  return {
+    state: error ? 'warn' : 'done',
+    title: error ? 'The MCP server needs attention' : 'MCP server answering',
+    detail: (
+      <>
+        <BreakableText text={path} />
+        <p>{facts.filter(Boolean).join(' · ')}</p>
+        {error && <Note tone="warning">{error}</Note>}
+      </>
+    ),
+  }
+}
