@@ -8,7 +8,7 @@ import type { SshHost } from './host'
 
 const TIMEOUT_MS = 60_000
 
-export type SshOptions = Pick<RunOptions, 'timeoutMs' | 'signal' | 'input' | 'onLine' | 'onShown'>
+export type SshOptions = Pick<RunOptions, 'timeoutMs' | 'signal' | 'input' | 'onStdin' | 'onLine' | 'onShown'>
 
 /** Never throws: whatever happens comes back as a result. */
 export async function ssh(

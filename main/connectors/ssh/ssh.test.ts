@@ -10,7 +10,7 @@ import { fakeShell } from '../../core/testing/fake-shell'
 import { takesPassphrase } from './client'
 import { sshCommand } from './command'
 import type { SshHost } from './host'
-import { pipeImage } from './pipe-image'
+import { pipeImage } from './pipe'
 import { sshProblem } from './problem'
 import { ssh, sshFailed } from './run'
 

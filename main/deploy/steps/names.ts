@@ -64,13 +64,20 @@ export const containerMark = ({
   ])
 
 export const containerLabels = (
-  { project, environment, plan, setup }: Pick<StepContext, 'project' | 'environment' | 'plan' | 'setup'>,
+  {
+    project,
+    environment,
+    deployment,
+    plan,
+    setup,
+  }: Pick<StepContext, 'project' | 'environment' | 'deployment' | 'plan' | 'setup'>,
   hostPort: number,
 ): Record<string, string> => ({
   'plovin.project': project.id,
   'plovin.environment': environment,
   'plovin.version': plan.version,
   'plovin.port': String(hostPort),
-  'plovin.deployment': plan.deploymentId,
+  'plovin.deployment': deployment.id,
+  'plovin.since': deployment.createdAt,
   'plovin.config': setup ? containerMark(setup) : '',
 })

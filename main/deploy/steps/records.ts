@@ -95,7 +95,10 @@ export type LineLevel = 'info' | 'warn' | 'error' | 'dim' | 'cmd' | 'ok' | 'retr
 export interface StepContext {
   project: Pick<Project, 'id' | 'name' | 'facts'>
   environment: DeployEnvironment
-  deployment: Pick<Deployment, 'id' | 'route'>
+  /** Where two people deploy at once, the one that was created last wins. */
+  deployment: Pick<Deployment, 'id' | 'route' | 'createdAt'>
+  /** What the environment shows, as the service has it. */
+  liveVersion: string | null
   plan: DeployPlan
   /** Null on the routes that need none. */
   setup: DeploySetup | null

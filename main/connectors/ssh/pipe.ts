@@ -1,4 +1,4 @@
-// Brings an image from this computer's Docker onto a host, packed and without a registry in between.
+// Brings files, or an image of this computer's Docker, onto a host: packed, and as they come, so that any size fits.
 
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -12,7 +12,7 @@ import type { SshHost } from './host'
 
 const KEPT = 4000
 
-export interface PipedImage {
+export interface Piped {
   ok: boolean
   /** Sent, packed. */
   bytes: number
@@ -30,13 +30,22 @@ export interface PipeOptions {
 }
 
 /** `saveArgs` are those of `docker save`. Never throws. */
-export async function pipeImage(
+export const pipeImage = (
   host: SshHost,
   docker: string,
   saveArgs: readonly string[],
   env: Env,
+  options?: PipeOptions,
+): Promise<Piped> => pipeTo(host, { program: docker, args: saveArgs }, 'gunzip | docker load', env, options)
+
+/** What the program here prints is packed on its way; the command there reads it. Never throws. */
+export async function pipeTo(
+  host: SshHost,
+  from: { program: string; args: readonly string[] },
+  command: string,
+  env: Env,
   { signal, onProgress, onLine }: PipeOptions = {},
-): Promise<PipedImage> {
+): Promise<Piped> {
   let said = ''
   let bytes = 0
   const hear = (chunk: Buffer) => {
@@ -46,9 +55,12 @@ export async function pipeImage(
   }
   const call = sshCommand(host, env)
   const program = (await findSsh(env)) ?? expectedSsh(env)
-  const save = trackChild(spawn(docker, saveArgs, { env, stdio: ['ignore', 'pipe', 'pipe'] }), docker)
+  const save = trackChild(
+    spawn(from.program, from.args, { env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true }),
+    from.program,
+  )
   const load = trackChild(
-    spawn(program, [...call.args, 'gunzip | docker load'], { env: call.env, windowsHide: true }),
+    spawn(program, [...call.args, command], { env: call.env, windowsHide: true }),
     program,
   )
   const stop = () => {

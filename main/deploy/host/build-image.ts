@@ -1,0 +1,138 @@
+// The first step: makes the image of the commit, on the host or on this computer.
+
+import { stat } from 'node:fs/promises'
+import { arch } from 'node:os'
+import { join } from 'node:path'
+import { OS } from '../../core/platform'
+import { type ChildRunResult, run, shellQuoted } from '../../core/process'
+import { StepError, throwIfCanceled } from '../steps/errors'
+import type { StepContext, StepResult } from '../steps/records'
+import { lineLevel, sizeText, tail } from '../steps/text'
+import { BUILD_CAUSES, BUILD_TIMEOUT_MS, buildOnHost, failedLine } from './build-on-host'
+import { hereAlready, imageLabels, localDocker, onHostAlready } from './images'
+import { inCommit } from './in-commit'
+
+/** The host builds unless the setup says otherwise. */
+export const buildsOnHost = ({ setup, host }: Pick<StepContext, 'setup' | 'host'>): boolean =>
+  setup?.buildOn !== 'local' && host !== null
+
+/** As messages speak of the host where they are short. */
+export const shortHost = ({ plan }: Pick<StepContext, 'plan'>): string => plan.host.split(' ', 1)[0] ?? ''
+
+export async function buildImage(context: StepContext): Promise<StepResult> {
+  const { plan, add } = context
+  if (!buildsOnHost(context)) return buildHere(context)
+  const short = shortHost(context)
+  const size = await onHostAlready(context, [plan.image])
+  if (size !== null) {
+    plan.builtOn = 'host'
+    add(`${plan.image} is already built on ${plan.host}.`, 'ok')
+    return { detail: `${plan.image} · already built on ${short}`, used: true }
+  }
+  if (!plan.sha) throw unknownCommit(plan)
+  const labels = labelArgs(context).map(shellQuoted).join(' ')
+  const names = `-t ${shellQuoted(plan.image)} -f ${shellQuoted(plan.dockerfile)} .`
+  const built = await inCommit(context, async folder => {
+    await findDockerfile(context, folder)
+    return buildOnHost(context, {
+      folder,
+      images: [plan.image],
+      command: `DOCKER_BUILDKIT=1 docker build --progress=plain --platform ${shellQuoted(plan.platform)} ${labels} ${names}`,
+      legacy: `DOCKER_BUILDKIT=0 docker build ${labels} ${names}`,
+    })
+  })
+  if (built.ok) {
+    plan.builtOn = 'host'
+    await context.savePlan()
+    add(`Built ${plan.image} on ${plan.host} (${sizeText(built.bytes)}).`, 'ok')
+    return { detail: `${plan.image} · built on ${short} · ${sizeText(built.bytes)}`, used: true }
+  }
+  if (!built.fallback)
+    throw new StepError(`docker build failed on ${plan.host}: ${built.error}`, BUILD_CAUSES)
+  return insteadOfHost(context, built.error, () => buildHere(context))
+}
+
+/** Without a Docker here, what the user has to know is why the host couldn't build. */
+export async function insteadOfHost<T>(
+  { add, plan }: StepContext,
+  why: string,
+  build: () => Promise<T>,
+): Promise<T> {
+  add(`Building on ${OS.thisDevice} instead: ${why}`, 'warn')
+  try {
+    return await build()
+  } catch (error) {
+    if (!(error instanceof StepError) || error.failure.toolId !== 'docker') throw error
+    throw new StepError(
+      error.message,
+      [`${plan.host} couldn’t build it: ${why}`, ...error.causes],
+      error.failure,
+    )
+  }
+}
+
+async function buildHere(context: StepContext): Promise<StepResult> {
+  const { plan, env, signal, add, activity } = context
+  const { image } = plan
+  plan.builtOn = 'local'
+  const docker = await localDocker(context)
+  const there = await hereAlready(context, docker, [image])
+  if (there !== null) {
+    add(`${image} is already built for ${plan.platform} (${sizeText(there)}).`, 'ok')
+    return { detail: `${image} · ${sizeText(there)} · already built`, used: true }
+  }
+  if (!plan.sha) throw unknownCommit(plan)
+  const result = await inCommit(context, async folder => {
+    await findDockerfile(context, folder)
+    const args = [
+      ...['build', '--platform', plan.platform, '--progress=plain', ...labelArgs(context)],
+      ...['-t', image, '-f', plan.dockerfile, '.'],
+    ]
+    add(`docker ${args.join(' ')}`, 'cmd')
+    activity(`Building ${image}…`)
+    return run(docker, args, {
+      cwd: folder,
+      env: { ...env, DOCKER_BUILDKIT: '1' },
+      signal,
+      timeoutMs: BUILD_TIMEOUT_MS,
+      windowsHide: true,
+      onShown: (_, line) => line.trim() && add(line, lineLevel(line)),
+    })
+  })
+  throwIfCanceled(signal)
+  if (result.code !== 0) throw buildFailure('docker build', result, plan.platform)
+  const size = sizeText((await hereAlready(context, docker, [image])) ?? 0)
+  add(`Built ${image} (${size}).`, 'ok')
+  return { detail: `${image} · ${size}`, used: true }
+}
+
+const unknownCommit = ({ version }: StepContext['plan']) =>
+  new StepError(`The image of ${version} isn’t on ${OS.thisDevice} and Plovin doesn’t know its commit.`, [
+    `It was deployed from another ${OS.device}: roll back from there, or deploy a new version.`,
+  ])
+
+const labelArgs = (context: StepContext): string[] =>
+  Object.entries(imageLabels(context)).flatMap(([name, value]) => ['--label', `${name}=${value}`])
+
+async function findDockerfile({ plan }: StepContext, folder: string): Promise<void> {
+  const found = await stat(join(folder, plan.dockerfile)).catch(() => null)
+  if (found?.isFile()) return
+  throw new StepError(`There’s no ${plan.dockerfile} in ${plan.version}.`, [
+    'Stage 07’s “Build & run” check can have the coding agent add one.',
+    'Set the Dockerfile path in the environment setup if it lives elsewhere.',
+  ])
+}
+
+/** Of a build on this computer. */
+export function buildFailure(command: string, result: ChildRunResult, platform: string): StepError {
+  const processor = arch() === 'arm64' ? 'arm64' : 'amd64'
+  const line = failedLine(tail(`${result.stdout}\n${result.stderr}`, 40))?.slice(0, 160)
+  const causes = [...BUILD_CAUSES]
+  if (!platform.endsWith(processor)) {
+    causes.push(
+      `Building for ${platform} on this ${processor} ${OS.device} runs under emulation: a native dependency may not support it.`,
+    )
+  }
+  if (result.timedOut) return new StepError(`${command} didn’t finish in 30 minutes.`, causes)
+  return new StepError(`${command} failed${line ? `: ${line}` : ''}`, causes)
+}

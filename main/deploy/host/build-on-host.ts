@@ -1,0 +1,157 @@
+// Builds images on the host itself, from a commit that is sent there: no image has to cross the network, and this
+// computer needs no Docker.
+
+import { hostLabel, type SshHost } from '../../connectors/ssh/host'
+import { pipeTo } from '../../connectors/ssh/pipe'
+import { ssh, sshFailed } from '../../connectors/ssh/run'
+import { type ChildRunResult, shellQuoted, which } from '../../core/process'
+import { StepError, throwIfCanceled } from '../steps/errors'
+import type { StepContext } from '../steps/records'
+import { lineLevel, sizeText, tail } from '../steps/text'
+
+export const BUILD_TIMEOUT_MS = 30 * 60_000
+export const TRANSFER_TIMEOUT_MS = 30 * 60_000
+
+export const BUILD_CAUSES = [
+  'A step in the Dockerfile fails (the log above has it).',
+  'The build needs a variable or secret that isn’t set (environment setup → Variables).',
+]
+
+export interface HostBuild {
+  /** All of it is sent, but for git's own files. */
+  folder: string
+  /** One plain command without redirections, run in that folder on the host. */
+  command: string
+  /** The same, where the host's Docker lacks what `docker build` needs for BuildKit. */
+  legacy?: string
+  /** What it makes. */
+  images: readonly string[]
+}
+
+export type HostBuilt =
+  /** `bytes`: of all images. */
+  | { ok: true; bytes: number }
+  /** `fallback`: it is the host that can't build, and not the commit. */
+  | { ok: false; fallback: boolean; error: string }
+
+/** Said by the host itself: what a step of the build says has its number before it. */
+const HOST_PROBLEM = new RegExp(
+  `^(?!#\\d).*(?:${[
+    'docker: (?:command )?not found',
+    'docker-compose: not found',
+    'Cannot connect to the Docker daemon',
+    'permission denied.*docker\\.sock',
+    'unknown flag: --progress',
+    'is not a docker command',
+    'unknown command: docker compose',
+    'buildx component is missing',
+    'legacy builder is deprecated and (?:has been )?removed',
+  ].join('|')})|No space left on device`,
+  'im',
+)
+
+const LEGACY = '#legacy'
+const SIZE = '#size '
+
+export async function buildOnHost(context: StepContext, build: HostBuild): Promise<HostBuilt> {
+  const { host, env, signal, add, activity, plan } = context
+  if (!host) throw new StepError('Add the test host in Integrations → Docker (remote host) first.')
+  const label = hostLabel(host)
+  // Not the version's: a colleague may be building that one too.
+  const folder = `.plovin/build/${plan.deploymentId}`
+  const problem = await send(context, host, build.folder, folder)
+  if (problem) return { ok: false, fallback: true, error: problem }
+
+  activity(`Building on ${label}…`)
+  add(`ssh ${label} ${build.command}`, 'cmd')
+  let bytes = 0
+  const result = await ssh(host, buildScript(folder, build), env, {
+    signal,
+    timeoutMs: BUILD_TIMEOUT_MS,
+    // Stays open for as long as somebody waits for the build.
+    onStdin: () => {},
+    onShown: (_, line) => {
+      if (line.startsWith(SIZE)) bytes += Number(line.slice(SIZE.length)) || 0
+      else if (line === LEGACY) {
+        add(`${label} has no buildx: building with the classic builder.`, 'warn')
+        add(`ssh ${label} ${build.legacy}`, 'cmd')
+      } else if (line.trim()) add(line, lineLevel(line))
+    },
+  })
+  throwIfCanceled(signal)
+  return result.code === 0 ? { ok: true, bytes } : { ok: false, ...whyNot(result) }
+}
+
+/** Answers what went wrong. */
+async function send(
+  { env, signal, add, activity }: StepContext,
+  host: SshHost,
+  folder: string,
+  target: string,
+): Promise<string | null> {
+  const label = hostLabel(host)
+  const tar = await which('tar', env)
+  if (!tar) return 'Couldn’t pack the commit: tar is missing'
+  activity(`Sending the commit to ${label}…`)
+  add(`tar -cz . | ssh ${label} tar -xz -C ~/${target}`, 'cmd')
+  const place = `"$HOME"/${shellQuoted(target)}`
+  const sent = await pipeTo(
+    host,
+    { program: tar, args: ['-cf', '-', '--exclude=.git', '-C', folder, '.'] },
+    `rm -rf ${place} && mkdir -p ${place} && tar -xzf - -C ${place}`,
+    // Without it, the tar of macOS adds files of its own.
+    { ...env, COPYFILE_DISABLE: '1' },
+    {
+      signal: AbortSignal.any([signal, AbortSignal.timeout(TRANSFER_TIMEOUT_MS)]),
+      onProgress: bytes => activity(`Sending the commit to ${label}… ${sizeText(bytes)}`),
+    },
+  )
+  throwIfCanceled(signal)
+  if (sent.ok) return null
+  const why = tail(sent.stderr, 1) || 'no answer'
+  return sent.sshFailed ? `ssh failed: ${why}` : `Couldn’t unpack the commit on ${label}: ${why}`
+}
+
+/**
+ * Ending ssh doesn't end what it has started there. So the build ends with its own input, which closes when nobody waits
+ * for it anymore, and takes its folder along.
+ */
+function buildScript(folder: string, { command, legacy, images }: HostBuild): string {
+  const place = `"$HOME"/${shellQuoted(folder)}`
+  const start = `${command} </dev/null & build=$!`
+  return `
+cd ${place} || exit 1
+exec 3<&0
+${
+  legacy
+    ? `if DOCKER_BUILDKIT=1 docker build --help 2>&1 | grep -q 'buildx component is missing'; then
+  echo '${LEGACY}'
+  ${legacy} </dev/null & build=$!
+else
+  ${start}
+fi`
+    : start
+}
+{ cat <&3; kill $build; } >/dev/null 2>&1 & watch=$!
+wait $build; result=$?
+kill $watch
+cd; rm -rf ${place}
+[ $result = 0 ] && docker image inspect --format '${SIZE}{{.Size}}' ${images.map(shellQuoted).join(' ')}
+exit $result`
+}
+
+function whyNot(result: ChildRunResult): { fallback: boolean; error: string } {
+  if (result.timedOut) return { fallback: false, error: 'the build didn’t finish in 30 minutes' }
+  const output = `${result.stdout}\n${result.stderr}`
+  const last = tail(output, 1)
+  if (sshFailed(result) || HOST_PROBLEM.test(output))
+    return { fallback: true, error: last || 'the host couldn’t build' }
+  return { fallback: false, error: (failedLine(output) ?? last).slice(0, 200) }
+}
+
+/** The last line that tells of a failure, without the number of its step. */
+export const failedLine = (output: string): string | undefined =>
+  tail(output, Number.POSITIVE_INFINITY)
+    .split('\n')
+    .findLast(line => /error|failed/i.test(line))
+    ?.replace(/^#\d+\s+(?:[\d.]+\s+)?/, '')
