@@ -25,11 +25,13 @@ const LONGEST_PREMISE = 300
  */
 export async function ensurePhases(r: Stage06Memory, drive: Drive): Promise<void> {
   await refreshPhases(r)
-  const { phases, project } = r
-  if (phases.some(({ api, startedAt }) => api.status !== 'pending' || startedAt)) return
+  if (r.phases.some(({ api, startedAt }) => api.status !== 'pending' || startedAt)) return
   const unplanned = unplannedIteration(r)
   if (unplanned) throw new Error(unplannedMessage(unplanned))
   await bringCheckout(store, r, drive)
+  // The build plan's own stage may have sent them just now.
+  await refreshPhases(r)
+  const { phases, project } = r
   const planned = plannedPhases(await readBaseFile(targetOf(r), PLAN_FILE))
   if (phases.length && (!planned.length || isAsPlanned(phases, planned))) return
   if (!planned.length && !stageOfKind(project.stages, 'phase_breakdown')) planned.push(await singlePhase(r))

@@ -7,21 +7,20 @@ import { AGENT_PRODUCT } from '../../../agents'
 import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
-import { getArtifactContent } from '../../../session'
+import { getArtifactContent, inDrive, inWorkspace } from '../../../session'
 import type { Artifact, Run } from '../../../session/records'
 import { settle } from '../../common/decisions'
 import { digestOf, fileOf, stampOf, upload } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
-import { elsewhereOf, newestRun, pad2, targetOf, workNow } from '../../common/record'
+import { elsewhereOf, newestRun, pad2, targetOf } from '../../common/record'
 import { retryNote } from '../../common/retries'
 import { finish } from '../../common/runs'
 import { resume, type StepDriver } from '../../common/steps'
 import { type StageStore, stageStore } from '../../common/store'
 import { plural } from '../../common/text'
 import { converse } from '../../common/turn'
-import { start } from '../../common/work'
 import {
   approves,
   blank,
@@ -66,7 +65,7 @@ export const store: StageStore<'phase_breakdown', Stage05Memory> = stageStore<
   keep: ({ missingRepository }) => ({ missingRepository }),
   loaded(r) {
     resume(r)
-    handOnLate(r)
+    void handOnLate(r)
   },
   view,
   waits,
@@ -97,19 +96,24 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
   },
 }
 
-/** The application ended right behind the approval, or the service was away: without its phases the next stage can't begin. */
-function handOnLate(r: Stage05Memory): void {
+const late = new WeakMap<Stage05Memory, Promise<void>>()
+
+/**
+ * The application ended right behind the approval, or the service was away: without its phases the next stage can't begin.
+ * Nobody has asked for it, so a failure says nothing, and the next to look at the stage tries again.
+ */
+export function handOnLate(r: Stage05Memory): Promise<void> {
   const run = newestRun(r)
-  if (!run || !r.base || r.phasesTaken || !isStageDone(r.stage) || r.stage.carried || elsewhereOf(r)) return
-  const task = {
-    async run() {
-      // Nobody has asked for it, so a failure says nothing: the next to look at the stage tries again.
-      const { taken, lines } = await handOn(r, run)
-      if (taken) store.log(r, run, lines)
-    },
-    failed: async () => {},
+  const isWanted = r.base && !r.phasesTaken && isStageDone(r.stage) && !r.stage.carried && !elsewhereOf(r)
+  if (!run || !isWanted) return Promise.resolve()
+  const sending = async () => {
+    const { taken, lines } = await handOn(r, run)
+    if (taken) store.log(r, run, lines)
+    late.delete(r)
   }
-  start(store, r, workNow('Creating the build phases…'), task, 'phases')
+  const sent = late.get(r) ?? inWorkspace(r.workspaceId, () => inDrive(null, sending))
+  late.set(r, sent)
+  return sent
 }
 
 // ── The agent’s plan ─────────────────────────────────────────────────────────────────────────────────────────────

@@ -13,7 +13,7 @@ import { interruptionOf } from '../../common/runs'
 import { newStep, takeStep } from '../../common/steps'
 import { plural } from '../../common/text'
 import { describe } from './curate'
-import { driver, planFiles, savePlan, sizeOf, store, unplannedOf } from './driver'
+import { driver, handOnLate, planFiles, savePlan, sizeOf, store, unplannedOf } from './driver'
 import { cleanDecision } from './fields'
 import { DOCUMENT, featuresDoc, featuresOf, phaseOf, planOf, type Stage05Memory, versionsOf } from './memory'
 import { handOn } from './phases'
@@ -200,8 +200,15 @@ const beginPlan = (projectId: string): Answer =>
     true,
   )
 
+/** Before a later stage begins. */
+async function settlePlan(projectId: string): Promise<void> {
+  await store.driver.settle?.(projectId)
+  await store.use(projectId, async r => ok(await handOnLate(r)))
+}
+
 export const stage05 = {
   ...store.driver,
+  settle: settlePlan,
   generate,
   decide,
   retry,

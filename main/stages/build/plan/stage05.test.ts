@@ -207,8 +207,7 @@ test.each([
 
   const lookAgain = async () => {
     stage05.forget(t.id)
-    must(await stage05.state(t.id))
-    await vi.waitFor(() => expect(stage05.running()).toEqual([]), 20_000)
+    await stage05.settle(t.id)
     return must(await listPhases(t.id))
   }
   const taken = await lookAgain()
