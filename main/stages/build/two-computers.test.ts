@@ -1,0 +1,56 @@
+// Two people at one build: what one of them writes reaches the other's agent, and whoever goes on builds nothing twice.
+
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { createPhases } from '../../session'
+import { must } from '../../session/testing'
+import { startApplication } from '../harness'
+import { testStages } from '../testing'
+
+test('a colleague writes to the agent that works elsewhere, and goes on with the build when it is gone', async () => {
+  const t = await testStages({ upTo: 'implementation' })
+  const phase = { number: 1, name: 'Cart', features: ['Basket', 'Coupons'], weeks: 1 }
+  must(await createPhases(t.id, { phases: [{ ...phase, exitCriteria: [], risks: [] }] }))
+  const commit = { say: 'Blue it is.\n\nCOMMIT: feat(cart): a blue basket' }
+  t.planTurn(/^Implement VASK task VASK-1 /m, [
+    { write: 'basket.js', content: 'red\n' },
+    { wait: 6000 },
+    { say: 'COMMIT: feat(cart): a basket' },
+  ])
+  t.planTurn(/Make it blue/, [{ write: 'basket.js', content: 'blue\n' }, commit])
+  t.planTurn(/^Implement VASK task VASK-2 /m, [{ write: 'half.js', content: 'half\n' }, { hang: true }])
+
+  const ines = await startApplication(t)
+  await ines.ask('implementation.start', t.id)
+  const ben = await startApplication(t, { person: await t.colleague() })
+  const tasks = async (who = ben) => (await who.view('implementation', true)).phases[0]!.tasks
+  await expect.poll(async () => (await tasks())[0]?.status, { timeout: 60_000 }).toBe('in_progress')
+  expect(await ben.view('implementation')).toMatchObject({
+    working: null,
+    elsewhere: { quietMs: expect.any(Number) },
+  })
+  await expect(ben.ask('implementation.start', t.id)).rejects.toThrow('Another computer is working')
+  await ben.ask('implementation.send', t.id, { phase: 1, task: '1', mode: 'change', text: 'Make it blue' })
+
+  const half = join(t.checkout.path, 'half.js')
+  await expect.poll(() => existsSync(half), { timeout: 60_000 }).toBe(true)
+  expect((await tasks())[0]).toMatchObject({
+    status: 'done',
+    thread: [
+      { text: 'Make it blue', status: 'answered' },
+      { text: 'Blue it is.', kind: 'changed' },
+    ],
+  })
+
+  ines.end()
+  await ben.ask('pipeline:take-over', (await ben.view('implementation')).run?.id)
+  await ben.ask('implementation.start', t.id)
+  const seen = await ben.idle('implementation')
+  expect(seen).toMatchObject({ phase: 'review', error: null, gitError: null })
+  expect(seen.phases[0]!.tasks.map(({ status }) => status)).toEqual(['done', 'done'])
+  const { branch } = seen.phases[0]!
+  expect(t.remote.at(branch!, 'basket.js')).toBe('blue')
+  const built = t.remote.subjects(branch!).filter(subject => /coupons|blue/.test(subject))
+  expect(built).toEqual(['feat(book): coupons', 'feat(cart): a blue basket'])
+}, 300_000)
