@@ -1,15 +1,15 @@
 /** Keeps a growing log at its end, until the reader scrolls up, and again once they are back at the end. */
-import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
+import { useCallback, useLayoutEffect, useRef } from 'react'
 
 const NEAR_END = 24
 
 /** Give what it returns to a `Terminal`; `length` is whatever changes as the log grows. */
 export function useStickToEnd(length: number | string) {
-  const bodyRef = useRef<HTMLDivElement>(null)
+  const log = useRef<HTMLDivElement>(null)
   const following = useRef(true)
   const lastTop = useRef(0)
   const toEnd = useCallback(() => {
-    const body = bodyRef.current
+    const body = log.current
     if (!body || !following.current) return
     body.scrollTop = body.scrollHeight
     // The reader may scroll up before word of this one comes.
@@ -18,13 +18,20 @@ export function useStickToEnd(length: number | string) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: every growth moves the end
   useLayoutEffect(toEnd, [length])
   // So does a field that opens under the log.
-  useEffect(() => {
-    const size = new ResizeObserver(toEnd)
-    size.observe(bodyRef.current!)
-    return () => size.disconnect()
-  }, [toEnd])
+  const bodyRef = useCallback(
+    (body: HTMLDivElement) => {
+      log.current = body
+      const size = new ResizeObserver(toEnd)
+      size.observe(body)
+      return () => {
+        size.disconnect()
+        log.current = null
+      }
+    },
+    [toEnd],
+  )
   const onBodyScroll = () => {
-    const { scrollHeight, scrollTop, clientHeight } = bodyRef.current!
+    const { scrollHeight, scrollTop, clientHeight } = log.current!
     const nearEnd = scrollHeight - scrollTop - clientHeight <= NEAR_END
     // Word of a scroll comes late, when there may be more lines already: only the way up leaves the end.
     following.current = nearEnd || (following.current && scrollTop >= lastTop.current)

@@ -4,9 +4,11 @@ import '../tokens.css'
 import { useStickToEnd } from './stick-to-end'
 import { LogLine, Terminal, TerminalLine } from './terminal'
 
-function Log({ lines }: { lines: number }) {
+function Log({ lines, height = 200 }: { lines: number; height?: number }) {
+  const end = useStickToEnd(lines)
+  if (!lines) return null
   return (
-    <Terminal live title="Run #9" style={{ height: 200 }} {...useStickToEnd(lines)}>
+    <Terminal live title="Run #9" style={{ height }} {...end}>
       {Array.from({ length: lines }, (_, line) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: lines only ever come after the others
         <TerminalLine key={line}>line {line}</TerminalLine>
@@ -16,7 +18,8 @@ function Log({ lines }: { lines: number }) {
 }
 
 test('a log follows its end until the reader scrolls up, and again once they are back', async () => {
-  const screen = await render(<Log lines={40} />)
+  const screen = await render(<Log lines={0} />)
+  await screen.rerender(<Log lines={40} />)
   const body = screen.getByRole('log', { name: 'Run #9' }).element()
   const toEnd = () => body.scrollHeight - body.clientHeight - body.scrollTop
   const scrollTo = (top: number) =>
@@ -31,6 +34,8 @@ test('a log follows its end until the reader scrolls up, and again once they are
   await scrollTo(body.scrollHeight - body.clientHeight - 20)
   await screen.rerender(<Log lines={80} />)
   expect(toEnd()).toBeLessThan(2)
+  await screen.rerender(<Log lines={80} height={120} />)
+  await expect.poll(toEnd).toBeLessThan(2)
 })
 
 test('a message has its level’s tone unless it brings its own', async () => {
