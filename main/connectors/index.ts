@@ -1,8 +1,10 @@
 // The services and servers that users bring along. Each has a folder, and a line here.
 
 import { registerConnector } from '../integrations'
+import { dockerConnector } from './docker/connector'
 import { gitHubConnector } from './github/connector'
 import { proxyManagerConnector } from './proxy-manager/connector'
+import { sshConnector } from './ssh/connector'
 
 export { certificateCauses, proxyCauses } from './proxy-manager/causes'
 export {
@@ -29,4 +31,6 @@ export function registerConnectors(): void {
   registerConnector('github', gitHubConnector('github'))
   registerConnector('github_actions', gitHubConnector('github_actions'))
   registerConnector('nginx_proxy_manager', proxyManagerConnector)
+  registerConnector('docker', dockerConnector)
+  registerConnector('ssh', sshConnector)
 }

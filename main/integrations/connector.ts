@@ -1,7 +1,9 @@
 // What every service that the application connects to offers: hosted MCP servers, desktop applications with one, and
 // the services that users bring along, whose connectors come later and register themselves here.
 
+import type { DockerFacts } from '../connectors/docker/connector'
 import type { ProxyManager } from '../connectors/proxy-manager/connector'
+import type { SshFacts } from '../connectors/ssh/connector'
 import type { Result } from '../core/result'
 import type { GitHubStatus } from '../git/github'
 import type { ConnectionType } from './records'
@@ -59,6 +61,8 @@ export interface ConnectorStatus extends Partial<ConnectorParts> {
 export interface ConnectorParts {
   github: GitHubStatus
   proxyManager: ProxyManager
+  docker: DockerFacts
+  ssh: SshFacts
 }
 
 export interface ConnectorTool {

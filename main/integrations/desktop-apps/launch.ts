@@ -10,8 +10,9 @@ import { type ChildRunResult, type RunOptions, run } from '../../core/process'
 const QUERY_MS = 5000
 
 export interface AppLaunch {
-  bundleId: string
-  /** Where it was found; macOS needs none. */
+  /** Without one, macOS opens it by its path. */
+  bundleId?: string
+  /** Where it was found; macOS needs none beside a bundle id. */
   path: string | null
   /** Documents to open. */
   files?: string[]
@@ -44,7 +45,9 @@ export function launchCommand(
   openCommand: string,
 ): LaunchCommand | null {
   if (family === 'mac') {
-    const args = [...(background ? ['-g'] : []), '-b', bundleId, ...files]
+    const app = bundleId ? ['-b', bundleId] : path ? ['-a', path] : null
+    if (!app) return null
+    const args = [...(background ? ['-g'] : []), ...app, ...files]
     return { file: openCommand, args, detached: false }
   }
   if (!path) return null

@@ -3,15 +3,15 @@
 
 import { getShellEnv } from '../../core/process'
 import { ok, type Result } from '../../core/result'
-import { call, effectiveModel } from '../../session'
+import { effectiveModel } from '../../session'
 import type { ConnectionTestResult } from '../answers'
 import { type Connector, type ConnectorStatus, connectorFor } from '../connector'
-import type { ConnectionType, IntegrationRecord } from '../records'
+import type { ConnectionType } from '../records'
 import type { Outcome, ToolAdapter, ToolStatus } from '../tool-adapter'
 import { adapterFor } from '../tools'
 import { describe } from './describe'
 import { unsupported } from './unsupported'
-import { check, get, patch, recordPath } from './workspace-records'
+import { check, get, patch, put } from './workspace-records'
 
 const EXPIRING_DAYS = 7
 const DAY_MS = 86_400_000
@@ -53,7 +53,7 @@ export async function testConnection(toolId: string): Promise<Result<ConnectionT
 }
 
 const register = (toolId: string, { connectionType, tokenExpiry, config }: LocalTest) =>
-  call<IntegrationRecord>('PUT', recordPath(toolId), {
+  put(toolId, {
     connectionType,
     status: isExpiring(tokenExpiry) ? 'token_expiring' : 'connected',
     tokenExpiry,

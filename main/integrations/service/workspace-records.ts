@@ -7,6 +7,12 @@ import type { ConnectionCheck, IntegrationRecord } from '../records'
 const MIRROR_MS = 10 * 60_000
 const LONGEST_MESSAGE = 500
 
+/** The service refuses longer ones. A list of twenty servers gets there. */
+const LONGEST_CHECK = 4000
+const LONGEST_VALUE = 2000
+
+const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length - 1)}…` : text)
+
 export const recordPath = (toolId: string): string => path`/integrations/${toolId}`
 
 export const get = (toolId: string): Promise<Result<IntegrationRecord>> => call('GET', recordPath(toolId))
@@ -21,7 +27,18 @@ async function connected(toolId: string): Promise<IntegrationRecord | null> {
 }
 
 export const check = (toolId: string, outcome: { ok: boolean; latencyMs: number | null; message: string }) =>
-  call('POST', `${recordPath(toolId)}/connection-checks`, outcome)
+  call('POST', `${recordPath(toolId)}/connection-checks`, {
+    ...outcome,
+    message: cut(outcome.message, LONGEST_CHECK),
+  })
+
+export const put = (
+  toolId: string,
+  { config, ...record }: Pick<IntegrationRecord, 'connectionType' | 'status' | 'tokenExpiry' | 'config'>,
+) => {
+  const rows = Object.entries(config).map(([label, value]) => [label, cut(value, LONGEST_VALUE)])
+  return call<IntegrationRecord>('PUT', recordPath(toolId), { ...record, config: Object.fromEntries(rows) })
+}
 
 export const patch = (toolId: string, change: Partial<Pick<IntegrationRecord, 'status' | 'lastUsedAt'>>) =>
   call<IntegrationRecord>('PATCH', recordPath(toolId), change)

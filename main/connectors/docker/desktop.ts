@@ -1,0 +1,52 @@
+// The desktop application that brings the engine along, where there is one.
+
+import { existsSync } from 'node:fs'
+import { posix } from 'node:path'
+import { dockerDesktopPath, orbStackPath } from '../../core/apps'
+import { config } from '../../core/config'
+import { type Env, OS, thisMachine } from '../../core/platform'
+import { run, which } from '../../core/process'
+import { type ConnectorApp, launchApp, type Outcome } from '../../integrations'
+import type { DockerEngine } from './engine'
+
+const DOWNLOAD = 'https://www.docker.com/products/docker-desktop/'
+const BUNDLE = 'com.docker.docker'
+const START_MS = 30_000
+const OPEN_MS = 15_000
+
+const installed = (path: string | null): string | null =>
+  path && config().systemApps && existsSync(path) ? path : null
+
+/** Docker Desktop adds the docker command when it first starts. */
+export function dockerApp({ cli, running, version }: DockerEngine): ConnectorApp {
+  const path = cli?.path ?? installed(dockerDesktopPath(thisMachine()))
+  return {
+    name: 'Docker',
+    installed: path !== null,
+    ...{ version, path, running, account: null, document: null },
+    downloadUrl: DOWNLOAD,
+  }
+}
+
+/** Doesn't wait until the engine answers. */
+export async function openEngine(env: Env): Promise<Outcome> {
+  const starting = { ok: true, message: 'Starting Docker…' }
+  const desktop = installed(dockerDesktopPath(thisMachine()))
+  const docker = desktop && (await which('docker', env))
+  if (docker) {
+    const args = ['desktop', 'start', '--detach']
+    const { code } = await run(docker, args, { env, timeoutMs: START_MS, windowsHide: true })
+    if (code === 0) return starting
+  }
+  if (desktop) {
+    const path = OS.family === 'linux' ? posix.join(desktop, 'bin/docker-desktop') : desktop
+    const { code } = await launchApp({ bundleId: BUNDLE, path }, { timeoutMs: OPEN_MS })
+    if (code === 0) return starting
+  }
+  const orbStack = installed(orbStackPath(thisMachine()))
+  if (orbStack && (await launchApp({ path: orbStack }, { timeoutMs: OPEN_MS })).code === 0) return starting
+  return {
+    ok: false,
+    message: 'Couldn’t start Docker Desktop. Start your Docker engine, then check again.',
+  }
+}

@@ -1,0 +1,115 @@
+// The Docker engine on this computer, as its own command sees it: the user's context counts.
+
+import { config } from '../../core/config'
+import type { Env } from '../../core/platform'
+import { firstLine, run, stripAnsi, tildify, which } from '../../core/process'
+import { timed } from '../common/status'
+
+const ANSWER_MS = 10_000
+const CONTAINER_MS = 120_000
+const TEST_IMAGE = 'hello-world'
+
+export interface DockerEngine {
+  /** Null: there is no docker command. */
+  cli: { path: string; version: string | null } | null
+  context: string | null
+  running: boolean
+  /** "Docker Desktop 4.37.1 (178610)"; null for an engine without a name. */
+  product: string | null
+  version: string | null
+  /** "linux/arm64" */
+  platform: string | null
+  buildx: string | null
+  compose: string | null
+  /** Why it doesn't answer. */
+  error: string | null
+}
+
+/** What `docker version` tells of an engine, here or on a host. */
+export interface EngineVersion {
+  Version?: string
+  Os?: string
+  Arch?: string
+  Platform?: { Name?: string }
+}
+
+export async function readEngine(env: Env): Promise<DockerEngine> {
+  const docker = await which('docker', env)
+  const unknown: DockerEngine = {
+    ...{ cli: null, context: null, running: false, product: null, version: null },
+    ...{ platform: null, buildx: null, compose: null, error: null },
+  }
+  if (!docker) return unknown
+  const ask = (...args: string[]) => run(docker, args, { env, timeoutMs: ANSWER_MS, windowsHide: true })
+  const answer = await ask('version', '--format', '{{json .}}')
+  const { Client, Server } = parsed<{
+    Client?: { Version?: string; Context?: string }
+    Server?: EngineVersion | null
+  }>(answer.stdout)
+  const context = Client?.Context || null
+  const found = { ...unknown, cli: { path: tildify(docker), version: Client?.Version || null }, context }
+  if (answer.code !== 0 || !Server?.Version) {
+    const error = answer.timedOut
+      ? `The Docker engine didn’t answer within ${ANSWER_MS / 1000} s.`
+      : explainEngine(answer.spawnError ?? answer.stderr, context)
+    return { ...found, error }
+  }
+  const [buildx, compose] = await Promise.all([
+    ask('buildx', 'version'),
+    ask('compose', 'version', '--short'),
+  ])
+  return {
+    ...found,
+    running: true,
+    product: Server.Platform?.Name?.trim() || null,
+    version: Server.Version,
+    platform: platformOf(Server),
+    buildx: (buildx.code === 0 && /\bv?(\d+\.\d+\.\d+)/.exec(buildx.stdout)?.[1]) || null,
+    compose: (compose.code === 0 && firstLine(compose.stdout).trim().replace(/^v/, '')) || null,
+  }
+}
+
+export const platformOf = ({ Os, Arch }: EngineVersion): string | null =>
+  Os && Arch ? `${Os}/${Arch}` : null
+
+/** Of an output that should be JSON, and is something else when a command fails. */
+export function parsed<T extends object>(output: string): Partial<T> {
+  try {
+    return (JSON.parse(output) as T | null) ?? {}
+  } catch {
+    return {}
+  }
+}
+
+/** What the engine's silence looks like, whoever asks. */
+export const ENGINE_IS_OFF =
+  /failed to connect to the docker api|cannot connect to the docker daemon|daemon running|daemon is not running/i
+
+export function explainEngine(output: string, context: string | null): string {
+  if (ENGINE_IS_OFF.test(output)) return `Docker isn’t running${context ? ` (context ${context})` : ''}.`
+  if (output.includes('500 Internal Server Error'))
+    return 'Docker Desktop is open, but its engine isn’t answering (HTTP 500). Start it; if it stays stuck, restart Docker Desktop.'
+  return firstLine(stripAnsi(output)) || 'The Docker engine didn’t answer.'
+}
+
+export interface TestContainer {
+  latencyMs: number
+  /** Null: it ran. */
+  error: string | null
+}
+
+/** The proof that this engine can run something. */
+export async function runTestContainer(env: Env): Promise<TestContainer> {
+  const docker = (await which('docker', env)) ?? 'docker'
+  const labels = ['plovin.check=docker', ...(config().testMode ? ['plovin.test=1'] : [])]
+  const args = ['run', '--rm', '--pull=missing', ...labels.flatMap(label => ['--label', label]), TEST_IMAGE]
+  const { latencyMs, ...result } = await timed(() =>
+    run(docker, args, { env, timeoutMs: CONTAINER_MS, windowsHide: true }),
+  )
+  const { code, stdout, stderr, spawnError = '', timedOut } = result
+  if (code === 0 && stdout.includes('Hello from Docker!')) return { latencyMs, error: null }
+  const why = timedOut
+    ? 'it didn’t finish within 2 minutes'
+    : firstLine(spawnError, stripAnsi(stderr), stripAnsi(stdout)) || `exit code ${code}`
+  return { latencyMs, error: `Docker answers, but couldn’t run the hello-world container: ${why}` }
+}

@@ -1,0 +1,72 @@
+// The host that products are deployed to: it counts once its Docker engine has answered over ssh.
+
+import type { Env } from '../../core/platform'
+import { firstLine, stripAnsi, tildify } from '../../core/process'
+import { readSealed } from '../../integrations'
+import { ServiceError } from '../common/web'
+import { readTestHost, type SshHost } from '../ssh/host'
+import { known, loginFrom } from '../ssh/login'
+import { tryLogin } from '../ssh/try-login'
+import { ENGINE_IS_OFF, type EngineVersion, parsed, platformOf } from './engine'
+
+export interface RemoteHost extends SshHost {
+  /** The maker's MCP server may start, stop and restart containers there. */
+  lifecycle: boolean
+}
+
+export interface RemoteCheck {
+  reachable: boolean
+  version: string | null
+  platform: string | null
+  error: string | null
+  /** Likely ones. */
+  causes: string[]
+}
+
+/** As the screens get it: without the passphrase. */
+export interface RemoteView extends Omit<RemoteHost, 'passphrase'>, RemoteCheck {
+  passphrase: boolean
+}
+
+export async function readRemote(): Promise<RemoteHost | null> {
+  const host = await readTestHost()
+  if (!host) return null
+  const { lifecycle } = (await readSealed('docker', 'remote')) as Partial<RemoteHost>
+  return known({ ...host, lifecycle: lifecycle === true })
+}
+
+/** Throws a sentence. */
+export async function remoteFrom(typed: unknown, env: Env): Promise<RemoteHost> {
+  if (!typed || typeof typed !== 'object') throw new ServiceError('Nothing to save.')
+  const saved = await readRemote()
+  const login = await loginFrom(typed, { env, saved, missingHost: 'Enter the host Docker runs on.' })
+  return { ...login, lifecycle: (typed as { lifecycle?: unknown }).lifecycle === true }
+}
+
+export async function checkRemote(host: RemoteHost, env: Env, signal?: AbortSignal): Promise<RemoteCheck> {
+  const command = "docker version --format '{{json .Server}}'"
+  const { result, problem } = await tryLogin(host, command, { env, signal, machine: 'host' })
+  const unknown = { reachable: false, version: null, platform: null }
+  if (problem) return { ...unknown, error: problem.message, causes: problem.causes }
+  const { code, stdout, stderr } = result!
+  const engine = parsed<EngineVersion>(stdout)
+  if (code === 0 && engine.Version) {
+    return { reachable: true, version: engine.Version, platform: platformOf(engine), error: null, causes: [] }
+  }
+  return { ...unknown, error: explainRemote(code, stripAnsi(`${stderr}\n${stdout}`), host), causes: [] }
+}
+
+function explainRemote(code: number | null, said: string, { host, port, user }: SshHost): string {
+  if (code === 127 || /command not found/i.test(said)) return `Docker isn’t installed on ${host}.`
+  if (/permission denied/i.test(said))
+    return `${user} can’t use Docker on ${host}: add it to the docker group.`
+  if (ENGINE_IS_OFF.test(said)) return `Docker isn’t running on ${host}.`
+  return firstLine(said) || `${host}:${port} didn’t answer.`
+}
+
+export const remoteView = ({ keyPath, passphrase, ...host }: RemoteHost, check: RemoteCheck): RemoteView => ({
+  ...host,
+  keyPath: keyPath && tildify(keyPath),
+  passphrase: passphrase !== null,
+  ...check,
+})

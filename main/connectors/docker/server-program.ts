@@ -1,0 +1,57 @@
+// The maker's MCP server for containers on a remote host. Nothing here needs it: where the user has installed it, the
+// panel shows whether it works with the saved host.
+
+import type { Env } from '../../core/platform'
+import { firstLine, tildify, which } from '../../core/process'
+import { type ConnectorStatus, ServerError, serverOf, toolList, withMcpProgram } from '../../integrations'
+import type { RemoteHost } from './remote'
+
+const PROGRAM = 'dudiduvor-mcp-server'
+const EXCHANGE_MS = 45_000
+
+/** These would let it in elsewhere, or let it do more. */
+const ITS_OWN =
+  /^(?:SSH_(?:PRIVATE_KEY(?:_DATA)?|PASSPHRASE|PASSWORD)|(?:ALLOWED|DENIED)_CONTAINERS|EXEC_ALLOWLIST|ALLOW_EXEC|USE_SUDO)$/
+
+export interface ServerProgram {
+  path: string
+  /** Null also while there is no host to try it with. */
+  error: string | null
+}
+
+type Answer = Pick<ConnectorStatus, 'server' | 'tools'> & { program: ServerProgram | null }
+
+/** `host`: one that answers. */
+export async function askServerProgram(host: RemoteHost | null, env: Env): Promise<Answer> {
+  const command = await which(PROGRAM, env)
+  const path = command && tildify(command)
+  const none = { server: null, tools: [], program: path ? { path, error: null } : null }
+  if (!command || !path || !host) return none
+  try {
+    return await withMcpProgram(
+      { command, args: [], env: serverEnv(host, env) },
+      async client => {
+        const { tools } = await client.listTools(undefined, { timeout: EXCHANGE_MS })
+        return { ...none, server: serverOf(client), tools: toolList(tools) }
+      },
+      { timeoutMs: EXCHANGE_MS },
+    )
+  } catch (error) {
+    const said = error instanceof ServerError ? firstLine(error.stderr).replace(/^\[[^\]]*\]\s*/, '') : ''
+    const why = said || (error as Error).message || 'it ended'
+    return { ...none, program: { path, error: `The MCP server didn’t answer: ${why}` } }
+  }
+}
+
+export function serverEnv(host: RemoteHost, env: Env): Env {
+  const { auth, keyPath, passphrase } = host
+  return {
+    ...Object.fromEntries(Object.entries(env).filter(([name]) => !ITS_OWN.test(name))),
+    SSH_HOST: host.host,
+    SSH_PORT: String(host.port),
+    SSH_USER: host.user,
+    ALLOW_LIFECYCLE: String(host.lifecycle),
+    ...(auth === 'key' &&
+      keyPath && { SSH_PRIVATE_KEY: keyPath, ...(passphrase && { SSH_PASSPHRASE: passphrase }) }),
+  }
+}

@@ -1,0 +1,170 @@
+// The servers that the user logs in to: each is saved only once it has let the application in.
+
+import { config } from '../../core/config'
+import { type Env, OS } from '../../core/platform'
+import { firstLine, getShellEnv, tildify } from '../../core/process'
+import { fail, ok } from '../../core/result'
+import { type Connector, type ConnectorStatus, clearSealed } from '../../integrations'
+import { blankStatus, messageOf, timed } from '../common/status'
+import { ServiceError } from '../common/web'
+import { expectedSsh, readClient, type SshClient, sshAgentRunning } from './client'
+import { findSshKeys } from './login'
+import { readServers, type SshServer, savedServer, serverFrom, writeServers } from './servers'
+import { tryLogin } from './try-login'
+
+const CHECK = 'uname -srm'
+
+interface ServerCheck {
+  /** Null: not checked yet. */
+  reachable: boolean | null
+  /** "Linux 6.1.0 x86_64" */
+  system: string | null
+  latencyMs: number | null
+  error: string | null
+  /** Likely ones. */
+  causes: string[]
+  checkedAt: string | null
+}
+
+/** As the screens get it: with its last check, and without the passphrase. */
+export interface SshServerView extends Omit<SshServer, 'passphrase'>, ServerCheck {
+  passphrase: boolean
+}
+
+export interface SshFacts {
+  client: SshClient | null
+  servers: SshServerView[]
+  /** Private keys in the user's home folder. */
+  sshKeys: string[]
+  sshAgent: boolean
+}
+
+const NOT_CHECKED: ServerCheck = {
+  ...{ reachable: null, system: null, latencyMs: null },
+  ...{ error: null, causes: [], checkedAt: null },
+}
+
+const checks = new Map<string, ServerCheck>()
+
+export const sshConnector: Connector = {
+  connectionType: 'ssh',
+  status: () => timed(checkAll),
+  test,
+  configFor({ ssh }) {
+    if (!ssh) return {}
+    const { client, servers } = ssh
+    return {
+      ...(client && { client: client.version || client.path }),
+      ...(servers.length && {
+        servers: servers.map(({ name, host, port }) => `${name} (${host}:${port})`).join(', '),
+      }),
+    }
+  },
+  async configure(input, signal) {
+    try {
+      const env = await getShellEnv()
+      await change(input, env, signal)
+      return ok(await statusOf(env, await readClient(env)))
+    } catch (error) {
+      return fail('configure_failed', messageOf(error))
+    }
+  },
+  forget() {
+    checks.clear()
+    clearSealed('ssh', 'servers')
+  },
+}
+
+async function change(input: unknown, env: Env, signal: AbortSignal): Promise<void> {
+  const { save, remove } = (input ?? {}) as { save?: unknown; remove?: unknown }
+  const servers = await readServers()
+  if (remove !== undefined) {
+    const gone = savedServer(remove, servers)
+    await writeServers(servers.filter(server => server !== gone))
+    checks.delete(gone.id)
+    return
+  }
+  const server = await serverFrom(save, servers, env)
+  if (!(await readClient(env))) throw new ServiceError(missingClient(env))
+  const check = await checkServer(server, env, signal)
+  if (!check.reachable) throw new ServiceError([check.error, ...check.causes].join(' '))
+  const known = servers.some(({ id }) => id === server.id)
+  await writeServers(
+    known ? servers.map(each => (each.id === server.id ? server : each)) : [...servers, server],
+  )
+  checks.set(server.id, check)
+}
+
+async function checkServer(server: SshServer, env: Env, signal?: AbortSignal): Promise<ServerCheck> {
+  const { result, problem, latencyMs } = await timed(() =>
+    tryLogin(server, CHECK, { env, signal, machine: 'server' }),
+  )
+  return {
+    reachable: !problem,
+    system: (result?.code === 0 && firstLine(result.stdout)) || null,
+    latencyMs,
+    error: problem?.message ?? null,
+    causes: problem?.causes ?? [],
+    checkedAt: new Date().toISOString(),
+  }
+}
+
+async function checkAll(): Promise<ConnectorStatus> {
+  const env = await getShellEnv()
+  const [client, servers] = await Promise.all([readClient(env), readServers()])
+  if (client)
+    await Promise.all(servers.map(async server => checks.set(server.id, await checkServer(server, env))))
+  return statusOf(env, client)
+}
+
+async function statusOf(env: Env, client: SshClient | null): Promise<ConnectorStatus> {
+  const [saved, sshKeys, sshAgent] = await Promise.all([readServers(), findSshKeys(), sshAgentRunning(env)])
+  const servers = saved.map(({ passphrase, keyPath, ...server }) => ({
+    ...server,
+    keyPath: keyPath && tildify(keyPath),
+    passphrase: passphrase !== null,
+    ...(checks.get(server.id) ?? NOT_CHECKED),
+  }))
+  const silent = servers.filter(({ reachable }) => reachable === false).map(({ name }) => name)
+  return blankStatus({
+    toolId: 'ssh',
+    product: 'SSH',
+    kind: 'ssh',
+    transport: 'stdio',
+    serverUrl: client?.path ?? tildify(expectedSsh(env)),
+    authorized: client !== null && servers.length > 0 && !silent.length,
+    error: !client ? missingClient(env) : silent.length ? `${silent.join(', ')} didn’t answer.` : null,
+    ssh: { client, servers, sshKeys, sshAgent },
+  })
+}
+
+function missingClient(env: Env): string {
+  const expected = tildify(expectedSsh(env))
+  if (config().sshCommand) return `Plovin runs ${expected}, which isn’t on ${OS.thisDevice}.`
+  return OS.family === 'windows'
+    ? `OpenSSH Client isn’t installed on ${OS.thisDevice}. Add it in Settings › System › Optional features (OpenSSH Client), or install Git for Windows, then check again.`
+    : `ssh isn’t on ${OS.thisDevice} (${expected}). Install OpenSSH, then check again.`
+}
+
+async function test() {
+  const { latencyMs, ...status } = await timed(checkAll)
+  // Every computer has a list of its own: what isn't reached from here says nothing about the others.
+  return { ...describe(status), onlyHere: true, latencyMs, status }
+}
+
+function describe({ error, ssh }: ConnectorStatus): { ok: boolean; message: string } {
+  const { client, servers } = ssh!
+  if (!client) return { ok: false, message: error! }
+  if (!servers.length) {
+    return { ok: false, message: 'Add a server first: Plovin checks each one by logging in with ssh.' }
+  }
+  const silent = servers.filter(({ reachable }) => !reachable)
+  const noun = servers.length === 1 ? 'server' : 'servers'
+  const head = `${client.version || 'ssh'} · ${servers.length - silent.length} of ${servers.length} ${noun} answered`
+  if (silent.length) {
+    const problems = silent.map(server => `${server.name}: ${server.error ?? 'no answer'}`)
+    return { ok: false, message: [head, ...problems].join(' · ') }
+  }
+  const times = servers.map(({ name, latencyMs }) => `${name} ${((latencyMs ?? 0) / 1000).toFixed(1)} s`)
+  return { ok: true, message: `${head} (${times.join(', ')})` }
+}

@@ -1,0 +1,73 @@
+// The list of servers that the user keeps, sealed on this machine.
+
+import { randomUUID } from 'node:crypto'
+import type { Env } from '../../core/platform'
+import type { Result } from '../../core/result'
+import { clearSealed, readSealed, writeSealed } from '../../integrations'
+import { ServiceError } from '../common/web'
+import { hostLabel, type SshHost } from './host'
+import { known, loginFrom } from './login'
+
+export interface SshServer extends SshHost {
+  id: string
+  name: string
+}
+
+export const MAX_SERVERS = 20
+const MAX_NAME = 40
+
+export async function readServers(): Promise<SshServer[]> {
+  const saved = (await readSealed('ssh', 'servers')) as { servers?: unknown } | undefined
+  const servers = Array.isArray(saved?.servers) ? (saved.servers as Partial<SshServer>[]) : []
+  return servers.flatMap(({ id, name, host, port, user, auth, keyPath, passphrase }) =>
+    id && name && host && user
+      ? known({
+          ...{ id, name, host, user, port: port || 22 },
+          ...{ auth: auth ?? 'agent', keyPath: keyPath ?? null, passphrase: passphrase ?? null },
+        })
+      : [],
+  )
+}
+
+export async function writeServers(servers: readonly SshServer[]): Promise<void> {
+  if (!servers.length) return clearSealed('ssh', 'servers')
+  const saved: Result<null> = await writeSealed('ssh', 'servers', { servers })
+  if (!saved.ok) throw new ServiceError(saved.error.message)
+}
+
+/** Throws a sentence. */
+export async function serverFrom(
+  typed: unknown,
+  servers: readonly SshServer[],
+  env: Env,
+): Promise<SshServer> {
+  if (!typed || typeof typed !== 'object') throw new ServiceError('Nothing to save.')
+  const input = typed as { readonly [part in keyof SshServer]?: unknown }
+  const saved = input.id ? savedServer(input.id, servers) : null
+  if (!saved && servers.length >= MAX_SERVERS)
+    throw new ServiceError(`Plovin keeps up to ${MAX_SERVERS} servers. Remove one first.`)
+  const others = servers.filter(server => server !== saved)
+  const name = nameFrom(input.name, others)
+  const login = await loginFrom(input, { env, saved })
+  const twin = others.find(other => hostLabel(other) === hostLabel(login))
+  if (twin) throw new ServiceError(`${twin.name} already logs in as ${hostLabel(login)}.`)
+  return { id: saved?.id ?? randomUUID(), name, ...login }
+}
+
+export function savedServer(id: unknown, servers: readonly SshServer[]): SshServer {
+  const server = servers.find(each => each.id === id)
+  if (!server) throw new ServiceError('That server isn’t saved anymore.')
+  return server
+}
+
+function nameFrom(typed: unknown, others: readonly SshServer[]): string {
+  const name = String(typed ?? '')
+    .trim()
+    .replace(/\s+/g, ' ')
+  if (!name) throw new ServiceError('Give the server a name (e.g. staging).')
+  if (name.length > MAX_NAME) throw new ServiceError(`Keep the name under ${MAX_NAME} characters.`)
+  if (/\p{Cc}/u.test(name)) throw new ServiceError('The name can’t have control characters.')
+  const same = others.find(other => other.name.toLowerCase() === name.toLowerCase())
+  if (same) throw new ServiceError(`There is already a server named ${same.name}.`)
+  return name
+}
