@@ -1,6 +1,6 @@
 // One fixed way to call ssh: it never asks anybody anything, and only ever answers for the passphrase of a key.
 
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { type Env, type Family, OS } from '../../core/platform'
@@ -63,7 +63,7 @@ export const askpassScript = (family: Family): { name: string; content: string }
 let written: string | null = null
 
 function askpass(): string {
-  if (written) return written
+  if (written && existsSync(written)) return written
   const folder = join(shell().app.path('userData'), 'stage08')
   const { name, content } = askpassScript(OS.family)
   const path = join(folder, name)
