@@ -47,16 +47,12 @@ export const messageOf = (error: unknown): string => (error instanceof Error ? e
  * Goes on by itself: the answer shows it at work already. Under a name of its own it goes on beside the main work, which
  * it neither waits for nor keeps from beginning.
  */
-export function start<
-  K extends StageKind,
-  R extends StageRecord,
-  Name extends string | undefined = undefined,
->(
+export function start<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
-  work: Name extends string ? Work : R['working'] & Work,
+  work: R['working'] & Work,
   task: Task,
-  beside?: Name,
+  beside?: string,
 ): Result<StageViews[K]> {
   const controller = new AbortController()
   if (beside) r.beside.set(beside, { work, controller })

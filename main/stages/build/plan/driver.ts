@@ -29,6 +29,7 @@ import {
   featuresDoc,
   featuresOf,
   fold,
+  isFromNewest,
   place,
   planOf,
   type Stage05Memory,
@@ -70,7 +71,10 @@ export const store: StageStore<'phase_breakdown', Stage05Memory> = stageStore<
   view,
   waits,
   approves,
-  approvedFiles: async r => (r.buildPlan ? [await fileOf(DOCUMENT_PATH, r.buildPlan)] : []),
+  approvedFiles: async r => [
+    ...(r.buildPlan ? [await fileOf(DOCUMENT_PATH, r.buildPlan)] : []),
+    ...(isFromNewest(r) ? planFiles(r).filter(({ path }) => path === PLAN_FILE) : []),
+  ],
 })
 
 export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {

@@ -43,6 +43,8 @@ export interface Stage05Memory extends WithAgent {
   /** Of the newest plan that was asked for, and whether it is still to come. */
   asked: Asked | null
   isDue: boolean
+  /** What the plan was made from, and by which model. */
+  origin: { inputs: Asked | null; model: string | null }
   plans: number
   /** The service has the phases of the plan as it stands. */
   phasesTaken: boolean
@@ -71,6 +73,7 @@ export const blank = (): Omit<Stage05Memory, keyof StageRecord> => ({
   note: null,
   asked: null,
   isDue: false,
+  origin: { inputs: null, model: null },
   plans: 0,
   phasesTaken: false,
 })
@@ -111,8 +114,10 @@ const EVENTS: Record<string, (r: Stage05Memory, event: LogEvent) => void> = {
     const isSame = ({ id, text }: { id: string; text: string }) =>
       confirmed.has(id) && before.get(id) === text
     r.carried = new Set(base.assumptions.filter(isSame).map(({ id }) => id))
+    const origin = { inputs: r.asked, model: r.model }
     Object.assign(r, {
       base,
+      origin,
       decisions: [],
       note: null,
       isDue: false,
@@ -164,16 +169,20 @@ export const versionsOf = ({ product, design, spec }: Stage05Memory): Omit<Asked
   specVersion: product ? null : (spec?.currentVersion ?? null),
 })
 
+/** "PRODUCT.md v2" */
 function inputsOf(r: Stage05Memory): string[] {
-  const now = versionsOf(r)
-  const of = (name: string, version: keyof typeof now) => {
-    const shown = now[version] ?? r.asked?.[version]
-    return shown ? [`${name} v${shown}`] : []
-  }
-  const product = of(featuresDoc(r), 'productVersion')
-  const spec = product.length ? [] : of('SPEC.md', 'specVersion')
-  return [...product, ...of('DESIGN.md', 'designVersion'), ...spec]
+  const { productVersion, designVersion, specVersion } = r.origin.inputs ?? versionsOf(r)
+  const versions = [
+    [featuresDoc(r), productVersion],
+    ['DESIGN.md', designVersion],
+    ['SPEC.md', specVersion],
+  ]
+  return versions.flatMap(([name, version]) => (version ? [`${name} v${version}`] : []))
 }
+
+/** Since then, the features to plan may have changed. */
+export const isFromNewest = (r: Stage05Memory): boolean =>
+  r.origin.inputs?.productVersion === versionsOf(r).productVersion
 
 /** The document as the plan stands now. */
 export function documentOf(r: Stage05Memory, plan = planOf(r)): string | null {
@@ -184,7 +193,7 @@ export function documentOf(r: Stage05Memory, plan = planOf(r)): string | null {
     plan,
     features: featuresOf(r),
     note: r.note,
-    agent: AGENT_PRODUCT[engineOfModel(r.model)],
+    agent: AGENT_PRODUCT[engineOfModel(r.origin.model)],
     stages: r.project.stages,
     featuresDoc: featuresDoc(r),
   })

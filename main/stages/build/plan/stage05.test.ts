@@ -3,6 +3,7 @@ import type { Result } from '../../../core/result'
 import { appendRunLogs, getArtifactContent, listPhases } from '../../../session'
 import { must } from '../../../session/testing'
 import { line } from '../../common/log'
+import { startApplication } from '../../harness'
 import { type TestStages, testStages } from '../../testing'
 import { stage05 } from './operations'
 import type { PlanDecision, Stage05View } from './records'
@@ -184,6 +185,25 @@ test('a stopped rework leaves the plan as it was seen, and nothing of it behind 
     20_000,
   )
   expect(t.remote.at('main', '.vask/specs/build-plan.json')).toContain('Polish')
+})
+
+test('a plan that was approved without a clone of the repository is merged where there is one', async () => {
+  const t = await testStages({ upTo: 'phase_breakdown' })
+  t.planTurn(MARK, [writes(PLAN)])
+  await done(t, stage05.generate(t.id))
+  const ben = await startApplication(t, { person: await t.colleague() })
+  await ben.ask('phase_breakdown.decide', t.id, move(2))
+  const { approves } = await ben.view('phase_breakdown')
+  await ben.ask('phase_breakdown.approve', t.id, { acknowledge: true }, approves?.mark)
+  must(await stage05.state(t.id))
+  await vi.waitFor(
+    () =>
+      expect(JSON.parse(t.remote.at('main', '.vask/specs/build-plan.json')).phases).toMatchObject([
+        { features: [] },
+        { features: [{ id: 'ticket-sales' }] },
+      ]),
+    20_000,
+  )
 })
 
 test.each([
