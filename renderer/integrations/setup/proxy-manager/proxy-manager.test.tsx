@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../../ui/kit/tokens.css'
+import type { ProxyManager } from '../../../../main/connectors/proxy-manager/connector'
+import { expectAccessible } from '../../../testing/accessibility'
+import { answer, callsOf } from '../../../testing/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../../testing/project-screen'
+import { App } from '../../../ui/app/app'
+import { recordOf, serviceOf } from '../../testing'
+
+const TOOL = 'nginx_proxy_manager'
+
+const MANAGER: ProxyManager = {
+  url: 'https://proxy.example.com',
+  email: 'plovin@example.com',
+  access: {
+    version: '2.13.5',
+    user: 'Plovin',
+    admin: false,
+    proxyHosts: 'manage',
+    certificates: 'manage',
+    missing: [],
+  },
+  loginError: null,
+  program: null,
+}
+
+const managerOf = (more: Partial<ProxyManager> = {}) => {
+  const { access } = { ...MANAGER, ...more }
+  const authorized = access !== null && !access.missing.length
+  const proxyManager = { ...MANAGER, ...more }
+  return ok(serviceOf({ toolId: TOOL, kind: 'login', authorized, server: null, tools: [], proxyManager }))
+}
+
+async function open(status: ReturnType<typeof managerOf>, connected = false) {
+  await openProjectScreen(`/integrations?tool=${TOOL}`, {
+    'integrations:list': () => ok(connected ? [recordOf(TOOL)] : []),
+    'integrations:list-checks': () => ok([]),
+    'pipeline:integrations-summary': () => ok({ connected: 1, mostUrgent: null }),
+    'integrations:mcp-status': () => status,
+    'integrations:mcp-configure': () => refused('Nginx Proxy Manager rejected the email or password.'),
+    'integrations:test-connection': () => refused('Not asked.'),
+  })
+  await render(<App />)
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const field = (name: string) =>
+  page.getByRole('region', { name: 'Nginx Proxy Manager', exact: true }).getByLabelText(name)
+
+test('what was typed stays when the login is refused', async () => {
+  await open(managerOf({ url: null, email: null, access: null }))
+  await expect.element(field('Address')).toHaveFocus()
+  await expectAccessible()
+  await field('Address').fill(' https://proxy.example.com ')
+  await field('Email').fill('plovin@example.com')
+  await expect.element(button('Save and check')).toBeDisabled()
+  await field('Password').fill('  ')
+  await button('Save and check').click()
+  await expect.element(page.getByText(/rejected the email or password/)).toBeVisible()
+  await expect.element(field('Password')).toHaveValue('  ')
+  const input = { url: MANAGER.url, email: MANAGER.email, password: '  ' }
+  expect(callsOf('integrations:mcp-configure')).toEqual([[TOOL, input]])
+})
+
+test('the saved password serves the same user at the same address, and the workspace hears of a change', async () => {
+  await open(managerOf(), true)
+  await button('Change the instance or login').click()
+  const save = button('Save and check')
+  await field('Address').fill('proxy.example.com/')
+  await expect.element(save).toBeEnabled()
+  await field('Email').fill('other@example.com')
+  await expect.element(save).toBeDisabled()
+  await field('Email').fill(MANAGER.email!)
+  answer({ 'integrations:mcp-configure': () => managerOf() })
+  await save.click()
+  await expect.element(button('Change the instance or login')).toBeVisible()
+  expect(callsOf('integrations:mcp-configure')).toEqual([
+    [TOOL, { url: 'proxy.example.com/', email: MANAGER.email }],
+  ])
+  await expect.poll(() => callsOf('integrations:test-connection')).toEqual([[TOOL]])
+})
+
+test('a user without the permissions can’t be connected until they have them', async () => {
+  const access = { ...MANAGER.access!, missing: ['Proxy Hosts', 'SSL Certificates'] }
+  await open(managerOf({ access }))
+  await expect.element(page.getByText(/^Can’t manage Proxy Hosts or SSL Certificates, which/)).toBeVisible()
+  await expect.element(button('Connect Nginx Proxy Manager')).not.toBeInTheDocument()
+  answer({ 'integrations:mcp-status': () => managerOf() })
+  await button('Check again').last().click()
+  await expect.element(button('Connect Nginx Proxy Manager')).toBeVisible()
+})
