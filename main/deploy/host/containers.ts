@@ -18,18 +18,23 @@ export interface HostContainer {
   mark: string
   /** When its deployment was created; empty on old ones. */
   since: string
+  /** Its name, unless that belongs to another image by now. */
+  image: string
+  /** Of this project and environment. */
+  own: boolean
 }
 
-const LABELS = ['version', 'port', 'config', 'since'].map(name => `{{.Label "plovin.${name}"}}`)
-const FORMAT = ['{{.Names}}', '{{.State}}', ...LABELS].join('|')
+const LABELS = ['project', 'environment', 'version', 'port', 'config', 'since']
+const FORMAT = [
+  '{{.Names}}',
+  '{{.State}}',
+  '{{.Image}}',
+  ...LABELS.map(name => `{{.Label "plovin.${name}"}}`),
+]
 
-const labelFilters = ({ project, environment }: Pick<StepContext, 'project' | 'environment'>) =>
-  [`plovin.project=${project.id}`, `plovin.environment=${environment}`]
-    .map(label => `--filter ${shellQuoted(`label=${label}`)}`)
-    .join(' ')
-
-export async function listContainers(context: StepContext): Promise<HostContainer[]> {
-  const command = `docker ps -a ${labelFilters(context)} --format ${shellQuoted(FORMAT)}`
+/** Those that this application has started on the host, for any project. */
+export async function allContainers(context: StepContext): Promise<HostContainer[]> {
+  const command = `docker ps -a --filter label=plovin.project --format ${shellQuoted(FORMAT.join('|'))}`
   const { code, stdout, stderr } = await onHost(context, command, { echo: false })
   if (code !== 0) {
     const why = tail(stderr, 1) || `exit ${code}`
@@ -39,10 +44,25 @@ export async function listContainers(context: StepContext): Promise<HostContaine
     .split('\n')
     .filter(Boolean)
     .map(line => {
-      const [name = '', state, version = '', port, mark = '', since = ''] = line.split('|')
-      return { name, running: state === 'running', version, port: Number(port) || null, mark, since }
+      const [name = '', state, image = '', project, environment, version = '', port, mark = '', since = ''] =
+        line.split('|')
+      const own = project === context.project.id && environment === context.environment
+      return {
+        name,
+        running: state === 'running' || state === 'restarting',
+        image,
+        version,
+        port: Number(port) || null,
+        mark,
+        since,
+        own,
+      }
     })
 }
+
+/** Those of the environment. */
+export const listContainers = async (context: StepContext): Promise<HostContainer[]> =>
+  (await allContainers(context)).filter(({ own }) => own)
 
 /** Whoever deployed later wins: what they have started is left alone. */
 export const isNewer = ({ since }: HostContainer, { deployment }: Pick<StepContext, 'deployment'>): boolean =>
@@ -53,22 +73,20 @@ export async function removeContainer(
   context: StepContext,
   { name, version }: Pick<HostContainer, 'name' | 'version'>,
 ): Promise<void> {
-  const { project, environment } = context
-  const commands = [
-    `docker rm -f ${shellQuoted(name)}`,
-    `rm -f "$HOME"/.plovin/${shellQuoted(`${name}.env`)}`,
-    `docker image rm ${shellQuoted(`${imageName(project)}:${version}`)}`,
-  ]
+  const { project, environment, plan } = context
+  const labels = [`plovin.project=${project.id}`, `plovin.version=${version}`]
+  const ofVersion = labels.map(label => `--filter ${shellQuoted(`label=${label}`)}`).join(' ')
+  const rest = [`docker image rm ${shellQuoted(`${imageName(project)}:${version}`)}`]
   if (/^[\w.-]*[\w-][\w.-]*$/.test(version)) {
-    const stack = context.plan.compose?.project ?? stackName(project, environment)
-    const labels = [`plovin.project=${project.id}`, `plovin.version=${version}`]
-    const filters = labels.map(label => `--filter ${shellQuoted(`label=${label}`)}`).join(' ')
-    const images = `docker image ls ${filters} --format '{{.Repository}}:{{.Tag}}'`
-    commands.push(
+    const stack = plan.compose?.project ?? stackName(project, environment)
+    rest.push(
       `rm -rf "$HOME"/.plovin/${shellQuoted(stack)}/versions/${shellQuoted(version)}`,
-      // By their names: by its id, an image would lose the name that it was released by too.
-      `${images} | grep -v -e '${PASSED}$' -e '<none>' | xargs docker image rm`,
+      // By their names: by its id, an image would lose the name that it is released by too.
+      `docker image ls ${ofVersion} --format '{{.Repository}}:{{.Tag}}' | grep -v -e '${PASSED}$' -e '<none>' | xargs docker image rm`,
     )
   }
-  await onHost(context, `{ ${commands.join('; ')}; } >/dev/null 2>&1 || true`, { echo: false })
+  const script = `docker rm -f ${shellQuoted(name)}
+rm -f "$HOME"/.plovin/${shellQuoted(`${name}.env`)}
+if [ -z "$(docker ps -aq ${ofVersion})" ]; then ${rest.join('; ')}; fi`
+  await onHost(context, `{ ${script}\n} >/dev/null 2>&1 || true`, { echo: false })
 }

@@ -121,7 +121,7 @@ export interface StepResult {
   skipped?: boolean
   /** One line for the list of the steps. */
   detail: string
-  fact?: { kind: 'container' | 'proxy' | 'dns'; value: string; tone: 'default' | 'warning' }
+  fact?: { kind: 'container' | 'proxy' | 'dns'; value: string; tone: 'default' | 'success' | 'warning' }
   /** The step has called its tool. */
   used?: boolean
 }

@@ -1,0 +1,157 @@
+// The third step: starts the new version beside the one that is live, which goes on answering until the address is
+// pointed to the new one.
+
+import { shellQuoted } from '../../core/process'
+import { StepError } from '../steps/errors'
+import { containerMark, portPair, shortHash } from '../steps/names'
+import type { LiveContainer, StepContext, StepResult } from '../steps/records'
+import { tail } from '../steps/text'
+import { shortHost } from './build-image'
+import { allContainers, type HostContainer, isNewer, removeContainer } from './containers'
+import { onHost } from './on-host'
+import { runSingle } from './run-single'
+import { untilItAnswers } from './until-it-answers'
+
+/** Starts the version's container on the host port. */
+export type Start = (context: StepContext, hostPort: number) => Promise<void>
+
+export const startContainer = (context: StepContext): Promise<StepResult> => startBeside(context, runSingle)
+
+export async function startBeside(context: StepContext, start: Start): Promise<StepResult> {
+  const { plan, project, setup, add } = context
+  const containers = await allContainers(context)
+  const own = containers.filter(({ own }) => own)
+  if (containers.some(({ name, own }) => name === plan.container && !own)) {
+    // Two projects may deploy the same repository.
+    plan.container = `${plan.container}-${shortHash(project.id)}`
+    await context.savePlan()
+  }
+  const fixed = (setup?.ports ?? []).map(port => port.host)
+  const there = own.find(({ name }) => name === plan.container)
+  plan.previous ??= liveBeside(own, context)
+  const kept = there && !(await makeRoom(context, there, fixed[0])) ? there : null
+  const others = own.filter(({ name }) => name !== plan.container)
+
+  let port = kept?.port
+  if (port && kept?.running) add(`${plan.container} is already running on port ${port}.`, 'ok')
+  else {
+    await freePorts(context, others, fixed)
+    if (!port || !(await startAgain(context))) {
+      port = fixed[0] ?? nextPort(context, containers)
+      for (const other of others)
+        if (other.port === port && !isPrevious(context, other)) await remove(context, other)
+      await start(context, port)
+    }
+  }
+  plan.hostPort = port
+  await context.savePlan()
+  await untilItAnswers(context, port, !kept?.running)
+  const stack = plan.compose?.stack.length ? ` · with ${plan.compose.stack.join(', ')}` : ''
+  return {
+    detail: `${shortHost(context)} · healthy on :${port}${stack}`,
+    fact: { kind: 'container', value: `healthy · :${port}`, tone: 'success' },
+    used: true,
+  }
+}
+
+const isLive = ({ running, version }: HostContainer, { liveVersion }: StepContext): boolean =>
+  running && version === liveVersion
+
+const isPrevious = ({ plan }: StepContext, { name }: HostContainer): boolean =>
+  name === plan.previous?.container
+
+/** The container that the address leads to, as far as that can be told here. */
+function liveBeside(own: readonly HostContainer[], context: StepContext): LiveContainer | null {
+  const beside = own.filter(({ name, running, port }) => name !== context.plan.container && running && port)
+  const live =
+    beside.find(one => isLive(one, context)) ??
+    // When this version is the live one, it has no other before it.
+    (own.some(one => isLive(one, context)) ? undefined : beside.find(one => !isNewer(one, context)))
+  return live ? { container: live.name, version: live.version, port: live.port } : null
+}
+
+/** Whether the container of this version had to go, since it would be another one if it were started now. */
+async function makeRoom(context: StepContext, there: HostContainer, fixedPort?: number): Promise<boolean> {
+  const { plan, setup, add } = context
+  const live = isLive(there, context)
+  const otherSetup = setup !== null && there.mark !== containerMark(setup) && (there.mark !== '' || !live)
+  const otherBuild = !plan.compose && there.image !== plan.image
+  const otherPort = fixedPort !== undefined && there.port !== fixedPort
+  if (!otherSetup && !otherBuild && !otherPort) return false
+  if (isNewer(there, context)) throw overtaken(context)
+  const { name, port, version } = there
+  if (live && port && !plan.compose) {
+    const aside = `${name}-was-${Date.now().toString(36)}`
+    const renamed = await onHost(context, `docker rename ${shellQuoted(name)} ${shellQuoted(aside)}`)
+    if (renamed.code === 0) {
+      there.name = aside
+      plan.previous ??= { container: aside, version, port }
+      await context.savePlan()
+      add(`${name} runs with the previous setup: renamed ${aside}, it stays routed until the new one passes.`)
+      return true
+    }
+  }
+  add(
+    otherSetup
+      ? `${name} was started with another setup (container port, variables or service): it’s recreated.`
+      : otherPort
+        ? `${name} is published on port ${port}, not the setup’s ${fixedPort}: it’s recreated.`
+        : `${name} was started from another build of ${version}: it’s recreated.`,
+  )
+  await onHost(context, `docker rm -f ${shellQuoted(name)}`)
+  return true
+}
+
+/** With ports of its own choice, a project has one version running at a time. */
+async function freePorts(
+  context: StepContext,
+  others: readonly HostContainer[],
+  fixed: readonly number[],
+): Promise<void> {
+  const { plan, add } = context
+  for (const other of others) {
+    const { name, version, port } = other
+    if (!other.running || port === null || !fixed.includes(port)) continue
+    if (!isPrevious(context, other)) {
+      await remove(context, other)
+      continue
+    }
+    add(
+      `Stopping ${name} (${version}, live) to free port ${port}: the new version takes the same ports, so ${plan.hostname} doesn’t answer until it starts.`,
+    )
+    await context.savePlan()
+    await context.before({ kind: 'container', name })
+    const { code, stderr } = await onHost(context, `docker stop -t 10 ${shellQuoted(name)}`)
+    if (code !== 0) {
+      throw new StepError(`Couldn’t stop ${name} to free port ${port}: ${tail(stderr, 1) || `exit ${code}`}`)
+    }
+  }
+}
+
+async function remove(context: StepContext, other: HostContainer): Promise<void> {
+  if (isNewer(other, context)) throw overtaken(context)
+  const { name, version, port } = other
+  context.add(`Removing ${name} (${version}, not routed) to free port ${port}.`)
+  await removeContainer(context, other)
+}
+
+const overtaken = ({ plan }: StepContext) =>
+  new StepError(`A newer deployment is starting on ${plan.host}.`, [
+    'Somebody else deployed after this one, and the newest deployment wins.',
+  ])
+
+/** One that stopped with its host or by hand. What can't be started makes room for a new one. */
+async function startAgain(context: StepContext): Promise<boolean> {
+  const name = shellQuoted(context.plan.container)
+  const { code } = await onHost(context, `docker start ${name} || { docker rm -f ${name}; exit 1; }`)
+  return code === 0
+}
+
+/** The project's two ports take turns. One that somebody else has is passed over. */
+function nextPort(context: StepContext, containers: readonly HostContainer[]): number {
+  const taken = new Set(containers.filter(one => !one.own || isNewer(one, context)).map(({ port }) => port))
+  taken.add(context.plan.previous?.port ?? null)
+  let [port] = portPair(context.project.id)
+  while (taken.has(port)) port++
+  return port
+}

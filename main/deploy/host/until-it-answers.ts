@@ -1,0 +1,99 @@
+// Waits for a container to answer on its port, and finds out why it doesn't.
+
+import { setTimeout as wait } from 'node:timers/promises'
+import { shellQuoted } from '../../core/process'
+import { Canceled, StepError } from '../steps/errors'
+import type { StepContext } from '../steps/records'
+import { onHost } from './on-host'
+
+const LONGEST_MS = 120_000
+/** The first look comes soon, and each later one after a longer wait. */
+const FIRST_WAIT_MS = 300
+const LONGEST_WAIT_MS = 3000
+/** How long a container has to run where nothing on the host can ask it. */
+const UNASKED_MS = 10_000
+
+const STATE = '{{.State.Status}}|{{if .State.Health}}{{.State.Health.Status}}{{end}}|{{.RestartCount}}'
+
+/** Prints the status of the application's first page: 0 without an answer, "none" where nothing can ask. */
+export const probeScript = (port: number): string => {
+  const address = `http://127.0.0.1:${port}/`
+  return `if command -v curl >/dev/null; then curl -s -o /dev/null -m 4 -w '%{http_code}' ${address}
+elif command -v wget >/dev/null; then wget -S -O /dev/null -T 4 -t 1 ${address} 2>&1 | awk '/HTTP\\//{code=$2} END{print code+0}'
+else echo none; fi`
+}
+
+/** `fresh`: it was started just now, so that every restart counts. */
+export async function untilItAnswers(context: StepContext, port: number, fresh: boolean): Promise<void> {
+  const { plan, signal, add, activity } = context
+  const { container, containerPort, host } = plan
+  activity(`Waiting for ${container} to answer…`)
+  const look = `docker inspect -f ${shellQuoted(STATE)} ${shellQuoted(container)}; echo '#'; ${probeScript(port)}`
+  const started = Date.now()
+  let restartsBefore = fresh ? 0 : null
+  for (let pause = FIRST_WAIT_MS; ; pause = Math.min(pause * 1.5, LONGEST_WAIT_MS)) {
+    await wait(pause, undefined, { signal }).catch(() => {
+      throw new Canceled()
+    })
+    const { stdout } = await onHost(context, look, { echo: false, timeoutMs: 30_000 })
+    const [state = '', answer = ''] = stdout.split('#\n').map(part => part.trim())
+    const [status = '', health = '', restarts = ''] = state.split('|')
+    restartsBefore ??= Number(restarts)
+    if (['exited', 'dead'].includes(status) || Number(restarts) >= restartsBefore + 2)
+      throw await stopped(context)
+    if (health === 'unhealthy') {
+      throw new StepError(`${container} reports unhealthy (its HEALTHCHECK fails).`, [
+        'The health check runs before the app is ready, or checks the wrong port.',
+      ])
+    }
+    const waited = Date.now() - started
+    if (status === 'running' && health !== 'starting') {
+      if (Number(answer) > 0) {
+        add(`GET http://127.0.0.1:${port}/ on ${host} → ${answer}`, 'ok')
+        return
+      }
+      if (answer === 'none' && waited > UNASKED_MS) {
+        add(
+          `Neither curl nor wget is on ${host}: the container is running, the smoke test checks HTTP.`,
+          'warn',
+        )
+        return
+      }
+    }
+    if (waited < LONGEST_MS) continue
+    if (health === 'starting' && answer !== '000' && answer !== '0') {
+      throw new StepError(`The HEALTHCHECK of ${container} hasn’t passed after 2 minutes.`, [
+        'The health check runs before the app is ready, or checks the wrong port.',
+      ])
+    }
+    throw new StepError(`Nothing answers on port ${containerPort} inside the container.`, [
+      `The app listens on another port than ${containerPort} (environment setup).`,
+      'It listens on 127.0.0.1 only; in a container it must listen on 0.0.0.0.',
+      'It takes longer than 2 minutes to start.',
+    ])
+  }
+}
+
+/** Left alone, it would be started over and over. Its log stays. */
+async function stopped(context: StepContext): Promise<StepError> {
+  const { plan, add } = context
+  const name = shellQuoted(plan.container)
+  // The container has an exit code only until it is started again.
+  const ends = `docker events --since 10m --until "$(date +%s)" --filter container=${name} --filter event=die`
+  const { stdout } = await onHost(
+    context,
+    `${ends} --format '{{.Actor.Attributes.exitCode}}' | tail -n 1
+echo '#'
+docker logs --tail 30 ${name} 2>&1
+docker stop -t 1 ${name} >/dev/null 2>&1 || true`,
+    { echo: false },
+  )
+  const exitCode = stdout.split('\n', 1)[0] || '?'
+  const log = stdout.slice(stdout.indexOf('#\n') + 2)
+  add(`${plan.container} stopped (exit ${exitCode}). Its last lines:`, 'error')
+  for (const line of log.split('\n')) if (line.trim()) add(line, 'dim')
+  return new StepError(`The container exits with code ${exitCode} right after starting.`, [
+    'A variable the app needs isn’t set (environment setup → Variables).',
+    'It crashes at startup: its last log lines are above.',
+  ])
+}
