@@ -165,7 +165,7 @@ const TASK: Handlers<TaskRow> = {
   reply: absorbReply,
 }
 
-export function absorbReply(task: TaskRow, event: Of<'reply'>): void {
+function absorbReply(task: TaskRow, event: Of<'reply'>): void {
   const { id, to, kind, text, question, commit, files, costUsd, tokens, sessionId, ts } = event
   for (const entry of task.thread) {
     if (entry.from === 'user' && to.includes(entry.id)) entry.status = 'answered'

@@ -19,7 +19,7 @@ export function currentReturn({
 export const returnSource = (r: Pick<Stage06Memory, 'project' | 'stage'>): number =>
   currentReturn(r)?.from.stageNumber ?? stageOfKind(r.project.stages, 'testing')?.number ?? r.stage.number + 1
 
-export type ReturnFrom = Pick<ReturnOrigin, 'reasons' | 'findingIds'> & {
+type ReturnFrom = Pick<ReturnOrigin, 'reasons' | 'findingIds'> & {
   stageNumber: number | null
   runId: string | null
 }

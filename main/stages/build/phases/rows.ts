@@ -7,7 +7,7 @@ import type { TaskFile } from '../tasks/records'
 import type { PlannedPhase } from './plan-file'
 import type { PhaseFeature, PhasePullRequest, PhaseRow, StepChip, TaskRow } from './records'
 
-export const newTaskRow = (entry: TaskFile): TaskRow => ({
+const newTaskRow = (entry: TaskFile): TaskRow => ({
   ...entry,
   apiId: null,
   status: 'pending',
@@ -26,7 +26,7 @@ export const newTaskRow = (entry: TaskFile): TaskRow => ({
 })
 
 /** Of a task that only the service knows. */
-export const taskFromApi = ({ externalId, name }: PhaseTask, index: number): TaskRow =>
+const taskFromApi = ({ externalId, name }: PhaseTask, index: number): TaskRow =>
   newTaskRow({
     vaskId: normalizeId(externalId) ?? `x${index + 1}`,
     title: name,
