@@ -18,6 +18,8 @@ export interface HostedMcpDouble {
   url: string
   /** `call` is a method with a path, as in the log: "POST /token", "GET /authorize". */
   plan: Plans<PlannedPage>['plan']
+  /** As after an approval. The application keeps them with `writeSealed(toolId, 'oauth', { tokens })`. */
+  issueTokens: Grants['issue']
   /** Refused from now on, but still renewed. */
   expireTokens(): void
   revokeTokens(): void
@@ -68,6 +70,7 @@ export async function startHostedMcp({ log, tools = {}, pageSize = 100 }: Option
   return {
     url: `${web.address('vendor')}/mcp`,
     plan: plans.plan,
+    issueTokens: () => grants.issue(),
     expireTokens: () => grants.expire(),
     revokeTokens: () => grants.revoke(),
     close: () => web.close(),

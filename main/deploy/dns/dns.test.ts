@@ -1,0 +1,147 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer, get } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { startDns } from '../../../test/doubles/dns'
+import { startHostedMcp } from '../../../test/doubles/hosted-mcp'
+import { cloudflareAccount } from '../../../test/doubles/hosted-mcp/cloudflare'
+import { loadConfig, setConfig } from '../../core/config'
+import { setShell } from '../../core/shell'
+import { fakeShell } from '../../core/testing/fake-shell'
+import { clearSealed, writeSealed } from '../../integrations'
+import { publicLookup, resolveName } from './lookup'
+import { cloudflareReady, ensureRecord, recordFor, zoneInfo } from './records'
+
+/** The user has let the application into an account with these zones. */
+async function cloudflare(...zones: string[]) {
+  const folder = mkdtempSync(join(tmpdir(), 'dns-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  setShell(fakeShell(folder))
+  const account = cloudflareAccount(...zones)
+  const server = await startHostedMcp({ log: join(folder, 'calls.jsonl'), tools: account.tools })
+  onTestFinished(() => server.close())
+  setConfig(loadConfig({ PLOVIN_CLOUDFLARE_MCP_URL: server.url }))
+  await writeSealed('cloudflare', 'oauth', { tokens: server.issueTokens() })
+  return { account, server }
+}
+
+const COMMENT = 'Plovin · "+`it’s`+" \\ \u2028 test environment'
+
+test('a record is made, left alone, and changed only once what was there is noted down', async () => {
+  const { account, server } = await cloudflare('example.com', 'shop.example.com')
+  expect(await cloudflareReady()).toBe(true)
+  const calls: string[] = []
+  const name = 'test.shop.example.com'
+  const want = recordFor(name, '203.0.113.10', false, COMMENT)
+  const created = await ensureRecord(want, undefined, call => calls.push(call))
+  const record = { type: 'A', content: '203.0.113.10', proxied: false }
+  expect(created).toMatchObject({
+    ok: true,
+    zone: 'shop.example.com',
+    action: 'created',
+    record,
+    before: null,
+  })
+  expect(calls).toEqual([`execute → ${server.url} (zone lookup, then A ${name})`])
+  expect(account.records).toMatchObject([{ ...record, name, ttl: 1, comment: COMMENT }])
+
+  const notes: unknown[] = []
+  const before = async (change: unknown) => {
+    notes.push(change)
+    expect(account.records).toMatchObject([record])
+  }
+  expect(await ensureRecord(want, undefined, undefined, before)).toMatchObject({ action: 'present' })
+  expect(notes).toEqual([])
+  const moved = recordFor(name, 'proxy.example.com', true, COMMENT)
+  expect(await ensureRecord(moved, undefined, undefined, before)).toMatchObject({
+    action: 'updated',
+    before: record,
+  })
+  expect(notes).toEqual([{ kind: 'dns', zoneId: 'zone-shop.example.com', name, before: record }])
+  expect(account.records).toMatchObject([{ type: 'CNAME', content: 'proxy.example.com', proxied: true }])
+  account.sslMode = 'flexible'
+  expect(await zoneInfo(name)).toMatchObject({
+    zone: 'shop.example.com',
+    mode: 'flexible',
+    record: { type: 'CNAME' },
+  })
+})
+
+test('a name with several records, and one of somebody else, are never changed', async () => {
+  const { account } = await cloudflare('example.com')
+  const want = recordFor('www.example.com', '2001:db8::1', true, COMMENT)
+  expect(want.type).toBe('AAAA')
+  for (const content of ['203.0.113.1', '203.0.113.2'])
+    account.records.push({
+      id: content,
+      type: 'A',
+      name: want.hostname,
+      content,
+      proxied: false,
+      ttl: 1,
+      comment: '',
+    })
+  const several = await ensureRecord(want)
+  expect(several).toMatchObject({ ok: false, reason: 'several', zone: 'example.com', records: [{}, {}] })
+  const foreign = recordFor('www.example.org', '203.0.113.1', true, COMMENT)
+  expect(await ensureRecord(foreign)).toMatchObject({ ok: false, reason: 'no_zone' })
+  expect(await zoneInfo(foreign.hostname)).toMatchObject({ zone: null, record: null })
+  expect(account.calls.filter(call => !call.startsWith('GET '))).toEqual([])
+})
+
+test('failures tell who can mend them', async () => {
+  const { account, server } = await cloudflare('example.com')
+  const want = recordFor('www.example.com', '203.0.113.1', true, 'x'.repeat(200))
+  expect(want.comment).toHaveLength(100)
+  account.refuses = 'Too many records'
+  await expect(ensureRecord(want)).rejects.toMatchObject({
+    message: 'Too many records',
+    grant: false,
+    network: false,
+  })
+  account.refuses = 'Unauthorized to access requested resource'
+  await expect(ensureRecord(want)).rejects.toMatchObject({ grant: true })
+  account.refuses = null
+  const stopped = ensureRecord(want, AbortSignal.abort())
+  await expect(stopped).rejects.toMatchObject({ message: 'Canceled.', network: false })
+  server.plan('POST /mcp', { status: 502, body: '<html>' })
+  await expect(ensureRecord(want)).rejects.toMatchObject({ network: true })
+  server.revokeTokens()
+  await expect(ensureRecord(want)).rejects.toMatchObject({ grant: true, network: false })
+  await server.close()
+  await expect(ensureRecord(want)).rejects.toMatchObject({ grant: false, network: true })
+  expect(await zoneInfo(want.hostname)).toBeNull()
+  clearSealed('cloudflare', 'oauth')
+  expect(await cloudflareReady()).toBe(false)
+  await expect(ensureRecord(want)).rejects.toMatchObject({ grant: true })
+})
+
+test('names are looked up where the world looks, then where this computer does', async () => {
+  const dns = await startDns({ 'shop.test': ['127.0.0.1', '2001:db8::10'] })
+  onTestFinished(() => dns.close())
+  setConfig(loadConfig({ PLOVIN_DNS_SERVERS: dns.address }))
+  expect(await resolveName('Shop.test')).toEqual(['127.0.0.1', '2001:db8::10'])
+  expect(await resolveName('new.test')).toBeNull()
+
+  const site = createServer((_, response) => response.end()).listen(0, '127.0.0.1')
+  onTestFinished(() => void site.close())
+  await new Promise(resolve => site.once('listening', resolve))
+  const { port } = site.address() as AddressInfo
+  const visit = (host: string) =>
+    new Promise(resolve =>
+      get({ host, port, lookup: publicLookup, agent: false }, response => {
+        response.resume()
+        resolve(response.statusCode)
+      }).on('error', error => resolve((error as NodeJS.ErrnoException).code)),
+    )
+  expect(await visit('shop.test')).toBe(200)
+  expect(await visit('localhost')).toBe(200)
+  dns.names['new.test'] = ['127.0.0.1']
+  expect(await visit('new.test')).toBe(200)
+
+  setConfig(loadConfig({ PLOVIN_DNS_SERVERS: '' }))
+  expect(await resolveName('localhost')).toContain('127.0.0.1')
+  expect(await resolveName('nowhere.invalid')).toBeNull()
+})

@@ -1,0 +1,69 @@
+// Runs a script in the user's Cloudflare account, through the tool that Cloudflare's MCP server has for it.
+
+import { firstLine } from '../../core/process'
+import { answerText, explainMcpError, GrantError, hostedServer, withSession } from '../../integrations'
+import { isNetworkFailure } from '../steps/network'
+
+interface Failure {
+  /** It may pass by itself. */
+  network?: boolean
+  /** The user has to let the application in again. */
+  grant?: boolean
+}
+
+export class DnsError extends Error {
+  readonly network: boolean
+  readonly grant: boolean
+
+  constructor(message: string, { network = false, grant = false }: Failure = {}) {
+    super(message)
+    this.network = network
+    this.grant = grant
+  }
+}
+
+interface Options {
+  signal?: AbortSignal
+  timeoutMs: number
+}
+
+/** The script is the body of a function, and finds its values in `want`. */
+export async function execute<T>(script: string, want: object, { signal, timeoutMs }: Options): Promise<T> {
+  const code = `async () => {\n  const want = ${JSON.stringify(want)}\n${script}}`
+  try {
+    const answer = await withSession(
+      hostedServer('cloudflare'),
+      client =>
+        client.callTool({ name: 'execute', arguments: { code } }, undefined, { signal, timeout: timeoutMs }),
+      { signal },
+    )
+    const text = answerText(answer)
+    if (answer.isError) throw toolError(text)
+    return parsed<T>(text)
+  } catch (error) {
+    if (signal?.aborted) throw new DnsError('Canceled.')
+    throw error instanceof DnsError ? error : connectionError(error as Error)
+  }
+}
+
+function toolError(text: string): DnsError {
+  const message = firstLine(text).replace(/^Error: /, '') || 'Cloudflare’s execute tool failed.'
+  return new DnsError(message, { network: isNetworkFailure(message), grant: /authoriz/i.test(message) })
+}
+
+function connectionError(error: Error & { code?: unknown }): DnsError {
+  if (error instanceof GrantError) return new DnsError(error.message, { grant: true })
+  const message = explainMcpError(error)
+  const away = typeof error.code === 'number' && error.code >= 500
+  return new DnsError(message, { network: away || isNetworkFailure(`${error.message} ${message}`) })
+}
+
+function parsed<T>(text: string): T {
+  try {
+    const answer = JSON.parse(text)
+    if (answer && typeof answer === 'object') return answer
+  } catch {
+    // Told below.
+  }
+  throw new DnsError(`Unexpected answer from Cloudflare: ${text.slice(0, 200)}`)
+}
