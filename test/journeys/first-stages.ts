@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished } from 'vitest'
-import { startGitHub } from '../doubles/github'
+import { type Repository, startGitHub } from '../doubles/github'
 import { type ProgramDoubles, programDoubles } from '../doubles/programs'
 import { openWorld, startApplication } from './application'
 import { planTheBuild } from './build-plan'
@@ -14,10 +14,14 @@ const root = join(import.meta.dirname, '..', '..')
 export const PREMISE = 'Guests of a small hotel leave a greeting that the host looks after.'
 export const CHANGE = 'Greetings are at most 200 letters long.'
 
-/** `addClaude` puts Claude Code on the PATH, signed in. `picture` is called where there is something to see. */
+/**
+ * `addClaude` puts Claude Code on the PATH, signed in. `picture` is called where there is something to see, `goOn` when
+ * the plan is approved.
+ */
 export async function fromPremiseToBuildPlan(
   addClaude: (programs: ProgramDoubles) => void,
   picture: (page: Page, name: string) => unknown = () => {},
+  goOn: (page: Page, programs: ProgramDoubles, repository: Repository) => Promise<void> = async () => {},
 ): Promise<void> {
   const world = await openWorld()
   const github = await startGitHub({
@@ -91,5 +95,6 @@ export async function fromPremiseToBuildPlan(
   expect(await repository.git('show', 'main:.vask/specs/PRODUCT.md')).toContain('Host sign-in')
   expect(await repository.git('show', 'main:.vask/specs/Build-plan.md')).toContain('## Phase 2 · Host')
   expect(await repository.git('log', '--format=%B', 'main')).toMatch(/^Plovin-Stage: /m)
+  await goOn(page, programs, repository)
   expect(await application.quit()).toBe(0)
 }
