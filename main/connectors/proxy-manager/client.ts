@@ -119,28 +119,24 @@ const served = (id: number, forced: boolean) => ({
   http2_support: id > 0,
 })
 
+const change = ({ base, token }: ProxySession, id: number, body: object, signal?: AbortSignal) =>
+  req<ProxyHost>(base, `${HOSTS}/${id}`, { method: 'PUT', token, body, signal })
+
 export const setCertificate = (
-  { base, token }: ProxySession,
+  session: ProxySession,
   id: number,
   certificateId: number,
   forced: boolean,
   signal?: AbortSignal,
-): Promise<ProxyHost> =>
-  req(base, `${HOSTS}/${id}`, { method: 'PUT', token, body: served(certificateId, forced), signal })
+): Promise<ProxyHost> => change(session, id, served(certificateId, forced), signal)
 
 export const pointProxyHost = (
-  { base, token }: ProxySession,
+  session: ProxySession,
   id: number,
   forwardHost: string,
   forwardPort: number,
   signal?: AbortSignal,
-): Promise<ProxyHost> =>
-  req(base, `${HOSTS}/${id}`, {
-    method: 'PUT',
-    token,
-    body: { forward_host: forwardHost, forward_port: forwardPort },
-    signal,
-  })
+): Promise<ProxyHost> => change(session, id, { forward_host: forwardHost, forward_port: forwardPort }, signal)
 
 export const disableProxyHost = (
   { base, token }: ProxySession,
