@@ -67,8 +67,17 @@ test(
   async () => {
     const t = await toBuild('Basket', 'Coupons')
     const { id, r } = t
-    t.planTurn(/^Implement VASK task VASK-1 /m, [{ write: 'half.js', content: 'half\n' }, { hang: true }])
+    t.planTurn(/^Implement VASK task VASK-1 /m, [
+      { write: 'half.js', content: 'half\n' },
+      { say: 'Half of it.' },
+      { hang: true },
+    ])
+    let shown: Stage06View | undefined
+    // As it crosses the bridge: what is written later isn't in it.
+    stage06.onState(view => (shown = structuredClone(view)))
     must(await stage06.start(id))
+    await vi.waitFor(() => expect(shown?.terminal.at(-1)?.text).toBe('Half of it.'), LONG)
+    expect(shown?.working?.activity).toBe('VASK-1 · Write half.js')
     await vi.waitFor(() => expect([...(r.tracker?.files ?? [])]).toEqual(['half.js']), LONG)
     expect(await refusal(stage06.start(id))).toBe('The coding agent is already working on this stage.')
     expect(await refusal(stage06.skip(id, 1, '1'))).toContain('Stop it first.')

@@ -82,6 +82,8 @@ export async function askInTerminal(
   askOf: (agent: ChosenAgent) => Ask | Promise<Ask>,
   { label, onSteps, conversation = null, brief }: Shown = {},
 ): Promise<Answer> {
+  const lastTool = () => tracker.lines.findLast(({ kind }) => kind === 'tool')
+  let doing = lastTool()
   const answer = await askAgent(
     r,
     drive,
@@ -98,9 +100,11 @@ export async function askInTerminal(
           if (!tracker.feed(event)) return
           if (tracker.stepsChanged) onSteps?.()
           tracker.stepsChanged = false
-          const last = tracker.lines.at(-1)
-          if (last?.kind !== 'tool') return
-          drive.say([label, last.text.replace(/^● /, '')].filter(Boolean).join(' · '))
+          store.emit(r)
+          const tool = lastTool()
+          if (!tool || tool === doing) return
+          doing = tool
+          drive.say([label, tool.text.replace(/^● /, '')].filter(Boolean).join(' · '))
         },
       }
     },
