@@ -28,6 +28,7 @@ export async function ensurePhases(r: Stage06Memory, drive: Drive): Promise<void
   if (r.phases.some(({ api, startedAt }) => api.status !== 'pending' || startedAt)) return
   const unplanned = unplannedIteration(r)
   if (unplanned) throw new Error(unplannedMessage(unplanned))
+  drive.say('Reading the build plan…')
   await bringCheckout(store, r, drive)
   // The build plan's own stage may have sent them just now.
   await refreshPhases(r)
