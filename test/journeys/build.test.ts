@@ -1,0 +1,186 @@
+// Two phases are built as a user sees it, who clicks on nothing but what the screen offers at each stop.
+
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { SPEC } from '../doubles/agents/sample-product.mjs'
+import { type GitHubDouble, startGitHub } from '../doubles/github'
+import { type ProgramDoubles, programDoubles } from '../doubles/programs'
+import { type Application, openWorld, startApplication, type World } from './application'
+import { asElsewhere } from './as-elsewhere'
+
+const root = join(import.meta.dirname, '..', '..')
+const docs = process.env.PICTURES ?? ''
+const picture = (page: Page, name: string) =>
+  process.env.PICTURES ? page.screenshot({ path: join(docs, `${name}.png`) }) : undefined
+
+const PRODUCT = '# PRODUCT.md — Guest book\n\n## Features\n\n#### Sign the book\n\n#### Host sign-in\n'
+const feature = (id: string, name: string) => ({ id, name, effort: 'S' })
+const phaseOf = (number: number, name: string, features: object[]) => ({
+  ...{ number, name, goal: null, weeks: 1, startWeek: number, features },
+  ...{ exitCriteria: ['It works.'], risks: [] },
+})
+const PLAN = {
+  phases: [
+    phaseOf(1, 'Book', [
+      feature('sign-the-book', 'Sign the book'),
+      feature('old-greetings', 'Old greetings'),
+    ]),
+    phaseOf(2, 'Host', [feature('host-sign-in', 'Host sign-in')]),
+  ],
+}
+const FILES = {
+  '.vask/specs/SPEC.md': SPEC,
+  '.vask/specs/PRODUCT.md': PRODUCT,
+  '.vask/specs/Build-plan.md': '# Build plan\n',
+  '.vask/specs/build-plan.json': JSON.stringify(PLAN),
+}
+
+/** Everything before the build was approved on another computer of hers. */
+async function plannedElsewhere(world: World, page: Page): Promise<void> {
+  const { templateId } = await page.evaluate(async () => {
+    const kinds = ['premise', 'features', 'phase_breakdown', 'implementation'] as const
+    const { templates } = window.plovin!
+    const created = await templates.create({
+      ...{ name: 'Straight to code', description: '', isDefault: false, kind: 'linear', loop: null },
+      stages: kinds.map(kind => ({
+        ...{ id: kind, kind, name: kind === 'implementation' ? 'Build' : kind, artifactName: '' },
+        ...{ tools: ['claude_code'], gate: 'approval', maxAttempts: 3, mode: null },
+      })),
+    })
+    if (!created.ok) throw new Error(created.error.message)
+    await templates.publish(created.data.id)
+    return { templateId: created.data.id }
+  })
+  const ask = await asElsewhere(world.services)
+  const repository = {
+    repositoryName: 'acme/guest-book',
+    repositoryUrl: 'https://github.com/acme/guest-book',
+  }
+  const project = await ask('POST', '/projects', {
+    ...{ name: 'Guest Book', premise: 'Guests leave a greeting.', templateId },
+    source: { mode: 'existing', ...repository },
+  })
+  const documents = {
+    1: ['SPEC.md', SPEC],
+    2: ['PRODUCT.md', PRODUCT],
+    3: ['Build-plan.md', '# Build plan\n'],
+  }
+  for (const [stage, [fileName, content]] of Object.entries(documents)) {
+    const stages = `/projects/${project.id}/stages/${stage}`
+    const run = await ask('POST', `${stages}/runs`, { trigger: 'user' })
+    const artifact = await ask('POST', `/projects/${project.id}/artifacts`, {
+      ...{ stageNumber: Number(stage), fileName, contentType: 'text/markdown', content },
+      producedByRunId: run.id,
+    })
+    await ask('PATCH', `/runs/${run.id}`, { status: 'needs_review' })
+    await ask('POST', `${stages}/approve`, { artifactVersions: [{ artifactId: artifact.id, version: 1 }] })
+  }
+}
+
+async function prepare(): Promise<{
+  world: World
+  github: GitHubDouble
+  programs: ProgramDoubles
+  start(): Promise<Application>
+}> {
+  const world = await openWorld()
+  const github = await startGitHub({
+    folder: join(world.folder, 'github'),
+    log: join(world.folder, 'github.log'),
+  })
+  onTestFinished(() => github.close())
+  const programs = programDoubles(join(world.folder, 'programs'), ['npm', 'claude'])
+  execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
+    env: programs.env,
+  })
+  const start = () => startApplication({ world, env: { ...github.env, ...programs.env } })
+  return { world, github, programs, start }
+}
+
+test('a plan becomes a product, phase by phase, also when the power goes', async () => {
+  const { world, github, programs, start } = await prepare()
+  const repository = await github.addRepository('acme/guest-book', FILES)
+  let application = await start()
+  let { page } = application
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+  await page.getByLabel('Email').fill('ines@halden.example')
+  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
+  await page.keyboard.press('Enter')
+  await page.getByLabel('Workspace name').fill('Halden Works')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'No projects yet' }).waitFor()
+  await page.evaluate(async () => {
+    const { integrations } = window.plovin!
+    for (const answer of [
+      await integrations.testConnection('claude_code'),
+      await integrations.mcpAuthorize('github'),
+    ])
+      if (!answer.ok) throw new Error(answer.error.message)
+  })
+  await plannedElsewhere(world, page)
+
+  // A question on the first task, and the second one takes longer than the power lasts.
+  programs.planTurn(/^Implement VASK task VASK-1 /m, [
+    { say: 'First.\n\nQUESTION: How long may a greeting be?' },
+  ])
+  programs.planTurn(/^Implement VASK task VASK-2 /m, [
+    { write: 'half.js', content: 'half\n' },
+    { say: 'Half of it.' },
+    { hang: true },
+  ])
+  repository.looksUntilDone = 0
+  const log = 'Run npm test\n✗ greets guests\nError: expected “Welcome”\n1 failed'
+  repository.checks.push([{ name: 'test', conclusion: 'failure', log }], [{ name: 'test' }])
+  const open = async () => {
+    await page.getByRole('link', { name: 'Projects' }).click()
+    await button('Open').click()
+    await page.getByTitle('Open stage 04').click()
+  }
+  await page.getByRole('link', { name: 'Templates' }).click()
+  await open()
+  await button('Start implementation').first().click()
+
+  await page.getByText('VASK-1 · Claude Code has a question').waitFor()
+  await picture(page, 'implementation-question')
+  await page.getByLabel('Message to the agent').fill('At most 200 letters.')
+  await button('Send to agent').click()
+  await page.getByText('Half of it.').waitFor()
+  await application.kill()
+
+  application = await start()
+  page = application.page
+  await button('Open stage 04').click()
+  await button('Resume').waitFor()
+  await picture(page, 'implementation-interrupted')
+  await button('Resume').click()
+  const fix = button('Fix with Claude Code')
+  await fix.waitFor()
+  await picture(page, 'implementation-report')
+  await fix.click()
+  await page.getByText('Phase 1 · Book ready for review').waitFor()
+  await picture(page, 'implementation-review')
+  await button('Approve phase 1').click()
+  await button('Merge and approve').click()
+
+  await page.getByText('Phase 2 · Host ready for review').waitFor()
+  await button('Approve phase 2').click()
+  await button('Merge and approve the stage').click()
+  await page.getByText('Stage 04 approved').waitFor()
+  await picture(page, 'implementation-done')
+  expect(await application.quit()).toBe(0)
+
+  // The base branch has the code of every task, in one merge a phase, and nothing that doesn't belong there.
+  const files = (await repository.git('ls-tree', '-r', '--name-only', 'main')).split('\n')
+  expect(files).toEqual(
+    expect.arrayContaining(['server.js', 'notes/vask-1.md', 'notes/vask-2.md', 'notes/vask-3.md']),
+  )
+  expect(files.filter(file => /(?:^|\/)\.env$/.test(file))).toEqual([])
+  expect(await repository.git('grep', '-lE', '^(<{7}|>{7})( |$)', 'main').catch(() => '')).toBe('')
+  const merges = await repository.git('log', '--merges', '--first-parent', '--format=%s', 'main')
+  expect(merges.split('\n')).toEqual([
+    expect.stringMatching(/^Merge phase 2 · Host /),
+    expect.stringMatching(/^Merge phase 1 · Book /),
+  ])
+}, 600_000)
