@@ -65,6 +65,10 @@ function programStays(status: ToolStatus | null): string {
 
 const SERVICE_STAYS: Partial<Record<ConnectorStatus['kind'], (status: ConnectorStatus) => ReactNode>> = {
   oauth: ({ toolId }) => `Plovin’s access to your ${MCP_TOOL[toolId]?.account ?? 'account'} is revoked.`,
+  docker: ({ docker }) =>
+    `Docker stays installed on ${OS.thisDevice}${docker?.remote ? '; the remote host and its saved passphrase are removed' : ''}.`,
+  ssh: () =>
+    `The saved servers and their passphrases are removed from ${OS.thisDevice}; your keys and known_hosts stay as they are.`,
   login: () => `The login is removed from ${OS.thisDevice}; the user stays in Nginx Proxy Manager.`,
   repo: ({ toolId, github }) =>
     toolId === 'github_actions' ? (

@@ -24,7 +24,7 @@ export function useReport({ state, held }: LoadedStage06, otherDialog: boolean) 
   const look = useEffectEvent(() => {
     if (wanted) openUnlessWriting()
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: looked at once at once, then every second
+  // biome-ignore lint/correctness/useExhaustiveDependencies: at once, and then every second
   useEffect(() => look(), [wanted])
   usePolling(openUnlessWriting, wanted, ASK_MS)
 

@@ -202,3 +202,42 @@ test('a service that is away doesn’t hold up the build, and hears of it later'
   must(await store.recordOf(t.id, true))
   expect(stands()).toEqual([null, 'review', 'done', 'done'])
 })
+
+test('a plan that can’t be built is made again, and what others push to the branch stays', async () => {
+  const t = await planned({ Cart: ['Basket'] })
+  const { r } = t
+  const file = (name: string, id: string) => ({
+    write: `.vask/tasks/feature-basket/${name}.md`,
+    content: `---\nid: ${id}\ntitle: ${name.slice(4)}\nstatus: para implementar\n---\n`,
+  })
+  t.planTurn(/^Prepare phase 1 /m, [
+    file('001-first', '1'),
+    file('002-second', '1'),
+    { write: 'early.js', content: 'Not yet' },
+    { say: 'Two tasks.' },
+  ])
+  await t.build()
+  const twice =
+    'Several task files have the same id: 001 (.vask/tasks/feature-basket/001-first.md, .vask/tasks/feature-basket/002-second.md). Each task needs its own.'
+  expect([r.error, r.recovery]).toEqual([twice, { kind: 'retry' }])
+  expect(t.checkout.git('stash', 'list')).toContain('plovin: plan')
+
+  t.planTurn(/^Prepare phase 1 /m, [file('002-second', '2'), { say: 'Mended.' }])
+  t.planTurn(/^Implement VASK task VASK-1 /m, [
+    { write: 'first.js', content: '1\n' },
+    { wait: 3000 },
+    { say: 'COMMIT: feat(cart): first' },
+  ])
+  must(await stage06.retry(t.id))
+  await vi.waitFor(() => expect(r.tracker?.files).toContain('first.js'), LONG)
+  const row = r.phases[0]!
+  await t.github!.repository.commit({ 'theirs.js': 'theirs\n' }, { branch: row.branch! })
+  await t.idle()
+  expect([r.error, r.gitError, stagePhase(r)]).toEqual([null, null, 'review'])
+  expect(t.turns().filter(({ prompt }) => String(prompt).startsWith('Prepare phase'))[1]?.prompt).toContain(
+    twice,
+  )
+  const files = t.remote.git('ls-tree', '--name-only', row.branch!).split('\n')
+  expect(files).toEqual(expect.arrayContaining(['first.js', 'theirs.js', 'notes']))
+  expect(files).not.toContain('early.js')
+})

@@ -7,8 +7,10 @@ import { Button, Loading } from '../../../ui/kit'
 import { MCP_TOOL } from '../../catalog'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import type { TerminalSession } from '../../controllers/terminal'
+import { DockerSetup } from '../docker/docker-setup'
 import { Note, Section, ToolList } from '../pieces'
 import { ProxyManagerSetup } from '../proxy-manager/proxy-manager-setup'
+import { SshSetup } from '../ssh/ssh-setup'
 import { GithubSetup } from './github-setup'
 import { LocalAppSteps } from './local-app-steps'
 import { OauthSteps } from './oauth-steps'
@@ -35,6 +37,8 @@ const PANELS: Partial<Record<ConnectorKind, (props: McpPanelProps) => ReactNode>
   repo: GithubSetup,
   app: LocalAppSteps,
   login: ProxyManagerSetup,
+  docker: DockerSetup,
+  ssh: SshSetup,
 }
 
 export function McpSetup(props: McpSetupProps) {

@@ -10,30 +10,40 @@ interface Connection {
   connected: boolean
   /** It works on this machine. */
   ready: boolean
+  /** How the test finds out. */
+  proof?: string
 }
 
-export const connectStep = ({ name, stagesLabel, connected, ready }: Connection): Omit<StepProps, 'n'> => ({
+export const connectStep = ({
+  name,
+  stagesLabel,
+  connected,
+  ready,
+  proof,
+}: Connection): Omit<StepProps, 'n'> => ({
   state: !ready ? 'blocked' : connected ? 'done' : 'todo',
   title: connected ? 'Connected to the pipeline' : `Connect ${name} to the pipeline`,
-  detail: connected ? null : `Unlocks ${stagesLabel}.`,
+  detail: connected ? null : [`Unlocks ${stagesLabel}.`, proof].filter(Boolean).join(' '),
 })
 
 export interface ConnectButtonProps {
   name: string
   tool: { busy: string | null; test: () => void }
+  /** What the test does meanwhile. */
+  testing?: string
 }
 
-export function ConnectButton({ name, tool: { busy, test } }: ConnectButtonProps) {
-  const testing = busy === 'test'
+export function ConnectButton({ name, tool, testing = 'Connecting…' }: ConnectButtonProps) {
+  const busy = tool.busy === 'test'
   return (
     <Button
       variant="primary"
       icon={Plug}
-      loading={testing}
-      disabled={busy !== null && !testing}
-      onClick={test}
+      loading={busy}
+      disabled={tool.busy !== null && !busy}
+      onClick={tool.test}
     >
-      {testing ? 'Connecting…' : `Connect ${name}`}
+      {busy ? testing : `Connect ${name}`}
     </Button>
   )
 }

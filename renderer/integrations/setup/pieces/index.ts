@@ -1,8 +1,9 @@
 /** What every setup panel is made of. */
 export { ConnectButton, connectStep } from './connect'
+export { MachineCard, MachineSection } from './machine-card'
 export { Note } from './note'
 export { SetupForm, type SetupFormProps } from './setup-form'
-export { NO_LOGIN, type SshLogin, SshLoginFields, type SshLoginFieldsProps } from './ssh-login'
+export { loginInput, loginOf, type SavedLogin, type SshAccess, SshLoginFields } from './ssh-login'
 export { Section, Step, type StepProps, type StepState, Steps } from './steps'
 export { TerminalLog } from './terminal-log'
 export { BreakableText, ExternalLink } from './text'

@@ -13,75 +13,135 @@ export interface SshLogin {
   passphrase: string
 }
 
-export const NO_LOGIN: SshLogin = {
-  host: '',
-  port: '',
-  user: '',
-  auth: 'key',
-  keyPath: '',
-  passphrase: '',
+/** As the main process shows one that it keeps. */
+export interface SavedLogin extends Omit<SshLogin, 'port' | 'keyPath' | 'passphrase'> {
+  port: number
+  keyPath: string | null
+  passphrase: boolean
 }
+
+/** What this computer has to log in with. */
+export interface SshAccess {
+  /** Those in the user's home folder. */
+  sshKeys: readonly string[]
+  sshAgent: boolean
+}
+
+export const loginOf = (saved: SavedLogin | null, { sshKeys, sshAgent }: SshAccess): SshLogin => ({
+  host: saved?.host ?? '',
+  port: String(saved?.port ?? 22),
+  user: saved?.user ?? '',
+  auth: saved?.auth ?? (sshKeys.length || !sshAgent ? 'key' : 'agent'),
+  keyPath: saved?.keyPath ?? sshKeys[0] ?? '',
+  passphrase: '',
+})
+
+/** Null while something is missing. */
+export function loginInput({ host, port, user, auth, keyPath, passphrase }: SshLogin) {
+  const login = { host: host.trim(), port: Number(port || 22), user: user.trim(), auth }
+  if (!login.host || !login.user) return null
+  if (auth === 'agent') return login
+  const key = keyPath.trim()
+  return key ? { ...login, keyPath: key, ...(passphrase && { passphrase }) } : null
+}
+
+const keepsPassphrase = (login: SshLogin, saved: SavedLogin | null) =>
+  saved?.passphrase === true &&
+  saved.host === login.host.trim() &&
+  String(saved.port) === login.port &&
+  saved.user === login.user.trim() &&
+  saved.keyPath === login.keyPath.trim()
 
 export interface SshLoginFieldsProps {
   login: SshLogin
   onChange: (login: SshLogin) => void
-  /** Those that were found in the user's home folder. */
-  keys: readonly string[]
-  agentRuns: boolean
-  hasPassphrase?: boolean
+  saved: SavedLogin | null
+  access: SshAccess
+  /** The user begins with the host. */
+  focused?: boolean
 }
 
-export function SshLoginFields({ login, onChange, keys, agentRuns, hasPassphrase }: SshLoginFieldsProps) {
+export function SshLoginFields({ login, onChange, saved, access, focused }: SshLoginFieldsProps) {
+  const { sshKeys, sshAgent } = access
+  const change = (more: Partial<SshLogin>) => onChange({ ...login, ...more })
   const text = (name: Exclude<keyof SshLogin, 'auth'>) => ({
     mono: true,
     spellCheck: false,
+    autoComplete: 'off',
     value: login[name],
-    onChange: (event: { target: { value: string } }) => onChange({ ...login, [name]: event.target.value }),
+    onChange: (event: { target: { value: string } }) => change({ [name]: event.target.value }),
   })
   return (
     <>
       <div className={styles.login}>
         <Field label="Host">
-          <Input {...text('host')} placeholder="203.0.113.10" />
+          <Input {...text('host')} autoFocus={focused} placeholder="203.0.113.10" />
         </Field>
         <Field label="Port">
-          <Input {...text('port')} inputMode="numeric" placeholder="22" />
+          <Input
+            {...text('port')}
+            inputMode="numeric"
+            placeholder="22"
+            onChange={event => change({ port: event.target.value.replace(/\D/g, '').slice(0, 5) })}
+          />
         </Field>
       </div>
-      <Field label="User">
+      <Field label="SSH user">
         <Input {...text('user')} placeholder="deploy" />
       </Field>
-      <SegmentedControl
-        label="Log in with"
-        value={login.auth}
-        onChange={auth => onChange({ ...login, auth })}
-        options={[
-          { value: 'key', label: 'Key file' },
-          { value: 'agent', label: 'SSH agent' },
-        ]}
-      />
-      {login.auth === 'key' ? (
+      <div className={styles.choice}>
+        <span className={styles.label}>Authentication</span>
+        <SegmentedControl
+          label="SSH authentication"
+          value={login.auth}
+          onChange={auth => change({ auth })}
+          options={[
+            { value: 'key', label: 'Key file' },
+            { value: 'agent', label: 'SSH agent', disabled: !sshAgent },
+          ]}
+        />
+        {!sshAgent && <p className={styles.caption}>{NO_AGENT}</p>}
+        {login.auth === 'agent' && (
+          <p className={styles.caption}>Uses the keys loaded in {OS.thisDevice}’s SSH agent.</p>
+        )}
+      </div>
+      {login.auth === 'key' && (
         <>
           <Field label="Private key">
-            <Input {...text('keyPath')} list="ssh-keys" placeholder="~/.ssh/id_ed25519" />
+            <Input {...text('keyPath')} placeholder="~/.ssh/id_ed25519" />
+            {sshKeys.length > 0 && (
+              <div className={styles.keys}>
+                {sshKeys.map(key => (
+                  <button
+                    key={key}
+                    type="button"
+                    aria-pressed={key === login.keyPath.trim()}
+                    className={styles.key}
+                    onClick={() => change({ keyPath: key })}
+                  >
+                    {key}
+                  </button>
+                ))}
+              </div>
+            )}
           </Field>
-          <datalist id="ssh-keys">
-            {keys.map(key => (
-              <option key={key} value={key} />
-            ))}
-          </datalist>
           <Field label="Passphrase">
             <Input
               {...text('passphrase')}
               type="password"
-              autoComplete="off"
-              placeholder={hasPassphrase ? 'Kept as it is' : 'None'}
+              placeholder={
+                keepsPassphrase(login, saved) ? 'Blank keeps the saved passphrase' : 'Only if the key has one'
+              }
             />
           </Field>
         </>
-      ) : (
-        !agentRuns && <p>No SSH agent is running on {OS.thisDevice}.</p>
       )}
     </>
   )
 }
+
+const NO_AGENT = `No SSH agent is running on ${OS.thisDevice}${
+  OS.family === 'windows'
+    ? ': start the OpenSSH Authentication Agent service, then add your key with ssh-add.'
+    : '.'
+}`

@@ -1,0 +1,92 @@
+/** Docker: the engine on this computer, a container as its proof, and the host that products are deployed to. */
+import { AppWindow, Download } from 'lucide-react'
+import type { DockerEngine } from '../../../../main/connectors/docker/engine'
+import type { ConnectorApp } from '../../../../main/integrations/connector'
+import { OS } from '../../../ui/format'
+import { Button, ButtonLink } from '../../../ui/kit'
+import type { McpToolController } from '../../controllers/mcp-tool'
+import type { McpPanelProps } from '../mcp/mcp-setup'
+import { BreakableText, ConnectButton, connectStep, Note, Step, type StepProps, Steps } from '../pieces'
+import { RemoteHost } from './remote-host'
+
+export function DockerSetup(props: McpPanelProps) {
+  const { name, connected, tool, status } = props
+  const { app, docker } = status
+  if (!docker || !app) return null
+  const ready = docker.engine.running
+  const proof = 'Plovin checks it by running Docker’s hello-world container.'
+  return (
+    <>
+      <Steps>
+        <Step n={1} {...engineStep(docker.engine, app)} />
+        <Step n={2} {...connectStep({ ...props, ready, proof })} />
+      </Steps>
+      {!app.installed ? (
+        <>
+          <ButtonLink variant="primary" icon={Download} href={app.downloadUrl} target="_blank">
+            Download Docker Desktop
+          </ButtonLink>
+          <Note>Install it, then come back and check again.</Note>
+        </>
+      ) : !ready ? (
+        <StartButton tool={tool} />
+      ) : (
+        !connected && <ConnectButton name={name} tool={tool} testing="Running a test container…" />
+      )}
+      <RemoteHost docker={docker} connected={connected} tool={tool} />
+    </>
+  )
+}
+
+function engineStep(engine: DockerEngine, app: ConnectorApp): Omit<StepProps, 'n'> {
+  const { cli, running, product, version, platform, context, buildx, compose, error } = engine
+  const listed = (...facts: (string | null | false)[]) => facts.filter(Boolean).join(' · ')
+  if (running) {
+    return {
+      state: 'done',
+      title: product ?? 'Docker Engine',
+      detail: (
+        <>
+          <p>{listed(version && `Engine ${version}`, platform, context && `context ${context}`)}</p>
+          <p>{listed(buildx && `Buildx ${buildx}`, compose && `Compose ${compose}`)}</p>
+        </>
+      ),
+    }
+  }
+  if (!app.installed) {
+    return {
+      state: 'todo',
+      title: 'Install Docker',
+      detail: `Plovin builds and runs the project’s containers with the Docker engine on ${OS.thisDevice}: ${OS.dockerEngines}.`,
+    }
+  }
+  return {
+    state: error ? 'warn' : 'todo',
+    title: 'Start Docker',
+    detail: (
+      <>
+        {cli ? (
+          <BreakableText text={cli.path} />
+        ) : (
+          'Docker Desktop adds the docker CLI the first time it starts.'
+        )}
+        {error && <Note tone="warning">{error}</Note>}
+      </>
+    ),
+  }
+}
+
+function StartButton({ tool: { busy, openApp } }: { tool: McpToolController }) {
+  const starting = busy === 'open'
+  return (
+    <Button
+      variant="primary"
+      icon={AppWindow}
+      loading={starting}
+      disabled={busy !== null && !starting}
+      onClick={openApp}
+    >
+      {starting ? 'Waiting for Docker…' : 'Start Docker'}
+    </Button>
+  )
+}

@@ -1,0 +1,102 @@
+/** The host that products are deployed to: optional, and kept once its Docker has answered over ssh. */
+import { Plus } from 'lucide-react'
+import { useState } from 'react'
+import type { DockerFacts } from '../../../../main/connectors/docker/connector'
+import type { RemoteView } from '../../../../main/connectors/docker/remote'
+import { OS } from '../../../ui/format'
+import { Button, Checkbox, Pill } from '../../../ui/kit'
+import type { McpToolController } from '../../controllers/mcp-tool'
+import {
+  loginInput,
+  loginOf,
+  MachineCard,
+  MachineSection,
+  Note,
+  SetupForm,
+  type SetupFormProps,
+  SshLoginFields,
+} from '../pieces'
+
+interface RemoteHostProps {
+  docker: DockerFacts
+  connected: boolean
+  tool: McpToolController
+}
+
+export function RemoteHost({ docker, connected, tool }: RemoteHostProps) {
+  const { remote, program } = docker
+  const [editing, setEditing] = useState(false)
+  const changed = () => {
+    setEditing(false)
+    // What the workspace knows of the tool names the host.
+    if (connected) void tool.test()
+  }
+  return (
+    <MachineSection title="Remote host" aside={<Pill tone="neutral">Optional</Pill>}>
+      {editing ? (
+        <RemoteForm docker={docker} tool={tool} onClose={() => setEditing(false)} onSaved={changed} />
+      ) : remote ? (
+        <>
+          <MachineCard
+            machine={remote}
+            label="Remote host"
+            access={program && (remote.lifecycle ? 'Read-only + start / stop / restart' : 'Read-only')}
+            answer={answerOf(remote)}
+            tool={tool}
+            onEdit={() => setEditing(true)}
+            removal={{ remote: null }}
+            question={
+              <>
+                Remove this host? The pipeline stops reaching it; Docker on {OS.thisDevice} stays connected.
+                {remote.passphrase && ` The saved passphrase is deleted from ${OS.thisDevice}.`}
+              </>
+            }
+            onRemoved={changed}
+          />
+          {program?.error && <Note tone="warning">{program.error}</Note>}
+        </>
+      ) : (
+        <>
+          <Note>
+            The server that stages 08 and 10 deploy containers to, reached over SSH. Docker on {OS.thisDevice}{' '}
+            works without it.
+          </Note>
+          <Button icon={Plus} disabled={tool.busy !== null} onClick={() => setEditing(true)}>
+            Add a remote host
+          </Button>
+        </>
+      )}
+    </MachineSection>
+  )
+}
+
+const answerOf = ({ version, platform }: RemoteView) =>
+  [version ? `Docker ${version}` : 'Docker', platform, 'answering'].filter(Boolean).join(' · ')
+
+interface RemoteFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
+  docker: DockerFacts
+}
+
+function RemoteForm({ docker, ...form }: RemoteFormProps) {
+  const { remote, program } = docker
+  const [login, setLogin] = useState(() => loginOf(remote, docker))
+  const [lifecycle, setLifecycle] = useState(remote?.lifecycle ?? false)
+  const entered = loginInput(login)
+  return (
+    <SetupForm {...form} input={entered && { remote: { ...entered, lifecycle } }}>
+      <SshLoginFields login={login} onChange={setLogin} saved={remote} access={docker} focused />
+      {program && (
+        <Checkbox
+          label="Allow start, stop and restart"
+          description="Off keeps the MCP server read-only. Either way it can never remove containers, images or volumes."
+          checked={lifecycle}
+          onChange={event => setLifecycle(event.target.checked)}
+        />
+      )}
+      <Note>
+        Plovin saves the host only after reaching its Docker engine over SSH. The passphrase stays encrypted{' '}
+        {OS.inKeychain}.
+      </Note>
+    </SetupForm>
+  )
+}

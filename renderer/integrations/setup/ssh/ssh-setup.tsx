@@ -1,0 +1,118 @@
+/** The servers that the pipeline logs in to, with the ssh of this computer. */
+import { Plus } from 'lucide-react'
+import { useState } from 'react'
+import type { SshFacts, SshServerView } from '../../../../main/connectors/ssh/connector'
+import { counted, OS } from '../../../ui/format'
+import { Button, Pill } from '../../../ui/kit'
+import type { McpPanelProps } from '../mcp/mcp-setup'
+import { isUsable } from '../mcp/words'
+import {
+  BreakableText,
+  ConnectButton,
+  connectStep,
+  MachineCard,
+  MachineSection,
+  Note,
+  Step,
+  type StepProps,
+  Steps,
+} from '../pieces'
+import { ServerForm } from './server-form'
+
+/** As many as are kept. */
+const MAX_SERVERS = 20
+
+export function SshSetup(props: McpPanelProps) {
+  const { name, connected, tool, status } = props
+  // A server's id, or "new".
+  const [editing, setEditing] = useState<string | null>(null)
+  const { ssh, error } = status
+  if (!ssh) return null
+  const { client, servers } = ssh
+  const ready = isUsable(status)
+  const changed = () => {
+    setEditing(null)
+    // What the workspace knows of the tool names the servers.
+    if (connected) void tool.test()
+  }
+  const form = { access: ssh, tool, onClose: () => setEditing(null), onSaved: changed }
+  return (
+    <>
+      <Steps>
+        <Step
+          n={1}
+          state={client ? 'done' : 'warn'}
+          title={client ? client.version || 'ssh' : `Install OpenSSH on ${OS.thisDevice}`}
+          detail={client ? <BreakableText text={client.path} /> : <Note tone="warning">{error}</Note>}
+        />
+        <Step n={2} {...serversStep(ssh)} />
+        <Step
+          n={3}
+          {...connectStep({ ...props, ready, proof: 'Plovin checks it by logging in to every server.' })}
+        />
+      </Steps>
+      {ready && !connected && <ConnectButton name={name} tool={tool} testing="Logging in to the servers…" />}
+      {client && (
+        <MachineSection
+          title="Servers"
+          aside={servers.length > 0 && <Pill tone="neutral">{`${servers.length}/${MAX_SERVERS}`}</Pill>}
+        >
+          {servers.map(server =>
+            editing === server.id ? (
+              <ServerForm key={server.id} {...form} saved={server} />
+            ) : (
+              <MachineCard
+                key={server.id}
+                machine={server}
+                label={`Server ${server.name}`}
+                name={server.name}
+                answer={answerOf(server)}
+                tool={tool}
+                locked={editing !== null}
+                onEdit={() => setEditing(server.id)}
+                removal={{ remove: server.id }}
+                question={
+                  <>
+                    Remove {server.name}? Plovin stops reaching it.
+                    {server.passphrase && ` The saved passphrase is deleted from ${OS.thisDevice}.`} The key
+                    and known_hosts stay as they are.
+                  </>
+                }
+                onRemoved={changed}
+              />
+            ),
+          )}
+          {editing === 'new' && <ServerForm {...form} saved={null} />}
+          {editing === null && servers.length < MAX_SERVERS && (
+            <>
+              {!servers.length && (
+                <Note>
+                  Servers Plovin logs in to with {OS.thisDevice}’s ssh, with the SSH agent or a private key.
+                </Note>
+              )}
+              <Button icon={Plus} disabled={tool.busy !== null} onClick={() => setEditing('new')}>
+                Add a server
+              </Button>
+            </>
+          )}
+        </MachineSection>
+      )}
+    </>
+  )
+}
+
+function serversStep({ client, servers }: SshFacts): Omit<StepProps, 'n'> {
+  const silent = servers.filter(({ reachable }) => reachable === false).map(({ name }) => name)
+  return {
+    state: !client ? 'blocked' : !servers.length ? 'todo' : silent.length ? 'warn' : 'done',
+    title: servers.length ? `${counted(servers.length, 'server')} saved` : 'Add a server',
+    detail: silent.length
+      ? `${silent.join(', ')} didn’t answer the last check.`
+      : !servers.length && 'Plovin logs in with ssh to check a server, and saves it only once it answers.',
+  }
+}
+
+function answerOf({ system, latencyMs }: SshServerView) {
+  const facts = [system, latencyMs !== null && `${(latencyMs / 1000).toFixed(1)} s`].filter(Boolean)
+  return facts.length ? [...facts, 'answering'].join(' · ') : 'Answering'
+}
