@@ -1,0 +1,59 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { findBrowser } from '../../../scripts/browser.mjs'
+import { remember } from '../../core/process'
+import { testTools } from '../../integrations/testing'
+import { browserCheck } from './browser-check'
+
+/** Playwright downloads a browser first, and then drives the one of this machine. */
+function testBrowser(executable = findBrowser()) {
+  const tools = testTools('playwright-mcp')
+  const env = {
+    ...tools.env,
+    PLAYWRIGHT_BROWSERS_PATH: join(tools.folder, 'browsers'),
+    ...(executable && { PLAYWRIGHT_MCP_EXECUTABLE_PATH: executable }),
+  }
+  const lines: string[] = []
+  const check = (url: string) =>
+    browserCheck(url, env, new AbortController().signal, line => lines.push(line))
+  return { ...tools, lines, check }
+}
+
+test('a page is opened in a browser, or says why it isn’t', async () => {
+  const server = createServer((_, response) => response.end('<title>Shop &amp; more</title>'))
+  onTestFinished(() => void server.close())
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  const { check, lines, remove } = testBrowser()
+  const page = await check(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
+  expect(page).toEqual({ title: 'Shop & more', error: null, ms: expect.any(Number) })
+  expect(lines.at(-1)).toMatch(/is ready\.$/)
+
+  remember('bypass', 'secret-of-the-address')
+  const refused = await check('http://127.0.0.1:1/?bypass=secret-of-the-address')
+  expect(refused).toMatchObject({ title: null, error: expect.stringContaining('ERR_') })
+  expect(refused).not.toHaveProperty('tooling')
+  expect(refused!.error).not.toContain('secret-of-the-address')
+
+  remove('playwright-mcp')
+  expect(await check('http://127.0.0.1:1/')).toBeNull()
+}, 120_000)
+
+test('a browser that can’t be had is no fault of the page', async () => {
+  const { check, plan, calls } = testBrowser()
+  plan('playwright-mcp --headless', { stderr: "error: unknown option '--isolated'\n", code: 1 }, { code: 1 })
+  expect(await check('http://127.0.0.1:1/')).toMatchObject({
+    error: "error: unknown option '--isolated'",
+    tooling: true,
+  })
+  expect(await check('http://127.0.0.1:1/')).toMatchObject({ tooling: true })
+  expect(calls().filter(({ call }) => call.endsWith('--no-remove'))).toHaveLength(1)
+
+  const without = testBrowser(null)
+  expect(await without.check('http://127.0.0.1:1/')).toMatchObject({
+    error: 'Chrome for Testing isn’t downloaded for this Playwright version. Install it again.',
+    tooling: true,
+  })
+  expect(without.calls().filter(({ call }) => call.endsWith('--no-remove'))).toHaveLength(2)
+}, 120_000)

@@ -1,0 +1,65 @@
+import { createServer, type RequestListener } from 'node:http'
+import * as https from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { makeCertificate } from '../../../test/doubles/certificate'
+import { loadConfig, setConfig } from '../../core/config'
+import { httpCheck } from './http-check'
+
+const { signal } = new AbortController()
+
+beforeEach(() => setConfig(loadConfig({ PLOVIN_DNS_SERVERS: '' })))
+
+async function site(answer: RequestListener, secure = false): Promise<string> {
+  const server = secure ? https.createServer(makeCertificate('shop.test'), answer) : createServer(answer)
+  onTestFinished(() => void server.close())
+  onTestFinished(() => server.closeAllConnections())
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  return `${secure ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+test('follows up to five redirects, and needs no more of a page than its status', async () => {
+  const asked: unknown[] = []
+  const base = await site((request, response) => {
+    asked.push(request.headers['user-agent'])
+    const left = Number(request.url!.slice(1))
+    if (left) return void response.writeHead(302, { location: `${left - 1}` }).end()
+    // It goes on as long as somebody listens.
+    const more = setInterval(() => response.write('more'), 20)
+    response.on('close', () => clearInterval(more))
+  })
+  expect(await httpCheck(`${base}/5`, signal)).toEqual({
+    ...{ url: `${base}/5`, finalUrl: `${base}/0`, status: 200, error: null, transient: false },
+    ms: expect.any(Number),
+  })
+  expect(asked).toEqual(Array(6).fill('Plovin-Arbenza smoke test'))
+  expect(await httpCheck(`${base}/6`, signal)).toMatchObject({
+    status: null,
+    error: 'too many redirects',
+    transient: false,
+  })
+})
+
+test('a failure tells whether waiting may help', async () => {
+  const base = await site(({ url = '' }, response) => {
+    const [, status, location] = /^\/(\d+)(?:\?(.*))?/.exec(url)!
+    response.writeHead(Number(status), location ? { location } : {}).end()
+  })
+  const check = async (url: string) => {
+    const { status, error, transient } = await httpCheck(url, signal)
+    return [status, error, transient]
+  }
+  expect(await check(`${base}/301`)).toEqual([301, 'answered 301', false])
+  expect(await check(`${base}/404`)).toEqual([404, 'answered 404', false])
+  expect(await check(`${base}/500`)).toEqual([500, 'answered 500', false])
+  expect(await check(`${base}/503`)).toEqual([503, 'answered 503', true])
+  expect(await check(`${base}/302?http://gone.invalid/`)).toEqual([
+    null,
+    'gone.invalid doesn’t resolve',
+    true,
+  ])
+  const secure = await site((_, response) => response.end(), true)
+  expect(await check(secure)).toEqual([null, expect.stringMatching(/^TLS: self.signed/), true])
+  expect(await check('http://127.0.0.1:1/')).toEqual([null, expect.stringMatching(/^ECONNREFUSED /), true])
+  expect(await httpCheck(base, AbortSignal.abort())).toMatchObject({ status: null, transient: false })
+})

@@ -1,0 +1,95 @@
+// The last step of the way through the user's own proxy: the address answers on every path that was chosen for it, and
+// its home page opens.
+
+import { siteOrigin } from '../../core/config'
+import { StepError, throwIfCanceled } from '../steps/errors'
+import type { DeployPlan, StepContext, StepResult } from '../steps/records'
+import { withRetry } from '../steps/retry'
+import { type HttpCheckResult, httpCheck } from './http-check'
+import { renderCheck } from './render-check'
+
+const CLOUDFLARE_CAUSES: Record<number, string> = {
+  520: 'Nginx Proxy Manager answered Cloudflare with something it couldn’t read (an empty or broken response).',
+  521: 'Nginx Proxy Manager refused Cloudflare’s connection: it’s down, or a firewall blocks Cloudflare’s addresses.',
+  522: 'Cloudflare timed out connecting to Nginx Proxy Manager: a firewall drops Cloudflare’s addresses, or the DNS target is wrong.',
+  523: 'Cloudflare can’t reach the DNS target: it doesn’t resolve, or it isn’t Nginx Proxy Manager’s public address.',
+  524: 'The app took over 100 seconds to answer through Cloudflare.',
+  525: 'Cloudflare reaches Nginx Proxy Manager over HTTPS (SSL mode Full/Strict) and the proxy host has no certificate for the name: retrying from step 5 issues one.',
+  526: 'The proxy host’s certificate isn’t valid for Cloudflare (expired, self-signed or for another name): retrying from step 5 issues a new one.',
+}
+
+class FailedPath extends Error {
+  constructor(
+    readonly path: string,
+    readonly result: HttpCheckResult,
+  ) {
+    super()
+  }
+}
+
+export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}): Promise<StepResult> {
+  const { plan, setup } = context
+  const base = siteOrigin(plan.https, plan.hostname)
+  const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
+  const pass = async () => {
+    for (const path of paths) await visit(context, base, path)
+  }
+  const transient = (error: unknown) => error instanceof FailedPath && error.result.transient
+  await withRetry(context, pass, { transient, secondMs }).catch(error => {
+    throw error instanceof FailedPath ? explained(error, plan) : error
+  })
+  const page = await renderCheck(context, base)
+  const title = page?.title ? ` · “${page.title}”` : ''
+  return { detail: `GET ${paths.join(' and ')} → 200${title}`, used: page !== null }
+}
+
+async function visit({ signal, add }: StepContext, base: string, path: string): Promise<void> {
+  const result = await httpCheck(base + path, signal)
+  throwIfCanceled(signal)
+  const { url, status, error, ms } = result
+  const reason = status !== null && error ? ` (${error})` : ''
+  add(`GET ${url} → ${status ?? error}${reason} in ${ms} ms`, error ? 'error' : 'ok')
+  if (error) throw new FailedPath(path, result)
+}
+
+function explained({ path, result }: FailedPath, plan: DeployPlan): StepError {
+  const { status, error } = result
+  const atCloudflare = status !== null && status >= 520 && status <= 527
+  const message =
+    status === null
+      ? `GET ${path} failed: ${error}`
+      : `GET ${path} answered ${status}${atCloudflare ? ' (from Cloudflare)' : ''}`
+  return new StepError(message, smokeCauses(result, plan), atCloudflare ? { toolId: 'cloudflare' } : {})
+}
+
+export function smokeCauses(
+  { status, error }: Pick<HttpCheckResult, 'status' | 'error'>,
+  { forwardHost, hostPort, container }: Pick<DeployPlan, 'forwardHost' | 'hostPort' | 'container'>,
+): string[] {
+  if (status === null) {
+    if (error?.endsWith('doesn’t resolve')) {
+      return [
+        'The DNS record is new and hasn’t reached every resolver yet: retry in a minute.',
+        'The name points elsewhere (see the DNS step).',
+      ]
+    }
+    return error?.startsWith('TLS:')
+      ? [
+          'Nginx Proxy Manager has no certificate for this name: add one there, or serve it through Cloudflare’s proxy (environment setup).',
+        ]
+      : []
+  }
+  if (status >= 520 && status <= 527) return [CLOUDFLARE_CAUSES[status] ?? []].flat()
+  if (status === 502 || status === 504) {
+    return [
+      `Nginx Proxy Manager can’t reach ${forwardHost}:${hostPort}: a firewall between them blocks it.`,
+      'The forward host is wrong for the proxy’s network (environment setup → Forward host).',
+    ]
+  }
+  return status < 400
+    ? []
+    : [
+        `The app answers ${status} at this path: its log on the host says why (docker logs ${container}).`,
+        'The path changed: update the smoke paths in the environment setup.',
+      ]
+}
