@@ -4,10 +4,12 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { BRAINSTORM, BUILD_PLAN, FEATURES, QUESTIONS, SPEC } from '../doubles/agents/sample-product.mjs'
 import { type ModelDouble, makeModel, type Reply } from '../doubles/model'
+import type { ProgramDoubles } from '../doubles/programs'
 import { startWebDoubles } from '../doubles/web'
+import { LONG, reviewOf, startBuilding } from '../journeys/build'
 import { CHANGE, fromPremiseToBuildPlan, PREMISE } from '../journeys/first-stages'
 
 /** What the agent is told last, and what the model makes of it. */
@@ -32,16 +34,26 @@ function planTurns(model: ModelDouble, checkout: string) {
   turn(new RegExp(`<spec>[\\s\\S]*${CHANGE}`), features, { text: 'Two features.' })
   const plan = write('build-plan.json', JSON.stringify(BUILD_PLAN))
   turn(/<features>[\s\S]*host-sign-in/, plan, { text: 'Two phases.' })
+
+  const inCheckout = (path: string, content: string): Reply => ({
+    call: { tool: 'Write', input: { file_path: join(checkout, path), content } },
+  })
+  const task = '---\nid: 001\ntitle: Sign the book\nstatus: para implementar\n---\n'
+  const file = inCheckout('.vask/tasks/feature-sign-the-book/001-sign.md', task)
+  turn(/Prepare phase 1 /, file, { text: 'One task.' })
+  turn(/Implement VASK task VASK-1 /, inCheckout('book.js', 'book\n'), {
+    text: 'Guests can sign.\n\nCOMMIT: feat(book): sign the book',
+  })
 }
 
-test('Claude Code takes a premise to an approved build plan', async () => {
+test('Claude Code takes a premise to an approved build plan, and builds a phase of it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'model-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const log = join(folder, 'calls.jsonl')
   const model = makeModel(log)
   const web = await startWebDoubles(log, { model: model.serve })
   onTestFinished(() => web.close())
-  await fromPremiseToBuildPlan(programs => {
+  const addClaude = (programs: ProgramDoubles) => {
     const home = programs.env.HOME!
     const [bin = ''] = programs.env.PATH!.split(delimiter)
     symlinkSync(join(process.env.PLOVIN_REAL_AGENTS!, 'claude'), join(bin, 'claude'))
@@ -54,5 +66,12 @@ test('Claude Code takes a premise to an approved build plan', async () => {
     mkdirSync(join(home, '.claude'))
     writeFileSync(join(home, '.claude', 'settings.json'), JSON.stringify({ env }))
     planTurns(model, join(home, 'Plovin', 'guest-book'))
+  }
+  await fromPremiseToBuildPlan(addClaude, undefined, async (page, _, repository) => {
+    await startBuilding(page)
+    await reviewOf(page, 1).waitFor(LONG)
+    expect(await repository.git('log', '-1', '--format=%s', 'plovin/stage-04-phase-1-book')).toBe(
+      'feat(book): sign the book',
+    )
   })
-})
+}, 400_000)

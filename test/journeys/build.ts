@@ -3,7 +3,21 @@
 import type { Page } from 'playwright-core'
 import type { ProgramDoubles } from '../doubles/programs'
 
-/** Any page is open. `picture` is called where there is something to see. */
+/** Agents at work, and a machine that has other work. */
+export const LONG = { timeout: 120_000 }
+
+/** Any page is open. */
+export async function startBuilding(page: Page): Promise<void> {
+  await page.getByRole('link', { name: 'Pipeline' }).first().click()
+  await page.getByTitle('Open stage 04').click()
+  await page.getByRole('button', { name: 'Start implementation' }).first().click()
+}
+
+/** It is there when the phase is built. */
+export const reviewOf = (page: Page, phase: number) =>
+  page.getByRole('button', { name: `Approve phase ${phase}`, exact: true }).and(page.locator(':enabled'))
+
+/** `picture` is called where there is something to see. */
 export async function buildTheProduct(
   page: Page,
   programs: ProgramDoubles,
@@ -14,27 +28,19 @@ export async function buildTheProduct(
     { write: 'colours.css', content: 'a { color: inherit }\n' },
     { say: 'The book needs a colour.\n\nQUESTION: Should the book be green or blue?' },
   ])
-  await page.getByRole('link', { name: 'Pipeline' }).first().click()
-  await page.getByTitle('Open stage 04').click()
-  await button('Start implementation').first().click()
-
+  await startBuilding(page)
   await page.getByText('Should the book be green or blue?').first().waitFor(LONG)
   await picture(page, 'build-question')
   await page.getByLabel('Message to the agent').fill('Green, like the hotel.')
   await button('Send to agent').click()
 
-  const approve = (phase: number) => button(`Approve phase ${phase}`).and(page.locator(':enabled'))
-  await approve(1).waitFor(LONG)
+  await reviewOf(page, 1).waitFor(LONG)
   await picture(page, 'build-review')
-  await approve(1).click()
+  await reviewOf(page, 1).click()
   await button('Merge and approve').click()
-  await approve(2).waitFor(LONG)
-  await approve(2).click()
+  await reviewOf(page, 2).click(LONG)
   await picture(page, 'build-approval')
   await button('Merge and approve the stage').click()
   await page.getByText('Stage 04 approved').waitFor(LONG)
   await picture(page, 'build-done')
 }
-
-/** Agents at work, and a machine that has other work. */
-const LONG = { timeout: 120_000 }
