@@ -9,7 +9,6 @@ import { BRAINSTORM, BUILD_PLAN, FEATURES, QUESTIONS, SPEC } from '../doubles/ag
 import { type ModelDouble, makeModel, type Reply } from '../doubles/model'
 import type { ProgramDoubles } from '../doubles/programs'
 import { startWebDoubles } from '../doubles/web'
-import { LONG, reviewOf, startBuilding } from '../journeys/build'
 import { CHANGE, fromPremiseToBuildPlan, PREMISE } from '../journeys/first-stages'
 
 /** What the agent is told last, and what the model makes of it. */
@@ -67,9 +66,11 @@ test('Claude Code takes a premise to an approved build plan, and builds a phase 
     writeFileSync(join(home, '.claude', 'settings.json'), JSON.stringify({ env }))
     planTurns(model, join(home, 'Plovin', 'guest-book'))
   }
-  await fromPremiseToBuildPlan(addClaude, undefined, async (page, _, repository) => {
-    await startBuilding(page)
-    await reviewOf(page, 1).waitFor(LONG)
+  await fromPremiseToBuildPlan(addClaude, undefined, async (page, repository) => {
+    await page.getByRole('link', { name: 'Pipeline' }).first().click()
+    await page.getByTitle('Open stage 04').click()
+    await page.getByRole('button', { name: 'Start implementation' }).first().click()
+    await page.getByText('Phase 1 · Book ready for review').waitFor({ timeout: 120_000 })
     expect(await repository.git('log', '-1', '--format=%s', 'plovin/stage-04-phase-1-book')).toBe(
       'feat(book): sign the book',
     )

@@ -21,7 +21,7 @@ export const CHANGE = 'Greetings are at most 200 letters long.'
 export async function fromPremiseToBuildPlan(
   addClaude: (programs: ProgramDoubles) => void,
   picture: (page: Page, name: string) => unknown = () => {},
-  goOn: (page: Page, programs: ProgramDoubles, repository: Repository) => Promise<void> = async () => {},
+  goOn: (page: Page, repository: Repository) => Promise<void> = async () => {},
 ): Promise<void> {
   const world = await openWorld()
   const github = await startGitHub({
@@ -95,6 +95,6 @@ export async function fromPremiseToBuildPlan(
   expect(await repository.git('show', 'main:.vask/specs/PRODUCT.md')).toContain('Host sign-in')
   expect(await repository.git('show', 'main:.vask/specs/Build-plan.md')).toContain('## Phase 2 · Host')
   expect(await repository.git('log', '--format=%B', 'main')).toMatch(/^Plovin-Stage: /m)
-  await goOn(page, programs, repository)
+  await goOn(page, repository)
   expect(await application.quit()).toBe(0)
 }
