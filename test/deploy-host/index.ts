@@ -7,7 +7,7 @@ import { importNode, startEngine, type TestEngine } from './engine'
 import { startSshServer, type TestSshServer } from './ssh-server'
 
 export { importNode, startEngine, type TestEngine } from './engine'
-export { startSshServer, type TestSshServer } from './ssh-server'
+export { freePort, startSshServer, type TestSshServer } from './ssh-server'
 
 export interface DeployHost extends TestSshServer {
   /** It has the image node:22-slim, and no registry. */

@@ -133,6 +133,8 @@ fi`
     : start
 }
 { cat <&3; kill $build; } >/dev/null 2>&1 & watch=$!
+# What the shell says of an ended build has no reader by then, and must not end the shell.
+trap '' PIPE
 wait $build; result=$?
 kill $watch
 cd; rm -rf ${place}

@@ -1,11 +1,17 @@
 // One container on a real host: every version is built, started and asked as it would be for a user.
 
-import { beforeEach, describe, expect, test } from 'vitest'
-import { startDeployHost } from '../../../test/deploy-host'
+import { spawnSync } from 'node:child_process'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, describe, expect, onTestFinished, test } from 'vitest'
+import { freePort, startDeployHost, startEngine } from '../../../test/deploy-host'
 import { loadConfig, setConfig } from '../../core/config'
 import { type GitProject, gitProject } from '../../git/testing'
+import { Canceled } from '../steps/errors'
 import { type TestStep, testSetup, testStep } from '../steps/testing'
 import { buildImage } from './build-image'
+import { removeContainer } from './containers'
+import { keepPassed } from './passed'
 import { startContainer } from './start-container'
 import { transferImage } from './transfer-image'
 
@@ -67,5 +73,95 @@ describe.runIf(host)('an application in one container', () => {
     await expect(deploy(third)).rejects.toThrow('The container exits with code 1 right after starting.')
     expect(third.lines.join('\n')).toContain('no database')
     expect(await ask(second.plan.hostPort)).toBe('2')
+  })
+
+  test('with a port of its own choice, a killed start is finished, and what it had stopped is known', async () => {
+    const port = await freePort()
+    const setup = testSetup({ ports: [{ host: port, container: 3000 }] })
+    const first = version(server(1), { setup })
+    await deploy(first)
+    expect(await ask(port)).toBe('1')
+
+    const second = version(server(2), { setup, liveVersion: first.plan.version })
+    await buildImage(second)
+    const file = join(shop.folder, 'step.json')
+    writeFileSync(file, JSON.stringify(second))
+    const killing = join(shop.folder, 'ssh')
+    writeFileSync(
+      killing,
+      `#!/bin/sh\ncase "$*" in *" sh -s") kill -9 $PPID;; esac\nexec ${sshCommand} "$@"\n`,
+      { mode: 0o755 },
+    )
+    const entry = JSON.stringify(join(import.meta.dirname, 'killed.fixture.ts'))
+    const { signal, stderr } = spawnSync(
+      process.execPath,
+      ['--input-type=module', '--eval', `await (await import('vite')).runnerImport(${entry})`, file],
+      { encoding: 'utf8', env: { ...process.env, PLOVIN_SSH_COMMAND: killing } },
+    )
+    expect(signal, stderr).toBe('SIGKILL')
+    await expect(ask(port)).rejects.toThrow()
+
+    const { plan } = JSON.parse(readFileSync(file, 'utf8'))
+    expect(plan.changes).toEqual([{ kind: 'container', name: first.plan.container }])
+    const again = testStep({ ...second, sha: plan.sha, setup, plan })
+    await startContainer(again)
+    expect(await ask(port)).toBe('2')
+    expect(again.plan.changes).toHaveLength(1)
+  })
+
+  test('what others have on the host is left alone', async () => {
+    const first = version(server(1))
+    await deploy(first)
+    const { sha, version: liveVersion } = first.plan
+    const given = { host: login, checkout: shop.checkout, sha, liveVersion }
+    const twin = testStep({ ...given, project: { ...first.project, id: 'twin' } })
+    await deploy(twin)
+    expect(twin.plan.container).not.toBe(first.plan.container)
+
+    const older = version(server('older'), { liveVersion })
+    const newer = version(server('newer'), { liveVersion })
+    await deploy(newer)
+    await deploy(older)
+    const ports = [first, twin, newer, older].map(({ plan }) => plan.hostPort)
+    expect(await Promise.all(ports.map(ask))).toEqual(['1', '1', 'newer', 'older'])
+  })
+
+  test('a version that has passed outlives its container, and one that is gone is no stranger’s', async () => {
+    const step = version(server(1))
+    await buildImage(step)
+    await keepPassed(step)
+    const { container: name, version: tag } = step.plan
+    await removeContainer(step, { name, version: tag })
+    expect(engine.docker('image', 'ls', '--format', '{{.Tag}}', 'acme/shop')).toContain(`${tag}-passed`)
+    await expect(startContainer(step)).rejects.toThrow(/No such image/)
+    expect((await buildImage(step)).detail).toContain('already built')
+    expect((await transferImage(step)).detail).toContain('already on testhost')
+  })
+
+  test('a build ends on the host when it is stopped here', async () => {
+    const stop = new AbortController()
+    const mark = `stopped-${process.pid}`
+    const script = `console.log('${mark}'); setTimeout(() => {}, 100000)`
+    shop.write('Dockerfile', `FROM node:22-slim\nRUN node -e "${script}"\n`)
+    const step = version('', { signal: stop.signal })
+    const running = () => spawnSync('pgrep', ['-f', `^node -e .*${mark}`]).status === 0
+    const built = buildImage(step)
+    await expect.poll(running, { timeout: 60_000 }).toBe(true)
+    stop.abort()
+    await expect(built).rejects.toThrow(Canceled)
+    await expect.poll(running, { timeout: 60_000 }).toBe(false)
+    const left = () => readdirSync(join(engine.folder, 'ssh/home/.plovin/build'))
+    await expect.poll(left, { timeout: 60_000 }).toEqual([])
+  })
+
+  test('an image that is built here is sent', async () => {
+    const here = await startEngine()
+    onTestFinished(here.stop)
+    shop.write('Dockerfile', 'FROM scratch\nCOPY server.js /\n')
+    const step = version('', { env: here.env, setup: testSetup({ buildOn: 'local' }) })
+    await buildImage(step)
+    expect(step.plan.builtOn).toBe('local')
+    expect((await transferImage(step)).detail).toBe('docker save | ssh testhost docker load · 1 MB')
+    expect(engine.docker('image', 'inspect', '--format', '{{.Architecture}}', step.plan.image)).toMatch(/^a/)
   })
 })

@@ -28,7 +28,7 @@ export async function onHostAlready(context: StepContext, images: readonly strin
   const { plan } = context
   if (!images.length) return null
   const names = images.flatMap(image => [image, passedName(image)])
-  const look = `docker image inspect --format ${shellQuoted(`${ORIGIN}|{{.Size}}`)} "$image" 2>/dev/null || echo`
+  const look = `echo "$(docker image inspect --format ${shellQuoted(`${ORIGIN}|{{.Size}}`)} "$image" 2>/dev/null)"`
   const command = `for image in ${names.map(shellQuoted).join(' ')}; do ${look}; done`
   const { stdout } = await onHost(context, command, { echo: false })
   const found = stdout.split('\n')

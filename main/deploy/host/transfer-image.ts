@@ -41,7 +41,7 @@ export async function transferImage(context: StepContext): Promise<StepResult> {
 /** Without a commit, whatever has the name is meant. */
 async function missingOf(context: StepContext, images: readonly string[]): Promise<string[]> {
   const { plan } = context
-  const look = `docker image inspect --format ${shellQuoted(REVISION)} "$image" 2>/dev/null || echo`
+  const look = `echo "$(docker image inspect --format ${shellQuoted(REVISION)} "$image" 2>/dev/null)"`
   const { stdout } = await onHost(
     context,
     `if command -v docker >/dev/null; then for image in ${images.map(shellQuoted).join(' ')}; do ${look}; done; else echo '${NO_DOCKER}'; fi`,

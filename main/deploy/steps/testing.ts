@@ -1,5 +1,6 @@
 // What a step is given, for the tests of all steps.
 
+import { randomUUID } from 'node:crypto'
 import type { DeployEnvironment } from '../records'
 import type { DeploySetup } from '../setup'
 import { containerName, imageName } from './names'
@@ -28,12 +29,14 @@ export interface TestStep extends StepContext {
   saved: DeployPlan
 }
 
+/** Other test runs on this machine have other ports by it. */
+const PROJECT = `p-${randomUUID()}`
 let count = 0
 
 /** A step of a deployment that was created after all those before. */
 export function testStep({ sha, setup = testSetup(), plan: over, ...given }: Given): TestStep {
   const project = given.project ?? {
-    id: 'p1',
+    id: PROJECT,
     name: 'Shop',
     facts: {
       ...{ repository: 'shop', repositoryUrl: 'https://github.com/acme/shop', branch: 'main', commit: null },
@@ -70,7 +73,7 @@ export function testStep({ sha, setup = testSetup(), plan: over, ...given }: Giv
     savePlan: save,
     before(change) {
       plan.changes.push(change)
-      return save()
+      return step.savePlan()
     },
     lines,
     saved: structuredClone(plan),

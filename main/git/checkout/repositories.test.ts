@@ -1,7 +1,7 @@
 // Repositories that aren't as usual.
 
 import { execFileSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { setRepositories } from '../checkout-types'
@@ -111,12 +111,13 @@ test('what is deleted comes back also where commits have longer names', async ()
   expect(shop.read('README.md')).toBe('A shop\n')
 })
 
-test('a copy of a commit has its submodules, no links, and leaves nothing behind', async () => {
+test('a copy of a commit has its submodules, no links out of it, and leaves nothing behind', async () => {
   const shop = gitProject()
   // Only what talks to a remote has these, the user’s token among them.
   setRepositories({ ...shop.repositories, remoteSettings: async () => ({ 'protocol.file.allow': 'always' }) })
   shop.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', shop.remote.path, 'library')
   symlinkSync('/etc/passwd', join(shop.path, 'link'))
+  symlinkSync('a.ts', join(shop.path, 'near'))
   shop.commit('a.ts', 'committed\n')
   shop.write('a.ts', 'half written\n')
 
@@ -125,6 +126,7 @@ test('a copy of a commit has its submodules, no links, and leaves nothing behind
   shop.git('worktree', 'add', '--quiet', '--detach', left)
   const seen = await inWorkTree(shop.checkout, shop.git('rev-parse', 'HEAD'), async path => {
     expect(readdirSync(copies)).toHaveLength(1)
+    expect(readlinkSync(join(path, 'near'))).toBe('a.ts')
     return ['a.ts', 'link', 'library/README.md'].map(file => readFileSync(join(path, file), 'utf8'))
   })
   expect(seen).toEqual(['committed\n', '/etc/passwd', 'A shop\n'])

@@ -1,6 +1,6 @@
 // A whole copy of one commit beside the checkout, for what is built, shown or read from it while the folder is in use.
 
-import { mkdir, readdir, rm } from 'node:fs/promises'
+import { mkdir, readdir, readlink, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { Checkout } from '../checkout-types'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
@@ -8,7 +8,7 @@ import { GitError } from '../commands/git-error'
 import { bringLargeFiles } from '../commands/remote'
 import { sha } from '../commands/sha'
 import { exists } from '../exists'
-import { withSettings } from '../token-env'
+import { linksOut } from './links-out'
 import { lockedGit } from './queue'
 
 /** Those in use. Whatever else is there was left by a process that is gone. */
@@ -44,12 +44,16 @@ async function make(handle: CheckoutHandle, commit: string, place: string): Prom
   if (!found) throw new GitError(`${commit} isn’t in ${handle.display} anymore.`)
   await mkdir(dirname(place), { recursive: true })
   await bringLargeFiles(handle, found)
-  // A link could lead out of the copy, and take what it finds there along.
-  const plain = { ...handle, env: withSettings(handle.env, { 'core.symlinks': 'false' }) }
   const long = { timeoutMs: WORK_TREE_TIMEOUT_MS }
-  await must(plain, ['worktree', 'add', '--quiet', '--detach', place, found], long)
+  await must(handle, ['worktree', 'add', '--quiet', '--detach', place, found], long)
   if (await exists(join(place, '.gitmodules')))
-    await must({ ...plain, dir: place }, ['submodule', 'update', '--quiet', '--init', '--recursive'], long)
+    await must({ ...handle, dir: place }, ['submodule', 'update', '--quiet', '--init', '--recursive'], long)
+  // A link that leads out of the copy would take what it finds there along. It stays as the text that git keeps of it.
+  for (const path of await linksOut(place, handle.env)) {
+    const target = await readlink(join(place, path))
+    await rm(join(place, path))
+    await writeFile(join(place, path), target)
+  }
 }
 
 async function clear(handle: CheckoutHandle, folder: string): Promise<void> {
