@@ -1,9 +1,11 @@
 // The services and servers that users bring along. Each has a folder, and a line here.
 
-import { registerConnector } from '../integrations'
+import { handIn, registerConnector } from '../integrations'
 import { dockerConnector } from './docker/connector'
 import { gitHubConnector } from './github/connector'
 import { proxyManagerConnector } from './proxy-manager/connector'
+import { slackConnector, slackOperations } from './slack/connector'
+import { sonarQubeConnector } from './sonarqube/connector'
 import { sshConnector } from './ssh/connector'
 
 export { certificateCauses, proxyCauses } from './proxy-manager/causes'
@@ -22,6 +24,8 @@ export {
 } from './proxy-manager/client'
 export { type ProxyLogin, readProxyLogin } from './proxy-manager/login'
 export { ProxyError } from './proxy-manager/request'
+export * as slack from './slack/post'
+export { type ScannerAccess, scannerAccess } from './sonarqube/settings'
 export { hostLabel, readTestHost, type SshHost } from './ssh/host'
 export { type SshProblem, sshProblem } from './ssh/problem'
 export { ssh, sshFailed } from './ssh/run'
@@ -31,6 +35,9 @@ export function registerConnectors(): void {
   registerConnector('github', gitHubConnector('github'))
   registerConnector('github_actions', gitHubConnector('github_actions'))
   registerConnector('nginx_proxy_manager', proxyManagerConnector)
+  registerConnector('sonarqube', sonarQubeConnector)
   registerConnector('docker', dockerConnector)
+  registerConnector('slack', slackConnector)
+  handIn(slackOperations)
   registerConnector('ssh', sshConnector)
 }

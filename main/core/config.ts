@@ -23,6 +23,10 @@ export interface Config {
   cloudflareMcpUrl: string
   vercelMcpUrl: string
   slackApiUrl: string
+  sonarCloudUrl: string
+  sonarCloudMcpUrl: string
+  sonarCloudUsUrl: string
+  sonarCloudUsMcpUrl: string
   linearMcpUrl: string
   docsUrl: string
   /** Where the screens' other links lead; null: to the documentation. */
@@ -116,6 +120,10 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
     cloudflareMcpUrl: plain('PLOVIN_CLOUDFLARE_MCP_URL', 'https://mcp.cloudflare.com/mcp'),
     vercelMcpUrl: plain('PLOVIN_VERCEL_MCP_URL', 'https://mcp.vercel.com'),
     slackApiUrl: base('PLOVIN_SLACK_API_URL', 'https://slack.com/api'),
+    sonarCloudUrl: base('PLOVIN_SONAR_CLOUD_URL', 'https://sonarcloud.io'),
+    sonarCloudMcpUrl: plain('PLOVIN_SONAR_CLOUD_MCP_URL', 'https://api.sonarcloud.io/mcp'),
+    sonarCloudUsUrl: base('PLOVIN_SONAR_CLOUD_US_URL', 'https://sonarqube.us'),
+    sonarCloudUsMcpUrl: plain('PLOVIN_SONAR_CLOUD_US_MCP_URL', 'https://api.sonarqube.us/mcp'),
     linearMcpUrl: plain('PLOVIN_LINEAR_MCP_URL', 'https://mcp.linear.app/mcp'),
     docsUrl: plain('PLOVIN_DOCS_URL', 'https://docs.plovin.invalid/'),
     changelogUrl: read('PLOVIN_CHANGELOG_URL'),

@@ -3,6 +3,8 @@
 
 import type { DockerFacts } from '../connectors/docker/connector'
 import type { ProxyManager } from '../connectors/proxy-manager/connector'
+import type { SlackFacts } from '../connectors/slack/connector'
+import type { SonarFacts } from '../connectors/sonarqube/connector'
 import type { SshFacts } from '../connectors/ssh/connector'
 import type { Result } from '../core/result'
 import type { GitHubStatus } from '../git/github'
@@ -61,7 +63,9 @@ export interface ConnectorStatus extends Partial<ConnectorParts> {
 export interface ConnectorParts {
   github: GitHubStatus
   proxyManager: ProxyManager
+  sonar: SonarFacts | null
   docker: DockerFacts
+  slack: SlackFacts
   ssh: SshFacts
 }
 

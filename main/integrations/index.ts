@@ -36,6 +36,7 @@ export {
   type TestTurnResult,
 } from './later-areas'
 export {
+  allTools,
   answerText,
   captureStderr,
   explainMcpError,

@@ -93,6 +93,21 @@ const definite = (env: Env): Record<string, string> =>
 export const toolList = (tools: { name: string; description?: string }[]): ConnectorTool[] =>
   tools.map(({ name, description }) => ({ name, description: description ?? null }))
 
+const MOST_PAGES = 10
+
+/** `timeout`: in milliseconds, for each page of the list. */
+export async function allTools(client: Client, timeout: number): Promise<ConnectorTool[]> {
+  const all: ConnectorTool[] = []
+  let cursor: string | undefined
+  for (let page = 0; page < MOST_PAGES; page++) {
+    const { tools, nextCursor } = await client.listTools({ cursor }, { timeout })
+    all.push(...toolList(tools))
+    cursor = nextCursor
+    if (!cursor) break
+  }
+  return all
+}
+
 export function serverOf(client: Client): { name: string; version: string } | null {
   const { name, version } = client.getServerVersion() ?? {}
   return name ? { name, version: version ?? '' } : null

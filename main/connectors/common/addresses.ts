@@ -16,7 +16,7 @@ export interface AddressWords {
 export function isLocalHost(host: string): boolean {
   const name = host.replace(/^\[|\]$/g, '').toLowerCase()
   if (isIP(name) === 4) return /^(?:127|10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\./.test(name)
-  return name === '::1' || name === 'localhost' || /\.(?:local|localhost)$/.test(name)
+  return ['::1', 'localhost', 'host.docker.internal'].includes(name) || /\.(?:local|localhost)$/.test(name)
 }
 
 /** Scheme, host and path, without an end slash. Throws a sentence. */

@@ -25,17 +25,41 @@ export interface WebRequest extends Omit<RequestInit, 'signal'> {
 }
 
 /** Redirects are not followed: they could carry a login to another server. */
-export async function webRequest(
+export const webRequest = (url: string, request?: WebRequest): Promise<Response> =>
+  attempt(url, request, async response => response)
+
+export interface WebAnswer<T> {
+  status: number
+  headers: Headers
+  text: string
+  /** Null when the text is something else. */
+  json: T | null
+}
+
+/** The same, with all that the server has answered. */
+export const exchange = <T>(url: string, request?: WebRequest): Promise<WebAnswer<T>> =>
+  attempt(url, request, async response => {
+    const text = await response.text()
+    return { status: response.status, headers: response.headers, text, json: parsed<T>(text) }
+  })
+
+function parsed<T>(text: string): T | null {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}
+
+async function attempt<T>(
   url: string,
   { name, timeoutMs = TIMEOUT_MS, signal, ...request }: WebRequest = {},
-): Promise<Response> {
+  read: (response: Response) => Promise<T>,
+): Promise<T> {
   const limit = AbortSignal.timeout(timeoutMs)
   try {
-    return await fetch(url, {
-      redirect: 'manual',
-      ...request,
-      signal: signal ? AbortSignal.any([signal, limit]) : limit,
-    })
+    const signals = signal ? AbortSignal.any([signal, limit]) : limit
+    return await read(await fetch(url, { redirect: 'manual', ...request, signal: signals }))
   } catch (error) {
     if (signal?.aborted) throw new ServiceError('Canceled.')
     const who = name ?? new URL(url).host

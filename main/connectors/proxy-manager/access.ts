@@ -1,6 +1,6 @@
 // What the saved user may do at the user's Nginx Proxy Manager. Whether this works decides whether the tool does.
 
-import { ServiceError, webRequest } from '../common/web'
+import { exchange, ServiceError } from '../common/web'
 import { refusesLogin } from './client'
 import type { ProxyLogin } from './login'
 
@@ -22,7 +22,7 @@ export async function checkLogin(login: ProxyLogin, signal?: AbortSignal): Promi
   const { host } = new URL(login.url)
   const version = await versionAt(login.url, host, signal)
   const token = await tokenFor(login, signal)
-  const { status, body: user } = await ask<User>(`${login.url}/api/users/me?expand=permissions`, {
+  const { status, json: user } = await exchange<User>(`${login.url}/api/users/me?expand=permissions`, {
     headers: { authorization: `Bearer ${token}` },
     signal,
   })
@@ -46,19 +46,22 @@ interface User {
 }
 
 async function versionAt(url: string, host: string, signal?: AbortSignal): Promise<string> {
-  const { status, body } = await ask<{ status?: string; version?: Record<string, number> }>(`${url}/api/`, {
-    signal,
-  })
+  const { status, json } = await exchange<{ status?: string; version?: Record<string, number> }>(
+    `${url}/api/`,
+    {
+      signal,
+    },
+  )
   if (status >= 300 && status < 400)
     throw new ServiceError(`${host} redirects (HTTP ${status}). Enter the address the admin is served at.`)
-  if (status !== 200 || body?.status !== 'OK' || !body.version)
+  if (status !== 200 || json?.status !== 'OK' || !json.version)
     throw new ServiceError(`${host} doesn’t answer like Nginx Proxy Manager (HTTP ${status} at /api/).`)
-  const { major, minor, revision } = body.version
+  const { major, minor, revision } = json.version
   return [major, minor, revision].join('.')
 }
 
 async function tokenFor({ url, email, password }: ProxyLogin, signal?: AbortSignal): Promise<string> {
-  const { status, body } = await ask<{
+  const { status, json } = await exchange<{
     token?: string
     requires_2fa?: boolean
     error?: { message?: string }
@@ -68,24 +71,16 @@ async function tokenFor({ url, email, password }: ProxyLogin, signal?: AbortSign
     body: JSON.stringify({ identity: email, secret: password }),
     signal,
   })
-  if (body?.requires_2fa)
+  if (json?.requires_2fa)
     throw new ServiceError(
       'This user signs in with two-factor authentication, which Plovin can’t complete. Use a dedicated user without it.',
     )
-  const message = body?.error?.message
+  const message = json?.error?.message
   if (refusesLogin(status, message))
     throw new ServiceError('Nginx Proxy Manager rejected the email or password.')
-  if (!body?.token) {
+  if (!json?.token) {
     const reason = message ? `: ${message}` : ''
     throw new ServiceError(`Nginx Proxy Manager couldn’t sign in (HTTP ${status}${reason}).`)
   }
-  return body.token
-}
-
-/** The body is null when it isn't JSON. */
-async function ask<T>(url: string, request: Parameters<typeof webRequest>[1]) {
-  const response = await webRequest(url, request)
-  const body = (await response.json().catch(() => null)) as T | null
-  if (request?.signal?.aborted) throw new ServiceError('Canceled.')
-  return { status: response.status, body }
+  return json.token
 }

@@ -1,8 +1,8 @@
 // The hosted servers as the integrations see them.
 
 import { OS } from '../../core/platform'
-import type { Connector, ConnectorStatus, ConnectorTool } from '../connector'
-import { explainMcpError, serverOf, toolList } from '../mcp-client'
+import type { Connector, ConnectorStatus } from '../connector'
+import { allTools, explainMcpError, serverOf } from '../mcp-client'
 import type { Outcome } from '../tool-adapter'
 import { GrantError, hasGrant, refresh, withSession } from './access'
 import { authorize } from './authorize'
@@ -10,7 +10,6 @@ import { clearGrant, readGrant } from './grants'
 import { revoke } from './revoke'
 import type { HostedServer } from './servers'
 
-const MOST_PAGES = 10
 const PAGE_MS = 20_000
 const DAY_MS = 86_400_000
 
@@ -53,7 +52,7 @@ export async function hostedStatus(server: HostedServer): Promise<ConnectorStatu
   try {
     const found = await withSession(
       server,
-      async client => ({ server: serverOf(client), tools: await allTools(client) }),
+      async client => ({ server: serverOf(client), tools: await allTools(client, PAGE_MS) }),
       { where: '' },
     )
     return { ...status, ...found, latencyMs: Math.round(performance.now() - started) }
@@ -61,18 +60,6 @@ export async function hostedStatus(server: HostedServer): Promise<ConnectorStatu
     const refused = error instanceof GrantError
     return { ...status, authorized: !refused, error: explainMcpError(error) }
   }
-}
-
-async function allTools(client: Parameters<Parameters<typeof withSession>[1]>[0]): Promise<ConnectorTool[]> {
-  const all: ConnectorTool[] = []
-  let cursor: string | undefined
-  for (let page = 0; page < MOST_PAGES; page++) {
-    const { tools, nextCursor } = await client.listTools({ cursor }, { timeout: PAGE_MS })
-    all.push(...toolList(tools))
-    cursor = nextCursor
-    if (!cursor) break
-  }
-  return all
 }
 
 async function test(server: HostedServer) {

@@ -7,9 +7,9 @@
 //
 // A world's `hosts`, `certificates` and `user` may be read and changed at any time.
 
-import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { createServer } from 'node:http'
 import { getRequestListener } from '@hono/node-server'
+import { closed, listen } from '../listen'
 import { type Admin, adminOf, type World } from './admin'
 import { forward } from './forward'
 
@@ -48,7 +48,7 @@ export async function startProxyManager({ port = 0 } = {}): Promise<ProxyManager
   const admin = adminOf(world, PASSWORD)
   const interfaces = createServer(getRequestListener(admin.app.fetch))
   const sites = createServer((request, response) => forward(world.hosts, request, response))
-  const at = await listen(interfaces, 0)
+  const at = await listen(interfaces)
   return Object.assign(world, {
     login: { url: `http://127.0.0.1:${at}`, email: world.user.email, password: PASSWORD },
     port: await listen(sites, port),
@@ -57,16 +57,3 @@ export async function startProxyManager({ port = 0 } = {}): Promise<ProxyManager
     close: async () => void (await Promise.all([interfaces, sites].map(closed))),
   })
 }
-
-async function listen(server: Server, port: number): Promise<number> {
-  await new Promise<void>((resolve, reject) =>
-    server.once('error', reject).listen(port, '127.0.0.1', resolve),
-  )
-  return (server.address() as AddressInfo).port
-}
-
-const closed = (server: Server) =>
-  new Promise(resolve => {
-    server.close(resolve)
-    server.closeAllConnections()
-  })

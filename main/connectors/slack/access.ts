@@ -1,0 +1,104 @@
+// Who a bot token belongs to, and which channels the bot may post to.
+
+import type { SlackChannel } from '../../integrations'
+import { ServiceError } from '../common/web'
+import { lackingScopes, POSTS_ANYWHERE } from './app'
+import { missingScopes, SlackError, slackCall } from './request'
+
+const PAGE = 200
+const MOST_PAGES = 10
+
+export interface SlackAccess {
+  team: { id: string; name: string; url: string | null }
+  bot: { id: string; name: string }
+  scopes: string[]
+}
+
+/** Throws a sentence, also when the bot may not do what it is there for. */
+export async function identify(token: string, signal?: AbortSignal): Promise<SlackAccess> {
+  const { answer, scopes } = await slackCall<{
+    url?: string
+    team: string
+    team_id: string
+    user: string
+    bot_id?: string
+  }>('auth.test', token, {}, signal)
+  if (!answer.bot_id)
+    throw new ServiceError('That token isn’t a bot’s. Paste the Bot User OAuth Token (xoxb-…).')
+  const lacking = lackingScopes(scopes)
+  if (lacking.length) throw new SlackError('missing_scope', missingScopes(lacking))
+  return {
+    team: { id: answer.team_id, name: answer.team, url: answer.url ?? null },
+    bot: { id: answer.bot_id, name: answer.user },
+    scopes,
+  }
+}
+
+interface ListedChannel {
+  id: string
+  name: string
+  is_private?: boolean
+  is_member?: boolean
+  is_archived?: boolean
+}
+
+const channelOf = ({ id, name, is_private, is_member }: ListedChannel): SlackChannel => ({
+  id,
+  name,
+  private: is_private === true,
+  member: is_member === true,
+})
+
+/** Those with the bot in them first, then by name. */
+export async function listChannels(token: string, signal?: AbortSignal): Promise<SlackChannel[]> {
+  const listed = await list('public_channel,private_channel').catch(error => {
+    if (error instanceof SlackError && error.code === 'missing_scope') return list('public_channel')
+    throw error
+  })
+  return listed
+    .map(channelOf)
+    .sort((a, b) => Number(b.member) - Number(a.member) || a.name.localeCompare(b.name))
+
+  async function list(types: string) {
+    const all: ListedChannel[] = []
+    let cursor: string | undefined
+    for (let page = 0; page < MOST_PAGES; page++) {
+      const { answer } = await slackCall<{
+        channels: ListedChannel[]
+        response_metadata?: { next_cursor?: string }
+      }>(
+        'conversations.list',
+        token,
+        { types, exclude_archived: 'true', limit: String(PAGE), ...(cursor && { cursor }) },
+        signal,
+      )
+      all.push(...answer.channels)
+      cursor = answer.response_metadata?.next_cursor
+      if (!cursor) break
+    }
+    return all
+  }
+}
+
+/** Throws a sentence when the bot can't post there. */
+export async function readChannel(
+  token: string,
+  id: string,
+  { bot, scopes }: SlackAccess,
+  signal?: AbortSignal,
+): Promise<SlackChannel> {
+  const { answer } = await slackCall<{ channel: ListedChannel }>(
+    'conversations.info',
+    token,
+    { channel: id },
+    signal,
+  )
+  const channel = channelOf(answer.channel)
+  const { name, member } = channel
+  if (answer.channel.is_archived) throw new ServiceError(`#${name} is archived. Pick another channel.`)
+  if (!member && (channel.private || !scopes.includes(POSTS_ANYWHERE)))
+    throw new ServiceError(
+      `@${bot.name} isn’t in #${name}. Type /invite @${bot.name} in the channel, then check again.`,
+    )
+  return channel
+}

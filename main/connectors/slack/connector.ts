@@ -1,0 +1,158 @@
+// Slack, where people hear of their product's stages: a bot posts to one channel.
+
+import { config } from '../../core/config'
+import { OS } from '../../core/platform'
+import { fail, ok, type Result } from '../../core/result'
+import type { Connector, ConnectorStatus, LaterAreas, SlackChannel } from '../../integrations'
+import { blankStatus, messageOf, testOf, timed } from '../common/status'
+import { ServiceError } from '../common/web'
+import { identify, listChannels, readChannel, type SlackAccess } from './access'
+import { slackApp } from './app'
+import { connected, post, postTo, testMessage, welcomeTo } from './post'
+import {
+  ALL_EVENTS,
+  changedEvents,
+  forgetSettings,
+  readSettings,
+  type SlackEvents,
+  type SlackSettings,
+  saveSettings,
+  tokenFrom,
+} from './settings'
+
+export interface SlackFacts {
+  /** One is kept on this computer. */
+  token: boolean
+  /** Null while the token doesn't work. */
+  access: SlackAccess | null
+  tokenError: string | null
+  channel: SlackChannel | null
+  channelError: string | null
+  events: SlackEvents
+  /** To create the workspace's own app with. */
+  manifest: string
+  createAppUrl: string
+}
+
+export const slackConnector: Connector = {
+  connectionType: 'api',
+  status: inspect,
+  async test() {
+    const status = await timed(inspect)
+    // Everybody brings a bot of their own.
+    return {
+      ...testOf(status, describe(status), 'Paste the bot token of your Slack app first.'),
+      onlyHere: true,
+    }
+  },
+  configFor({ slack }): Record<string, string> {
+    if (!slack?.access || !slack.channel) return {}
+    const { access, channel, events } = slack
+    const wanted = EVENT_WORDS.filter(([event]) => events[event]).map(([, words]) => words)
+    return {
+      workspace: access.team.name,
+      channel: `#${channel.name}`,
+      bot: `@${access.bot.name}`,
+      events: wanted.join(', ') || 'release notes only',
+      auth: `Bot token · ${OS.keychain}`,
+    }
+  },
+  async configure(input, signal) {
+    try {
+      const { token: typed, channelId, events } = (input ?? {}) as Record<string, unknown>
+      const saved = await readSettings()
+      const token = tokenFrom(typed, saved?.token)
+      const access = await identify(token, signal)
+      const { id, name } = access.team
+      const settings: SlackSettings = {
+        token,
+        team: { id, name },
+        // A channel of another workspace means nothing here.
+        channel: saved?.team.id === id ? saved.channel : null,
+        events: changedEvents(saved?.events ?? ALL_EVENTS, events),
+      }
+      if (channelId !== undefined) settings.channel = await pickChannel(channelId, token, access, signal)
+      const stored = await saveSettings(settings)
+      return stored.ok ? ok(await statusOf(settings, access)) : stored
+    } catch (error) {
+      return fail('configure_failed', messageOf(error))
+    }
+  },
+  forget: forgetSettings,
+}
+
+const EVENT_WORDS: [event: keyof SlackEvents, words: string][] = [
+  ['approvals', 'approvals'],
+  ['completions', 'completed stages'],
+  ['failures', 'failed runs'],
+]
+
+/** Only a message shows that the bot may post there. */
+async function pickChannel(id: unknown, token: string, access: SlackAccess, signal: AbortSignal) {
+  if (typeof id !== 'string' || !/^[A-Z\d]{6,20}$/.test(id))
+    throw new ServiceError('That isn’t a Slack channel.')
+  const channel = await readChannel(token, id, access, signal)
+  await postTo(token, id, welcomeTo(channel.name), signal)
+  return channel
+}
+
+async function inspect(): Promise<ConnectorStatus> {
+  const settings = await readSettings()
+  if (!settings) return statusOf(null, null)
+  try {
+    return await statusOf(settings, await identify(settings.token))
+  } catch (error) {
+    return statusOf(settings, null, messageOf(error))
+  }
+}
+
+async function statusOf(
+  settings: SlackSettings | null,
+  access: SlackAccess | null,
+  tokenError: string | null = null,
+): Promise<ConnectorStatus> {
+  const { channel, channelError } = await lookAtChannel(settings, access)
+  const unpicked = access && !channel ? 'Pick the channel Plovin posts to.' : null
+  return blankStatus({
+    toolId: 'slack',
+    product: 'Slack',
+    kind: 'bot',
+    transport: 'http',
+    serverUrl: config().slackApiUrl,
+    authorized: access !== null,
+    server: access && { name: `Slack · ${access.team.name}`, version: `@${access.bot.name}` },
+    error: tokenError ?? channelError ?? unpicked,
+    slack: {
+      ...{ token: settings !== null, access, tokenError, channel, channelError },
+      events: settings?.events ?? ALL_EVENTS,
+      ...slackApp,
+    },
+  })
+}
+
+async function lookAtChannel(settings: SlackSettings | null, access: SlackAccess | null) {
+  const { token, channel = null } = settings ?? {}
+  if (!token || !channel || !access) return { channel, channelError: null }
+  try {
+    return { channel: await readChannel(token, channel.id, access), channelError: null }
+  } catch (error) {
+    return { channel, channelError: messageOf(error) }
+  }
+}
+
+const describe = ({ slack }: ConnectorStatus) =>
+  `Slack · ${slack?.access?.team.name} · #${slack?.channel?.name} · as @${slack?.access?.bot.name}`
+
+const answered = async <T>(work: () => Promise<T>): Promise<Result<T>> => {
+  try {
+    return ok(await work())
+  } catch (error) {
+    return fail('slack_failed', messageOf(error))
+  }
+}
+
+/** What only this service's panel asks for. */
+export const slackOperations: Pick<LaterAreas, 'slackChannels' | 'slackSendTest'> = {
+  slackChannels: signal => answered(async () => listChannels((await connected()).token, signal)),
+  slackSendTest: signal => answered(async () => ({ channel: `#${(await post(testMessage, signal)).name}` })),
+}

@@ -1,0 +1,82 @@
+// Messages to the channel that the user has picked.
+
+import { OS } from '../../core/platform'
+import type { SlackChannel } from '../../integrations'
+import { isLasting, SlackError, slackCall } from './request'
+import { readSettings, type SlackEvents, type SlackSettings } from './settings'
+
+export { isLasting }
+
+export interface SlackMessage {
+  /** For notifications, and wherever blocks aren't shown. */
+  text: string
+  blocks?: object[]
+}
+
+export interface SlackTarget {
+  channel: { id: string; name: string }
+  /** The workspace's name there. */
+  team: string
+  /** What the user wants to hear of. */
+  events: SlackEvents
+}
+
+/** Null while Slack isn't set up. */
+export async function target(): Promise<SlackTarget | null> {
+  const settings = await readSettings()
+  if (!settings?.channel) return null
+  const { channel, team, events } = settings
+  return { channel: { id: channel.id, name: channel.name }, team: team.name, events }
+}
+
+/** Answers where it went. Throws a sentence; `isLasting` tells whether trying again can help. */
+export async function post(message: SlackMessage, signal?: AbortSignal): Promise<SlackChannel> {
+  const { token, channel } = await connected()
+  if (!channel) throw notSetUp()
+  await postTo(token, channel.id, message, signal)
+  return channel
+}
+
+export async function connected(): Promise<SlackSettings> {
+  const settings = await readSettings()
+  if (!settings) throw notSetUp()
+  return settings
+}
+
+const notSetUp = () =>
+  new SlackError('not_set_up', `Slack isn’t set up on ${OS.thisDevice}: connect it in Integrations.`)
+
+export async function postTo(
+  token: string,
+  channel: string,
+  { text, blocks }: SlackMessage,
+  signal?: AbortSignal,
+): Promise<void> {
+  const parameters = {
+    ...{ channel, text, unfurl_links: 'false', unfurl_media: 'false' },
+    ...(blocks?.length && { blocks: JSON.stringify(blocks) }),
+  }
+  await slackCall('chat.postMessage', token, parameters, signal)
+}
+
+const section = (text: string) => ({ type: 'section', text: { type: 'mrkdwn', text } })
+
+export const testMessage: SlackMessage = {
+  text: 'Test message from Plovin Arbenza.',
+  blocks: [
+    section(':white_check_mark: *Test message from Plovin Arbenza.* Notifications reach this channel.'),
+  ],
+}
+
+export const welcomeTo = (channel: string): SlackMessage => ({
+  text: `Plovin Arbenza will post approval requests and run updates in #${channel}.`,
+  blocks: [
+    section(':wave: *Plovin Arbenza* will post approval requests and run updates in this channel.'),
+    {
+      type: 'context',
+      elements: [
+        { type: 'mrkdwn', text: 'Change the channel or the events in Plovin → Integrations → Slack.' },
+      ],
+    },
+  ],
+})

@@ -1,0 +1,168 @@
+// SonarQube, which judges the quality of a product's code: the user brings an instance and a token.
+
+import { type Env, OS } from '../../core/platform'
+import { getShellEnv } from '../../core/process'
+import { fail, ok } from '../../core/result'
+import type { Connector, ConnectorApp, ConnectorStatus, ConnectorTest } from '../../integrations'
+import { blankStatus, messageOf, testOf, timed } from '../common/status'
+import { ServiceError } from '../common/web'
+import { dockerApp, openEngine } from '../docker/desktop'
+import { readEngine } from '../docker/engine'
+import { checkAccount, type SonarAccount } from './account'
+import { downloadImage, hasImage, IMAGE } from './image'
+import { askMcpServer, hostsMcp, type McpAnswer } from './mcp-server'
+import {
+  cloudAddresses,
+  forgetConfig,
+  loginFrom,
+  PLATFORM,
+  readConfig,
+  type SonarLogin,
+  type SonarPlatform,
+  type SonarQubeConfig,
+  saveConfig,
+} from './settings'
+
+export interface SonarFacts {
+  platform: SonarPlatform
+  url: string
+  organization: string | null
+  /** Null while the token doesn't work. */
+  user: string | null
+  tokenExpiry: string | null
+  instance: string | null
+  via: SonarQubeConfig['via']
+  /** Of the MCP server, where it runs in a container. */
+  image: { name: string; present: boolean; damaged: boolean } | null
+  /** How many the user sees. */
+  projects: number | null
+}
+
+export const sonarQubeConnector: Connector = {
+  connectionType: 'mcp',
+  status: async () => (await inspect()).status,
+  async test(): Promise<ConnectorTest> {
+    const { status, unreachable, latencyMs } = await timed(inspect)
+    return {
+      ...testOf({ ...status, latencyMs }, describe(status), lacking(status)),
+      // The token, Docker and its image are this user's own.
+      onlyHere: !unreachable,
+      tokenExpiry: status.sonar?.tokenExpiry ?? null,
+    }
+  },
+  configFor({ sonar, serverUrl, server, tools }) {
+    if (!sonar) return {}
+    const { platform, instance, url, organization, via } = sonar
+    const hosted = via === 'hosted'
+    return {
+      platform: instance ?? PLATFORM[platform],
+      instance: url,
+      ...(organization && { organization }),
+      transport: hosted ? 'Streamable HTTP · hosted by SonarQube' : `stdio · Docker (${IMAGE})`,
+      ...(hosted && { url: serverUrl }),
+      ...(server && { server: `${server.name} ${server.version}`.trim() }),
+      tools: String(tools.length),
+      auth: `User token · ${OS.keychain}`,
+    }
+  },
+  async configure(input, signal) {
+    try {
+      const login = await loginFrom(input)
+      const account = await checkAccount(login, signal)
+      const mcpUrl = await mcpUrlOf(login, signal)
+      const { organization } = account
+      const sonar: SonarQubeConfig = { ...login, organization, via: mcpUrl ? 'hosted' : 'docker', mcpUrl }
+      const saved = await saveConfig(sonar)
+      return saved.ok ? ok(await statusOf(sonar, account)) : saved
+    } catch (error) {
+      return fail('configure_failed', messageOf(error))
+    }
+  },
+  forget: forgetConfig,
+  installServer: downloadImage,
+  openApp: async () => openEngine(await getShellEnv()),
+}
+
+async function mcpUrlOf(login: SonarLogin, signal: AbortSignal): Promise<string | null> {
+  if (login.platform !== 'server') return cloudAddresses(login.platform).mcpUrl
+  return (await hostsMcp(login, signal)) ? `${login.url}/mcp` : null
+}
+
+async function inspect(): Promise<{ status: ConnectorStatus; unreachable: boolean }> {
+  const sonar = await readConfig()
+  if (!sonar) return { status: blank(), unreachable: false }
+  try {
+    return { status: await statusOf(sonar, await checkAccount(sonar)), unreachable: false }
+  } catch (error) {
+    const unreachable = error instanceof ServiceError && error.unreachable
+    return { status: await statusOf(sonar, null, messageOf(error)), unreachable }
+  }
+}
+
+const blank = (more: Partial<ConnectorStatus> = {}) =>
+  blankStatus({
+    toolId: 'sonarqube',
+    product: 'SonarQube MCP',
+    kind: 'token',
+    transport: 'http',
+    sonar: null,
+    ...more,
+  })
+
+async function statusOf(
+  sonar: SonarQubeConfig,
+  account: SonarAccount | null,
+  accountError: string | null = null,
+): Promise<ConnectorStatus> {
+  const env = await getShellEnv()
+  const { platform, url, organization, via, mcpUrl } = sonar
+  const docker = via === 'docker' ? await lookAtDocker(env) : null
+  const startable = !docker || (docker.app.running && docker.present)
+  const answer = account && startable ? await askMcpServer(sonar, env) : NO_ANSWER
+  const { user = null, tokenExpiry = null, instance = null } = account ?? {}
+  return blank({
+    transport: docker ? 'stdio' : 'http',
+    serverUrl: mcpUrl ?? `docker run ${IMAGE}`,
+    authorized: answer.server !== null,
+    app: docker?.app ?? null,
+    server: answer.server,
+    tools: answer.tools,
+    error: accountError ?? answer.error,
+    sonar: {
+      ...{ platform, url, organization, user, tokenExpiry, instance, via },
+      image: docker && { name: IMAGE, present: docker.present, damaged: answer.damaged },
+      projects: answer.projects,
+    },
+  })
+}
+
+const NO_ANSWER: McpAnswer = { server: null, tools: [], projects: null, error: null, damaged: false }
+
+async function lookAtDocker(env: Env): Promise<{ app: ConnectorApp; present: boolean }> {
+  const engine = await readEngine(env)
+  return { app: dockerApp(engine), present: engine.running && (await hasImage(env)) }
+}
+
+/** What keeps the MCP server from answering, when nothing has failed. */
+function lacking({ sonar, app }: ConnectorStatus): string {
+  if (!sonar) return 'Add your SonarQube user token first.'
+  if (app && !app.installed)
+    return `The SonarQube MCP server runs in Docker, and Docker isn’t installed on ${OS.thisDevice}.`
+  if (app && !app.running) return 'Docker isn’t running, so the SonarQube MCP server can’t start.'
+  if (sonar.image && !sonar.image.present) return `Download the ${IMAGE} image first.`
+  return 'The SonarQube MCP server didn’t answer.'
+}
+
+function describe({ sonar, server, tools }: ConnectorStatus): string {
+  const { platform, instance, organization, projects } = sonar ?? {}
+  const counted = (count: number, thing: string) => `${count} ${thing}${count === 1 ? '' : 's'}`
+  return [
+    instance ?? (platform && PLATFORM[platform]),
+    organization,
+    server && `${server.name} ${server.version}`.trim(),
+    counted(tools.length, 'tool'),
+    projects != null && counted(projects, 'project'),
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}

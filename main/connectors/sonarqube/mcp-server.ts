@@ -1,0 +1,151 @@
+// SonarQube's own MCP server: at SonarQube's, or in a container on this machine.
+
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { type Env, OS } from '../../core/platform'
+import { firstLine, which } from '../../core/process'
+import {
+  allTools,
+  answerText,
+  type ConnectorStatus,
+  explainMcpError,
+  ServerError,
+  serverOf,
+  withMcp,
+  withMcpProgram,
+} from '../../integrations'
+import { exchange, ServiceError } from '../common/web'
+import { IMAGE } from './image'
+import type { SonarLogin, SonarQubeConfig } from './settings'
+
+const HOSTED_MS = 30_000
+const DOCKER_MS = 60_000
+const PROBE = 'search_my_sonarqube_projects'
+
+/** Newer servers with a licence have one of their own. */
+export async function hostsMcp({ url, token }: SonarLogin, signal?: AbortSignal): Promise<boolean> {
+  const params = {
+    protocolVersion: '2025-06-18',
+    capabilities: {},
+    clientInfo: { name: 'plovin-arbenza', version: '0' },
+  }
+  try {
+    const { status, headers } = await exchange(`${url}/mcp`, {
+      method: 'POST',
+      headers: {
+        authorization: `Bearer ${token}`,
+        'content-type': 'application/json',
+        accept: 'application/json, text/event-stream',
+      },
+      body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'initialize', params }),
+      signal,
+    })
+    const type = headers.get('content-type') ?? ''
+    return status >= 200 && status < 300 && /^(?:application\/json|text\/event-stream)\b/i.test(type)
+  } catch (error) {
+    if (signal?.aborted) throw error
+    return false
+  }
+}
+
+export interface McpAnswer extends Pick<ConnectorStatus, 'server' | 'tools' | 'error'> {
+  /** How many the token's user sees. */
+  projects: number | null
+  /** The image's copy on this machine can't start. */
+  damaged: boolean
+}
+
+/** Never throws. */
+export async function askMcpServer(sonar: SonarQubeConfig, env: Env): Promise<McpAnswer> {
+  try {
+    const answer = await (sonar.via === 'docker' ? inContainer(sonar, env) : atSonarQube(sonar))
+    return { ...answer, error: null, damaged: false }
+  } catch (error) {
+    return { server: null, tools: [], projects: null, ...explain(error as Error) }
+  }
+}
+
+async function atSonarQube({ mcpUrl, token, organization }: SonarQubeConfig) {
+  const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js')
+  const headers = {
+    authorization: `Bearer ${token}`,
+    ...(organization && { SONARQUBE_ORG: organization }),
+  }
+  const transport = new StreamableHTTPClientTransport(new URL(mcpUrl!), {
+    // Another address must not get the token.
+    requestInit: { headers, redirect: 'manual' },
+  })
+  return withMcp(transport, client => lookAround(client, HOSTED_MS), { timeoutMs: HOSTED_MS })
+}
+
+const OWN_HOST = /^(https?:\/\/)(?:localhost|127\.0\.0\.1|\[::1\])(?=[:/]|$)/i
+
+async function inContainer({ url, token, organization }: SonarQubeConfig, env: Env) {
+  const access: Env = {
+    SONARQUBE_TOKEN: token,
+    SONARQUBE_URL: url.replace(OWN_HOST, '$1host.docker.internal'),
+    ...(organization && { SONARQUBE_ORG: organization }),
+    SONARQUBE_LOG_TO_FILE_DISABLED: 'true',
+  }
+  const args = [
+    ...['run', '--init', '--pull=never', '-i', '--rm'],
+    // Only Docker Desktop knows the name by itself.
+    ...(OWN_HOST.test(url) ? ['--add-host=host.docker.internal:host-gateway'] : []),
+    // Without their values, which everybody on this machine could read there.
+    ...Object.keys(access).flatMap(name => ['-e', name]),
+    IMAGE,
+  ]
+  const command = (await which('docker', env)) ?? 'docker'
+  return withMcpProgram(
+    { command, args, env: { ...env, ...access } },
+    client => lookAround(client, DOCKER_MS),
+    {
+      timeoutMs: DOCKER_MS,
+    },
+  )
+}
+
+async function lookAround(client: Client, timeout: number) {
+  const tools = await allTools(client, timeout)
+  const listed = tools.some(({ name }) => name === PROBE)
+  const projects = listed ? await countProjects(client, timeout) : null
+  return { server: serverOf(client), tools, projects }
+}
+
+async function countProjects(client: Client, timeout: number): Promise<number | null> {
+  const answer = await client.callTool({ name: PROBE, arguments: { pageSize: 1 } }, undefined, { timeout })
+  const text = answerText(answer)
+  if (answer.isError) throw new ServiceError(firstLine(text) || 'The MCP server couldn’t list your projects.')
+  const { paging, projects } = (answer.structuredContent ?? parsed(text)) as {
+    paging?: { total?: number }
+    projects?: unknown[]
+  }
+  return paging?.total ?? projects?.length ?? null
+}
+
+function parsed(text: string): object {
+  try {
+    return JSON.parse(text) ?? {}
+  } catch {
+    return {}
+  }
+}
+
+const REFUSED = /token required|authentication denied|unauthori[sz]ed/i
+const DAMAGED = /corrupt jarfile|unable to access jarfile|exec format error|ZipException|opening zip/i
+
+function explain(error: Error & { code?: unknown }): Pick<McpAnswer, 'error' | 'damaged'> {
+  const stderr = error instanceof ServerError ? error.stderr : ''
+  if (error.code === 401 || error.code === 403 || REFUSED.test(`${error.message}\n${stderr}`))
+    return { error: 'The MCP server rejected the token. Paste a new user token.', damaged: false }
+  const said = firstLine(stderr)
+  if (DAMAGED.test(stderr)) {
+    const why = said.replace(/^Error:\s*/, '')
+    return {
+      error: `The copy of ${IMAGE} on ${OS.thisDevice} is damaged (${why}). Download it again.`,
+      damaged: true,
+    }
+  }
+  if (!(error instanceof ServerError)) return { error: explainMcpError(error), damaged: false }
+  const why = error.message || said || 'it ended'
+  return { error: `The SonarQube MCP server didn’t answer: ${why}`, damaged: false }
+}

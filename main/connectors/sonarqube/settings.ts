@@ -1,0 +1,99 @@
+// Which SonarQube the user works with, and their token for it, kept sealed on this machine.
+
+import { config } from '../../core/config'
+import { OS } from '../../core/platform'
+import { remember } from '../../core/process'
+import type { Result } from '../../core/result'
+import { clearSealed, readSealed, writeSealed } from '../../integrations'
+import { serverAddress } from '../common/addresses'
+import { ServiceError } from '../common/web'
+
+export type SonarPlatform = 'cloud' | 'cloud_us' | 'server'
+
+export const PLATFORM: Record<SonarPlatform, string> = {
+  cloud: 'SonarQube Cloud',
+  cloud_us: 'SonarQube Cloud (US)',
+  server: 'SonarQube Server',
+}
+
+/** What somebody can sign in to SonarQube with. */
+export interface SonarLogin {
+  platform: SonarPlatform
+  /** Without an end slash. */
+  url: string
+  /** SonarQube Cloud has them. */
+  organization: string | null
+  /** Of a user. */
+  token: string
+}
+
+export interface SonarQubeConfig extends SonarLogin {
+  /** Where its MCP server runs: at SonarQube's, or in a container on this machine. */
+  via: 'hosted' | 'docker'
+  mcpUrl: string | null
+}
+
+export async function readConfig(): Promise<SonarQubeConfig | null> {
+  const saved = (await readSealed('sonarqube', 'token')) as SonarQubeConfig | undefined
+  if (!saved?.token) return null
+  remember('SonarQube token', saved.token)
+  return saved
+}
+
+export const saveConfig = (sonar: SonarQubeConfig): Promise<Result<null>> =>
+  writeSealed('sonarqube', 'token', sonar)
+
+export const forgetConfig = (): void => clearSealed('sonarqube', 'token')
+
+export type ScannerAccess = SonarLogin & { label: string }
+
+/** What a scan needs; null while SonarQube isn't connected here. */
+export async function scannerAccess(): Promise<ScannerAccess | null> {
+  const saved = await readConfig()
+  if (!saved) return null
+  const { platform, url, organization, token } = saved
+  return { platform, label: PLATFORM[platform], url, organization, token }
+}
+
+/** For both regions of SonarQube Cloud. */
+export const cloudAddresses = (platform: Exclude<SonarPlatform, 'server'>) => {
+  const { sonarCloudUrl, sonarCloudMcpUrl, sonarCloudUsUrl, sonarCloudUsMcpUrl } = config()
+  return platform === 'cloud'
+    ? { url: sonarCloudUrl, mcpUrl: sonarCloudMcpUrl }
+    : { url: sonarCloudUsUrl, mcpUrl: sonarCloudUsMcpUrl }
+}
+
+/** What a form sent. Without a token, the saved one goes on at the same address. */
+export async function loginFrom(input: unknown): Promise<SonarLogin> {
+  const typed = (input ?? {}) as Record<string, unknown>
+  const platform = typed.platform as SonarPlatform
+  if (typeof platform !== 'string' || !Object.hasOwn(PLATFORM, platform))
+    throw new ServiceError('Choose SonarQube Cloud or SonarQube Server.')
+  const onServer = platform === 'server'
+  const url = onServer ? normalizeServerUrl(typed.url) : cloudAddresses(platform).url
+  const organization = onServer ? null : String(typed.organization ?? '').trim() || null
+  if (organization && !/^[\w.-]{1,255}$/.test(organization))
+    throw new ServiceError('That isn’t a valid organization key.')
+  const token = (typeof typed.token === 'string' && typed.token.trim()) || (await tokenAt(platform, url))
+  if (!token) throw new ServiceError('Paste a SonarQube user token.')
+  if (!/^[\x21-\x7e]{1,512}$/.test(token)) throw new ServiceError('That doesn’t look like a SonarQube token.')
+  if (/^sq[ap]_/.test(token)) {
+    throw new ServiceError(
+      'That is an analysis token (project or global). The MCP server needs a user token: My Account › Security › Generate Tokens, type “User Token”.',
+    )
+  }
+  remember('SonarQube token', token)
+  return { platform, url, organization, token }
+}
+
+async function tokenAt(platform: SonarPlatform, url: string): Promise<string | null> {
+  const saved = await readConfig()
+  return saved?.platform === platform && saved.url === url ? saved.token : null
+}
+
+export const normalizeServerUrl = (typed: unknown): string =>
+  serverAddress(typed, {
+    missing: 'Enter the URL of your SonarQube Server.',
+    login: 'paste the token below',
+    plain: `Use https for a server outside ${OS.thisDevice} and your local network: the token travels with every call.`,
+  })
