@@ -38,7 +38,9 @@ export function useMcpTool(toolId: string, enabled: boolean, onChanged: () => vo
       const result = await ask(() => integrations.mcpStatus(toolId))
       if (!result.ok) continue
       show(result.data)
-      if (result.data.authorized) return
+      const { authorized, kind, app } = result.data
+      // Behind a token's tool, the application is only what its server will run in.
+      if (authorized || (kind === 'token' && app?.running)) return
     }
   }
 

@@ -69,6 +69,10 @@ const SERVICE_STAYS: Partial<Record<ConnectorStatus['kind'], (status: ConnectorS
     `Docker stays installed on ${OS.thisDevice}${docker?.remote ? '; the remote host and its saved passphrase are removed' : ''}.`,
   ssh: () =>
     `The saved servers and their passphrases are removed from ${OS.thisDevice}; your keys and known_hosts stay as they are.`,
+  token: () =>
+    `The token is removed from ${OS.thisDevice}; it stays valid in SonarQube until you revoke it there.`,
+  bot: () =>
+    `The bot token is removed from ${OS.thisDevice} and nothing more is posted from it; the app stays installed in your Slack workspace until you remove it there.`,
   login: () => `The login is removed from ${OS.thisDevice}; the user stays in Nginx Proxy Manager.`,
   repo: ({ toolId, github }) =>
     toolId === 'github_actions' ? (

@@ -1,6 +1,7 @@
 /** One tool beside the table: what its state means, the way to set it up, what the workspace knows of it. */
 import { Activity, KeyRound, Play, Unplug, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { ConnectorStatus } from '../../../main/integrations/connector'
 import type { IntegrationStatus } from '../../../main/integrations/records'
 import type { Step2 } from '../../../main/integrations/tool-adapter'
 import { useApi } from '../../ui/data'
@@ -95,7 +96,7 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
           {alert.body}
         </InlineAlert>
       )}
-      {status === 'token_expiring' && mcp.status?.authorized && (
+      {status === 'token_expiring' && mcp.status && rotatable(mcp.status) && (
         <Button
           variant="primary"
           icon={KeyRound}
@@ -183,6 +184,9 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
     </Drawer>
   )
 }
+
+const rotatable = ({ kind, authorized }: ConnectorStatus) =>
+  kind === 'token' || (kind === 'oauth' && authorized)
 
 /** Whoever opened the tool goes on here, also without a mouse. */
 const takeFocus = (drawer: HTMLElement | null) => drawer?.focus()

@@ -1,12 +1,10 @@
 /** Docker: the engine on this computer, a container as its proof, and the host that products are deployed to. */
-import { AppWindow, Download } from 'lucide-react'
 import type { DockerEngine } from '../../../../main/connectors/docker/engine'
 import type { ConnectorApp } from '../../../../main/integrations/connector'
 import { OS } from '../../../ui/format'
-import { Button, ButtonLink } from '../../../ui/kit'
-import type { McpToolController } from '../../controllers/mcp-tool'
 import type { McpPanelProps } from '../mcp/mcp-setup'
 import { BreakableText, ConnectButton, connectStep, Note, Step, type StepProps, Steps } from '../pieces'
+import { GetDocker } from './get-docker'
 import { RemoteHost } from './remote-host'
 
 export function DockerSetup(props: McpPanelProps) {
@@ -21,15 +19,8 @@ export function DockerSetup(props: McpPanelProps) {
         <Step n={1} {...engineStep(docker.engine, app)} />
         <Step n={2} {...connectStep({ ...props, ready, proof })} />
       </Steps>
-      {!app.installed ? (
-        <>
-          <ButtonLink variant="primary" icon={Download} href={app.downloadUrl} target="_blank">
-            Download Docker Desktop
-          </ButtonLink>
-          <Note>Install it, then come back and check again.</Note>
-        </>
-      ) : !ready ? (
-        <StartButton tool={tool} />
+      {!ready ? (
+        <GetDocker app={app} tool={tool} />
       ) : (
         !connected && <ConnectButton name={name} tool={tool} testing="Running a test container…" />
       )}
@@ -74,19 +65,4 @@ function engineStep(engine: DockerEngine, app: ConnectorApp): Omit<StepProps, 'n
       </>
     ),
   }
-}
-
-function StartButton({ tool: { busy, openApp } }: { tool: McpToolController }) {
-  const starting = busy === 'open'
-  return (
-    <Button
-      variant="primary"
-      icon={AppWindow}
-      loading={starting}
-      disabled={busy !== null && !starting}
-      onClick={openApp}
-    >
-      {starting ? 'Waiting for Docker…' : 'Start Docker'}
-    </Button>
-  )
 }

@@ -10,6 +10,8 @@ import type { TerminalSession } from '../../controllers/terminal'
 import { DockerSetup } from '../docker/docker-setup'
 import { Note, Section, ToolList } from '../pieces'
 import { ProxyManagerSetup } from '../proxy-manager/proxy-manager-setup'
+import { SlackSetup } from '../slack/slack-setup'
+import { SonarQubeSetup } from '../sonarqube/sonarqube-setup'
 import { SshSetup } from '../ssh/ssh-setup'
 import { GithubSetup } from './github-setup'
 import { LocalAppSteps } from './local-app-steps'
@@ -36,7 +38,9 @@ export type McpPanelProps = McpSetupProps & { status: ConnectorStatus }
 const PANELS: Partial<Record<ConnectorKind, (props: McpPanelProps) => ReactNode>> = {
   repo: GithubSetup,
   app: LocalAppSteps,
+  token: SonarQubeSetup,
   login: ProxyManagerSetup,
+  bot: SlackSetup,
   docker: DockerSetup,
   ssh: SshSetup,
 }

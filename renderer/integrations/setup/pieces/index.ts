@@ -1,4 +1,5 @@
 /** What every setup panel is made of. */
+export { sameAddress, withoutScheme } from './addresses'
 export { ConnectButton, connectStep } from './connect'
 export { MachineCard, MachineSection } from './machine-card'
 export { Note } from './note'

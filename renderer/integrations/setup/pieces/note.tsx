@@ -4,7 +4,7 @@ import { Icon, type KitIcon } from '../../../ui/kit'
 import styles from './note.module.css'
 
 export interface NoteProps {
-  tone?: 'muted' | 'warning'
+  tone?: 'muted' | 'warning' | 'success' | 'danger'
   icon?: KitIcon
   children: ReactNode
 }

@@ -11,6 +11,10 @@ export interface SetupFormProps {
   input: unknown
   /** "Save and check" */
   label?: string
+  /** On the button meanwhile: "Checking…" */
+  saving?: string
+  /** Buttons beside it. */
+  more?: ReactNode
   /** Missing where there is nothing to go back to. */
   onClose?: () => void
   onSaved?: () => void
@@ -21,11 +25,13 @@ export function SetupForm({
   tool,
   input,
   label = 'Save and check',
+  saving = 'Checking…',
+  more,
   onClose,
   onSaved,
   children,
 }: SetupFormProps) {
-  const saving = tool.busy === 'configure'
+  const busy = tool.busy === 'configure'
   async function submit(event: FormEvent) {
     event.preventDefault()
     if (input !== null && tool.busy === null && (await tool.configure(input))) onSaved?.()
@@ -38,13 +44,14 @@ export function SetupForm({
           type="submit"
           variant="primary"
           icon={Check}
-          loading={saving}
-          disabled={input === null || (tool.busy !== null && !saving)}
+          loading={busy}
+          disabled={input === null || (tool.busy !== null && !busy)}
         >
-          {saving ? 'Checking…' : label}
+          {busy ? saving : label}
         </Button>
-        {(saving || onClose) && (
-          <Button variant="ghost" icon={X} onClick={saving ? tool.cancel : onClose}>
+        {more}
+        {(busy || onClose) && (
+          <Button variant="ghost" icon={X} onClick={busy ? tool.cancel : onClose}>
             Cancel
           </Button>
         )}

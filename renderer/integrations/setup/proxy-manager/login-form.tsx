@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { ProxyManager } from '../../../../main/connectors/proxy-manager/connector'
 import { OS } from '../../../ui/format'
 import { Field, Input } from '../../../ui/kit'
-import { Note, SetupForm, type SetupFormProps } from '../pieces'
+import { Note, SetupForm, type SetupFormProps, sameAddress } from '../pieces'
 
 interface LoginFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
   saved: ProxyManager
@@ -11,17 +11,13 @@ interface LoginFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSa
   focused: boolean
 }
 
-export const withoutScheme = (url: string) => url.replace(/^https?:\/\//i, '')
-
 export function LoginForm({ saved, focused, ...form }: LoginFormProps) {
   const [url, setUrl] = useState(saved.url ?? '')
   const [email, setEmail] = useState(saved.email ?? '')
   const [password, setPassword] = useState('')
   const address = url.trim()
   const user = email.trim()
-  const samePlace =
-    saved.url !== null && withoutScheme(saved.url) === withoutScheme(address).replace(/\/+$/, '')
-  const keepsPassword = samePlace && saved.email === user
+  const keepsPassword = sameAddress(saved.url, address) && saved.email === user
   const complete = address && user && (password || keepsPassword)
   const text = { mono: true, spellCheck: false, autoComplete: 'off' }
   return (

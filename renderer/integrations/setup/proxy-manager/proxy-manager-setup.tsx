@@ -7,8 +7,17 @@ import { counted } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
-import { BreakableText, ConnectButton, connectStep, Note, Step, type StepProps, Steps } from '../pieces'
-import { LoginForm, withoutScheme } from './login-form'
+import {
+  BreakableText,
+  ConnectButton,
+  connectStep,
+  Note,
+  Step,
+  type StepProps,
+  Steps,
+  withoutScheme,
+} from '../pieces'
+import { LoginForm } from './login-form'
 
 export function ProxyManagerSetup(props: McpPanelProps) {
   const { name, connected, tool, status } = props

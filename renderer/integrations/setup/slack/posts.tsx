@@ -1,0 +1,78 @@
+/** What the bot posts to the channel, and a message to try it. */
+import { Send } from 'lucide-react'
+import { useState } from 'react'
+import type { SlackEvents } from '../../../../main/connectors/slack/settings'
+import { useAction } from '../../../ui/data'
+import { OS } from '../../../ui/format'
+import { Button, Checkbox } from '../../../ui/kit'
+import { Note } from '../pieces'
+import styles from './slack.module.css'
+
+const EVENTS: { key: keyof SlackEvents; label: string; detail: string }[] = [
+  {
+    key: 'approvals',
+    label: 'Approval requests',
+    detail: 'A stage is waiting for someone to review and approve it.',
+  },
+  {
+    key: 'completions',
+    label: 'Completed stages',
+    detail: 'A stage is approved, by a person or its automatic gate.',
+  },
+  { key: 'failures', label: 'Failed runs', detail: 'A stage’s run failed, with the reason.' },
+]
+
+interface EventsFormProps {
+  events: SlackEvents
+  disabled: boolean
+  onChange: (change: Partial<SlackEvents>) => Promise<unknown>
+}
+
+export function EventsForm({ events, disabled, onChange }: EventsFormProps) {
+  // The tick follows the click, not the answer.
+  const [wanted, setWanted] = useState<Partial<SlackEvents>>({})
+  const change = async (next: Partial<SlackEvents>) => {
+    setWanted(next)
+    await onChange(next)
+    setWanted({})
+  }
+  return (
+    <fieldset aria-label="Events posted to Slack" className={styles.events}>
+      <legend className={styles.legend}>Posted to the channel</legend>
+      {EVENTS.map(({ key, label, detail }) => (
+        <Checkbox
+          key={key}
+          label={label}
+          description={detail}
+          checked={wanted[key] ?? events[key]}
+          disabled={disabled}
+          onChange={event => void change({ [key]: event.target.checked })}
+        />
+      ))}
+      <Note>
+        Release notes are posted from stage 10’s deploy dialog. Events reach Slack while Plovin is open on{' '}
+        {OS.thisDevice}.
+      </Note>
+    </fieldset>
+  )
+}
+
+export function TestMessage({ disabled }: { disabled: boolean }) {
+  const { busy, error, run } = useAction<'send'>()
+  const [channel, setChannel] = useState<string | null>(null)
+  const send = async () => {
+    setChannel(null)
+    const request = () => window.plovin!.integrations.slackSendTest()
+    const sent = await run('send', request, 'Something went wrong talking to the executor.')
+    if (sent.ok) setChannel(sent.data.channel)
+  }
+  return (
+    <>
+      <Button icon={Send} loading={busy !== null} disabled={disabled} onClick={send}>
+        Send a test message
+      </Button>
+      {channel && <Note tone="success">Test message posted to {channel}.</Note>}
+      {error && <Note tone="danger">{error}</Note>}
+    </>
+  )
+}

@@ -1,0 +1,157 @@
+/** Lets a bot post to one Slack channel: an app that the workspace creates, its token, the channel. */
+import { Hash, KeyRound, RefreshCw } from 'lucide-react'
+import { useState } from 'react'
+import type { SlackFacts } from '../../../../main/connectors/slack/connector'
+import { Button } from '../../../ui/kit'
+import type { McpPanelProps } from '../mcp/mcp-setup'
+import { isUsable } from '../mcp/words'
+import {
+  BreakableText,
+  ConnectButton,
+  connectStep,
+  Note,
+  Step,
+  type StepProps,
+  Steps,
+  withoutScheme,
+} from '../pieces'
+import { ChannelPicker } from './channel-picker'
+import { CreateApp } from './create-app'
+import { EventsForm, TestMessage } from './posts'
+import styles from './slack.module.css'
+import { TokenForm } from './token-form'
+
+export function SlackSetup(props: McpPanelProps) {
+  const { name, connected, tool, status } = props
+  const [editing, setEditing] = useState<'token' | 'channel' | null>(null)
+  const { slack } = status
+  if (!slack) return null
+  const { token, access, channel, channelError } = slack
+  const ready = isUsable(status)
+  const busy = tool.busy !== null
+
+  const saved = () => {
+    setEditing(null)
+    // What the workspace knows of the tool names the channel and the events.
+    if (connected) void tool.test()
+  }
+  const form = { tool, onSaved: saved }
+  const close = () => setEditing(null)
+  const asksToken = editing === 'token' || !token || (!access && !tool.checking)
+  const asksChannel = access !== null && (editing === 'channel' || !channel || channelError !== null)
+  return (
+    <>
+      <Steps>
+        <Step n={1} {...appStep(slack)} />
+        <Step n={2} {...tokenStep(slack)} />
+        <Step n={3} {...channelStep(slack)} />
+        <Step
+          n={4}
+          {...connectStep({ ...props, ready })}
+          detail={
+            !connected &&
+            'Approval requests and run updates from every stage, and the release notes of stage 10.'
+          }
+        />
+      </Steps>
+      {(!token || editing === 'token') && <CreateApp {...slack} />}
+      {asksToken ? (
+        <TokenForm {...form} saved={token} onClose={editing && access ? close : undefined} />
+      ) : asksChannel ? (
+        <ChannelPicker
+          {...form}
+          access={access}
+          saved={channel}
+          onClose={editing && ready ? close : undefined}
+        />
+      ) : ready ? (
+        <>
+          {!connected && <ConnectButton name={name} tool={tool} />}
+          <EventsForm
+            events={slack.events}
+            disabled={busy}
+            onChange={async events => {
+              if (await tool.configure({ events })) saved()
+            }}
+          />
+          <TestMessage disabled={busy} />
+        </>
+      ) : (
+        <Button icon={RefreshCw} loading={tool.checking} disabled={busy} onClick={tool.detect}>
+          Check again
+        </Button>
+      )}
+      {access && !asksToken && (
+        <div className={styles.row}>
+          {!asksChannel && (
+            <Button variant="link" icon={Hash} disabled={busy} onClick={() => setEditing('channel')}>
+              Change the channel
+            </Button>
+          )}
+          <Button variant="link" icon={KeyRound} disabled={busy} onClick={() => setEditing('token')}>
+            Replace the token
+          </Button>
+        </div>
+      )}
+    </>
+  )
+}
+
+const appStep = ({ token }: SlackFacts): Omit<StepProps, 'n'> =>
+  token
+    ? { state: 'done', title: 'Slack app created' }
+    : {
+        state: 'todo',
+        title: 'Create the Plovin app in your Slack workspace',
+        detail:
+          'Slack’s own MCP server only admits apps published in the Slack Marketplace, so Plovin posts as a bot of an app your workspace creates and installs.',
+      }
+
+function tokenStep({ token, access, tokenError }: SlackFacts): Omit<StepProps, 'n'> {
+  if (!token) {
+    return {
+      state: 'todo',
+      title: 'Paste the app’s bot token',
+      detail: 'The Bot User OAuth Token (xoxb-…) from the app’s OAuth & Permissions page.',
+    }
+  }
+  if (!access) {
+    return {
+      state: 'warn',
+      title: 'The token needs attention',
+      detail: <Note tone="warning">{tokenError}</Note>,
+    }
+  }
+  const { team, bot } = access
+  return {
+    state: 'done',
+    title: `Slack · ${team.name}`,
+    detail: (
+      <>
+        <p>Posts as @{bot.name}</p>
+        {team.url && <BreakableText text={withoutScheme(team.url).replace(/\/$/, '')} />}
+      </>
+    ),
+  }
+}
+
+function channelStep({ access, channel, channelError }: SlackFacts): Omit<StepProps, 'n'> {
+  if (!access || !channel) {
+    return {
+      state: access ? 'todo' : 'blocked',
+      title: 'Pick the channel',
+      detail: 'Where approval requests and run updates are posted.',
+    }
+  }
+  return channelError
+    ? {
+        state: 'warn',
+        title: `#${channel.name} needs attention`,
+        detail: <Note tone="warning">{channelError}</Note>,
+      }
+    : {
+        state: 'done',
+        title: `Posting to #${channel.name}`,
+        detail: channel.private && 'Private channel',
+      }
+}

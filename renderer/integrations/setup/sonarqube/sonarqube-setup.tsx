@@ -1,0 +1,192 @@
+/** Connects SonarQube: a user’s token, then the MCP server that answers with it. */
+import { KeyRound, RefreshCw } from 'lucide-react'
+import { useState } from 'react'
+import type { SonarFacts } from '../../../../main/connectors/sonarqube/connector'
+import type { ConnectorStatus } from '../../../../main/integrations/connector'
+import { counted } from '../../../ui/format'
+import { Button } from '../../../ui/kit'
+import { GetDocker } from '../docker/get-docker'
+import type { McpPanelProps } from '../mcp/mcp-setup'
+import { isUsable } from '../mcp/words'
+import {
+  BreakableText,
+  ConnectButton,
+  connectStep,
+  Note,
+  Step,
+  type StepProps,
+  Steps,
+  TerminalLog,
+  withoutScheme,
+} from '../pieces'
+import { expiryOf } from './expiry'
+import { ImageDownload } from './image-download'
+import { TokenForm } from './token-form'
+
+export function SonarQubeSetup(props: McpPanelProps) {
+  const { connected, tool, status, session, rotateSignal } = props
+  const sonar = status.sonar ?? null
+  const [editing, setEditing] = useState<'change' | 'rotate' | null>(null)
+  const [heard, setHeard] = useState(0)
+  if (rotateSignal !== heard) {
+    setHeard(rotateSignal)
+    setEditing('rotate')
+  }
+  const works = Boolean(sonar?.user)
+  return (
+    <>
+      <Steps>
+        <Step n={1} {...tokenStep(status)} />
+        <Step n={2} {...serverStep(status)} />
+        <Step n={3} {...connectStep({ ...props, ready: isUsable(status) })} />
+      </Steps>
+      {!sonar || editing || (!works && !tool.checking) ? (
+        <TokenForm
+          key={editing}
+          saved={sonar}
+          tool={tool}
+          // Without one here, there is nothing to replace.
+          rotating={editing === 'rotate' && sonar !== null}
+          focused={editing === 'rotate'}
+          onClose={editing && works ? () => setEditing(null) : undefined}
+          onSaved={() => {
+            setEditing(null)
+            // What the workspace knows of the tool names the instance, and when the token expires.
+            if (connected) void tool.test()
+          }}
+        />
+      ) : (
+        works && (
+          <>
+            <NextAction {...props} sonar={sonar} onRotate={() => setEditing('rotate')} />
+            <Button
+              variant="link"
+              icon={KeyRound}
+              disabled={tool.busy !== null}
+              onClick={() => setEditing('change')}
+            >
+              Change the token or instance
+            </Button>
+          </>
+        )
+      )}
+      {session.op === 'install' && <TerminalLog session={session} />}
+    </>
+  )
+}
+
+function tokenStep({ sonar, error }: ConnectorStatus): Omit<StepProps, 'n'> {
+  if (!sonar) {
+    return {
+      state: 'todo',
+      title: 'Add a SonarQube user token',
+      detail: 'Plovin reaches SonarQube through its official MCP server, as the user the token belongs to.',
+    }
+  }
+  const { url, organization, user, tokenExpiry, instance } = sonar
+  const place = <BreakableText text={[withoutScheme(url), organization].filter(Boolean).join(' · ')} />
+  if (!user) {
+    return {
+      state: 'warn',
+      title: 'The token needs attention',
+      detail: (
+        <>
+          {place}
+          {error && <Note tone="warning">{error}</Note>}
+        </>
+      ),
+    }
+  }
+  const expiry = expiryOf(tokenExpiry)
+  return {
+    state: expiry.soon ? 'warn' : 'done',
+    title: instance ?? 'SonarQube',
+    detail: (
+      <>
+        {place}
+        <Note tone={expiry.soon ? 'warning' : 'muted'}>
+          Token of {user} · {expiry.text}
+        </Note>
+      </>
+    ),
+  }
+}
+
+function serverStep(status: ConnectorStatus): Omit<StepProps, 'n'> {
+  const { sonar, app, server, serverUrl } = status
+  if (!sonar) {
+    return {
+      state: 'blocked',
+      title: 'SonarQube MCP server',
+      detail:
+        'Hosted by SonarQube for Cloud and Server 2026.3+; otherwise Plovin runs the official image in Docker.',
+    }
+  }
+  const { user, image, projects } = sonar
+  const answering = isUsable(status)
+  const error = user ? status.error : null
+  const facts = [
+    server && `${server.name} ${server.version}`.trim(),
+    app?.version && `Docker ${app.version}`,
+    projects !== null && `${counted(projects, 'project')} visible`,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+  return {
+    state: !user ? 'blocked' : answering ? 'done' : error ? 'warn' : 'todo',
+    title: !user
+      ? 'SonarQube MCP server'
+      : answering
+        ? `MCP server ${image ? 'running in Docker' : 'answering'}`
+        : (missingOf(status) ?? 'The MCP server needs attention'),
+    detail: (
+      <>
+        <BreakableText text={image ? `${image.name} · Docker` : withoutScheme(serverUrl)} />
+        {facts && <p>{facts}</p>}
+        {image && user && !answering && !error && (
+          <p>
+            This server doesn’t host the MCP server itself (Server 2026.3+ commercial editions do), so Plovin
+            runs the official image in Docker.
+          </p>
+        )}
+        {error && <Note tone="warning">{error}</Note>}
+      </>
+    ),
+  }
+}
+
+/** What the container lacks; null when it has all that it needs, or isn't needed. */
+function missingOf({ app, sonar }: ConnectorStatus): string | null {
+  if (!app || !sonar?.image) return null
+  if (!app.installed) return 'Install Docker to run the MCP server'
+  if (!app.running) return 'Start Docker'
+  if (!sonar.image.present) return 'Download the MCP server image'
+  return sonar.image.damaged ? 'Download the MCP server image again' : null
+}
+
+interface NextActionProps extends McpPanelProps {
+  sonar: SonarFacts
+  onRotate: () => void
+}
+
+function NextAction({ name, connected, integrationStatus, tool, status, sonar, onRotate }: NextActionProps) {
+  const { app } = status
+  const { image, tokenExpiry } = sonar
+  if (!isUsable(status)) {
+    if (app && image && !app.running) return <GetDocker app={app} tool={tool} />
+    if (image && (!image.present || image.damaged)) return <ImageDownload image={image} tool={tool} />
+    return (
+      <Button icon={RefreshCw} loading={tool.checking} disabled={tool.busy !== null} onClick={tool.detect}>
+        Check again
+      </Button>
+    )
+  }
+  if (!connected) return <ConnectButton name={name} tool={tool} />
+  // Once the workspace knows that the token expires, the drawer offers this itself.
+  if (integrationStatus === 'token_expiring' || !expiryOf(tokenExpiry).soon) return null
+  return (
+    <Button variant="primary" icon={KeyRound} disabled={tool.busy !== null} onClick={onRotate}>
+      Rotate token
+    </Button>
+  )
+}
