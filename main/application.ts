@@ -2,7 +2,17 @@
 
 import { join } from 'node:path'
 import { startAgents } from './agents'
-import { readProxyLogin, readTestHost, registerConnectors, ssh } from './connectors'
+import {
+  exportDocuments,
+  providerPlan,
+  reachVault,
+  readProxyLogin,
+  readTestHost,
+  registerConnectors,
+  ssh,
+  startRelay,
+  turnTarget,
+} from './connectors'
 import { answerUnbuiltChannels } from './core/bridge/unbuilt'
 import { registerDiagnosticsHandlers, stopDiagnostics } from './core/diagnostics'
 import { clearAccountData, setupEcosystemState } from './core/ecosystem'
@@ -40,7 +50,7 @@ import {
   send,
   startMonitor,
 } from './session'
-import { registerStages } from './stages'
+import { exportDocumentsWith, registerStages } from './stages'
 
 /** `build` is the folder with the built screens and the command pack. */
 export async function beginApplication(window: WindowSetup, build: string): Promise<void> {
@@ -71,8 +81,17 @@ function start(window: WindowSetup, build: string): void {
   setVaskSource(join(build, 'vask'))
   registerIntegrationsHandlers()
   registerConnectors()
-  startAgents({ ssh, testHost: readTestHost, proxyLogin: readProxyLogin })
+  startAgents({
+    providerOrder: () => providerPlan().order,
+    ollamaTarget: turnTarget,
+    reachVault: () => reachVault(),
+    startRelay,
+    ssh,
+    testHost: readTestHost,
+    proxyLogin: readProxyLogin,
+  })
   registerStages()
+  exportDocumentsWith(exportDocuments)
   registerConnectivityHandlers()
   registerTemplatesHandlers()
   registerOnboardingHandlers()

@@ -1,6 +1,8 @@
 // What other areas do for the turns of agents: those that come later, and the services that users bring along. They are
 // handed in at the start; until then, this is how things stand.
 
+import type { McpRelay, RelayOptions } from '../connectors/obsidian/relay'
+import type { Vault } from '../connectors/obsidian/vault'
 import type { SshHost } from '../connectors/ssh/host'
 import type { Env } from '../core/platform'
 import { fail, type Result } from '../core/result'
@@ -14,7 +16,7 @@ export interface Neighbours {
   ollamaTarget(): Promise<Result<OllamaTarget>>
   /** The user's notes; the failure's message is a reason without a full stop. */
   reachVault(): Promise<Result<Vault>>
-  startRelay(options: RelayOptions): Promise<Relay>
+  startRelay(options: RelayOptions): Promise<McpRelay>
   ssh(
     host: SshHost,
     command: string,
@@ -43,32 +45,6 @@ export interface OllamaTarget {
   key: string | null
   /** It runs on this machine, and costs nothing. */
   local: boolean
-}
-
-export interface Vault {
-  mcpUrl: string
-  key: string
-  trust: unknown
-  /** Of its MCP server's tools. */
-  tools: readonly string[]
-  /** Null when several are open. */
-  name: string | null
-  export: { enabled: boolean; folder: string }
-}
-
-export interface RelayOptions {
-  upstream: string
-  headers: Record<string, string>
-  trust: unknown
-  allow: readonly string[]
-  /** Ends every refusal. */
-  reason: string
-}
-
-export interface Relay {
-  url: string
-  token: string
-  close(): void | Promise<void>
 }
 
 export interface Teammate {

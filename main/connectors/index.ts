@@ -3,11 +3,17 @@
 import { handIn, registerConnector } from '../integrations'
 import { dockerConnector } from './docker/connector'
 import { gitHubConnector } from './github/connector'
+import { obsidianConnector } from './obsidian/connector'
+import { ollamaConnector } from './ollama/connector'
+import { opencodeRunsOn, providerPlan, turnTarget } from './ollama/turns'
 import { proxyManagerConnector } from './proxy-manager/connector'
 import { slackConnector, slackOperations } from './slack/connector'
 import { sonarQubeConnector } from './sonarqube/connector'
 import { sshConnector } from './ssh/connector'
 
+export { startRelay } from './obsidian/relay'
+export { exportDocuments, reachVault } from './obsidian/vault'
+export { providerPlan, turnTarget } from './ollama/turns'
 export { certificateCauses, proxyCauses } from './proxy-manager/causes'
 export {
   disableProxyHost,
@@ -40,4 +46,7 @@ export function registerConnectors(): void {
   registerConnector('slack', slackConnector)
   handIn(slackOperations)
   registerConnector('ssh', sshConnector)
+  registerConnector('ollama', ollamaConnector)
+  registerConnector('obsidian', obsidianConnector())
+  handIn({ providerPlan, ollamaTarget: turnTarget, opencodeRunsOn })
 }

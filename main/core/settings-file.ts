@@ -1,7 +1,7 @@
 // Small JSON files of the user-data folder, each one object. Reading and writing never waits, so two changes can't undo
 // each other.
 
-import { readFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from './replace-file'
 import { shell } from './shell'
@@ -22,5 +22,6 @@ export function settingsFile<T extends object>(name: string) {
     /** The other keys stay. */
     change: (changes: Partial<T>): void =>
       replaceFile(path(), JSON.stringify({ ...read(), ...changes }, null, 2), 0o600),
+    remove: (): void => rmSync(path(), { force: true }),
   }
 }

@@ -2,6 +2,8 @@
 // the services that users bring along, whose connectors come later and register themselves here.
 
 import type { DockerFacts } from '../connectors/docker/connector'
+import type { ObsidianAccess } from '../connectors/obsidian/connector'
+import type { OllamaAccess } from '../connectors/ollama/connector'
 import type { ProxyManager } from '../connectors/proxy-manager/connector'
 import type { SlackFacts } from '../connectors/slack/connector'
 import type { SonarFacts } from '../connectors/sonarqube/connector'
@@ -67,6 +69,8 @@ export interface ConnectorParts {
   docker: DockerFacts
   slack: SlackFacts
   ssh: SshFacts
+  ollama: OllamaAccess
+  obsidian: ObsidianAccess
 }
 
 export interface ConnectorTool {

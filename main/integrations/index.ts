@@ -19,10 +19,10 @@ export {
   type ConnectorTool,
   registerConnector,
 } from './connector'
-export { figma, type McpApp, penDev } from './desktop-apps/apps'
+export { figma, type LocalApp, type McpApp, penDev } from './desktop-apps/apps'
 export { appStatus, openApp } from './desktop-apps/connector'
-export { findApp, serverPath } from './desktop-apps/find'
-export { type AppLaunch, isRunning, launchApp, launchEnv } from './desktop-apps/launch'
+export { findApp, lookAtApp, serverPath } from './desktop-apps/find'
+export { type AppLaunch, isRunning, launchApp, launchEnv, openAppLink } from './desktop-apps/launch'
 export { GrantError, hasGrant, withSession } from './hosted-mcp/access'
 export { hostedStatus } from './hosted-mcp/connector'
 export { type HostedServer, hostedServer } from './hosted-mcp/servers'

@@ -3,6 +3,8 @@
 import { registerBuildStages } from './build'
 import { registerDefinitionStages } from './definition'
 
+export { exportDocumentsWith } from './common/obsidian'
+
 /** Once, at start-up. */
 export function registerStages(): void {
   registerDefinitionStages()

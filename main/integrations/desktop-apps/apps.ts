@@ -9,12 +9,18 @@ import { type Family, OS } from '../../core/platform'
 import { tildify } from '../../core/process'
 import { objectIn } from '../programs/output'
 
-export interface McpApp {
+export interface LocalApp {
+  appName: string
+  /** Without one, macOS knows it by its place. */
+  bundleId?: string
+  app: DesktopApp
+  downloadUrl: string
+}
+
+export interface McpApp extends LocalApp {
   toolId: string
   product: string
-  appName: string
   bundleId: string
-  app: DesktopApp
   readonly server: StdioServer | HttpServer
   /** A harmless question that only a running and signed-in application answers. */
   probe?: {
@@ -24,7 +30,6 @@ export interface McpApp {
     document(answer: string): string | null
   }
   readAccount?(): Promise<string | null>
-  downloadUrl: string
 }
 
 /** A program that lies inside the application. */

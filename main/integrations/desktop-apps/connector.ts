@@ -4,10 +4,10 @@ import { OS } from '../../core/platform'
 import { firstLine, redact, tildify } from '../../core/process'
 import type { Connector, ConnectorStatus } from '../connector'
 import type { Outcome } from '../tool-adapter'
-import type { McpApp } from './apps'
+import type { LocalApp, McpApp } from './apps'
 import { checkServer } from './check'
-import { appVersion, findApp, listening, serverPath } from './find'
-import { isRunning, launchApp } from './launch'
+import { findApp, listening, lookAtApp, serverPath } from './find'
+import { launchApp } from './launch'
 
 const OPEN_MS = 15_000
 
@@ -28,21 +28,14 @@ export const appConnector = (app: McpApp): Connector => ({
 export async function appStatus(app: McpApp): Promise<ConnectorStatus> {
   const { server } = app
   const path = await findApp(app)
-  const [version, running, account, endpoint] = await Promise.all([
-    path && appVersion(path),
-    path ? isRunning(app.app.process[OS.family]) : false,
+  const [known, account, endpoint] = await Promise.all([
+    lookAtApp(app, path),
     path && app.readAccount?.(),
     path && (server.transport === 'stdio' ? serverPath(server, path) : server.url),
   ])
   const found = {
-    name: app.appName,
-    installed: path !== null,
-    version: version || null,
-    path: path && tildify(path),
-    running,
+    ...known,
     account: account || null,
-    document: null,
-    downloadUrl: app.downloadUrl,
     serverSwitch: server.transport === 'http' ? server.switchHint : null,
   }
   const status: ConnectorStatus = {
@@ -64,7 +57,7 @@ export async function appStatus(app: McpApp): Promise<ConnectorStatus> {
     const error = `This version of ${app.appName} doesn’t include an MCP server. Update ${app.appName}.`
     return { ...status, error }
   }
-  if (!running || (server.transport === 'http' && !(await listening(endpoint)))) return status
+  if (!known.running || (server.transport === 'http' && !(await listening(endpoint)))) return status
   try {
     const { document, ...answer } = await checkServer(app, endpoint)
     return { ...status, ...answer, authorized: true, app: { ...found, document } }
@@ -93,10 +86,10 @@ function problemOf({ appName, server }: McpApp, { app, error, authorized }: Conn
   return `${appName}’s MCP server is off. ${hint}`.trim()
 }
 
-export async function openApp(app: McpApp): Promise<Outcome> {
-  const path = OS.family === 'mac' ? null : await findApp(app)
-  if (OS.family !== 'mac' && !path)
-    return { ok: false, message: `${app.appName} isn’t installed on ${OS.thisDevice}.` }
+export async function openApp(app: LocalApp): Promise<Outcome> {
+  const byId = OS.family === 'mac' && app.bundleId !== undefined
+  const path = byId ? null : await findApp(app)
+  if (!byId && !path) return { ok: false, message: `${app.appName} isn’t installed on ${OS.thisDevice}.` }
   const result = await launchApp({ bundleId: app.bundleId, path }, { timeoutMs: OPEN_MS })
   if (result.code === 0) return { ok: true, message: `Opening ${app.appName}…` }
   const message = firstLine(redact(result.stderr), redact(result.stdout)) || `Couldn’t open ${app.appName}.`

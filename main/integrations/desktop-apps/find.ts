@@ -6,19 +6,40 @@ import { join } from 'node:path'
 import { appCandidates, fileVersionQuery, firstExisting, resourcesDir, shortVersion } from '../../core/apps'
 import { config } from '../../core/config'
 import { OS, thisMachine } from '../../core/platform'
-import { firstNonEmpty, run } from '../../core/process'
-import type { McpApp, StdioServer } from './apps'
+import { firstNonEmpty, run, tildify } from '../../core/process'
+import type { ConnectorApp } from '../connector'
+import type { LocalApp, StdioServer } from './apps'
+import { isRunning } from './launch'
 
 const QUERY_MS = 5000
 const WINDOWS_QUERY_MS = 10_000
 const LISTENING_MS = 1500
 
-export async function findApp({ app, bundleId }: Pick<McpApp, 'app' | 'bundleId'>): Promise<string | null> {
+export async function findApp({ app, bundleId }: Pick<LocalApp, 'app' | 'bundleId'>): Promise<string | null> {
   const found = firstExisting(appCandidates(app, thisMachine(), config()))
-  if (found || OS.family !== 'mac' || !config().systemApps) return found
+  if (found || !bundleId || OS.family !== 'mac' || !config().systemApps) return found
   const query = `kMDItemCFBundleIdentifier == '${bundleId}'`
   const { code, stdout } = await run('/usr/bin/mdfind', [query], { timeoutMs: QUERY_MS })
   return (code === 0 && firstNonEmpty(stdout)) || null
+}
+
+/** How the application stands on this machine. `known`: where it has been found, if somebody knows. */
+export async function lookAtApp(app: LocalApp, known?: string | null): Promise<ConnectorApp> {
+  const path = known === undefined ? await findApp(app) : known
+  const [version, running] = await Promise.all([
+    path && appVersion(path),
+    isRunning(app.app.process[OS.family]),
+  ])
+  return {
+    name: app.appName,
+    installed: path !== null,
+    version: version || null,
+    path: path && tildify(path),
+    running,
+    account: null,
+    document: null,
+    downloadUrl: app.downloadUrl,
+  }
 }
 
 export async function appVersion(path: string): Promise<string | null> {

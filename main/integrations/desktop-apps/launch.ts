@@ -6,6 +6,7 @@ import { runningQuery } from '../../core/apps'
 import { config } from '../../core/config'
 import { type Env, type Family, OS, thisMachine } from '../../core/platform'
 import { type ChildRunResult, type RunOptions, run } from '../../core/process'
+import { openCommandFor } from '../../shell/system'
 
 const QUERY_MS = 5000
 
@@ -54,6 +55,17 @@ export function launchCommand(
   if (path.endsWith('.desktop')) return { file: 'gio', args: ['launch', path, ...files], detached: false }
   const cwd = (family === 'windows' ? win32 : posix).dirname(path)
   return { file: path, args: files, detached: true, cwd }
+}
+
+/** Links that lead into an application. They are fixed: what comes from outside could make it do anything. */
+type AppLink = 'obsidian://show-plugin?id=obsidian-local-rest-api'
+
+export function openAppLink(
+  link: AppLink,
+  options: Pick<RunOptions, 'timeoutMs'> = {},
+): Promise<ChildRunResult> {
+  const { program, args } = openCommandFor(process.platform, config().openCommand, link)
+  return run(program, args, { ...options, env: launchEnv() })
 }
 
 const notStarted = (spawnError: string): ChildRunResult => ({

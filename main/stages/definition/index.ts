@@ -4,7 +4,6 @@ import { registerStage } from '../../pipeline'
 import { stage02 } from './features/operations'
 import { stage01 } from './premise/operations'
 
-export { exportDocumentsWith } from '../common/obsidian'
 export { featuresDocTitle, featuresDocument } from './features/product-document'
 export { type ProductFeature, parseProductFeatures } from './features/product-features'
 export { stage01, stage02 }

@@ -1,9 +1,10 @@
 // Pen.dev as it lies in a folder of applications: a program that stays open, and the MCP server inside it. Both find
 // what a test wants of them beside themselves.
 
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { addScript, installDesktopApp } from '../desktop-app'
 
 export interface PenDevState {
   /** The open document; null: the application shows its dashboard. */
@@ -13,24 +14,15 @@ export interface PenDevState {
 }
 
 export function installPenDev(appsDir: string) {
-  const folder = join(appsDir, 'Pen')
+  const { folder, close } = installDesktopApp(appsDir, 'Pen/pen')
   const servers = join(folder, 'resources', 'app.asar.unpacked', 'out')
   mkdirSync(servers, { recursive: true })
-  const addProgram = (file: string, script: string) => {
-    const path = fileURLToPath(new URL(script, import.meta.url))
-    writeFileSync(file, `#!/bin/sh\nexec '${process.execPath}' '${path}' "$0" "$@"\n`)
-    chmodSync(file, 0o755)
-  }
-  addProgram(join(folder, 'pen'), './app.mjs')
   const arch = process.arch === 'arm64' ? 'arm64' : 'x64'
-  addProgram(join(servers, `mcp-server-linux-${arch}`), './server.mjs')
+  const server = fileURLToPath(new URL('./server.mjs', import.meta.url))
+  addScript(join(servers, `mcp-server-linux-${arch}`), server)
   return {
     servers,
     set: (state: PenDevState) => writeFileSync(join(folder, 'state.json'), JSON.stringify(state)),
-    /** Ends the application, if it was opened. */
-    close() {
-      const file = join(folder, 'pid')
-      if (existsSync(file)) process.kill(Number(readFileSync(file, 'utf8')))
-    },
+    close,
   }
 }

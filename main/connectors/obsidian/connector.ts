@@ -1,0 +1,231 @@
+// Obsidian: the user's notes, which agents read, and where stages copy their documents to. A plugin inside the open vault
+// serves both.
+
+import { readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { OBSIDIAN } from '../../core/apps'
+import { OS } from '../../core/platform'
+import { firstLine, redact, tildify } from '../../core/process'
+import { fail, ok } from '../../core/result'
+import {
+  type Connector,
+  type ConnectorApp,
+  type ConnectorStatus,
+  type LocalApp,
+  lookAtApp,
+  openApp,
+  openAppLink,
+} from '../../integrations'
+import { blankStatus, messageOf, timed } from '../common/status'
+import { codeOf, ServiceError } from '../common/web'
+import {
+  ADDRESSES,
+  acceptsKey,
+  CERTIFICATE_CHANGED,
+  type FoundPlugin,
+  findPlugin,
+  KEY_REJECTED,
+  PLUGIN,
+  type PluginAddresses,
+  pinKey,
+  updateNeeded,
+} from './plugin'
+import { mcpAddress, roundTrip } from './session'
+import {
+  type ExportSettings,
+  exportFrom,
+  forgetSettings,
+  NO_EXPORT,
+  type ObsidianSettings,
+  readSettings,
+  saveSettings,
+  TOOL_ID,
+} from './settings'
+import { isCertificateProblem } from './trust'
+
+export interface ObsidianAccess {
+  /** The open ones, where the system tells. */
+  vaults: string[]
+  plugin: Pick<FoundPlugin, 'url' | 'version' | 'mcp'> | null
+  /** One is saved. */
+  key: boolean
+  keyError: string | null
+  /** How much lies at the vault's root. */
+  entries: number | null
+  export: ExportSettings
+}
+
+const APP: LocalApp = {
+  appName: 'Obsidian',
+  bundleId: 'md.obsidian',
+  app: OBSIDIAN,
+  downloadUrl: 'https://obsidian.md/download',
+}
+const OPEN_MS = 15_000
+
+/** The plugin's ports are the same everywhere; tests bring their own. */
+export const obsidianConnector = (at: PluginAddresses = ADDRESSES): Connector => ({
+  connectionType: 'mcp',
+  status: () => timed(() => inspect(at)),
+  async test() {
+    const { latencyMs, ...status } = await timed(() => inspect(at))
+    const problem = problemOf(status)
+    // Everybody has a vault of their own.
+    return { ok: !problem, onlyHere: true, latencyMs, message: problem ?? describe(status), status }
+  },
+  configFor({ app, obsidian, serverUrl, tools }): Record<string, string> {
+    if (!obsidian?.plugin) return {}
+    const { plugin, export: exports } = obsidian
+    return {
+      transport: 'http · Obsidian plugin',
+      url: serverUrl,
+      app: named('Obsidian', app?.version),
+      server: named(PLUGIN, plugin.version),
+      tools: String(tools.length),
+      auth: `API key · ${OS.keychain}`,
+      vaultAccess: exports.enabled ? `Read · export to ${exports.folder}/` : 'Read-only',
+    }
+  },
+  async configure(input, signal) {
+    try {
+      const settings = await settingsFrom(at, input, signal)
+      if (signal.aborted) throw new ServiceError('Canceled.')
+      const saved = await saveSettings(settings)
+      return saved.ok ? ok(await inspect(at)) : saved
+    } catch (error) {
+      return fail('configure_failed', signal.aborted ? 'Canceled.' : messageOf(error))
+    }
+  },
+  forget: forgetSettings,
+  async openApp() {
+    const { running } = await lookAtApp(APP)
+    if (!running || (await findPlugin(at, null))) return openApp(APP)
+    const link = 'obsidian://show-plugin?id=obsidian-local-rest-api'
+    const { code, stderr, stdout } = await openAppLink(link, { timeoutMs: OPEN_MS })
+    if (code === 0) return { ok: true, message: `Showing ${PLUGIN} in Obsidian…` }
+    return { ok: false, message: firstLine(redact(stderr), redact(stdout)) || 'Couldn’t open Obsidian.' }
+  },
+})
+
+const named = (name: string, version: string | null | undefined) => [name, version].filter(Boolean).join(' ')
+
+async function settingsFrom(
+  at: PluginAddresses,
+  input: unknown,
+  signal: AbortSignal,
+): Promise<ObsidianSettings> {
+  if (!input || typeof input !== 'object') throw new ServiceError('Paste the plugin’s API key.')
+  const typed = input as { key?: unknown; export?: unknown }
+  const saved = await readSettings()
+  const exports = typed.export === undefined ? (saved?.export ?? NO_EXPORT) : exportFrom(typed.export)
+  const key = typeof typed.key === 'string' ? typed.key.trim() : ''
+  if (!key) {
+    if (!saved) throw new ServiceError('Paste the plugin’s API key.')
+    return { ...saved, export: exports }
+  }
+  if (!/^[!-~]{16,512}$/.test(key)) {
+    const advice = `Copy it again from Settings → ${PLUGIN}.`
+    throw new ServiceError(`That doesn’t look like the plugin’s API key. ${advice}`)
+  }
+  return { ...(await pinKey(at, key, signal)), export: exports }
+}
+
+// ── How the vault stands ─────────────────────────────────────────────────────────────────────────────────────────
+
+export async function inspect(at: PluginAddresses): Promise<ConnectorStatus & { obsidian: ObsidianAccess }> {
+  const [app, settings] = await Promise.all([lookAtApp(APP), readSettings()])
+  const access: ObsidianAccess = {
+    vaults: app.running ? await openVaults() : [],
+    plugin: null,
+    key: settings !== null,
+    keyError: null,
+    entries: null,
+    export: settings?.export ?? NO_EXPORT,
+  }
+  const status = {
+    ...blankStatus({
+      toolId: TOOL_ID,
+      product: 'Obsidian MCP',
+      kind: 'plugin',
+      transport: 'http',
+      serverUrl: mcpAddress(settings?.url ?? at.secure),
+      // One that runs is there, wherever it lies.
+      app: { ...app, installed: app.installed || app.running, serverSwitch: null },
+    }),
+    obsidian: access,
+  }
+  const found = app.running ? await findPlugin(at, settings) : null
+  if (!found) return status
+  const { changed, ...plugin } = found
+  const reached = { ...status, serverUrl: mcpAddress(plugin.url), obsidian: { ...access, plugin } }
+  if (!settings) return reached
+  if (!plugin.mcp) return { ...reached, error: updateNeeded(plugin.version) }
+  const keyError = changed ? CERTIFICATE_CHANGED : await keyProblem(settings, plugin.url)
+  if (keyError) return { ...reached, obsidian: { ...reached.obsidian, keyError } }
+  try {
+    const { entries, ...answer } = await roundTrip(settings)
+    return { ...reached, ...answer, authorized: true, obsidian: { ...reached.obsidian, entries } }
+  } catch (error) {
+    return { ...reached, error: messageOf(error) }
+  }
+}
+
+async function keyProblem(settings: ObsidianSettings, url: string): Promise<string | null> {
+  if (url !== settings.url)
+    return `The plugin now answers at ${url}, not ${settings.url}. Save the key again.`
+  try {
+    return (await acceptsKey(settings)) ? null : KEY_REJECTED
+  } catch (error) {
+    if (error instanceof ServiceError) return error.message
+    return isCertificateProblem(codeOf(error))
+      ? CERTIFICATE_CHANGED
+      : `Couldn’t check the key: ${codeOf(error) ?? messageOf(error)}`
+  }
+}
+
+async function openVaults(): Promise<string[]> {
+  if (OS.family !== 'mac') return []
+  const file = join(homedir(), 'Library/Application Support/obsidian/obsidian.json')
+  try {
+    const { vaults } = JSON.parse(await readFile(file, 'utf8')) as {
+      vaults: Record<string, { open?: boolean; path?: unknown }>
+    }
+    return Object.values(vaults).flatMap(({ open, path }) =>
+      open === true && typeof path === 'string' ? [tildify(path)] : [],
+    )
+  } catch {
+    return []
+  }
+}
+
+/** Why agents can't read the vault now; null when they can. */
+export function problemOf({ app, obsidian, error, authorized }: ConnectorStatus): string | null {
+  const { installed, running } = app as ConnectorApp
+  const { plugin, key, keyError } = obsidian!
+  if (!installed) return `Obsidian isn’t installed on ${OS.thisDevice}.`
+  if (!running) return 'Obsidian isn’t open.'
+  if (!plugin)
+    return `${PLUGIN} isn’t answering. Enable it in the vault Plovin should read, and keep that vault open.`
+  if (!plugin.mcp) return updateNeeded(plugin.version)
+  if (!key) return 'Paste the plugin’s API key first.'
+  return keyError ?? error ?? (authorized ? null : 'Obsidian’s MCP server didn’t answer.')
+}
+
+/** Null unless exactly one is open. */
+export const vaultName = ({ vaults }: ObsidianAccess): string | null =>
+  vaults.length === 1 ? (vaults[0]!.split('/').filter(Boolean).at(-1) ?? null) : null
+
+function describe({ app, obsidian, tools }: ConnectorStatus): string {
+  const { plugin, entries } = obsidian!
+  const vault = vaultName(obsidian!)
+  return [
+    named('Obsidian', app?.version),
+    named(PLUGIN, plugin?.version),
+    vault && `vault ${vault}`,
+    `${tools.length} tools`,
+    entries !== null && `${entries} ${entries === 1 ? 'item' : 'items'} at the root`,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}

@@ -1,0 +1,66 @@
+// What the pipeline does with the user's vault: agents read in it, and stages copy their documents to a folder there.
+
+import { OS } from '../../core/platform'
+import { fail, ok, type Result } from '../../core/result'
+import { messageOf } from '../common/status'
+import { codeOf } from '../common/web'
+import { inspect, problemOf, vaultName } from './connector'
+import { ADDRESSES, type PluginAddresses } from './plugin'
+import { withVault } from './session'
+import { type ExportSettings, projectFolder, readSettings, trustOf } from './settings'
+import type { Trust } from './trust'
+
+export interface Vault {
+  mcpUrl: string
+  key: string
+  trust: Trust
+  /** Of its MCP server's tools. */
+  tools: readonly string[]
+  /** Null when several are open. */
+  name: string | null
+  export: ExportSettings
+}
+
+/** The failure's message is a reason without a full stop. */
+export async function reachVault(at: PluginAddresses = ADDRESSES): Promise<Result<Vault>> {
+  const settings = await readSettings()
+  if (!settings) return fail('not_set_up', `no API key is saved on ${OS.thisDevice}`)
+  const status = await inspect(at)
+  const problem = problemOf(status)
+  if (problem) return fail('not_available', problem.replace(/\.$/, ''))
+  return ok({
+    mcpUrl: status.serverUrl,
+    key: settings.key,
+    trust: trustOf(settings),
+    tools: status.tools.map(({ name }) => name),
+    name: vaultName(status.obsidian),
+    export: settings.export,
+  })
+}
+
+/** Null when the user doesn't want it. `written`: paths in the vault. */
+export async function exportDocuments(
+  project: string,
+  documents: readonly { file: string; content: string }[],
+): Promise<{ written: string[]; error: string | null } | null> {
+  const settings = await readSettings()
+  if (!settings?.export.enabled || !documents.length) return null
+  const folder = `${settings.export.folder}/${projectFolder(project)}`
+  const written: string[] = []
+  try {
+    const error = await withVault(settings, async write => {
+      for (const { file, content } of documents) {
+        const path = `${folder}/${file}`
+        const { failed } = await write('vault_write', { path, content })
+        if (failed) return `Couldn’t write ${path}: ${failed}`
+        written.push(path)
+      }
+      return null
+    })
+    return { written, error }
+  } catch (error) {
+    const isClosed = codeOf(error) === 'ECONNREFUSED'
+    const reason = isClosed ? 'Obsidian isn’t open with the vault that runs the plugin' : messageOf(error)
+    return { written, error: reason }
+  }
+}

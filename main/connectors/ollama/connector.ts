@@ -1,0 +1,150 @@
+// Ollama: open models on this machine or on a server of the user's, for OpenCode to run on.
+
+import { OLLAMA } from '../../core/apps'
+import { isLoopback } from '../../core/config'
+import { OS } from '../../core/platform'
+import { fail, ok } from '../../core/result'
+import {
+  type Connector,
+  type ConnectorStatus,
+  findApp,
+  type LocalApp,
+  lookAtApp,
+  type ModelProvider,
+  openApp,
+} from '../../integrations'
+import { blankStatus, messageOf, testOf, timed } from '../common/status'
+import { saveSetup } from './save'
+import { askVersion, type OllamaModel } from './server'
+import { addressInUse, forgetSettings, keyFor, readSettings, TOOL_ID } from './settings'
+import { effectiveModel, forgetModels, readModels } from './turns'
+
+export interface OllamaAccess {
+  url: string
+  /** It has been set up. */
+  saved: boolean
+  /** On this machine. */
+  local: boolean
+  /** One is kept for this address. */
+  key: boolean
+  reachable: boolean
+  version: string | null
+  error: string | null
+  models: OllamaModel[]
+  /** Null: whichever is the newest. */
+  chosen: string | null
+  /** What OpenCode's turns would use. */
+  effective: string | null
+  primary: ModelProvider
+  fallback: boolean
+}
+
+const APP: LocalApp = { appName: 'Ollama', app: OLLAMA, downloadUrl: 'https://ollama.com/download' }
+
+export const ollamaConnector: Connector = {
+  connectionType: 'api',
+  status: () => timed(statusOf),
+  async test() {
+    const status = await timed(statusOf)
+    const { saved, version, effective, reachable, local } = status.ollama!
+    const passed = [`Ollama ${version ?? ''}`.trim(), effective, roleOf(status.ollama!)].join(' · ')
+    const asked = saved ? status : { ...status, authorized: false, error: 'Save the Ollama setup first.' }
+    const outcome = testOf(asked, passed, `Ollama can’t be used from ${OS.thisDevice}.`)
+    // Everybody has a setup of their own; only a server that they share is away for all.
+    return { ...outcome, onlyHere: !saved || local || reachable }
+  },
+  configFor({ ollama }) {
+    if (!ollama) return {}
+    const { url, version, effective, chosen } = ollama
+    return {
+      url,
+      ...(version && { version }),
+      ...(effective && { model: effective === chosen ? effective : `${effective} (automatic)` }),
+      role: roleOf(ollama),
+    }
+  },
+  async configure(input, signal) {
+    try {
+      await saveSetup(input, signal)
+      return ok(await statusOf())
+    } catch (error) {
+      return fail('configure_failed', messageOf(error))
+    }
+  },
+  forget() {
+    forgetModels()
+    forgetSettings()
+  },
+  async openApp() {
+    if (OS.family === 'linux')
+      return { ok: false, message: 'Start Ollama with “ollama serve” (or “systemctl start ollama”).' }
+    if (await findApp(APP)) return openApp(APP)
+    const message = `Ollama isn’t installed on ${OS.thisDevice}. Download it from ${APP.downloadUrl}.`
+    return { ok: false, message }
+  },
+}
+
+async function statusOf(): Promise<ConnectorStatus> {
+  const url = addressInUse()
+  const [access, app] = await Promise.all([readAccess(url), isLoopback(url) ? lookAtApp(APP) : null])
+  const { reachable, version, effective, error } = access
+  return blankStatus({
+    toolId: TOOL_ID,
+    product: 'Ollama',
+    kind: 'provider',
+    transport: 'http',
+    serverUrl: url,
+    authorized: reachable && effective !== null,
+    app,
+    server: reachable ? { name: 'Ollama', version: version ?? 'unknown' } : null,
+    error,
+    ollama: access,
+  })
+}
+
+async function readAccess(url: string): Promise<OllamaAccess> {
+  const settings = readSettings()
+  const key = await keyFor(url)
+  const access: OllamaAccess = {
+    url,
+    saved: settings !== null,
+    local: isLoopback(url),
+    key: key !== null,
+    reachable: false,
+    version: null,
+    error: null,
+    models: [],
+    chosen: settings?.model ?? null,
+    effective: null,
+    primary: settings?.primary ?? 'plovin_platform',
+    fallback: settings?.fallback ?? false,
+  }
+  try {
+    const version = await askVersion({ url, key })
+    const models = await readModels({ url, key })
+    const effective = effectiveModel(models, access.chosen)?.name ?? null
+    return {
+      ...access,
+      reachable: true,
+      version,
+      models,
+      effective,
+      error: effective ? null : lacking(models),
+    }
+  } catch (error) {
+    return { ...access, error: messageOf(error) }
+  }
+}
+
+const lacking = (models: readonly OllamaModel[]) =>
+  models.length
+    ? 'None of the models on this server calls tools, which coding agents need. Pull one that does, such as qwen3-coder or gpt-oss.'
+    : 'The server has no models yet. Pull one that calls tools, such as qwen3-coder or gpt-oss.'
+
+function roleOf({ primary, fallback }: Pick<OllamaAccess, 'primary' | 'fallback'>): string {
+  if (primary === 'ollama')
+    return fallback ? 'OpenCode’s provider, Plovin Platform as fallback' : 'OpenCode’s provider'
+  return fallback
+    ? 'OpenCode’s fallback when the Plovin Platform fails'
+    : 'Standby (OpenCode runs on the Plovin Platform)'
+}

@@ -1,0 +1,61 @@
+// Which Ollama server OpenCode may use, and when. The key to it is sealed, and goes to no other address.
+
+import { config } from '../../core/config'
+import { remember } from '../../core/process'
+import { settingsFile } from '../../core/settings-file'
+import { clearSealed, type ModelProvider, readSealed } from '../../integrations'
+import { ServiceError } from '../common/web'
+
+export interface OllamaSettings {
+  url: string
+  /** Null: the newest one that calls tools. */
+  model: string | null
+  /** What OpenCode runs on first. */
+  primary: ModelProvider
+  /** The other provider takes the turns that the first can't. */
+  fallback: boolean
+}
+
+export const TOOL_ID = 'ollama'
+
+export const ollamaFile = settingsFile<OllamaSettings>('ollama.json')
+
+/** Null until Ollama is set up. */
+export function readSettings(): OllamaSettings | null {
+  const { url, model, primary, fallback } = ollamaFile.read()
+  if (typeof url !== 'string' || !url) return null
+  return {
+    url,
+    model: typeof model === 'string' && model ? model : null,
+    primary: primary === 'ollama' ? 'ollama' : 'plovin_platform',
+    fallback: fallback === true,
+  }
+}
+
+export const addressInUse = (): string => readSettings()?.url ?? config().ollamaUrl
+
+export async function keyFor(url: string): Promise<string | null> {
+  const sealed = ((await readSealed(TOOL_ID, 'key')) ?? {}) as { key?: unknown; url?: unknown }
+  if (typeof sealed.key !== 'string' || !sealed.key || sealed.url !== url) return null
+  remember('Ollama API key', sealed.key)
+  return sealed.key
+}
+
+export function forgetSettings(): void {
+  ollamaFile.remove()
+  clearSealed(TOOL_ID, 'key')
+}
+
+/** The base of the server's interface. Throws a sentence. */
+export function normalizeUrl(typed: string): string {
+  const text = typed.trim().replace(/\/+$/, '').replace(/\/v1$/, '')
+  const full = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `http://${text}`
+  if (!URL.canParse(full)) throw new ServiceError('That isn’t a valid address.')
+  const url = new URL(full)
+  if (!/^https?:$/.test(url.protocol)) throw new ServiceError('Use an http:// or https:// address.')
+  if (url.username || url.password)
+    throw new ServiceError('Leave credentials out of the address; paste an API key instead.')
+  if (url.search || url.hash)
+    throw new ServiceError('Use the server’s base address, without a query or fragment.')
+  return `${url.origin}${url.pathname}`.replace(/\/+$/, '')
+}

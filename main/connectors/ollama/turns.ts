@@ -1,0 +1,84 @@
+// What OpenCode's turns run on: the provider that the user has chosen, and the model that Ollama serves for them.
+
+import { isLoopback } from '../../core/config'
+import { OS } from '../../core/platform'
+import { fail, ok, type Result } from '../../core/result'
+import type { ModelProvider, OpencodeModel } from '../../integrations'
+import { messageOf } from '../common/status'
+import { askVersion, listModels, type OllamaModel, type OllamaServer } from './server'
+import { keyFor, readSettings } from './settings'
+
+const MODELS_TTL_MS = 60_000
+
+/** `order`: the first is tried first. */
+export function providerPlan(): { order: ModelProvider[]; primary: ModelProvider; fallback: boolean } {
+  const { primary, fallback } = readSettings() ?? { primary: 'plovin_platform', fallback: false }
+  const other = primary === 'ollama' ? 'plovin_platform' : 'ollama'
+  return { order: fallback ? [primary, other] : [primary], primary, fallback }
+}
+
+export interface OllamaTurnTarget {
+  /** Of its OpenAI-compatible interface. */
+  baseURL: string
+  url: string
+  model: string
+  key: string | null
+  /** The model runs on this machine. */
+  local: boolean
+}
+
+export async function turnTarget(): Promise<Result<OllamaTurnTarget>> {
+  const settings = readSettings()
+  if (!settings)
+    return fail('not_set_up', `Ollama isn’t set up on ${OS.thisDevice}. Set it up in Integrations.`)
+  const { url } = settings
+  const server = { url, key: await keyFor(url) }
+  try {
+    await askVersion(server)
+    const model = effectiveModel(await recentModels(server), settings.model)
+    if (!model) {
+      const message = 'Ollama has no model that calls tools. Pull one, such as qwen3-coder or gpt-oss.'
+      return fail('no_model', message)
+    }
+    const local = isLoopback(url) && !model.cloud
+    return ok({ baseURL: `${url}/v1`, url, model: model.name, key: server.key, local })
+  } catch (error) {
+    return fail('not_available', messageOf(error))
+  }
+}
+
+/** The chosen one, while it can drive an agent. */
+export function effectiveModel(models: readonly OllamaModel[], chosen: string | null): OllamaModel | null {
+  const coding = models.filter(({ toolUse }) => toolUse)
+  return coding.find(({ name }) => name === chosen) ?? coding[0] ?? null
+}
+
+export async function opencodeRunsOn(platformModel: string | null): Promise<OpencodeModel> {
+  const { order, primary } = providerPlan()
+  for (const provider of order) {
+    if (provider === 'plovin_platform') {
+      if (platformModel) return { provider, model: platformModel }
+      continue
+    }
+    const target = await turnTarget()
+    if (target.ok) return { provider, model: `ollama/${target.data.model}` }
+  }
+  return { provider: primary, model: null }
+}
+
+// ── The last list of models ──────────────────────────────────────────────────────────────────────────────────────
+
+let last: { at: number; url: string; models: OllamaModel[] } | null = null
+
+export const forgetModels = (): void => {
+  last = null
+}
+
+export async function readModels(server: OllamaServer): Promise<OllamaModel[]> {
+  const models = await listModels(server)
+  last = { at: Date.now(), url: server.url, models }
+  return models
+}
+
+const recentModels = async (server: OllamaServer) =>
+  last?.url === server.url && Date.now() - last.at < MODELS_TTL_MS ? last.models : readModels(server)
