@@ -9,6 +9,8 @@ import { start } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
 import type { Stage06View, Stage06Working } from '../phases/records'
 import { store } from '../phases/store'
+import { forgetGitError } from '../pull-request/open'
+import { KEPT } from '../turns/frame'
 
 interface DriveTask {
   working: Partial<Stage06Working> & { activity: string }
@@ -21,6 +23,7 @@ interface DriveTask {
 export function begin(r: Stage06Memory, { working, run, failed, ended }: DriveTask): Result<Stage06View> {
   clearTimeout(r.monitor ?? undefined)
   r.monitor = null
+  forgetGitError(r, KEPT)
   const work = { ...workNow(working.activity), phase: null, task: null, planning: false, ...working }
   return start(store, r, work, {
     async run(job) {

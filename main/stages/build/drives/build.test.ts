@@ -138,9 +138,13 @@ test('a done task is talked about, and changed once more', async () => {
     { write: 'blue.js', content: 'blue\n' },
     { say: 'It is blue now.\n\nCOMMIT: feat(cart): paint it blue' },
   ])
+  expect(r.gitError).toBe(
+    'Kept in git stash: what changed in the folder while the agent worked (“plovin: talk”).',
+  )
   t.write('change', 'Make it blue')
   talkDrive(r)
   await t.idle()
+  expect(r.gitError).toBeNull()
   expect(threadOf(t.task())).toEqual([
     ['answered', 'Why?'],
     ['answer', 'Because of the rain.'],

@@ -112,7 +112,15 @@ export async function askInTerminal(
   )
   isStopped(drive)
   r.model = answer.model ?? tracker.model ?? r.model
-  if (answer.stashed)
-    tracker.info(`  · what changed beside the task’s files is in git stash: ${answer.stashed}`)
+  // It may as well be the user who has changed it.
+  if (answer.stashed) keptInStash(r, 'what changed in the folder while the agent worked', answer.stashed)
   return answer
+}
+
+export const KEPT = 'Kept in git stash:'
+
+/** Where the user looks, whichever task is on show. */
+export function keptInStash(r: Stage06Memory, what: string, name: string): void {
+  r.gitError = `${KEPT} ${what} (“${name}”).`
+  r.tracker?.info(`  · ${what} is in git stash: ${name}`)
 }

@@ -8,7 +8,8 @@ import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow } from '../phases/records'
 import { phaseTitle } from '../phases/standing'
 import { log, ofPhase, store } from '../phases/store'
-import { phaseTarget } from '../pull-request/open'
+import { forgetGitError, phaseTarget } from '../pull-request/open'
+import { keptInStash } from './frame'
 import { giveUpFix } from './pull-request'
 
 export const inPhase = <T>(
@@ -24,6 +25,7 @@ export const inPhase = <T>(
     async tree => {
       const { branch, base, warning } = tree
       if (r.checkout) r.github = (await githubOf(r.checkout).catch(() => null)) ?? r.github
+      forgetGitError(r, 'Working offline')
       if (warning) r.gitError = warning
       if (row.branch !== branch || !row.startedAt)
         log(r, drive.run, { type: 'phase-start', ...ofPhase(row), branch, base })
@@ -43,5 +45,5 @@ const isTakenOver = ({ signal }: Drive) => signal.aborted && ![STOPPED, QUITTING
 async function keepApart(r: Stage06Memory, { env }: Drive, row: PhaseRow): Promise<void> {
   const name = `${phaseTitle(row)}, begun before another computer went on with it`
   const stash = await stashPhaseWork(phaseTarget(r, row), name, { env }).catch(() => null)
-  if (stash) r.gitError = `What was begun on this computer is in git stash: “${stash}”.`
+  if (stash) keptInStash(r, 'what was begun on this computer', stash)
 }
