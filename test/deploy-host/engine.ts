@@ -62,7 +62,7 @@ function makeBridge(ip: string): { bridge: string; network: string } {
 /** Rejects where the machine doesn't let it run. */
 export async function startEngine(): Promise<TestEngine> {
   const programs = findDeployHost()
-  if (!programs) throw new Error('Docker is not installed.')
+  if (!programs) throw new Error('It takes Docker, an ssh server, and root on Linux.')
   const { bridge, network } = makeBridge(programs.ip)
   // A short path: the engine makes sockets deep below it.
   const folder = mkdtempSync(join(tmpdir(), 'dk-'))
@@ -130,5 +130,6 @@ export function importNode({ env, docker }: TestEngine): void {
     libraries=$(ldd "$0" /bin/sh | grep -o '/[^ ]*\\.so[^ ]*' | sort -u)
     tar -C / -chf - $(printf '%s\\n' "$0" /bin/sh $libraries | sed 's,^/,,') |
       docker import --change "ENV PATH=$(dirname "$0"):/usr/bin:/bin" - node:22-slim`)
-  docker('image', 'inspect', 'node:22-slim')
+  // Some machines let an engine start, and no container.
+  docker('run', '--rm', 'node:22-slim', 'node', '--version')
 }

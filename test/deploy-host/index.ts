@@ -2,7 +2,7 @@
 
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll } from 'vitest'
+import { afterAll, describe, test } from 'vitest'
 import { importNode, startEngine, type TestEngine } from './engine'
 import { startSshServer, type TestSshServer } from './ssh-server'
 
@@ -14,10 +14,14 @@ export interface DeployHost extends TestSshServer {
   engine: TestEngine
 }
 
-/**
- * For the top of a test file: `const host = await startDeployHost()`, then `describe.runIf(host)`. It ends with the
- * file. Null where the machine can't run one.
- */
+/** For the top of a test file: what is described is skipped where the machine can't run a host. */
+export async function describeOnHost(name: string, tests: (host: DeployHost) => void): Promise<void> {
+  const host = await startDeployHost()
+  if (host) describe(name, () => tests(host))
+  else test.skip(name)
+}
+
+/** Ends with the test file that calls it at its top. Null where the machine can't run one. */
 export async function startDeployHost(): Promise<DeployHost | null> {
   let engine: TestEngine | undefined
   try {

@@ -51,7 +51,7 @@ export async function startSshServer(
   env: Readonly<Record<string, string>> = {},
 ): Promise<TestSshServer> {
   const programs = findDeployHost()
-  if (!programs) throw new Error('The ssh server is not installed.')
+  if (!programs) throw new Error('It takes an ssh server, and root on Linux.')
   const path = (name: string) => join(folder, name)
   for (const name of ['host-key', 'login-key'])
     execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-C', '', '-f', path(name)])

@@ -1,10 +1,10 @@
 // One container on a real host: every version is built, started and asked as it would be for a user.
 
 import { spawnSync } from 'node:child_process'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest'
-import { freePort, startDeployHost, startEngine } from '../../../test/deploy-host'
+import { describeOnHost, freePort, startEngine } from '../../../test/deploy-host'
 import { loadConfig, setConfig } from '../../core/config'
 import { type GitProject, gitProject } from '../../git/testing'
 import { Canceled } from '../steps/errors'
@@ -15,8 +15,6 @@ import { keepPassed } from './passed'
 import { startContainer } from './start-container'
 import { transferImage } from './transfer-image'
 
-const host = await startDeployHost()
-
 const DOCKERFILE = 'FROM node:22-slim\nCOPY . /shop\nWORKDIR /shop\nCMD ["node", "server.js"]\n'
 const server = (version: number | string) =>
   `require('http').createServer((_, answer) => answer.end('${version} ' + (process.env.GREETING ?? ''))).listen(3000)\n`
@@ -26,8 +24,7 @@ const ask = async (port: number | null) => {
   return (await answer.text()).trim()
 }
 
-describe.runIf(host)('an application in one container', () => {
-  const { engine, login, sshCommand } = host!
+await describeOnHost('an application in one container', ({ engine, login, sshCommand }) => {
   let shop: GitProject
 
   beforeEach(() => {
@@ -152,6 +149,43 @@ describe.runIf(host)('an application in one container', () => {
     await expect.poll(running, { timeout: 60_000 }).toBe(false)
     const left = () => readdirSync(join(engine.folder, 'ssh/home/.plovin/build'))
     await expect.poll(left, { timeout: 60_000 }).toEqual([])
+  })
+
+  describe('where the host’s Docker', () => {
+    const program = join(engine.folder, 'bin/docker')
+    const real = readlinkSync(program)
+    const replace = (script: string) => {
+      rmSync(program)
+      writeFileSync(program, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+      onTestFinished(() => {
+        rmSync(program)
+        symlinkSync(real, program)
+      })
+      shop.write('Dockerfile', 'FROM scratch\nCOPY server.js /\n')
+    }
+
+    test('lacks BuildKit, the classic builder builds', async () => {
+      const missing = 'ERROR: BuildKit is enabled but the buildx component is missing or broken.'
+      replace(`if [ "$DOCKER_BUILDKIT" = 1 ]; then echo '${missing}' >&2; exit 1; fi; exec ${real} "$@"`)
+      const step = version('')
+      expect((await buildImage(step)).detail).toContain('built on testhost')
+      expect(step.lines.join('\n')).toMatch(/warn .* has no buildx: building with the classic builder\./)
+    })
+
+    test('is missing, this computer’s is asked for, and the log says why', async () => {
+      replace('echo "sh: 1: docker: not found" >&2; exit 127')
+      const step = version('', { env: { ...process.env, DOCKER_HOST: 'unix:///nowhere' } })
+      await expect(buildImage(step)).rejects.toMatchObject({
+        message: 'Docker isn’t running on this computer.',
+        causes: [expect.stringContaining('docker: not found'), expect.any(String)],
+      })
+    })
+  })
+
+  test('a Dockerfile that fails is nobody else’s fault', async () => {
+    shop.write('Dockerfile', 'FROM node:22-slim\nRUN no-such-program\n')
+    const error = await buildImage(version('')).catch(error => error)
+    expect(error.message).toMatch(/^docker build failed on testhost: .*(?:no-such-program|127)/)
   })
 
   test('an image that is built here is sent', async () => {
