@@ -91,6 +91,8 @@ test('a question waits for its answer, and the build goes on behind it', async (
   expect(r.waiting).toEqual({ phase: 1, task: '001', reason: 'question' })
   expect([t.task().question, r.error]).toEqual(['Red or blue?', null])
 
+  // As on another computer, where the agent doesn't know the conversation.
+  t.set('claude', { sessions: [] })
   t.write('answer', 'Blue')
   talkDrive(r)
   await vi.waitFor(() => expect(stagePhase(r)).toBe('review'), LONG)
@@ -101,6 +103,10 @@ test('a question waits for its answer, and the build goes on behind it', async (
     ['changed', 'It is built.'],
   ])
   expect(t.remote.at(r.phases[0]!.branch!, 'half.js')).toBe('half')
+  const anew = t
+    .turns()
+    .filter(({ prompt }) => /^Implement VASK task VASK-1 [\s\S]*Blue/.test(String(prompt)))
+  expect(anew).toHaveLength(1)
 })
 
 test('an agent hears the user in the middle of its work, and one that does nothing is blocked', async () => {
