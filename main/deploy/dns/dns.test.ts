@@ -1,31 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startDns } from '../../../test/doubles/dns'
-import { startHostedMcp } from '../../../test/doubles/hosted-mcp'
-import { cloudflareAccount } from '../../../test/doubles/hosted-mcp/cloudflare'
 import { loadConfig, setConfig } from '../../core/config'
-import { setShell } from '../../core/shell'
-import { fakeShell } from '../../core/testing/fake-shell'
-import { clearSealed, writeSealed } from '../../integrations'
+import { clearSealed } from '../../integrations'
 import { publicLookup, resolveName } from './lookup'
 import { cloudflareReady, ensureRecord, recordFor, zoneInfo } from './records'
-
-/** The user has let the application into an account with these zones. */
-async function cloudflare(...zones: string[]) {
-  const folder = mkdtempSync(join(tmpdir(), 'dns-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
-  setShell(fakeShell(folder))
-  const account = cloudflareAccount(...zones)
-  const server = await startHostedMcp({ log: join(folder, 'calls.jsonl'), tools: account.tools })
-  onTestFinished(() => server.close())
-  setConfig(loadConfig({ PLOVIN_CLOUDFLARE_MCP_URL: server.url }))
-  await writeSealed('cloudflare', 'oauth', { tokens: server.issueTokens() })
-  return { account, server }
-}
+import { cloudflare } from './testing'
 
 const COMMENT = 'Plovin · "+`it’s`+" \\ \u2028 test environment'
 
@@ -59,7 +40,14 @@ test('a record is made, left alone, and changed only once what was there is note
     action: 'updated',
     before: record,
   })
-  expect(notes).toEqual([{ kind: 'dns', zoneId: 'zone-shop.example.com', name, before: record }])
+  expect(notes).toEqual([
+    {
+      kind: 'dns',
+      name,
+      before: record,
+      now: { type: 'CNAME', content: 'proxy.example.com', proxied: true },
+    },
+  ])
   expect(account.records).toMatchObject([{ type: 'CNAME', content: 'proxy.example.com', proxied: true }])
   account.sslMode = 'flexible'
   expect(await zoneInfo(name)).toMatchObject({

@@ -28,7 +28,10 @@ interface Options {
 }
 
 /** The script is the body of a function, and finds its values in `want`. */
-export async function execute<T>(script: string, want: object, { signal, timeoutMs }: Options): Promise<T> {
+export async function execute<T>(script: string, want: object, options: Options): Promise<T> {
+  const { timeoutMs } = options
+  // Of its own for each call: the library never stops listening.
+  const signal = options.signal && AbortSignal.any([options.signal])
   const code = `async () => {\n  const want = ${JSON.stringify(want)}\n${script}}`
   try {
     const answer = await withSession(

@@ -70,7 +70,7 @@ export async function ensureRecord(
   const { hostname, type } = want
   onCall?.(`execute → ${hostedServer('cloudflare').url} (zone lookup, then ${type} ${hostname})`)
   const run = (write: boolean) =>
-    execute<EnsuredRecord & { zoneId: string }>(
+    execute<EnsuredRecord>(
       ENSURE,
       { ...want, write, zones: [...parents(hostname).slice(1), hostname] },
       { signal, timeoutMs: CHANGE_MS },
@@ -78,7 +78,7 @@ export async function ensureRecord(
   if (before) {
     const found = await run(false)
     if (!found.ok || found.action === 'present') return found
-    await before({ kind: 'dns', zoneId: found.zoneId, name: hostname, before: found.before })
+    await before({ kind: 'dns', name: hostname, before: found.before, now: found.record })
   }
   return run(true)
 }
@@ -141,7 +141,7 @@ const ENSURE = `${COMMON}
     const body = { ...record, name: want.hostname, ttl: 1, comment: want.comment }
     await ask(old ? 'PUT' : 'POST', path, body)
   }
-  return { ok: true, zone: zone.name, zoneId: zone.id, action, record, before }
+  return { ok: true, zone: zone.name, action, record, before }
 `
 
 const INFORM = `${COMMON}

@@ -68,6 +68,12 @@ export const listContainers = async (context: StepContext): Promise<HostContaine
 export const isNewer = ({ since }: HostContainer, { deployment }: Pick<StepContext, 'deployment'>): boolean =>
   since > deployment.createdAt
 
+/** Whether they have a version running on one of these ports. */
+export const isOvertaken = async (context: StepContext, ...ports: number[]): Promise<boolean> =>
+  (await listContainers(context)).some(
+    one => one.running && one.port !== null && ports.includes(one.port) && isNewer(one, context),
+  )
+
 /** With everything that only this version needed. What can't be removed stays. */
 export async function removeContainer(
   context: StepContext,

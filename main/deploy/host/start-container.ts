@@ -135,7 +135,8 @@ async function remove(context: StepContext, other: HostContainer): Promise<void>
   await removeContainer(context, other)
 }
 
-const overtaken = ({ plan }: StepContext) =>
+/** For a deployment that comes after a newer one. */
+export const overtaken = ({ plan }: StepContext) =>
   new StepError(`A newer deployment is starting on ${plan.host}.`, [
     'Somebody else deployed after this one, and the newest deployment wins.',
   ])

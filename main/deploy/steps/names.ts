@@ -27,6 +27,13 @@ export const stackName = (project: Named, environment: DeployEnvironment): strin
 export const containerName = (project: Named, environment: DeployEnvironment, version: string): string =>
   `${stackName(project, environment)}-${version}`
 
+/** With which its DNS record is found again. */
+export const recordComment = ({
+  project,
+  environment,
+}: Pick<StepContext, 'project' | 'environment'>): string =>
+  `Plovin · ${project.name} ${environment === 'test' ? 'test environment' : 'production'}`
+
 /** Of any value. */
 export const shortHash = (value: unknown): string =>
   createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 12)

@@ -1,0 +1,74 @@
+// Points a name somewhere as a step of a deployment does it: patiently, and with its failures told to who can mend them.
+
+import { OS } from '../../core/platform'
+import { StepError, throwIfCanceled } from '../steps/errors'
+import type { StepContext } from '../steps/records'
+import { withRetry } from '../steps/retry'
+import { DnsError } from './execute'
+import { type DnsRecord, type DnsRecordRequest, type EnsuredRecord, ensureRecord } from './records'
+
+const toolId = 'cloudflare'
+
+export async function pointName(
+  context: StepContext,
+  want: DnsRecordRequest,
+  /** For tests: how long a second takes. */
+  pace: { secondMs?: number } = {},
+): Promise<Extract<EnsuredRecord, { ok: true }>> {
+  const { signal, add } = context
+  const started = performance.now()
+  const ensure = () =>
+    ensureRecord(
+      want,
+      signal,
+      call => add(call, 'cmd'),
+      change => context.before(change),
+    )
+  const result = await withRetry(context, ensure, {
+    transient: error => error instanceof DnsError && error.network,
+    onFirstError: error => add(`Error: ${(error as Error).message}`, 'error'),
+    ...pace,
+  }).catch(error => {
+    throwIfCanceled(signal)
+    if (!(error instanceof DnsError)) throw error
+    const latencyMs = Math.round(performance.now() - started)
+    throw new StepError(error.message, [causeOf(error)], { toolId, unreachable: error.network, latencyMs })
+  })
+  if (result.ok) return result
+  throw refused(want.hostname, result, add)
+}
+
+function causeOf({ grant, network }: DnsError): string {
+  if (grant) return 'Authorize Cloudflare again in Integrations (the grant expired or was revoked).'
+  return network
+    ? `Cloudflare’s MCP server didn’t answer: check ${OS.thisDevice}’s connection, then retry.`
+    : 'The authorization may lack DNS edit permission for this zone: authorize Cloudflare again and grant it.'
+}
+
+function refused(
+  hostname: string,
+  { reason, zone, records }: Extract<EnsuredRecord, { ok: false }>,
+  add: StepContext['add'],
+): StepError {
+  if (reason === 'no_zone') {
+    const causes = [
+      'The domain is in another Cloudflare account: authorize that one in Integrations → Cloudflare.',
+      'The authorization didn’t grant DNS access to this zone.',
+    ]
+    return new StepError(`No Cloudflare zone for ${hostname} in the authorized account.`, causes, { toolId })
+  }
+  for (const record of records) add(recordText(hostname, record))
+  return new StepError(
+    `${hostname} has ${records.length} A/AAAA/CNAME records in ${zone}; Plovin won’t pick one.`,
+    ['Remove the extra records in Cloudflare (Plovin never deletes records it didn’t create), then retry.'],
+    { toolId },
+  )
+}
+
+/** "A shop.example.com → 203.0.113.10 (proxied)" */
+export const recordText = (name: string, { type, content, proxied }: DnsRecord): string =>
+  `${type} ${name} → ${content}${proxied ? ' (proxied)' : ''}`
+
+/** "shop.test" of "shop.test.example.com" */
+export const nameInZone = (hostname: string, zone: string): string =>
+  hostname === zone ? hostname : hostname.slice(0, -zone.length - 1)

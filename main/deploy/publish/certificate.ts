@@ -1,0 +1,101 @@
+// Whether an address gets a certificate of its own, and whether visitors reach it through Cloudflare's proxy: the one
+// depends on the other.
+
+import { setTimeout as wait } from 'node:timers/promises'
+import {
+  certificateCauses,
+  type FoundCertificate,
+  findCertificate,
+  ProxyError,
+  type ProxySession,
+  readProxyLogin,
+  requestCertificate,
+  setCertificate,
+} from '../../connectors'
+import { zoneSslMode } from '../dns/records'
+import { Canceled, throwIfCanceled } from '../steps/errors'
+import type { StepContext } from '../steps/records'
+import { onProxy, type Pace } from './proxy-session'
+
+interface Served {
+  /** The record leads to Cloudflare's proxy. */
+  proxied: boolean
+  /** What isn't as it should be. */
+  note: string | null
+}
+
+const TRIES = 2
+const WAIT_S = 20
+
+/** `point` writes the record: Let's Encrypt finds its way only past Cloudflare's proxy. */
+export async function ensureTls(
+  context: StepContext,
+  point: (proxied: boolean) => Promise<unknown>,
+  pace: Pace,
+): Promise<Served> {
+  const { plan, setup, signal, add, activity } = context
+  const { hostname, proxyId } = plan
+  const served = { proxied: Boolean(setup?.proxied), note: null }
+  const mode = served.proxied ? await zoneSslMode(hostname, signal) : null
+  throwIfCanceled(signal)
+  if (served.proxied) {
+    const shown = mode ?? 'unknown (the grant can’t read zone settings; treated as Full)'
+    add(`Cloudflare SSL mode for ${hostname}: ${shown}`)
+  }
+  const overHttp = mode === 'flexible' || mode === 'off'
+  if (proxyId === null || (plan.tls && !overHttp) || !(await readProxyLogin())) return served
+
+  return onProxy(context, pace, async (session, { email }, patiently) => {
+    const attach = (id: number, forced: boolean) =>
+      patiently(() => setCertificate(session, proxyId, id, forced, signal))
+    if (overHttp) {
+      // Sent on to HTTPS, Cloudflare would ask again over HTTP, for ever.
+      if (plan.certId) await attach(plan.certId, false)
+      add('Cloudflare reaches Nginx Proxy Manager over HTTP: no certificate needed there.')
+      return served
+    }
+    activity(`Issuing a certificate for ${hostname}…`)
+    add(
+      `${hostname} has no certificate on Nginx Proxy Manager: issuing one with Let’s Encrypt (the record is DNS only meanwhile).`,
+    )
+    await point(false)
+    const certificate = await issue(context, session, email, pace)
+    if (!certificate) {
+      add(`Serving ${hostname} over HTTP, DNS only, until a certificate can be issued.`, 'warn')
+      return { proxied: false, note: 'HTTP only (no certificate)' }
+    }
+    await attach(certificate.id, true)
+    plan.tls = true
+    plan.certId = certificate.id
+    await context.savePlan()
+    add(`Certificate “${certificate.name}” issued and served by the proxy host (HTTPS forced).`, 'ok')
+    return served
+  })
+}
+
+async function issue(
+  { plan, signal, add }: StepContext,
+  session: ProxySession,
+  email: string,
+  { secondMs = 1000 }: Pace,
+): Promise<FoundCertificate | null> {
+  const { hostname } = plan
+  for (let attempt = 1; ; attempt++) {
+    try {
+      // An earlier request may have been answered when nobody listened any more.
+      const found = await findCertificate(session, hostname, signal)
+      return found ?? (await requestCertificate(session, hostname, email, signal, call => add(call, 'cmd')))
+    } catch (error) {
+      throwIfCanceled(signal)
+      if (!(error instanceof ProxyError)) throw error
+      add(`Let’s Encrypt: ${error.message}`, 'error')
+      if (attempt === TRIES) {
+        for (const cause of certificateCauses(error, hostname)) add(cause, 'dim')
+        return null
+      }
+    }
+    await wait(WAIT_S * secondMs, undefined, { signal }).catch(() => {
+      throw new Canceled()
+    })
+  }
+}

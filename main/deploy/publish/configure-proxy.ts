@@ -1,0 +1,47 @@
+// The fourth step: points the address at the new version. That is the moment when visitors see it.
+
+import { findCertificate, findProxyHost, upsertProxyHost } from '../../connectors'
+import { isOvertaken } from '../host/containers'
+import { overtaken } from '../host/start-container'
+import { StepError } from '../steps/errors'
+import type { StepContext, StepResult } from '../steps/records'
+import { leadsTo } from '../way-back/undo'
+import { onProxy, type Pace } from './proxy-session'
+
+export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<StepResult> =>
+  onProxy(context, pace, async (session, _, patiently) => {
+    const { plan, setup, environment, signal, add } = context
+    const { hostname, forwardHost, hostPort } = plan
+    if (hostPort === null)
+      throw new StepError('The container’s port is unknown: run the deployment again from step 3.')
+    const [existing, certificate] = await patiently(() =>
+      Promise.all([findProxyHost(session, hostname, signal), findCertificate(session, hostname, signal)]),
+    )
+    const now = { forwardHost, forwardPort: hostPort }
+    const before = existing?.enabled
+      ? { forwardHost: existing.forward_host, forwardPort: existing.forward_port }
+      : null
+    // Whoever deployed later keeps the address.
+    if (existing && (await isOvertaken(context, existing.forward_port, hostPort))) throw overtaken(context)
+    // A new test address may go on showing what has failed: nobody relies on it yet.
+    const hasWayBack = existing ? !existing.enabled || !leadsTo(existing, now) : environment === 'production'
+    if (hasWayBack) await context.before({ kind: 'proxy', name: hostname, before, now })
+
+    const target = `${forwardHost}:${hostPort}`
+    const path = `${session.base}/api/nginx/proxy-hosts`
+    add(`${existing ? `PUT ${path}/${existing.id}` : `POST ${path}`} → ${target}`, 'cmd')
+    const host = await patiently(async attempt => {
+      // The one that wasn't answered may have been done.
+      const found = attempt ? await findProxyHost(session, hostname, signal) : existing
+      return upsertProxyHost(session, found, { hostname, ...now }, certificate, signal)
+    })
+    plan.proxyId = host.id
+    plan.certId = host.certificate_id || certificate?.id || null
+    plan.tls = plan.certId !== null
+    plan.https = plan.tls || Boolean(setup?.proxied)
+    await context.savePlan()
+    const detail = `${hostname} → ${target}`
+    add(certificate ? `${detail} (certificate “${certificate.name}”)` : detail, 'ok')
+    const value = plan.tls ? `${target} · TLS` : target
+    return { detail, fact: { kind: 'proxy', value, tone: 'default' }, used: true }
+  })

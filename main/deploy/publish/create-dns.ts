@@ -1,0 +1,63 @@
+// The fifth step: makes the name lead to the proxy.
+
+import { readProxyLogin } from '../../connectors'
+import { resolveName } from '../dns/lookup'
+import { nameInZone, pointName, recordText } from '../dns/point-name'
+import { cloudflareReady, recordFor } from '../dns/records'
+import { StepError } from '../steps/errors'
+import { recordComment } from '../steps/names'
+import type { StepContext, StepResult } from '../steps/records'
+import { ensureTls } from './certificate'
+import type { Pace } from './proxy-session'
+
+export async function createDns(context: StepContext, pace: Pace = {}): Promise<StepResult> {
+  const { plan, setup, add } = context
+  const { hostname } = plan
+  const login = await readProxyLogin()
+  const target = setup?.dnsTarget || (login && new URL(login.url).hostname.replace(/^\[|\]$/g, ''))
+  if (!target) {
+    throw new StepError('Plovin doesn’t know where the DNS record should point.', [
+      'Set the DNS target in the environment setup (Nginx Proxy Manager’s public address).',
+    ])
+  }
+  if (!(await cloudflareReady())) return withoutCloudflare(context, target)
+
+  const point = (proxied: boolean) =>
+    pointName(context, recordFor(hostname, target, proxied, recordComment(context)), pace)
+  const { proxied, note } = await ensureTls(context, point, pace)
+  const { zone, action, record, before } = await point(proxied)
+  plan.https = Boolean(plan.tls) || record.proxied
+  await context.savePlan()
+
+  const was = action === 'updated' && before
+  const wasText = was ? ` (was ${was.type} ${was.content})` : ''
+  add(`${recordText(hostname, record)}: ${action}${wasText}.`, 'ok')
+  const extra = note ?? (plan.tls ? 'TLS' : null)
+  const parts = [
+    `${record.type} ${nameInZone(hostname, zone)} → ${record.content}`,
+    ...(record.proxied ? ['proxied'] : []),
+    ...(extra ? [extra] : []),
+  ]
+  const value = `${record.type} ${action}${was ? ` (was ${was.content})` : ''}${note ? ` · ${note}` : ''}`
+  const fact = { kind: 'dns', value, tone: note ? 'warning' : 'default' } as const
+  return { detail: parts.join(' · '), fact, used: true }
+}
+
+/** The user looks after the name. */
+async function withoutCloudflare({ plan, add }: StepContext, target: string): Promise<StepResult> {
+  const { hostname } = plan
+  const addresses = await resolveName(hostname)
+  if (!addresses) {
+    const causes = [
+      'Authorize Cloudflare in Integrations so Plovin can create the record.',
+      `Or create a record for ${hostname} pointing at ${target} yourself, then retry.`,
+    ]
+    throw new StepError(`${hostname} has no DNS record and Cloudflare isn’t connected.`, causes, {
+      toolId: 'cloudflare',
+    })
+  }
+  add(`Cloudflare isn’t connected; ${hostname} already resolves to ${addresses.join(', ')}.`, 'warn')
+  const [first] = addresses
+  const fact = { kind: 'dns', value: `resolves · ${first}`, tone: 'default' } as const
+  return { skipped: true, detail: `Cloudflare not connected · resolves to ${first}`, fact }
+}

@@ -1,0 +1,60 @@
+// The steps' way to Nginx Proxy Manager: signed in, patient while it restarts, and with its failures told as theirs.
+
+import {
+  ProxyError,
+  type ProxyLogin,
+  type ProxySession,
+  proxyCauses,
+  readProxyLogin,
+  signIn,
+} from '../../connectors'
+import { OS } from '../../core/platform'
+import { StepError, throwIfCanceled } from '../steps/errors'
+import type { StepContext } from '../steps/records'
+import { withRetry } from '../steps/retry'
+
+/** For tests: how long a second takes. */
+export interface Pace {
+  secondMs?: number
+}
+
+const toolId = 'nginx_proxy_manager'
+
+export async function onProxy<T>(
+  context: StepContext,
+  pace: Pace,
+  work: (
+    session: ProxySession,
+    login: ProxyLogin,
+    /** Asks again when nobody answers. */
+    patiently: <A>(request: (attempt: number) => Promise<A>) => Promise<A>,
+  ) => Promise<T>,
+): Promise<T> {
+  const { signal, add } = context
+  const login = await readProxyLogin()
+  if (!login) {
+    const causes = ['Sign in to it in Integrations → Nginx Proxy Manager.']
+    throw new StepError(`Nginx Proxy Manager isn’t set up on ${OS.thisDevice}.`, causes, { toolId })
+  }
+  const started = performance.now()
+  const transient = (error: unknown) => error instanceof ProxyError && error.network
+  const onFirstError = (error: unknown) => {
+    const { request, message, frame } = error as ProxyError
+    if (request) add(request)
+    add(`Error: ${message}`, 'error')
+    if (frame) add(frame, 'dim')
+  }
+  const patiently = <A>(request: (attempt: number) => Promise<A>) =>
+    withRetry(context, request, { transient, onFirstError, ...pace })
+  try {
+    return await work(await patiently(() => signIn(login, signal)), login, patiently)
+  } catch (error) {
+    throwIfCanceled(signal)
+    if (!(error instanceof ProxyError)) throw error
+    throw new StepError(error.message, proxyCauses(error, login.url), {
+      toolId,
+      unreachable: error.network,
+      latencyMs: Math.round(performance.now() - started),
+    })
+  }
+}

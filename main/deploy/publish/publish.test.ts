@@ -1,0 +1,155 @@
+// How an address gets its certificate and its record, and what is told when it doesn't.
+
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
+import type { SshHost } from '../../connectors'
+import { gitProject } from '../../git/testing'
+import { clearSealed } from '../../integrations'
+import { smokeTest } from '../checks/smoke-test'
+import { testSetup, testStep } from '../steps/testing'
+import { undoChanges } from '../way-back/undo'
+import { configureProxy } from './configure-proxy'
+import { createDns } from './create-dns'
+import { published } from './testing'
+
+const soon = { secondMs: 1 }
+const host: SshHost = {
+  ...{ host: 'testhost', port: 22, user: 'ana' },
+  auth: 'agent',
+  keyPath: null,
+  passphrase: null,
+}
+
+/** A version that answers already, and the step that publishes it. */
+async function version(answer: string, given: Partial<Parameters<typeof testStep>[0]> = {}) {
+  const server = createServer((_, response) => response.end(answer))
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  const { port } = server.address() as AddressInfo
+  const { plan, ...rest } = given
+  return testStep({
+    ...{ host, checkout: gitProject().checkout, sha: null, env: {} },
+    ...rest,
+    plan: { hostPort: port, ...plan },
+  })
+}
+
+test('an address behind Cloudflare gets its certificate past Cloudflare’s proxy', async () => {
+  const { account, proxy, visit, hostname } = await published()
+  const step = await version('hello', { setup: testSetup({ proxied: true, dnsTarget: '203.0.113.10' }) })
+  const target = `127.0.0.1:${step.plan.hostPort}`
+  expect(await configureProxy(step)).toMatchObject({ detail: `${hostname} → ${target}` })
+  expect(await visit()).toBe('200 hello')
+
+  const records: unknown[] = []
+  proxy.plan('POST /api/nginx/certificates', 500)
+  const { add } = step
+  step.add = (text, level) => {
+    if (text.startsWith('POST ')) records.push(account.records[0]?.proxied)
+    add(text, level)
+  }
+  expect(await createDns(step, soon)).toEqual({
+    detail: 'A shop.test → 203.0.113.10 · proxied · TLS',
+    fact: { kind: 'dns', value: 'A updated (was 203.0.113.10)', tone: 'default' },
+    used: true,
+  })
+  expect(records.length).toBeGreaterThan(1)
+  expect(new Set(records)).toEqual(new Set([false]))
+  expect(account.records).toMatchObject([
+    { name: hostname, proxied: true, comment: 'Plovin · Shop test environment' },
+  ])
+  expect(proxy.hosts).toMatchObject([{ certificate_id: proxy.certificates[0]!.id, ssl_forced: true }])
+  expect(step.saved).toMatchObject({ https: true, tls: true })
+  expect(step.lines).toContain(
+    `ok Certificate “${hostname}” issued and served by the proxy host (HTTPS forced).`,
+  )
+
+  // Forced to HTTPS, it would send Cloudflare in circles.
+  account.sslMode = 'flexible'
+  await createDns(step)
+  expect(proxy.hosts).toMatchObject([{ certificate_id: proxy.certificates[0]!.id, ssl_forced: false }])
+})
+
+test('without a certificate the address works over HTTP, and says so', async () => {
+  const { account, proxy, hostname } = await published()
+  proxy.issues = false
+  const step = await version('<title>Shop</title>', {
+    setup: testSetup({ proxied: true, dnsTarget: 'proxy.example.com' }),
+  })
+  await configureProxy(step)
+  expect(await createDns(step, soon)).toMatchObject({
+    detail: 'CNAME shop.test → proxy.example.com · HTTP only (no certificate)',
+    fact: { tone: 'warning' },
+  })
+  expect(account.records).toMatchObject([{ proxied: false }])
+  expect(step.lines.filter(line => line.startsWith('error Let’s Encrypt: '))).toHaveLength(2)
+  expect(await smokeTest(step)).toEqual({ detail: 'GET / → 200', used: false })
+  expect(step.lines.at(-1)).toMatch(/^warn Playwright isn’t installed/)
+  expect(step.lines.join('\n')).toContain(`GET http://${hostname}:${proxy.port}/ → 200 in `)
+})
+
+test('who can mend a failure is told', async () => {
+  const { proxy, dns, hostname } = await published()
+  const step = await version('hello')
+  const cause = (text: string) => expect.arrayContaining([expect.stringContaining(text)])
+  proxy.plan('GET /api/nginx/proxy-hosts', 503)
+  await configureProxy(step, soon)
+  expect(step.lines).toContain('retry retry 1/3 in 5s — answered')
+  proxy.plan('PUT /api/nginx/proxy-hosts/1', 403)
+  await expect(configureProxy(step)).rejects.toMatchObject({
+    causes: cause('can’t manage proxy hosts'),
+    failure: { toolId: 'nginx_proxy_manager', unreachable: false },
+  })
+
+  clearSealed('cloudflare', 'oauth')
+  expect(await createDns(step)).toMatchObject({
+    skipped: true,
+    detail: 'Cloudflare not connected · resolves to 127.0.0.1',
+  })
+  delete dns.names[hostname]
+  await expect(createDns(step)).rejects.toMatchObject({
+    message: `${hostname} has no DNS record and Cloudflare isn’t connected.`,
+  })
+  await expect(smokeTest(step, soon)).rejects.toMatchObject({
+    message: `GET / failed: ${hostname} doesn’t resolve`,
+    causes: cause('hasn’t reached every resolver yet'),
+  })
+  dns.names[hostname] = ['127.0.0.1']
+  proxy.hosts[0]!.forward_port = 1
+  await expect(smokeTest(step, soon)).rejects.toMatchObject({
+    message: 'GET / answered 502',
+    causes: cause('Nginx Proxy Manager can’t reach 127.0.0.1:'),
+  })
+  clearSealed('nginx_proxy_manager', 'login')
+  await expect(configureProxy(step)).rejects.toThrow('Nginx Proxy Manager isn’t set up on this ')
+})
+
+test('a first release that fails goes out of service, and its name leads where it did', async () => {
+  const { account, visit, proxy, hostname } = await published()
+  const old = { type: 'A', name: hostname, content: '198.51.100.7', proxied: true }
+  account.records.push({ id: 'old', ttl: 1, comment: '', ...old })
+  const step = await version('broken', {
+    environment: 'production',
+    setup: testSetup({ dnsTarget: '203.0.113.10' }),
+  })
+  await configureProxy(step)
+  await createDns(step)
+  expect(account.records).toMatchObject([{ content: '203.0.113.10', proxied: false }])
+
+  // As after a crash: the plan comes from the log.
+  const later = testStep({ ...step, sha: null, setup: undefined, plan: step.saved })
+  proxy.plan('POST /api/nginx/proxy-hosts/1/disable', 500)
+  const undone = await undoChanges(later)
+  expect(undone).toMatchObject([
+    { kind: 'proxy', name: hostname, error: expect.stringContaining('500') },
+    { kind: 'dns', to: `A ${hostname} → 198.51.100.7`, error: null },
+  ])
+  expect(account.records).toMatchObject([old])
+  expect(await visit()).toBe('200 broken')
+  expect(later.saved.changes).toMatchObject([{ kind: 'proxy' }])
+  expect(await undoChanges(later)).toMatchObject([{ to: 'out of service (first release)', error: null }])
+  expect(await visit()).toMatch(/^404 /)
+  expect(later.saved.changes).toEqual([])
+  expect(await undoChanges(later)).toEqual([])
+})

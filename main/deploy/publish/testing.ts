@@ -1,0 +1,36 @@
+// The world around a published address: a proxy that really forwards, a Cloudflare account, and a name that leads there.
+
+import { get } from 'node:http'
+import { text } from 'node:stream/consumers'
+import { onTestFinished } from 'vitest'
+import { startDns } from '../../../test/doubles/dns'
+import { startProxyManager } from '../../../test/doubles/proxy-manager'
+import { config, setConfig } from '../../core/config'
+import { writeSealed } from '../../integrations'
+import { cloudflare } from '../dns/testing'
+import { testSetup } from '../steps/testing'
+
+/** Without a host of its own, there is one that has no containers. */
+export async function published({ sshCommand = '/usr/bin/true' } = {}) {
+  const { account, server } = await cloudflare('example.com')
+  const proxy = await startProxyManager()
+  onTestFinished(() => proxy.close())
+  const { hostname } = testSetup()
+  const dns = await startDns({ [hostname]: ['127.0.0.1'] })
+  onTestFinished(() => dns.close())
+  await writeSealed('nginx_proxy_manager', 'login', proxy.login)
+  setConfig({
+    ...config(),
+    ...{ testMode: true, testProxyPort: proxy.port, dnsServers: [dns.address], sshCommand },
+  })
+  /** What a visitor of the address gets: "200 hello" */
+  const visit = () =>
+    new Promise<string>((resolve, reject) => {
+      const options = { host: '127.0.0.1', port: proxy.port, headers: { host: hostname }, agent: false }
+      get(options, async response => resolve(`${response.statusCode} ${(await text(response)).trim()}`)).on(
+        'error',
+        reject,
+      )
+    })
+  return { account, server, proxy, dns, visit, hostname }
+}

@@ -1,0 +1,138 @@
+// Puts back what a deployment has changed, so that the address shows again what it showed before. That works any number
+// of times: after a crash, the list that the plan still has is worked off by whoever deploys next.
+
+import {
+  disableProxyHost,
+  findProxyHost,
+  type ProxyHost,
+  pointProxyHost,
+  readProxyLogin,
+  signIn,
+} from '../../connectors'
+import { OS } from '../../core/platform'
+import { shellQuoted } from '../../core/process'
+import { ensureRecord, recordFor } from '../dns/records'
+import { isNewer, isOvertaken, listContainers } from '../host/containers'
+import { onHost } from '../host/on-host'
+import { recordComment } from '../steps/names'
+import type { StepContext } from '../steps/records'
+import { tail } from '../steps/text'
+import type { Change, ProxyTarget } from './records'
+
+export interface Undone {
+  kind: Kind
+  /** Of the container or the address. */
+  name: string
+  /** What is there again. Null: nothing was there before, and what was made stays. */
+  to: string | null
+  error: string | null
+}
+
+/** Somebody who deployed later has the address: nothing of it is this deployment's to put back. */
+const TAKEN = Symbol()
+
+type Kind = Change['kind']
+/** All of one thing, the oldest first: that is what it goes back to. */
+type Changes<K extends Kind> = [Extract<Change, { kind: K }>, ...Extract<Change, { kind: K }>[]]
+type Undo<K extends Kind> = (
+  context: StepContext,
+  changes: Changes<K>,
+) => Promise<string | null | typeof TAKEN>
+
+/** In this order: first what visitors see, and only then what they would see in other places. */
+const UNDO: { [K in Kind]: Undo<K> } = { proxy: undoProxy, container: undoContainer, dns: undoRecord }
+
+/** What can't be put back stays on the plan's list. Never throws. */
+export async function undoChanges(given: StepContext): Promise<Undone[]> {
+  // Whoever has canceled the deployment wants this all the more.
+  const context = { ...given, signal: new AbortController().signal }
+  const { plan } = context
+  const undone: Undone[] = []
+  const remove = async (done: readonly Change[]) => {
+    plan.changes = plan.changes.filter(change => !done.includes(change))
+    // Where that isn't saved, it is undone once more.
+    await context.savePlan().catch(() => {})
+  }
+  for (const kind of Object.keys(UNDO) as Kind[]) {
+    const all = plan.changes.filter(change => change.kind === kind)
+    for (const name of new Set(all.map(change => change.name))) {
+      const changes = all.filter(change => change.name === name)
+      try {
+        const to = await (UNDO[kind] as Undo<Kind>)(context, changes as Changes<Kind>)
+        if (to === TAKEN) {
+          await remove(plan.changes)
+          return undone
+        }
+        undone.push({ kind, name, to, error: null })
+        await remove(changes)
+      } catch (error) {
+        undone.push({ kind, name, to: null, error: (error as Error).message })
+      }
+    }
+  }
+  return undone
+}
+
+/** For a deployment that has passed: what it has changed stays. */
+export async function keepChanges({ plan, savePlan }: Pick<StepContext, 'plan' | 'savePlan'>): Promise<void> {
+  plan.changes = []
+  await savePlan()
+}
+
+export const leadsTo = (host: ProxyHost, { forwardHost, forwardPort }: ProxyTarget): boolean =>
+  host.forward_host === forwardHost && host.forward_port === forwardPort
+
+async function undoProxy(context: StepContext, changes: Changes<'proxy'>) {
+  const { signal } = context
+  const [{ name, before }] = changes
+  const login = await readProxyLogin()
+  if (!login) throw new Error(`The Nginx Proxy Manager login is gone from ${OS.thisDevice}.`)
+  const session = await signIn(login, signal)
+  const host = await findProxyHost(session, name, signal)
+  const ours =
+    host &&
+    changes.some(({ now }) => leadsTo(host, now)) &&
+    // Two deployments may have got the same port, one after the other. A host that can't be asked has no say.
+    !(await isOvertaken(context, host.forward_port).catch(() => false))
+  if (!before) {
+    if (host?.enabled && !ours) return TAKEN
+    if (host?.enabled) await disableProxyHost(session, host.id, signal)
+    return 'out of service (first release)'
+  }
+  if (!host) return TAKEN
+  const { forwardHost, forwardPort } = before
+  if (!leadsTo(host, before)) {
+    if (!ours) return TAKEN
+    await pointProxyHost(session, host.id, forwardHost, forwardPort, signal)
+  }
+  return `${forwardHost}:${forwardPort}`
+}
+
+async function undoContainer(context: StepContext, [{ name }]: Changes<'container'>) {
+  const { container } = context.plan
+  const others = await listContainers(context)
+  if (others.some(one => one.running && one.name !== container && isNewer(one, context))) return TAKEN
+  const command = `docker stop -t 10 ${shellQuoted(container)} >/dev/null 2>&1; docker start ${shellQuoted(name)}`
+  const { code, stderr } = await onHost(context, command, { echo: false, timeoutMs: 90_000 })
+  if (code !== 0) throw new Error(tail(stderr, 1) || `docker start exited ${code}`)
+  return `${name} running again`
+}
+
+async function undoRecord(context: StepContext, changes: Changes<'dns'>) {
+  const [{ name, before }] = changes
+  if (!before) return null
+  const { type, content, proxied } = before
+  const want = recordFor(name, content, proxied, recordComment(context))
+  const check = async (change: Change) => {
+    const current = change.kind === 'dns' && change.before
+    const ours = changes.some(
+      ({ now }) => current && now.type === current.type && now.content === current.content,
+    )
+    if (!ours) throw new Error(`Somebody else has changed the record of ${name}: it stays.`)
+  }
+  const result = await ensureRecord(want, context.signal, undefined, check)
+  if (result.ok) return `${type} ${name} → ${content}`
+  throw new Error(
+    result.reason === 'no_zone' ? `No Cloudflare zone for ${name}.` : `${name} has several records.`,
+  )
+}
