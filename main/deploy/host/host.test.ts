@@ -106,6 +106,23 @@ await describeOnHost('an application in one container', ({ engine, login, sshCom
     expect(again.plan.changes).toHaveLength(1)
   })
 
+  test('the live version with other variables starts beside itself', async () => {
+    const first = version(server(1), { setup: testSetup({ env: { GREETING: 'hello' } }) })
+    await deploy(first)
+    const { sha, version: liveVersion, container } = first.plan
+    const given = { host: login, checkout: shop.checkout, sha, liveVersion }
+    const second = testStep({ ...given, setup: testSetup({ env: { GREETING: 'good evening' } }) })
+    await deploy(second)
+    expect(await Promise.all([first, second].map(({ plan }) => ask(plan.hostPort)))).toEqual([
+      '1 hello',
+      '1 good evening',
+    ])
+    expect(second.plan).toMatchObject({ container, previous: { port: first.plan.hostPort } })
+    // Nothing has changed since: it stays as it is.
+    await startContainer(testStep({ ...given, setup: second.setup ?? undefined }))
+    expect(await ask(second.plan.hostPort)).toBe('1 good evening')
+  })
+
   test('what others have on the host is left alone', async () => {
     const first = version(server(1))
     await deploy(first)

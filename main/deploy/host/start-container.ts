@@ -148,11 +148,12 @@ async function startAgain(context: StepContext): Promise<boolean> {
   return code === 0
 }
 
-/** The project's two ports take turns. One that somebody else has is passed over. */
+/** The project's two ports take turns. One that visitors may be on, or that somebody else has, is passed over. */
 function nextPort(context: StepContext, containers: readonly HostContainer[]): number {
-  const taken = new Set(containers.filter(one => !one.own || isNewer(one, context)).map(({ port }) => port))
-  taken.add(context.plan.previous?.port ?? null)
-  let [port] = portPair(context.project.id)
+  const { plan, project } = context
+  const inUse = containers.filter(one => !one.own || isLive(one, context) || isNewer(one, context))
+  const taken = new Set([plan.previous?.port, ...inUse.map(one => one.port)])
+  let [port] = portPair(project.id)
   while (taken.has(port)) port++
   return port
 }
