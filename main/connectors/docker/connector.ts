@@ -10,14 +10,24 @@ import {
   clearSealed,
   writeSealed,
 } from '../../integrations'
+import { Checks, glance, JUST_NOW_MS } from '../common/checks'
 import { blankStatus, messageOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { sshAgentRunning } from '../ssh/client'
 import { findSshKeys } from '../ssh/login'
 import { dockerApp, openEngine } from './desktop'
 import { type DockerEngine, readEngine, runTestContainer, type TestContainer } from './engine'
-import { checkRemote, type RemoteCheck, type RemoteView, readRemote, remoteFrom, remoteView } from './remote'
-import { askServerProgram, type ServerProgram } from './server-program'
+import {
+  checkRemote,
+  NOT_CHECKED,
+  type RemoteCheck,
+  type RemoteHost,
+  type RemoteView,
+  readRemote,
+  remoteFrom,
+  remoteView,
+} from './remote'
+import { askServerProgram, type ServerAnswer, type ServerProgram } from './server-program'
 
 export interface DockerFacts {
   engine: DockerEngine
@@ -34,7 +44,8 @@ export const dockerConnector: Connector = {
   status: () =>
     timed(async () => {
       const env = await getShellEnv()
-      return statusOf(env, readEngine(env))
+      const [engine] = await Promise.all([readEngine(env), glance(checkHost(env, JUST_NOW_MS))])
+      return statusOf(env, engine)
     }),
   test,
   configFor({ docker, server }) {
@@ -57,39 +68,55 @@ export const dockerConnector: Connector = {
     try {
       const env = await getShellEnv()
       const { remote } = (input ?? {}) as { remote?: unknown }
-      if (remote === null) {
-        clearSealed('docker', 'remote')
-        return ok(await statusOf(env, readEngine(env)))
+      if (remote === null) forget()
+      else {
+        const host = await remoteFrom(remote, env)
+        const check = await lookAt(host, env, signal)
+        if (!check.reachable) throw new ServiceError([check.error, ...check.causes].join(' '))
+        const saved = await writeSealed('docker', 'remote', host)
+        if (!saved.ok) return saved
+        checks.set(HOST, check)
       }
-      const host = await remoteFrom(remote, env)
-      const check = await checkRemote(host, env, signal)
-      if (!check.reachable) throw new ServiceError([check.error, ...check.causes].join(' '))
-      const saved = await writeSealed('docker', 'remote', host)
-      return saved.ok ? ok(await statusOf(env, readEngine(env), check)) : saved
+      return ok(await statusOf(env, await readEngine(env)))
     } catch (error) {
       return fail('configure_failed', messageOf(error))
     }
   },
-  forget: () => clearSealed('docker', 'remote'),
+  forget,
   openApp: async () => openEngine(await getShellEnv()),
 }
 
 const accessLabel = (lifecycle: boolean) => (lifecycle ? 'Read-only + start / stop / restart' : 'Read-only')
 
-/** `known`: how the remote host has just answered. */
-async function statusOf(
-  env: Env,
-  reading: Promise<DockerEngine>,
-  known?: RemoteCheck,
-): Promise<ConnectorStatus> {
-  const [engine, host, sshKeys, sshAgent] = await Promise.all([
-    reading,
-    lookAtHost(env, known),
-    findSshKeys(),
-    sshAgentRunning(env),
-  ])
-  const app = dockerApp(engine)
-  const { remote, server, tools, program } = host
+/** How the host has answered, and what the maker's MCP server has said of it. */
+type HostCheck = RemoteCheck & ServerAnswer
+
+const HOST = 'remote'
+const checks = new Checks<HostCheck>()
+
+function forget(): void {
+  checks.forget(HOST)
+  clearSealed('docker', 'remote')
+}
+
+async function lookAt(host: RemoteHost, env: Env, signal?: AbortSignal): Promise<HostCheck> {
+  const check = await checkRemote(host, env, signal)
+  return { ...check, ...(await askServerProgram(check.reachable ? host : null, env)) }
+}
+
+/** `age`: how old a check may be. */
+async function checkHost(env: Env, age = 0): Promise<void> {
+  const host = await readRemote()
+  if (host) await checks.renew(HOST, () => lookAt(host, env), age)
+}
+
+async function statusOf(env: Env, engine: DockerEngine): Promise<ConnectorStatus> {
+  const [host, sshKeys, sshAgent] = await Promise.all([readRemote(), findSshKeys(), sshAgentRunning(env)])
+  const { server, tools, program, ...check } = checks.last(HOST) ?? {
+    ...NOT_CHECKED,
+    ...(await askServerProgram(null, env)),
+  }
+  const remote = host && remoteView(host, check, checks.isRunning(HOST))
   return blankStatus({
     toolId: 'docker',
     product: 'Docker',
@@ -97,7 +124,7 @@ async function statusOf(
     transport: 'stdio',
     serverUrl: engine.cli?.path ?? 'docker',
     authorized: engine.running,
-    app,
+    app: dockerApp(engine),
     server,
     tools,
     error: engine.error,
@@ -105,22 +132,17 @@ async function statusOf(
   })
 }
 
-async function lookAtHost(env: Env, known?: RemoteCheck) {
-  const host = await readRemote()
-  const check = host && (known ?? (await checkRemote(host, env)))
-  const answer = await askServerProgram(check?.reachable ? host : null, env)
-  return { ...answer, remote: host && check && remoteView(host, check) }
-}
-
 async function test(): Promise<ConnectorTest> {
   const env = await getShellEnv()
-  const reading = readEngine(env)
-  const [status, container] = await Promise.all([
-    statusOf(env, reading),
-    reading.then(({ running }) => (running ? runTestContainer(env) : null)),
-  ])
+  const [{ engine, container }] = await Promise.all([tryEngine(env), checkHost(env)])
+  const status = await statusOf(env, engine)
   // Everybody has an engine of their own.
   return { ...describe(status, container), onlyHere: true, latencyMs: container?.latencyMs ?? 0, status }
+}
+
+async function tryEngine(env: Env) {
+  const engine = await readEngine(env)
+  return { engine, container: engine.running ? await runTestContainer(env) : null }
 }
 
 function describe({ app, docker }: ConnectorStatus, container: TestContainer | null) {

@@ -106,7 +106,7 @@ test('the maker’s MCP server is used where it is installed, and nowhere else w
 
   vi.stubEnv('SSH_PASSWORD', 'of another host')
   useProgram('dudiduvor-mcp-server', `env > '${folder}/env'; echo '[dudiduvor] No such key.' >&2`)
-  const { docker, tools } = await dockerConnector.status()
+  const { docker, tools } = (await dockerConnector.test()).status
   expect([docker?.program?.error, tools]).toEqual(['The MCP server didn’t answer: No such key.', []])
   expect(docker?.remote).toMatchObject({ reachable: true, platform: 'linux/arm64' })
   const env = readFileSync(join(folder, 'env'), 'utf8')

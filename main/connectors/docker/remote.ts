@@ -15,7 +15,8 @@ export interface RemoteHost extends SshHost {
 }
 
 export interface RemoteCheck {
-  reachable: boolean
+  /** Null: not checked yet. */
+  reachable: boolean | null
   version: string | null
   platform: string | null
   error: string | null
@@ -23,9 +24,16 @@ export interface RemoteCheck {
   causes: string[]
 }
 
+export const NOT_CHECKED: RemoteCheck = {
+  ...{ reachable: null, version: null, platform: null },
+  ...{ error: null, causes: [] },
+}
+
 /** As the screens get it: without the passphrase. */
 export interface RemoteView extends Omit<RemoteHost, 'passphrase'>, RemoteCheck {
   passphrase: boolean
+  /** Another check is running. */
+  checking: boolean
 }
 
 export async function readRemote(): Promise<RemoteHost | null> {
@@ -64,9 +72,14 @@ function explainRemote(code: number | null, said: string, { host, port, user }: 
   return firstLine(said) || `${host}:${port} didn’t answer.`
 }
 
-export const remoteView = ({ keyPath, passphrase, ...host }: RemoteHost, check: RemoteCheck): RemoteView => ({
+export const remoteView = (
+  { keyPath, passphrase, ...host }: RemoteHost,
+  check: RemoteCheck,
+  checking: boolean,
+): RemoteView => ({
   ...host,
   keyPath: keyPath && tildify(keyPath),
   passphrase: passphrase !== null,
   ...check,
+  checking,
 })

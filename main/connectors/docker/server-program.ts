@@ -19,10 +19,13 @@ export interface ServerProgram {
   error: string | null
 }
 
-type Answer = Pick<ConnectorStatus, 'server' | 'tools'> & { program: ServerProgram | null }
+export interface ServerAnswer extends Pick<ConnectorStatus, 'server' | 'tools'> {
+  /** Null where it isn't installed. */
+  program: ServerProgram | null
+}
 
 /** `host`: one that answers. */
-export async function askServerProgram(host: RemoteHost | null, env: Env): Promise<Answer> {
+export async function askServerProgram(host: RemoteHost | null, env: Env): Promise<ServerAnswer> {
   const command = await which(PROGRAM, env)
   const path = command && tildify(command)
   const none = { server: null, tools: [], program: path ? { path, error: null } : null }

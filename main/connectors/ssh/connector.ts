@@ -5,6 +5,7 @@ import { type Env, OS } from '../../core/platform'
 import { firstLine, getShellEnv, tildify } from '../../core/process'
 import { fail, ok } from '../../core/result'
 import { type Connector, type ConnectorStatus, clearSealed } from '../../integrations'
+import { Checks, glance, JUST_NOW_MS } from '../common/checks'
 import { blankStatus, messageOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { expectedSsh, readClient, type SshClient, sshAgentRunning } from './client'
@@ -29,6 +30,8 @@ interface ServerCheck {
 /** As the screens get it: with its last check, and without the passphrase. */
 export interface SshServerView extends Omit<SshServer, 'passphrase'>, ServerCheck {
   passphrase: boolean
+  /** Another check is running. */
+  checking: boolean
 }
 
 export interface SshFacts {
@@ -44,11 +47,17 @@ const NOT_CHECKED: ServerCheck = {
   ...{ error: null, causes: [], checkedAt: null },
 }
 
-const checks = new Map<string, ServerCheck>()
+const checks = new Checks<ServerCheck>()
 
 export const sshConnector: Connector = {
   connectionType: 'ssh',
-  status: () => timed(checkAll),
+  status: () =>
+    timed(async () => {
+      const env = await getShellEnv()
+      const client = await readClient(env)
+      if (client) await glance(checkAll(env, JUST_NOW_MS))
+      return statusOf(env, client)
+    }),
   test,
   configFor({ ssh }) {
     if (!ssh) return {}
@@ -69,8 +78,8 @@ export const sshConnector: Connector = {
       return fail('configure_failed', messageOf(error))
     }
   },
-  forget() {
-    checks.clear()
+  async forget() {
+    for (const { id } of await readServers()) checks.forget(id)
     clearSealed('ssh', 'servers')
   },
 }
@@ -81,7 +90,7 @@ async function change(input: unknown, env: Env, signal: AbortSignal): Promise<vo
   if (remove !== undefined) {
     const gone = savedServer(remove, servers)
     await writeServers(servers.filter(server => server !== gone))
-    checks.delete(gone.id)
+    checks.forget(gone.id)
     return
   }
   const server = await serverFrom(save, servers, env)
@@ -109,13 +118,11 @@ async function checkServer(server: SshServer, env: Env, signal?: AbortSignal): P
   }
 }
 
-async function checkAll(): Promise<ConnectorStatus> {
-  const env = await getShellEnv()
-  const [client, servers] = await Promise.all([readClient(env), readServers()])
-  if (client)
-    await Promise.all(servers.map(async server => checks.set(server.id, await checkServer(server, env))))
-  return statusOf(env, client)
-}
+/** All at once. `age`: how old a check may be. */
+const checkAll = async (env: Env, age = 0) =>
+  Promise.all(
+    (await readServers()).map(server => checks.renew(server.id, () => checkServer(server, env), age)),
+  )
 
 async function statusOf(env: Env, client: SshClient | null): Promise<ConnectorStatus> {
   const [saved, sshKeys, sshAgent] = await Promise.all([readServers(), findSshKeys(), sshAgentRunning(env)])
@@ -123,7 +130,8 @@ async function statusOf(env: Env, client: SshClient | null): Promise<ConnectorSt
     ...server,
     keyPath: keyPath && tildify(keyPath),
     passphrase: passphrase !== null,
-    ...(checks.get(server.id) ?? NOT_CHECKED),
+    ...(checks.last(server.id) ?? NOT_CHECKED),
+    checking: checks.isRunning(server.id),
   }))
   const silent = servers.filter(({ reachable }) => reachable === false).map(({ name }) => name)
   return blankStatus({
@@ -147,7 +155,12 @@ function missingClient(env: Env): string {
 }
 
 async function test() {
-  const { latencyMs, ...status } = await timed(checkAll)
+  const env = await getShellEnv()
+  const { latencyMs, ...status } = await timed(async () => {
+    const client = await readClient(env)
+    if (client) await checkAll(env)
+    return statusOf(env, client)
+  })
   // Every computer has a list of its own: what isn't reached from here says nothing about the others.
   return { ...describe(status), onlyHere: true, latencyMs, status }
 }

@@ -132,6 +132,18 @@ test('a server that no longer answers is named with its reasons, and only to who
   expect((await sshConnector.test()).message).toBe('Plovin runs ~/nowhere, which isn’t on this computer.')
 })
 
+test('a server that takes long holds nobody up who looks', async () => {
+  await save(STAGING)
+  useProgram(`while [ ! -e '${folder}/awake' ]; do sleep 0.1; done; echo Awake`)
+  const look = async () => (await sshConnector.status()).ssh!.servers[0]
+  const patience = { timeout: 20_000 }
+  await expect
+    .poll(look, patience)
+    .toMatchObject({ checking: true, reachable: true, system: 'Linux 6.1 x86_64' })
+  writeFileSync(join(folder, 'awake'), '')
+  await expect.poll(look, patience).toMatchObject({ checking: false, system: 'Awake' })
+})
+
 test.runIf(findDeployHost())('a real server lets the key in, with its passphrase alone', async () => {
   const real = join(folder, 'server')
   mkdirSync(real)
@@ -142,7 +154,7 @@ test.runIf(findDeployHost())('a real server lets the key in, with its passphrase
   expect(await save(server)).toMatchObject([{ reachable: true, system: expect.stringMatching(/^Linux /) }])
 
   execFileSync('ssh-keygen', ['-q', '-p', '-P', '', '-N', 'open sesame', '-f', login.keyPath])
-  const { ssh } = await sshConnector.status()
+  const { ssh } = (await sshConnector.test()).status
   const { id, causes } = ssh!.servers[0]!
   expect(causes.at(-1)).toBe('The key has a passphrase: edit the server and enter it.')
   const refused = await save({ ...server, id, passphrase: 'open barley' })

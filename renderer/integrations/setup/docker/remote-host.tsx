@@ -15,6 +15,7 @@ import {
   SetupForm,
   type SetupFormProps,
   SshLoginFields,
+  useFollowUp,
 } from '../pieces'
 
 interface RemoteHostProps {
@@ -26,6 +27,7 @@ interface RemoteHostProps {
 export function RemoteHost({ docker, connected, tool }: RemoteHostProps) {
   const { remote, program } = docker
   const [editing, setEditing] = useState(false)
+  useFollowUp(remote ? [remote] : [], tool)
   const changed = () => {
     setEditing(false)
     // What the workspace knows of the tool names the host.

@@ -1,7 +1,7 @@
 /** What every setup panel is made of. */
 export { sameAddress, withoutScheme } from './addresses'
 export { ConnectButton, connectStep } from './connect'
-export { MachineCard, MachineSection } from './machine-card'
+export { MachineCard, MachineSection, useFollowUp } from './machine-card'
 export { Note } from './note'
 export { SetupForm, type SetupFormProps } from './setup-form'
 export { loginInput, loginOf, type SavedLogin, type SshAccess, SshLoginFields } from './ssh-login'

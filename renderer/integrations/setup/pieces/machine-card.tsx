@@ -1,6 +1,6 @@
 /** A machine that is kept with its login: whether it answered, and the ways to change or remove it. */
 import { Pencil, RefreshCw, Server, Trash2 } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { Button, Icon } from '../../../ui/kit'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import styles from './machine-card.module.css'
@@ -14,6 +14,8 @@ export interface Machine extends SavedLogin {
   error: string | null
   /** Likely ones. */
   causes: readonly string[]
+  /** It is being checked, which may take long. */
+  checking: boolean
 }
 
 export interface MachineCardProps {
@@ -61,7 +63,7 @@ export function MachineCard(props: MachineCardProps) {
           {reachable ? (
             <p className={styles.answer}>{answer}</p>
           ) : reachable === null ? (
-            <p className={styles.login}>Not checked yet.</p>
+            <p className={styles.login}>{machine.checking ? 'Checking…' : 'Not checked yet.'}</p>
           ) : (
             <Note tone="warning">
               {error ?? 'Didn’t answer.'}
@@ -105,7 +107,7 @@ export function MachineCard(props: MachineCardProps) {
               variant="ghost"
               size="sm"
               icon={RefreshCw}
-              loading={tool.checking}
+              loading={tool.checking || machine.checking}
               disabled={busy}
               onClick={tool.detect}
             >
@@ -125,6 +127,18 @@ export function MachineCard(props: MachineCardProps) {
       )}
     </div>
   )
+}
+
+/** Asks again for what wasn’t known yet when the status came. */
+export function useFollowUp(
+  machines: readonly Pick<Machine, 'checking'>[],
+  { status, busy, detect }: Pick<McpToolController, 'status' | 'busy' | 'detect'>,
+) {
+  const follow = useEffectEvent(() => {
+    if (busy === null && machines.some(({ checking }) => checking)) void detect()
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each status, and when an operation has ended
+  useEffect(() => follow(), [status, busy])
 }
 
 export interface MachineSectionProps {

@@ -16,6 +16,7 @@ import {
   Step,
   type StepProps,
   Steps,
+  useFollowUp,
 } from '../pieces'
 import { ServerForm } from './server-form'
 
@@ -27,6 +28,7 @@ export function SshSetup(props: McpPanelProps) {
   // A server's id, or "new".
   const [editing, setEditing] = useState<string | null>(null)
   const { ssh, error } = status
+  useFollowUp(ssh?.servers ?? [], tool)
   if (!ssh) return null
   const { client, servers } = ssh
   const ready = isUsable(status)

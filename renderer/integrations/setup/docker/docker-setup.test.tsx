@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../../ui/kit/tokens.css'
+import type { DockerFacts } from '../../../../main/connectors/docker/connector'
+import type { DockerEngine } from '../../../../main/connectors/docker/engine'
+import { expectAccessible } from '../../../testing/accessibility'
+import { answer, callsOf } from '../../../testing/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../../testing/project-screen'
+import { App } from '../../../ui/app/app'
+import { serviceOf } from '../../testing'
+
+const ENGINE: DockerEngine = {
+  cli: { path: '/usr/bin/docker', version: '27.1.0' },
+  ...{ context: 'default', running: true, product: null, version: '27.1.0', platform: 'linux/arm64' },
+  ...{ buildx: '0.16.1', compose: '2.29.1', error: null },
+}
+
+const OFF: DockerEngine = {
+  ...ENGINE,
+  ...{ running: false, version: null, platform: null, error: 'Docker isn’t running (context default).' },
+}
+
+const NONE: DockerEngine = { ...OFF, cli: null, context: null, error: null }
+
+function statusOf(
+  engine: DockerEngine,
+  { installed = true, ...more }: Partial<DockerFacts> & { installed?: boolean } = {},
+) {
+  const docker: DockerFacts = { engine, remote: null, program: null, sshKeys: [], sshAgent: true, ...more }
+  const app = {
+    ...{ name: 'Docker', installed, version: engine.version, path: null, running: engine.running },
+    ...{ account: null, document: null, downloadUrl: 'https://docker.example/desktop' },
+  }
+  const { running: authorized, error } = engine
+  return ok(
+    serviceOf({ toolId: 'docker', kind: 'docker', authorized, error, app, server: null, tools: [], docker }),
+  )
+}
+
+async function open(status: ReturnType<typeof statusOf>) {
+  await openProjectScreen('/integrations?tool=docker', {
+    'integrations:list': () => ok([]),
+    'integrations:list-checks': () => ok([]),
+    'pipeline:integrations-summary': () => ok({ connected: 1, mostUrgent: null }),
+    'integrations:mcp-status': () => status,
+    'integrations:mcp-open-app': () => refused('Couldn’t start Docker Desktop.'),
+  })
+  await render(<App />)
+}
+
+const drawer = page.getByRole('region', { name: 'Docker', exact: true })
+const button = (name: string) => drawer.getByRole('button', { name, exact: true })
+
+test('Docker is installed, started and connected, in this order', async () => {
+  await open(statusOf(NONE, { installed: false }))
+  const download = drawer.getByRole('link', { name: 'Download Docker Desktop' })
+  await expect.element(download).toHaveAttribute('href', 'https://docker.example/desktop')
+
+  answer({ 'integrations:mcp-status': () => statusOf(NONE) })
+  await button('Check again').click()
+  await expect.element(drawer.getByText(/^Docker Desktop adds the docker CLI/)).toBeVisible()
+  answer({ 'integrations:mcp-status': () => statusOf(OFF) })
+  await button('Check again').click()
+  await expect.element(drawer.getByText('Docker isn’t running (context default).')).toBeVisible()
+  await button('Start Docker').click()
+  await expect.element(page.getByText('Couldn’t start Docker Desktop.')).toBeVisible()
+
+  answer({ 'integrations:mcp-status': () => statusOf(ENGINE) })
+  await button('Check again').click()
+  await expect.element(drawer.getByText('Engine 27.1.0 · linux/arm64 · context default')).toBeVisible()
+  await expect.element(drawer.getByText('Buildx 0.16.1 · Compose 2.29.1')).toBeVisible()
+  await expect.element(button('Connect Docker')).toBeVisible()
+  await expectAccessible()
+})
+
+test('the form of a remote host opens at once; what only the MCP server may do is asked where it is installed', async () => {
+  await open(statusOf(ENGINE))
+  await button('Add a remote host').click()
+  await expect.element(drawer.getByLabelText('Host', { exact: true })).toHaveFocus()
+  // Without a key file, the agent that runs is the way in.
+  await expect.element(drawer.getByRole('radio', { name: 'SSH agent' })).toBeChecked()
+  const lifecycle = drawer.getByLabelText('Allow start, stop and restart')
+  await expect.element(lifecycle).not.toBeInTheDocument()
+  answer({
+    'integrations:mcp-status': () => statusOf(ENGINE, { program: { path: '~/bin/server', error: null } }),
+    'integrations:mcp-configure': () => refused('Canceled.', 'canceled'),
+  })
+  await button('Check again').click()
+  await lifecycle.click()
+  await drawer.getByLabelText('Host', { exact: true }).fill('203.0.113.10')
+  await drawer.getByLabelText('SSH user').fill('deploy')
+  await button('Save and check').click()
+  const remote = { host: '203.0.113.10', port: 22, user: 'deploy', auth: 'agent', lifecycle: true }
+  await expect.poll(() => callsOf('integrations:mcp-configure')).toEqual([['docker', { remote }]])
+})
