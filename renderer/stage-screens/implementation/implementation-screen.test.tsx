@@ -11,7 +11,7 @@ import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { AUTO_START } from '../../ui/format'
 import { detailOf } from './tasks/detail'
-import { allMerged, approved, asking, building, failed, notStarted, review, view06 } from './testing'
+import { allMerged, approved, asking, blocked, building, failed, notStarted, review, view06 } from './testing'
 
 vi.mock('./tasks/detail', { spy: true })
 
@@ -183,6 +183,26 @@ describe('a phase in review', () => {
     push('pipeline:stage06-event', { ...review, settings: strict.settings })
     await expect.element(button('Merge and approve')).toBeEnabled()
   })
+})
+
+test('what holds up a pull request is told once, and never over the user’s typing', async () => {
+  shows(blocked)
+  await render(<App />)
+  const dialog = page.getByRole('dialog', { name: 'Pull request report' })
+  await expect.element(dialog).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  push('pipeline:stage06-event', structuredClone(blocked))
+
+  await page.getByLabelText('Message to the agent').fill('Look at the tests')
+  const report = { ...blocked.report!, problems: ['Behind main'], signature: 'another' }
+  push('pipeline:stage06-event', { ...blocked, report })
+  await expect.element(page.getByText('PR #18 can’t be merged yet: Behind main.')).toBeVisible()
+  await expect.element(dialog).not.toBeInTheDocument()
+  ;(document.activeElement as HTMLElement).blur()
+  await expect.element(dialog).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await button('Approve phase 2').click()
+  await expect.element(dialog).toBeVisible()
 })
 
 test('the last approval is that of the stage', async () => {
