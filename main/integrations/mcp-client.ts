@@ -1,6 +1,7 @@
 // Talks to MCP servers for as long as one piece of work needs them. The library is loaded when a server is first used.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import type { RequestOptions } from '@modelcontextprotocol/sdk/shared/protocol.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { Env } from '../core/platform'
 import { redact, trackTransport } from '../core/process'
@@ -95,12 +96,12 @@ export const toolList = (tools: { name: string; description?: string }[]): Conne
 
 const MOST_PAGES = 10
 
-/** `timeout`: in milliseconds, for each page of the list. */
-export async function allTools(client: Client, timeout: number): Promise<ConnectorTool[]> {
+/** The options hold for each page of the list. */
+export async function allTools(client: Client, options: RequestOptions): Promise<ConnectorTool[]> {
   const all: ConnectorTool[] = []
   let cursor: string | undefined
   for (let page = 0; page < MOST_PAGES; page++) {
-    const { tools, nextCursor } = await client.listTools({ cursor }, { timeout })
+    const { tools, nextCursor } = await client.listTools({ cursor }, options)
     all.push(...toolList(tools))
     cursor = nextCursor
     if (!cursor) break

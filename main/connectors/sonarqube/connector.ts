@@ -73,7 +73,7 @@ export const sonarQubeConnector: Connector = {
       const { organization } = account
       const sonar: SonarQubeConfig = { ...login, organization, via: mcpUrl ? 'hosted' : 'docker', mcpUrl }
       const saved = await saveConfig(sonar)
-      return saved.ok ? ok(await statusOf(sonar, account)) : saved
+      return saved.ok ? ok(await statusOf(sonar, { account, signal })) : saved
     } catch (error) {
       return fail('configure_failed', messageOf(error))
     }
@@ -92,10 +92,10 @@ async function inspect(): Promise<{ status: ConnectorStatus; unreachable: boolea
   const sonar = await readConfig()
   if (!sonar) return { status: blank(), unreachable: false }
   try {
-    return { status: await statusOf(sonar, await checkAccount(sonar)), unreachable: false }
+    return { status: await statusOf(sonar, { account: await checkAccount(sonar) }), unreachable: false }
   } catch (error) {
     const unreachable = error instanceof ServiceError && error.unreachable
-    return { status: await statusOf(sonar, null, messageOf(error)), unreachable }
+    return { status: await statusOf(sonar, { accountError: messageOf(error) }), unreachable }
   }
 }
 
@@ -111,14 +111,13 @@ const blank = (more: Partial<ConnectorStatus> = {}) =>
 
 async function statusOf(
   sonar: SonarQubeConfig,
-  account: SonarAccount | null,
-  accountError: string | null = null,
+  { account, accountError, signal }: { account?: SonarAccount; accountError?: string; signal?: AbortSignal },
 ): Promise<ConnectorStatus> {
   const env = await getShellEnv()
   const { platform, url, organization, via, mcpUrl } = sonar
   const docker = via === 'docker' ? await lookAtDocker(env) : null
   const startable = !docker || (docker.app.running && docker.present)
-  const answer = account && startable ? await askMcpServer(sonar, env) : NO_ANSWER
+  const answer = account && startable ? await askMcpServer(sonar, env, signal) : NO_ANSWER
   const { user = null, tokenExpiry = null, instance = null } = account ?? {}
   return blank({
     transport: docker ? 'stdio' : 'http',

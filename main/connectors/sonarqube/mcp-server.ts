@@ -1,6 +1,7 @@
 // SonarQube's own MCP server: at SonarQube's, or in a container on this machine.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import type { RequestOptions } from '@modelcontextprotocol/sdk/shared/protocol.js'
 import { type Env, OS } from '../../core/platform'
 import { firstLine, which } from '../../core/process'
 import {
@@ -55,16 +56,25 @@ export interface McpAnswer extends Pick<ConnectorStatus, 'server' | 'tools' | 'e
 }
 
 /** Never throws. */
-export async function askMcpServer(sonar: SonarQubeConfig, env: Env): Promise<McpAnswer> {
+export async function askMcpServer(
+  sonar: SonarQubeConfig,
+  env: Env,
+  signal?: AbortSignal,
+): Promise<McpAnswer> {
+  const inDocker = sonar.via === 'docker'
+  const options = { signal, timeout: inDocker ? DOCKER_MS : HOSTED_MS }
   try {
-    const answer = await (sonar.via === 'docker' ? inContainer(sonar, env) : atSonarQube(sonar))
+    const answer = await (inDocker ? inContainer(sonar, env, options) : atSonarQube(sonar, options))
     return { ...answer, error: null, damaged: false }
   } catch (error) {
-    return { server: null, tools: [], projects: null, ...explain(error as Error) }
+    const why = signal?.aborted
+      ? { error: 'The check of the MCP server was canceled.', damaged: false }
+      : explain(error as Error)
+    return { server: null, tools: [], projects: null, ...why }
   }
 }
 
-async function atSonarQube({ mcpUrl, token, organization }: SonarQubeConfig) {
+async function atSonarQube({ mcpUrl, token, organization }: SonarQubeConfig, options: RequestOptions) {
   const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js')
   const headers = {
     authorization: `Bearer ${token}`,
@@ -74,12 +84,12 @@ async function atSonarQube({ mcpUrl, token, organization }: SonarQubeConfig) {
     // Another address must not get the token.
     requestInit: { headers, redirect: 'manual' },
   })
-  return withMcp(transport, client => lookAround(client, HOSTED_MS), { timeoutMs: HOSTED_MS })
+  return withMcp(transport, client => lookAround(client, options), connection(options))
 }
 
 const OWN_HOST = /^(https?:\/\/)(?:localhost|127\.0\.0\.1|\[::1\])(?=[:/]|$)/i
 
-async function inContainer({ url, token, organization }: SonarQubeConfig, env: Env) {
+async function inContainer({ url, token, organization }: SonarQubeConfig, env: Env, options: RequestOptions) {
   const access: Env = {
     SONARQUBE_TOKEN: token,
     SONARQUBE_URL: url.replace(OWN_HOST, '$1host.docker.internal'),
@@ -95,24 +105,21 @@ async function inContainer({ url, token, organization }: SonarQubeConfig, env: E
     IMAGE,
   ]
   const command = (await which('docker', env)) ?? 'docker'
-  return withMcpProgram(
-    { command, args, env: { ...env, ...access } },
-    client => lookAround(client, DOCKER_MS),
-    {
-      timeoutMs: DOCKER_MS,
-    },
-  )
+  const program = { command, args, env: { ...env, ...access } }
+  return withMcpProgram(program, client => lookAround(client, options), connection(options))
 }
 
-async function lookAround(client: Client, timeout: number) {
-  const tools = await allTools(client, timeout)
+const connection = ({ signal, timeout }: RequestOptions) => ({ signal, timeoutMs: timeout })
+
+async function lookAround(client: Client, options: RequestOptions) {
+  const tools = await allTools(client, options)
   const listed = tools.some(({ name }) => name === PROBE)
-  const projects = listed ? await countProjects(client, timeout) : null
+  const projects = listed ? await countProjects(client, options) : null
   return { server: serverOf(client), tools, projects }
 }
 
-async function countProjects(client: Client, timeout: number): Promise<number | null> {
-  const answer = await client.callTool({ name: PROBE, arguments: { pageSize: 1 } }, undefined, { timeout })
+async function countProjects(client: Client, options: RequestOptions): Promise<number | null> {
+  const answer = await client.callTool({ name: PROBE, arguments: { pageSize: 1 } }, undefined, options)
   const text = answerText(answer)
   if (answer.isError) throw new ServiceError(firstLine(text) || 'The MCP server couldn’t list your projects.')
   const { paging, projects } = (answer.structuredContent ?? parsed(text)) as {

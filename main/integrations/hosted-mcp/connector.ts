@@ -52,7 +52,7 @@ export async function hostedStatus(server: HostedServer): Promise<ConnectorStatu
   try {
     const found = await withSession(
       server,
-      async client => ({ server: serverOf(client), tools: await allTools(client, PAGE_MS) }),
+      async client => ({ server: serverOf(client), tools: await allTools(client, { timeout: PAGE_MS }) }),
       { where: '' },
     )
     return { ...status, ...found, latencyMs: Math.round(performance.now() - started) }

@@ -56,7 +56,12 @@ export function SlackSetup(props: McpPanelProps) {
       </Steps>
       {(!token || editing === 'token') && <CreateApp {...slack} />}
       {asksToken ? (
-        <TokenForm {...form} saved={token} onClose={editing && access ? close : undefined} />
+        <TokenForm
+          {...form}
+          saved={token}
+          focused={editing === 'token'}
+          onClose={editing && access ? close : undefined}
+        />
       ) : asksChannel ? (
         <ChannelPicker
           {...form}
@@ -82,7 +87,7 @@ export function SlackSetup(props: McpPanelProps) {
         </Button>
       )}
       {access && !asksToken && (
-        <div className={styles.row}>
+        <div className={styles.links}>
           {!asksChannel && (
             <Button variant="link" icon={Hash} disabled={busy} onClick={() => setEditing('channel')}>
               Change the channel

@@ -7,9 +7,11 @@ import { Note, SetupForm, type SetupFormProps } from '../pieces'
 interface TokenFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
   /** One is kept: without another, it is checked again. */
   saved: boolean
+  /** The user has come here to type. Before that, there is an app to create. */
+  focused: boolean
 }
 
-export function TokenForm({ saved, ...form }: TokenFormProps) {
+export function TokenForm({ saved, focused, ...form }: TokenFormProps) {
   const [token, setToken] = useState('')
   return (
     <SetupForm {...form} input={token.trim() || saved ? { token: token.trim() } : null}>
@@ -17,7 +19,7 @@ export function TokenForm({ saved, ...form }: TokenFormProps) {
         <Input
           mono
           type="password"
-          autoFocus
+          autoFocus={focused}
           autoComplete="off"
           spellCheck={false}
           placeholder={saved ? 'Blank keeps the current token' : 'xoxb-…'}
