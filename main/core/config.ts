@@ -65,6 +65,8 @@ export interface Config {
 }
 
 const OLLAMA_DEFAULT = 'http://127.0.0.1:11434'
+/** A test that hasn't said where a service is reaches nobody. */
+const NOWHERE = 'http://127.0.0.1:9'
 const PUBLIC_DNS = ['1.1.1.1', '8.8.8.8']
 const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]']
 
@@ -93,6 +95,7 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
   }
 
   const testMode = env.PLOVIN_ENV === 'test'
+  const outside = (address: string) => (testMode ? NOWHERE : address)
   const testPort = (name: string) => (testMode ? whole(name, 1, 65535) : null)
   const b2cUrl = base('PLOVIN_B2C_URL', 'https://accounts.plovin.invalid')
   const pipelineApiUrl = base('PLOVIN_PIPELINE_API_URL', 'https://pipeline.plovin.invalid/v1')
@@ -120,10 +123,10 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
     cloudflareMcpUrl: plain('PLOVIN_CLOUDFLARE_MCP_URL', 'https://mcp.cloudflare.com/mcp'),
     vercelMcpUrl: plain('PLOVIN_VERCEL_MCP_URL', 'https://mcp.vercel.com'),
     slackApiUrl: base('PLOVIN_SLACK_API_URL', 'https://slack.com/api'),
-    sonarCloudUrl: base('PLOVIN_SONAR_CLOUD_URL', 'https://sonarcloud.io'),
-    sonarCloudMcpUrl: plain('PLOVIN_SONAR_CLOUD_MCP_URL', 'https://api.sonarcloud.io/mcp'),
-    sonarCloudUsUrl: base('PLOVIN_SONAR_CLOUD_US_URL', 'https://sonarqube.us'),
-    sonarCloudUsMcpUrl: plain('PLOVIN_SONAR_CLOUD_US_MCP_URL', 'https://api.sonarqube.us/mcp'),
+    sonarCloudUrl: base('PLOVIN_SONAR_CLOUD_URL', outside('https://sonarcloud.io')),
+    sonarCloudMcpUrl: plain('PLOVIN_SONAR_CLOUD_MCP_URL', outside('https://api.sonarcloud.io/mcp')),
+    sonarCloudUsUrl: base('PLOVIN_SONAR_CLOUD_US_URL', outside('https://sonarqube.us')),
+    sonarCloudUsMcpUrl: plain('PLOVIN_SONAR_CLOUD_US_MCP_URL', outside('https://api.sonarqube.us/mcp')),
     linearMcpUrl: plain('PLOVIN_LINEAR_MCP_URL', 'https://mcp.linear.app/mcp'),
     docsUrl: plain('PLOVIN_DOCS_URL', 'https://docs.plovin.invalid/'),
     changelogUrl: read('PLOVIN_CHANGELOG_URL'),
@@ -163,6 +166,10 @@ const ADDRESSES = [
   ['PLOVIN_CLOUDFLARE_MCP_URL', 'cloudflareMcpUrl'],
   ['PLOVIN_VERCEL_MCP_URL', 'vercelMcpUrl'],
   ['PLOVIN_SLACK_API_URL', 'slackApiUrl'],
+  ['PLOVIN_SONAR_CLOUD_URL', 'sonarCloudUrl'],
+  ['PLOVIN_SONAR_CLOUD_MCP_URL', 'sonarCloudMcpUrl'],
+  ['PLOVIN_SONAR_CLOUD_US_URL', 'sonarCloudUsUrl'],
+  ['PLOVIN_SONAR_CLOUD_US_MCP_URL', 'sonarCloudUsMcpUrl'],
   ['PLOVIN_LINEAR_MCP_URL', 'linearMcpUrl'],
   ['PLOVIN_DOCS_URL', 'docsUrl'],
   ['PLOVIN_ACCOUNT_URL', 'accountUrl'],

@@ -2,9 +2,6 @@
 // real one (`test/deploy-host`).
 
 import { setTimeout as wait } from 'node:timers/promises'
-import { Server } from '@modelcontextprotocol/sdk/server/index.js'
-import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
-import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
 
 const TOOLS = ['search_my_sonarqube_projects', 'get_project_quality_gate_status']
 
@@ -47,6 +44,10 @@ export default async function docker({ args, state }) {
 }
 
 async function serveSonarQube() {
+  // Every other command answers without it, and sooner.
+  const { Server } = await import('@modelcontextprotocol/sdk/server/index.js')
+  const { StdioServerTransport } = await import('@modelcontextprotocol/sdk/server/stdio.js')
+  const { CallToolRequestSchema, ListToolsRequestSchema } = await import('@modelcontextprotocol/sdk/types.js')
   const { SONARQUBE_URL = '', SONARQUBE_TOKEN } = process.env
   const server = new Server(
     { name: 'sonarqube-mcp-server', version: '1.4.0' },

@@ -103,11 +103,18 @@ test('on SonarQube Cloud the organization follows from the token, when there is 
   expect(await configure({ ...input, organization: ' acme ' })).toMatchObject({ ok: true })
 })
 
-test('another server’s MCP server runs in a container, once its image is there', async () => {
-  const { tools, sonar, connector, configure, onServer } = await setUp()
+async function setUpContainer() {
+  const world = await setUp()
   // This machine may have a Docker of its own.
-  vi.stubEnv('PATH', join(tools.folder, 'bin'))
-  sonar.hostsMcp = false
+  vi.stubEnv('PATH', join(world.tools.folder, 'bin'))
+  world.sonar.hostsMcp = false
+  return { ...world, message: async () => (await world.connector.test()).message }
+}
+
+const IMAGE = 'sonarsource/sonarqube-mcp'
+
+test('another server’s MCP server runs in a container, once its image is there', async () => {
+  const { tools, sonar, connector, configure, onServer, message } = await setUpContainer()
   sonar.edition = 'community'
   sonar.version = '25.6.0.109173'
   expect(await configure(onServer)).toMatchObject({
@@ -117,17 +124,16 @@ test('another server’s MCP server runs in a container, once its image is there
       sonar: { instance: 'SonarQube Community Build 25.6', via: 'docker', image: { present: false } },
     },
   })
-  const message = async () => (await connector.test()).message
   expect(await message()).toMatch(/^The SonarQube MCP server runs in Docker, and Docker isn’t installed on/)
   tools.add('docker')
   tools.set('docker', { off: true })
   expect(await message()).toBe('Docker isn’t running, so the SonarQube MCP server can’t start.')
   tools.set('docker', {})
-  expect(await message()).toBe('Download the sonarsource/sonarqube-mcp image first.')
+  expect(await message()).toBe(`Download the ${IMAGE} image first.`)
 
   const { context, steps } = testContext(tools.env)
   expect(await connector.installServer!(context)).toMatchObject({ ok: true })
-  expect(steps[0]).toEqual({ type: 'command', command: 'docker pull sonarsource/sonarqube-mcp' })
+  expect(steps[0]).toEqual({ type: 'command', command: `docker pull ${IMAGE}` })
   expect(steps.at(-1)).toEqual({ type: 'exit', code: 0, ok: true })
   expect(await message()).toBe(
     'SonarQube Community Build 25.6 · sonarqube-mcp-server 1.4.0 · 2 tools · 1 project',
@@ -138,20 +144,28 @@ test('another server’s MCP server runs in a container, once its image is there
     SONARQUBE_TOKEN: sonar.token,
     SONARQUBE_URL: sonar.url.replace('127.0.0.1', 'host.docker.internal'),
   })
+})
 
-  const image = 'sonarsource/sonarqube-mcp'
-  tools.set('docker', { images: [image], damaged: [image] })
-  const { error, sonar: facts } = await connector.status()
-  expect(error).toMatch(/ is damaged \(Invalid or corrupt jarfile .*\)\. Download it again\.$/)
-  expect(facts?.image?.damaged).toBe(true)
-  const second = testContext(tools.env)
-  expect(await connector.installServer!(second.context)).toMatchObject({ ok: true })
-  expect(second.steps[0]).toMatchObject({ command: `docker image rm ${image} && docker pull ${image}` })
-  expect(await connector.test()).toMatchObject({ ok: true })
-
+test('a damaged image is removed before it is downloaded again', async () => {
+  const { tools, connector, configure, onServer } = await setUpContainer()
+  tools.add('docker')
+  tools.set('docker', { images: [IMAGE], damaged: [IMAGE] })
+  expect(await configure(onServer)).toMatchObject({
+    data: {
+      error: expect.stringMatching(/ is damaged \(Invalid or corrupt jarfile .*\)\. Download it again\.$/),
+      sonar: { image: { damaged: true } },
+    },
+  })
   tools.plan('docker pull', { stderr: 'toomanyrequests: slow down\n', code: 1 })
-  const outcome = await connector.installServer!(testContext(tools.env).context)
-  expect(outcome).toEqual({ ok: false, message: 'toomanyrequests: slow down' })
+  const { context, steps } = testContext(tools.env)
+  expect(await connector.installServer!(context)).toEqual({
+    ok: false,
+    message: 'toomanyrequests: slow down',
+  })
+  expect(steps[0]).toMatchObject({ command: `docker image rm ${IMAGE} && docker pull ${IMAGE}` })
+  expect(steps.at(-1)).toEqual({ type: 'exit', code: 1, ok: false })
+  expect(await connector.installServer!(testContext(tools.env).context)).toMatchObject({ ok: true })
+  expect(await connector.status()).toMatchObject({ authorized: true, error: null })
 })
 
 test('what answers differently, or is too old, is told apart', async () => {

@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { render } from 'vitest-browser-react'
-import '../../../ui/kit/tokens.css'
 import type { ProxyManager } from '../../../../main/connectors/proxy-manager/connector'
 import { expectAccessible } from '../../../testing/accessibility'
 import { answer, callsOf } from '../../../testing/fake-bridge'
-import { ok, openProjectScreen, refused } from '../../../testing/project-screen'
-import { App } from '../../../ui/app/app'
-import { recordOf, serviceOf } from '../../testing'
+import { ok } from '../../../testing/project-screen'
+import { serviceOf } from '../../testing'
+import { drawerOf, openTool } from '../testing'
 
 const TOOL = 'nginx_proxy_manager'
 
@@ -33,24 +31,14 @@ const managerOf = (more: Partial<ProxyManager> = {}) => {
   return ok(serviceOf({ toolId: TOOL, kind: 'login', authorized, server: null, tools: [], proxyManager }))
 }
 
-async function open(status: ReturnType<typeof managerOf>, connected = false) {
-  await openProjectScreen(`/integrations?tool=${TOOL}`, {
-    'integrations:list': () => ok(connected ? [recordOf(TOOL)] : []),
-    'integrations:list-checks': () => ok([]),
-    'pipeline:integrations-summary': () => ok({ connected: 1, mostUrgent: null }),
-    'integrations:mcp-status': () => status,
-    'integrations:mcp-configure': () => refused('Nginx Proxy Manager rejected the email or password.'),
-    'integrations:test-connection': () => refused('Not asked.'),
-  })
-  await render(<App />)
-}
-
 const button = (name: string) => page.getByRole('button', { name, exact: true })
-const field = (name: string) =>
-  page.getByRole('region', { name: 'Nginx Proxy Manager', exact: true }).getByLabelText(name)
+const field = (name: string) => drawerOf(TOOL).getByLabelText(name)
 
 test('what was typed stays when the login is refused', async () => {
-  await open(managerOf({ url: null, email: null, access: null }))
+  await openTool(TOOL, {
+    status: managerOf({ url: null, email: null, access: null }),
+    refusal: 'Nginx Proxy Manager rejected the email or password.',
+  })
   await expect.element(field('Address')).toHaveFocus()
   await expectAccessible()
   await field('Address').fill(' https://proxy.example.com ')
@@ -65,7 +53,7 @@ test('what was typed stays when the login is refused', async () => {
 })
 
 test('the saved password serves the same user at the same address, and the workspace hears of a change', async () => {
-  await open(managerOf(), true)
+  await openTool(TOOL, { status: managerOf(), known: {} })
   await button('Change the instance or login').click()
   const save = button('Save and check')
   await field('Address').fill('proxy.example.com/')
@@ -84,7 +72,7 @@ test('the saved password serves the same user at the same address, and the works
 
 test('a user without the permissions can’t be connected until they have them', async () => {
   const access = { ...MANAGER.access!, missing: ['Proxy Hosts', 'SSL Certificates'] }
-  await open(managerOf({ access }))
+  await openTool(TOOL, { status: managerOf({ access }) })
   await expect.element(page.getByText(/^Can’t manage Proxy Hosts or SSL Certificates, which/)).toBeVisible()
   await expect.element(button('Connect Nginx Proxy Manager')).not.toBeInTheDocument()
   answer({ 'integrations:mcp-status': () => managerOf() })

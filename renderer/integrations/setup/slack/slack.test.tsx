@@ -1,13 +1,10 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
-import { render } from 'vitest-browser-react'
-import '../../../ui/kit/tokens.css'
 import type { SlackFacts } from '../../../../main/connectors/slack/connector'
 import { expectAccessible } from '../../../testing/accessibility'
 import { answer, callsOf } from '../../../testing/fake-bridge'
-import { ok, openProjectScreen, refused } from '../../../testing/project-screen'
-import { App } from '../../../ui/app/app'
-import { recordOf, serviceOf } from '../../testing'
+import { ok, refused } from '../../../testing/project-screen'
+import { serviceOf } from '../../testing'
+import { drawerOf, openTool } from '../testing'
 
 const RELEASES = { id: 'C0RELEASES', name: 'releases', private: false, member: true }
 const GENERAL = { id: 'C0GENERAL', name: 'general', private: false, member: false }
@@ -36,24 +33,15 @@ const statusOf = (more: Partial<SlackFacts> = {}) => {
   )
 }
 
-async function open(status: ReturnType<typeof statusOf>, connected = false) {
-  await openProjectScreen('/integrations?tool=slack', {
-    'integrations:list': () => ok(connected ? [recordOf('slack')] : []),
-    'integrations:list-checks': () => ok([]),
-    'pipeline:integrations-summary': () => ok({ connected: 1, mostUrgent: null }),
-    'integrations:mcp-status': () => status,
-    'integrations:mcp-configure': () => refused('That’s a user token.'),
-    'integrations:slack-channels': () => ok([RELEASES, BOARD, GENERAL]),
-    'integrations:test-connection': () => refused('Not asked.'),
-  })
-  await render(<App />)
-}
-
-const drawer = page.getByRole('region', { name: 'Slack', exact: true }).first()
+const drawer = drawerOf('slack')
+const channels = () => ok([RELEASES, BOARD, GENERAL])
 const button = (name: string) => drawer.getByRole('button', { name, exact: true })
 
 test('the way goes from the app over its token to the channel', async () => {
-  await open(statusOf({ token: false, access: null, channel: null }))
+  await openTool('slack', {
+    status: statusOf({ token: false, access: null, channel: null }),
+    refusal: 'That’s a user token.',
+  })
   const create = drawer.getByRole('link', { name: 'Create the app in Slack' })
   await expect.element(create).toHaveAttribute('href', SLACK.createAppUrl)
   await expect.element(button('Save and check')).toBeDisabled()
@@ -64,7 +52,10 @@ test('the way goes from the app over its token to the channel', async () => {
   await expect.element(drawer.getByText('That’s a user token.')).toBeVisible()
   await expect.element(token).toHaveValue('xoxp-1')
 
-  answer({ 'integrations:mcp-configure': () => statusOf({ channel: null }) })
+  answer({
+    'integrations:mcp-configure': () => statusOf({ channel: null }),
+    'integrations:slack-channels': channels,
+  })
   await button('Save and check').click()
   const channel = drawer.getByLabelText('Channel')
   await expect.element(channel).toHaveValue(RELEASES.id)
@@ -82,7 +73,7 @@ test('the way goes from the app over its token to the channel', async () => {
 })
 
 test('a switched event is kept at once, and a message can be tried', async () => {
-  await open(statusOf(), true)
+  await openTool('slack', { status: statusOf(), known: {} })
   const failures = drawer.getByLabelText('Failed runs')
   await failures.click()
   await expect
@@ -105,10 +96,17 @@ test('a switched event is kept at once, and a message can be tried', async () =>
 })
 
 test('a channel that can’t be posted to any more is picked anew', async () => {
-  await open(statusOf({ channelError: '#releases is archived. Pick another channel.' }), true)
+  const channelError = '#releases is archived. Pick another channel.'
+  await openTool('slack', { status: statusOf({ channelError }), known: {} })
   await expect.element(drawer.getByText('#releases needs attention')).toBeVisible()
+  await expect.element(drawer.getByText('Something went wrong talking to the executor.')).toBeVisible()
+  await expect.element(button('Save the channel')).toBeDisabled()
+  answer({ 'integrations:slack-channels': channels })
+  await button('Refresh').click()
+  await expect.element(drawer.getByLabelText('Channel')).toHaveValue(RELEASES.id)
+  // A list that is there stays.
   answer({ 'integrations:slack-channels': () => refused('Slack is rate limiting Plovin.') })
   await button('Refresh').click()
   await expect.element(drawer.getByText('Slack is rate limiting Plovin.')).toBeVisible()
-  await expect.element(drawer.getByLabelText('Channel')).toHaveValue(RELEASES.id)
+  await expect.element(button('Save the channel')).toBeEnabled()
 })

@@ -1,15 +1,11 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
-import { render } from 'vitest-browser-react'
-import '../../../ui/kit/tokens.css'
 import type { SonarFacts } from '../../../../main/connectors/sonarqube/connector'
 import type { ConnectorApp, ConnectorStatus } from '../../../../main/integrations/connector'
-import type { IntegrationStatus } from '../../../../main/integrations/records'
 import { expectAccessible } from '../../../testing/accessibility'
 import { answer, callsOf } from '../../../testing/fake-bridge'
-import { ok, openProjectScreen, refused } from '../../../testing/project-screen'
-import { App } from '../../../ui/app/app'
-import { recordOf, serviceOf } from '../../testing'
+import { ok } from '../../../testing/project-screen'
+import { serviceOf } from '../../testing'
+import { drawerOf, openTool } from '../testing'
 import { expiryOf } from './expiry'
 
 const IMAGE = { name: 'sonarsource/sonarqube-mcp', present: true, damaged: false }
@@ -46,25 +42,12 @@ const statusOf = (sonar: Partial<SonarFacts> | null = {}, more: Partial<Connecto
     }),
   )
 
-async function open(status: ReturnType<typeof statusOf>, known: IntegrationStatus = 'disconnected') {
-  const record = recordOf('sonarqube', { status: known, tokenExpiry: '2026-03-07T14:07:00.000Z' })
-  await openProjectScreen('/integrations?tool=sonarqube', {
-    'integrations:list': () => ok(known === 'disconnected' ? [] : [record]),
-    'integrations:list-checks': () => ok([]),
-    'pipeline:integrations-summary': () => ok({ connected: 1, mostUrgent: null }),
-    'integrations:mcp-status': () => status,
-    'integrations:mcp-configure': () => refused('SonarQube rejected the token.'),
-    'integrations:test-connection': () => refused('Not asked.'),
-  })
-  await render(<App />)
-}
-
-const drawer = page.getByRole('region', { name: 'SonarQube', exact: true })
+const drawer = drawerOf('sonarqube')
 const button = (name: string) => drawer.getByRole('button', { name, exact: true })
 const field = (name: string) => drawer.getByLabelText(name, { exact: true })
 
 test('a token is asked for with the place that it belongs to, and stays when it is refused', async () => {
-  await open(statusOf(null))
+  await openTool('sonarqube', { status: statusOf(null), refusal: 'SonarQube rejected the token.' })
   const save = button('Save and check')
   await expect.element(save).toBeDisabled()
   await expectAccessible()
@@ -87,7 +70,7 @@ test('a token is asked for with the place that it belongs to, and stays when it 
 })
 
 test('the saved token serves the same address alone', async () => {
-  await open(statusOf())
+  await openTool('sonarqube', { status: statusOf() })
   await button('Change the token or instance').click()
   const save = button('Save and check')
   await expect.element(save).toBeEnabled()
@@ -100,8 +83,11 @@ test('the saved token serves the same address alone', async () => {
 })
 
 test('an expiring token is replaced from the drawer, also while its MCP server is away', async () => {
-  const away = { authorized: false, error: 'The SonarQube MCP server didn’t answer: it ended' }
-  await open(statusOf({ tokenExpiry: '2026-03-07T14:07:00.000Z' }, away), 'token_expiring')
+  const tokenExpiry = '2026-03-07T14:07:00.000Z'
+  await openTool('sonarqube', {
+    status: statusOf({ tokenExpiry }, { authorized: false, error: 'The MCP server didn’t answer in time.' }),
+    known: { status: 'token_expiring', tokenExpiry },
+  })
   await expect.element(button('Check again').last()).toBeVisible()
   await button('Rotate token').click()
   await expect.element(field('User token')).toHaveFocus()
@@ -131,7 +117,9 @@ test.each([
 ])('“%s” is done with “%s”', async (title, action, app, image) => {
   const error = 'damaged' in image || title.includes('attention') ? 'It didn’t answer.' : null
   const container = { authorized: false, error, app: { ...DOCKER, ...app } }
-  await open(statusOf({ via: 'docker', image: { ...IMAGE, ...image } }, container))
+  await openTool('sonarqube', {
+    status: statusOf({ via: 'docker', image: { ...IMAGE, ...image } }, container),
+  })
   await expect.element(drawer.getByRole('listitem').getByText(title, { exact: true })).toBeVisible()
   await expect
     .element(

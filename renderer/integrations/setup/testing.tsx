@@ -1,0 +1,34 @@
+/** A tool’s drawer with its panel, for the tests of panels. Nothing can be saved or connected until the test says so. */
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../ui/kit/tokens.css'
+import type { Result } from '../../../main/core/result'
+import type { ConnectorStatus } from '../../../main/integrations/connector'
+import type { IntegrationRecord } from '../../../main/integrations/records'
+import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { App } from '../../ui/app/app'
+import { catalogTool } from '../catalog'
+import { recordOf } from '../testing'
+
+interface Standing {
+  status: Result<ConnectorStatus>
+  /** What the workspace knows of the tool; null: nothing. */
+  known?: Partial<IntegrationRecord> | null
+  /** Why a form is refused. */
+  refusal?: string
+}
+
+export async function openTool(toolId: string, { status, known = null, refusal = 'Not asked.' }: Standing) {
+  await openProjectScreen(`/integrations?tool=${toolId}`, {
+    'integrations:list': () => ok(known ? [recordOf(toolId, known)] : []),
+    'integrations:list-checks': () => ok([]),
+    'pipeline:integrations-summary': () => ok({ connected: 1, mostUrgent: null }),
+    'integrations:mcp-status': () => status,
+    'integrations:mcp-configure': () => refused(refusal),
+    'integrations:test-connection': () => refused('Not asked.'),
+  })
+  await render(<App />)
+}
+
+export const drawerOf = (toolId: string) =>
+  page.getByRole('region', { name: catalogTool(toolId)!.name, exact: true }).first()
