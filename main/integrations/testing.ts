@@ -5,6 +5,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
+import { findBrowser } from '../../scripts/browser.mjs'
 import { programDoubles } from '../../test/doubles/programs'
 import { loadConfig, setConfig } from '../core/config'
 import { setShell } from '../core/shell'
@@ -27,6 +28,17 @@ export function testTools(...names: string[]) {
   // The application takes the user's home folder from its own environment.
   for (const [name, value] of Object.entries(programs.env)) vi.stubEnv(name, value)
   return { ...programs, folder, home: programs.env.HOME!, shell }
+}
+
+/** Playwright finds no browser of its own until one is downloaded, and then drives the one of this machine. */
+export function testBrowser(executable = findBrowser()) {
+  const tools = testTools('playwright-mcp')
+  const env = {
+    ...tools.env,
+    PLAYWRIGHT_BROWSERS_PATH: join(tools.folder, 'browsers'),
+    ...(executable && { PLAYWRIGHT_MCP_EXECUTABLE_PATH: executable }),
+  }
+  return { ...tools, env, bin: join(tools.folder, 'bin/playwright-mcp') }
 }
 
 /** `steps` shows what the terminal panel gets; `type` is what the user types there. */

@@ -1,31 +1,23 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { findBrowser } from '../../../scripts/browser.mjs'
 import { remember } from '../../core/process'
-import { testTools } from '../../integrations/testing'
+import { testBrowser } from '../../integrations/testing'
 import { browserCheck } from './browser-check'
 
-/** Playwright downloads a browser first, and then drives the one of this machine. */
-function testBrowser(executable = findBrowser()) {
-  const tools = testTools('playwright-mcp')
-  const env = {
-    ...tools.env,
-    PLAYWRIGHT_BROWSERS_PATH: join(tools.folder, 'browsers'),
-    ...(executable && { PLAYWRIGHT_MCP_EXECUTABLE_PATH: executable }),
-  }
+function checker(executable?: string | null) {
+  const browser = testBrowser(executable)
   const lines: string[] = []
   const check = (url: string) =>
-    browserCheck(url, env, new AbortController().signal, line => lines.push(line))
-  return { ...tools, lines, check }
+    browserCheck(url, browser.env, new AbortController().signal, line => lines.push(line))
+  return { ...browser, lines, check }
 }
 
 test('a page is opened in a browser, or says why it isn’t', async () => {
   const server = createServer((_, response) => response.end('<title>Shop &amp; more</title>'))
   onTestFinished(() => void server.close())
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
-  const { check, lines, remove } = testBrowser()
+  const { check, lines, remove } = checker()
   const page = await check(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
   expect(page).toEqual({ title: 'Shop & more', error: null, ms: expect.any(Number) })
   expect(lines.at(-1)).toMatch(/is ready\.$/)
@@ -41,7 +33,7 @@ test('a page is opened in a browser, or says why it isn’t', async () => {
 }, 120_000)
 
 test('a browser that can’t be had is no fault of the page', async () => {
-  const { check, plan, calls } = testBrowser()
+  const { check, plan, calls } = checker()
   plan('playwright-mcp --headless', { stderr: "error: unknown option '--isolated'\n", code: 1 }, { code: 1 })
   expect(await check('http://127.0.0.1:1/')).toMatchObject({
     error: "error: unknown option '--isolated'",
@@ -50,7 +42,7 @@ test('a browser that can’t be had is no fault of the page', async () => {
   expect(await check('http://127.0.0.1:1/')).toMatchObject({ tooling: true })
   expect(calls().filter(({ call }) => call.endsWith('--no-remove'))).toHaveLength(1)
 
-  const without = testBrowser(null)
+  const without = checker(null)
   expect(await without.check('http://127.0.0.1:1/')).toMatchObject({
     error: 'Chrome for Testing isn’t downloaded for this Playwright version. Install it again.',
     tooling: true,

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { SshHost } from '../../connectors'
 import { gitProject } from '../../git/testing'
 import { clearSealed } from '../../integrations'
+import { testBrowser } from '../../integrations/testing'
 import { smokeTest } from '../checks/smoke-test'
 import { testSetup, testStep } from '../steps/testing'
 import { undoChanges } from '../way-back/undo'
@@ -152,4 +153,23 @@ test('a first release that fails goes out of service, and its name leads where i
   expect(await visit()).toMatch(/^404 /)
   expect(later.saved.changes).toEqual([])
   expect(await undoChanges(later)).toEqual([])
+
+  await createDns(later)
+  account.records[0]!.content = '192.0.2.1'
+  expect(await undoChanges(later)).toMatchObject([{ kind: 'dns', to: null, error: null }])
+  expect(account.records).toMatchObject([{ content: '192.0.2.1' }])
+  expect(later.saved.changes).toEqual([])
 })
+
+test('the home page is opened as a visitor opens it', async () => {
+  const { env, plan } = testBrowser()
+  await published()
+  const step = await version('<title>Shop</title>', { env, plan: { hostname: 'localhost' } })
+  await configureProxy(step)
+  expect(await smokeTest(step)).toEqual({ detail: 'GET / → 200 · “Shop”', used: true })
+  plan('playwright-mcp --headless', { stderr: 'error: no sandbox\n', code: 1 })
+  await expect(smokeTest(step)).rejects.toMatchObject({
+    message: 'Playwright’s headless browser didn’t start: error: no sandbox',
+    failure: { toolId: 'playwright' },
+  })
+}, 120_000)

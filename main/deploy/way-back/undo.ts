@@ -123,14 +123,18 @@ async function undoRecord(context: StepContext, changes: Changes<'dns'>) {
   if (!before) return null
   const { type, content, proxied } = before
   const want = recordFor(name, content, proxied, recordComment(context))
+  let isOurs = true
   const check = async (change: Change) => {
     const current = change.kind === 'dns' && change.before
-    const ours = changes.some(
+    isOurs = changes.some(
       ({ now }) => current && now.type === current.type && now.content === current.content,
     )
-    if (!ours) throw new Error(`Somebody else has changed the record of ${name}: it stays.`)
+    if (!isOurs) throw new Error('Somebody else has changed it.')
   }
-  const result = await ensureRecord(want, context.signal, undefined, check)
+  const result = await ensureRecord(want, context.signal, undefined, check).catch(error => {
+    if (isOurs) throw error
+  })
+  if (!result) return null
   if (result.ok) return `${type} ${name} → ${content}`
   throw new Error(
     result.reason === 'no_zone' ? `No Cloudflare zone for ${name}.` : `${name} has several records.`,

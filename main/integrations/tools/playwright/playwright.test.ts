@@ -1,21 +1,8 @@
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { findBrowser } from '../../../../scripts/browser.mjs'
-import { testContext, testTools } from '../../testing'
+import { testBrowser, testContext } from '../../testing'
 import { playwright } from './adapter'
 import { ensureBrowser, installFailure, progressFilter } from './download'
 import { clickArgs, dotenvValue, explainBrowserError, refFor } from './server'
-
-/** Playwright finds no browser of its own until one is downloaded, and then drives the one of this machine. */
-function testBrowser() {
-  const tools = testTools('playwright-mcp')
-  const env = {
-    ...tools.env,
-    PLAYWRIGHT_BROWSERS_PATH: join(tools.folder, 'browsers'),
-    PLAYWRIGHT_MCP_EXECUTABLE_PATH: findBrowser() ?? '',
-  }
-  return { ...tools, env, bin: join(tools.folder, 'bin/playwright-mcp') }
-}
 
 test('gets a browser and drives it through a page', async () => {
   const { env, folder } = testBrowser()
