@@ -225,6 +225,17 @@ test('a service that answers nobody holds a stage back, one that this user can�
   expect(await assertToolsReady({ tools: ['sonarqube'] })).toBeNull()
 })
 
+test('what a tool has to tell of many servers is noted down as far as there is room', async () => {
+  const { ask, record } = await testScreens()
+  const long = 'staging (203.0.113.10:22), '.repeat(200)
+  testConnector('ssh', {
+    configFor: () => ({ servers: long }),
+    test: async () => ({ ok: true, latencyMs: 12, message: long, status: status('ssh') }),
+  })
+  expect(must(await ask('test-connection', 'ssh'))).toMatchObject({ message: long, mirrorError: null })
+  expect((await record('ssh')).config.servers).toMatch(/^staging .+…$/)
+})
+
 test('a test whose outcome can’t be noted down still tells how the tool is', async () => {
   const { ask, stop } = await testScreens()
   testConnector('docker')
