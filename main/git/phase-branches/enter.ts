@@ -8,18 +8,21 @@ import { switchTo } from '../checkout/switch-to'
 import { aheadBehind } from '../commands/ahead-behind'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
+import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
+import { hasRef } from '../commands/has-ref'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
+import { stash } from '../commands/stash'
 import { record } from '../run-log'
 import { asItIsNow } from '../stage-branches/as-it-is-now'
 import { followOn, joinRemote } from '../stage-branches/join-remote'
 import { prepareBase } from '../stage-branches/prepare-base'
-import { phaseBranchOf } from './names'
+import { phaseBranchOf, phaseLabel } from './names'
 import type { PhaseTarget } from './records'
 
 interface EnterOptions {
@@ -40,14 +43,13 @@ export const enterPhase = (
       const target = await asItIsNow(asked)
       const wanted = target.project.facts.branch
       const [branch, current] = await Promise.all([phaseBranchOf(handle, target), currentBranch(handle)])
-      const { isNew = false } = target.phase
+      const { isNew = false, newest } = target.phase
+      const left = newest && !isNew ? await catchUpWith(handle, target, branch, newest) : null
       if (branch === current && !isNew) {
+        await mustBeIdle(handle)
         const apart = await aheadBehind(handle, localRef(branch), remoteRef(branch))
-        if (apart?.behind) {
-          await mustBeIdle(handle)
-          await joinRemote(handle, target, branch)
-        }
-        return { branch, base: await resolveBase(handle, wanted), warning: null }
+        if (apart?.behind) await joinRemote(handle, target, branch)
+        return { branch, base: await resolveBase(handle, wanted), warning: left }
       }
       await mustBeIdle(handle)
       const kept = current ? null : await keepCommits(handle, 'HEAD')
@@ -66,10 +68,29 @@ export const enterPhase = (
       }
 
       await record(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
-      return { branch, base, warning: warning ?? (offline && `Working offline: ${offline}`) }
+      return { branch, base, warning: left ?? warning ?? (offline && `Working offline: ${offline}`) }
     },
     { env, by: asked, take, inFolder: true },
   )
+
+/**
+ * Brings what another computer has done for the phase within reach. What was begun here before is kept apart: it must not
+ * come along with a later task. Says so, when there was something.
+ */
+async function catchUpWith(
+  handle: CheckoutHandle,
+  { phase }: PhaseTarget,
+  branch: string,
+  newest: string,
+): Promise<string | null> {
+  const ours = localRef(branch)
+  if (!(await hasRef(handle, ours)) || (await isAncestor(handle, newest, ours))) return null
+  await mustBeIdle(handle)
+  await fetch(handle)
+  const label = `Phase ${phaseLabel(phase)}, begun before another computer went on with it`
+  const entry = (await dirty(handle)) ? await stash(handle, label) : null
+  return entry && `Kept in git stash: what was begun on this computer (“plovin: ${label}”).`
+}
 
 interface Beginning {
   branch: string

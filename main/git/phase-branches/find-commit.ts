@@ -12,10 +12,10 @@ import type { CommitStats, PhaseTarget } from './records'
 
 const FORMAT = '--format=%H%x00%s%x00%(trailers:key=Plovin-Task,valueonly,separator=%x00)'
 
-/** The newest one of a task, or since another commit, among those that the base branch lacks. */
+/** The newest one of a task, since another commit or after a time, among those that the base branch lacks. */
 export const findPhaseCommit = (
   target: PhaseTarget,
-  { task, since }: { task?: string; since?: string | null },
+  { task, since, after }: { task?: string; since?: string | null; after?: string },
   { env }: { env?: Env } = {},
 ): Promise<({ sha: string; subject: string } & CommitStats) | null> =>
   lockedGit(
@@ -24,7 +24,16 @@ export const findPhaseCommit = (
       const branch = localRef(await phaseBranchOf(handle, target))
       const base = await newestRef(handle, await resolveBase(handle, target.project.facts.branch))
       const from = since ?? base
-      const { stdout } = await git(handle, ['log', '--no-merges', FORMAT, `${from}..${branch}`, '--'])
+      // Git counts in whole seconds.
+      const time = after ? [`--since=${Math.floor(Date.parse(after) / 1000)}`] : []
+      const { stdout } = await git(handle, [
+        'log',
+        '--no-merges',
+        FORMAT,
+        ...time,
+        `${from}..${branch}`,
+        '--',
+      ])
       const commits = stdout.split('\n').map(line => line.split('\0'))
       const found = commits.find(([sha, , ...tasks]) => sha && (!task || tasks.includes(task)))
       if (!found) return null

@@ -254,3 +254,38 @@ test('a new phase with the name of a merged one begins with the base branch as i
     'newer.ts',
   ])
 })
+
+test('nothing is built in the middle of the user’s own merge', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  await enterPhase(phase)
+  shop.commit('a.ts', 'ours\n')
+  shop.git('switch', '--quiet', '--create', 'side', 'main')
+  shop.commit('a.ts', 'side\n')
+  shop.git('switch', '--quiet', BRANCH)
+  expect(() => shop.git('merge', '--quiet', 'side')).toThrow()
+  await expect(enterPhase(phase)).rejects.toThrow('A merge is unfinished in ~/Plovin/shop.')
+})
+
+test('where another computer has gone on with the phase, its work comes first', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  await enterPhase(phase)
+  shop.write('first.ts', '')
+  await commitPhase(phase, { subject: 'feat: first' })
+  shop.write('half.ts', 'half\n')
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', BRANCH)
+  colleague.commit('whole.ts', 'whole\n')
+  colleague.git('push', '--quiet')
+  const newest = colleague.git('rev-parse', 'HEAD')
+  const label = 'plovin: Phase 2 · Auth & billing, begun before another computer went on with it'
+  expect((await enterPhase({ ...phase, phase: { ...phase.phase, newest } })).warning).toBe(
+    `Kept in git stash: what was begun on this computer (“${label}”).`,
+  )
+  expect([shop.status(), shop.read('whole.ts')]).toEqual(['', 'whole\n'])
+  expect(shop.git('stash', 'list')).toContain(label)
+  shop.write('half.ts', 'half\n')
+  expect((await enterPhase({ ...phase, phase: { ...phase.phase, newest } })).warning).toBeNull()
+  expect(shop.status()).toBe('?? half.ts')
+})

@@ -9,6 +9,8 @@ export interface PhaseTarget extends StageTarget {
     name: string
     /** It is entered for the first time: what stands on its branch is another's, with the same number and name. */
     isNew?: boolean
+    /** Its last known commit. Where the branch lacks it, another computer has gone on with the phase. */
+    newest?: string
   }
 }
 

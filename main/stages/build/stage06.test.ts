@@ -28,6 +28,10 @@ test('a product is built phase by phase: each is reviewed, merged, and followed 
   expect([second.phase, second.approves?.what, second.error]).toEqual(['review', 'Phase 2 · Checkout', null])
   must(await stage06.approvePhase(t.id, { phase: 2 }, second.approves?.mark))
   expect(await idle()).toMatchObject({ phase: 'approved', error: null, gitError: null })
+  // From a window that shows an older failure.
+  expect(await stage06.retry(t.id)).toMatchObject({
+    error: { message: 'Every phase is merged and the stage is approved.' },
+  })
 
   expect(must(await getProject(t.id)).stages[5]).toMatchObject({ kind: 'implementation', status: 'done' })
   for (const task of [1, 2, 3]) expect(t.remote.at('main', `notes/vask-${task}.md`)).toMatch(/^# /)

@@ -54,3 +54,21 @@ test('a colleague writes to the agent that works elsewhere, and goes on with the
   const built = t.remote.subjects(branch!).filter(subject => /coupons|blue/.test(subject))
   expect(built).toEqual(['feat(book): coupons', 'feat(cart): a blue basket'])
 }, 300_000)
+
+test('of two people who begin at once, one builds, and for the other nothing has failed', async () => {
+  const t = await testStages({ upTo: 'implementation' })
+  const phase = { number: 1, name: 'Cart', features: ['Basket'], weeks: 1, exitCriteria: [], risks: [] }
+  must(await createPhases(t.id, { phases: [phase] }))
+  t.planTurn(/^Implement VASK task VASK-1 /m, [{ write: 'half.js' }, { hang: true }])
+  const both = [await startApplication(t), await startApplication(t, { person: await t.colleague() })]
+  for (const app of both) await app.view('implementation')
+  await Promise.all(both.map(app => app.ask('implementation.start', t.id)))
+  const views = () => Promise.all(both.map(app => app.view('implementation', true)))
+  const tasks = async () => (await views()).map(({ phases }) => phases[0]!.tasks[0]?.status)
+  await expect.poll(tasks, { timeout: 60_000 }).toEqual(['in_progress', 'in_progress'])
+  const seen = await views()
+  expect(seen.map(({ error }) => error)).toEqual([null, null])
+  expect(seen.filter(({ working }) => working)).toHaveLength(1)
+  expect(seen.filter(({ elsewhere }) => elsewhere)).toHaveLength(1)
+  expect(t.turns().filter(({ prompt }) => String(prompt).startsWith('Prepare phase'))).toHaveLength(1)
+}, 300_000)

@@ -3,8 +3,9 @@
 import type { Result } from '../../../core/result'
 import { resumeRun } from '../../../session'
 import { claim, type Drive } from '../../common/drive'
-import { workNow } from '../../common/record'
+import { elsewhereOf, workNow } from '../../common/record'
 import { put } from '../../common/runs'
+import { runsOf } from '../../common/store'
 import { start } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
 import type { Stage06View, Stage06Working } from '../phases/records'
@@ -28,7 +29,12 @@ export function begin(r: Stage06Memory, { working, run, failed, ended }: DriveTa
   return start(store, r, work, {
     async run(job) {
       const phases = r.phases.map(({ api: { number, name } }) => ({ number, name }))
-      const drive = await claim(r, job, () => true, { phases })
+      const drive = await claim(r, job, () => true, { phases }).catch(async error => {
+        // Two people have begun at once: whoever comes second sees the other one at work, and nothing has failed.
+        const runs = await runsOf(r.project, r.stage)
+        if (runs.ok && elsewhereOf({ runs: runs.data })) job.lose()
+        throw error
+      })
       if (drive.run.pauseMode) await endPause(r, drive)
       await run(drive)
     },

@@ -251,3 +251,23 @@ test('a plan that can’t be built is made again, and what others push to the br
   expect(files).toEqual(expect.arrayContaining(['first.js', 'theirs.js', 'notes']))
   expect(files).not.toContain('early.js')
 })
+
+test('a task that is stuck holds up the rest after a restart too, and what the user has changed isn’t its work', async () => {
+  const t = await planned({ Cart: ['Basket', 'Coupons', 'Wishes'] })
+  must(await stage06.setOptions(t.id, { stopAfterTask: true }))
+  await t.build()
+  t.checkout.write('mine.txt', 'mine\n')
+  t.planTurn(/^Implement VASK task VASK-2 /m, [{ say: 'Shall I go on?' }])
+  await t.build()
+  await store.driver.halt(t.id)
+  const r = must(await store.recordOf(t.id))
+  for (const _ of ['as it is read', 'as it stands after “Resume”']) {
+    const { phases, error, recovery } = must(await stage06.state(t.id))
+    expect(phases[0]!.tasks.map(({ status }) => status)).toEqual(['done', 'blocked', 'pending'])
+    expect(error).toBe('VASK-2 is blocked: Shall I go on?')
+    expect(recovery).toEqual({ kind: 'task', phase: 1, task: '002' })
+    drive(r)
+    expect(await isIdle(r, LONG)).toBe(true)
+  }
+  expect(t.checkout.status()).toBe('?? mine.txt')
+})

@@ -6,7 +6,7 @@ import { path, updatePhase } from '../../../session'
 import type { Drive } from '../../common/drive'
 import { ensurePhases } from '../phases/ensure'
 import type { Stage06Memory } from '../phases/memory'
-import type { PhaseRow, Stage06View, TaskRow } from '../phases/records'
+import type { PhaseRow, Stage06View } from '../phases/records'
 import { ensureApiTasks } from '../phases/service'
 import {
   closed,
@@ -15,13 +15,13 @@ import {
   phaseStatus,
   phaseTitle,
   stagePhase,
+  stuckTask,
   waitingOf,
 } from '../phases/standing'
 import { log, settingsNow, store } from '../phases/store'
 import { nextTalk } from '../phases/threads'
 import { ensurePullRequest } from '../pull-request/open'
 import { monitor } from '../pull-request/refresh'
-import { taskLabel } from '../tasks/ids'
 import { isStopped, workOn } from '../turns/frame'
 import { type Handled, handleInbox } from '../turns/inbox'
 import { inPhase } from '../turns/place'
@@ -67,8 +67,10 @@ async function step(r: Stage06Memory, drive: Drive): Promise<boolean> {
   if (waitingOf(r) || isStopped(drive)) return false
   if (ran) return true
 
+  // What it has left in the folder would go along with another one.
+  if (stuckTask(row)) return false
   const task = nextTask(r, row)
-  if (!task) return row.tasks.every(({ status }) => closed(status)) || isStuck(r, row)
+  if (!task) return row.tasks.every(({ status }) => closed(status))
   if (task.question !== null) {
     r.waiting = { phase, task: task.vaskId, reason: 'question' }
     return false
@@ -97,20 +99,6 @@ async function markInProgress(r: Stage06Memory, row: PhaseRow): Promise<void> {
   const { code, message } = marked.error
   if (code === 'network_error') store.post(r, { method: 'PATCH', path: path`/phases/${id}`, body: change })
   r.gitError = `The Pipeline API didn’t mark ${phaseTitle(row)} in progress: ${message}`
-}
-
-/** Says which task holds up the phase. */
-function isStuck(r: Stage06Memory, { api, tasks }: PhaseRow): false {
-  const task = tasks.find(({ status }) => status === 'blocked' || status === 'failed')
-  if (!task) return false
-  r.error = whyStuck(task)
-  r.recovery = { kind: 'task', phase: api.number, task: task.vaskId }
-  return false
-}
-
-function whyStuck(task: TaskRow): string {
-  const what = `${taskLabel(task)} ${task.status === 'blocked' ? 'is blocked' : 'failed'}`
-  return task.reason ? `${what}: ${task.reason}` : `${what}.`
 }
 
 // ── The user's messages ──────────────────────────────────────────────────────────────────────────────────────────

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { STANDARD } from '../../../../services/pipeline/template-store'
 import { getProject, patchRun, startRun } from '../../../session'
 import { must } from '../../../session/testing'
@@ -22,7 +22,7 @@ const PIPELINE = JSON.stringify({
   },
 })
 
-test('findings that testing sends back are mended one by one, and by hand where the agent can’t', async () => {
+async function returned() {
   const t = await testStages({ upTo: 'testing', pipelineFile: { content: PIPELINE } })
   const run = must(await startRun(t.id, 7, { trigger: 'user' }))
   const check = must(await createCheck(run.id, { toolId: 'semgrep', name: 'Semgrep', status: 'running' }))
@@ -42,15 +42,20 @@ test('findings that testing sends back are mended one by one, and by hand where 
     ),
   )
   must(await patchRun(run.id, { status: 'needs_review' }))
-
-  t.planTurn(/SQL from input/, [
-    { write: 'half.js', content: 'half' },
-    { say: 'BLOCKED: Say which database it is.' },
-  ])
   const idle = async () => {
     expect(await isIdle(must(await store.recordOf(t.id)), 120_000)).toBe(true)
     return must(await stage06.state(t.id))
   }
+  return { ...t, idle }
+}
+
+test('findings that testing sends back are mended one by one, and by hand where the agent can’t', async () => {
+  const t = await returned()
+  const { idle } = t
+  t.planTurn(/SQL from input/, [
+    { write: 'half.js', content: 'half' },
+    { say: 'BLOCKED: Say which database it is.' },
+  ])
   // Looking at the stage begins what waits there.
   must(await stage06.state(t.id))
   const stuck = await idle()
@@ -70,4 +75,19 @@ test('findings that testing sends back are mended one by one, and by hand where 
   expect(t.remote.at('main', 'notes/fixes.md')).toContain('Fixed')
   expect(t.remote.git('ls-tree', '--name-only', 'main')).not.toContain('half.js')
   expect(must(await getProject(t.id)).stages[5]?.status).toBe('done')
+})
+
+test('what a fix that was stopped has changed doesn’t reach the base branch when it is left out', async () => {
+  const t = await returned()
+  t.planTurn(/SQL from input/, [{ write: 'half.js', content: 'half' }, { hang: true }])
+  must(await stage06.state(t.id))
+  const r = must(await store.recordOf(t.id))
+  await vi.waitFor(() => expect(r.tracker?.files).toContain('half.js'), 60_000)
+  must(await stage06.stop(t.id))
+  const { fixes } = await t.idle()
+  must(await stage06.skip(t.id, fixes!.number, fixes!.tasks[0]!.id))
+  expect(await t.idle()).toMatchObject({ error: null, phase: 'approved' })
+  expect(t.remote.at('main', 'notes/fixes.md')).toContain('Fixed')
+  expect(t.remote.git('ls-tree', '--name-only', 'main')).not.toContain('half.js')
+  expect(t.checkout.git('stash', 'list')).toContain('plovin: “Fix: SQL from input” fix (skipped)')
 })

@@ -72,6 +72,9 @@ export const retry = (projectId: string): Answer =>
   store.change(projectId, r => {
     const row = currentRow(r)
     if (r.recovery?.kind === 'fix' && row) return fixDrive(r, row)
+    // Somebody else may have got further.
+    const refused = refuse(r)
+    if (refused) return refused
     if (stagePhase(r) === 'returned') return retryFindings(r)
     const run = newestRun(r)
     for (const phase of r.phases) {

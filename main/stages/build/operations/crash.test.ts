@@ -2,9 +2,10 @@
 // and nothing else.
 
 import { expect, test } from 'vitest'
-import { getProject, listPhases } from '../../../session'
+import { createPhases, getProject, listPhases } from '../../../session'
 import { must } from '../../../session/testing'
-import { type Clicks, GIT_WRITES, survives } from '../../harness'
+import { type Clicks, Died, GIT_WRITES, startApplication, survives } from '../../harness'
+import { testStages } from '../../testing'
 import { store } from '../phases/store'
 import { testPhases } from '../testing'
 
@@ -33,3 +34,21 @@ test.each([
   },
   900_000,
 )
+
+test('a task whose skipping was cut off isn’t taken for done', async () => {
+  const t = await testStages({ upTo: 'implementation' })
+  const phase = { number: 1, name: 'Cart', features: ['Basket'], weeks: 1, exitCriteria: [], risks: [] }
+  must(await createPhases(t.id, { phases: [phase] }))
+  t.planTurn(/^Implement VASK task VASK-1 /m, [{ say: 'BLOCKED: No key.' }])
+  const first = await startApplication(t)
+  await first.ask('implementation.start', t.id)
+  await first.idle('implementation')
+  first.end()
+  const dying = await startApplication(t, { by: { program: 'git', calls: /(^| )commit( |$)/ }, dies: 2 })
+  await expect(dying.ask('implementation.skip', t.id, 1, '1')).rejects.toThrow(Died)
+  const app = await startApplication(t)
+  expect(await app.view('implementation')).toMatchObject({ error: 'VASK-1 is blocked: No key.' })
+  await app.ask('implementation.retry', t.id)
+  expect(await app.idle('implementation')).toMatchObject({ phase: 'review', error: null })
+  expect(t.remote.at('plovin/stage-06-phase-1-cart', 'notes/vask-1.md')).toMatch(/^# /)
+}, 300_000)

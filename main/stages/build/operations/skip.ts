@@ -4,7 +4,7 @@ import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
 import { commitPhase, hold, stashPhaseWork } from '../../../git'
 import { updateTask } from '../../../session'
-import { newestRun, pad2 } from '../../common/record'
+import { newestRun, pad2, targetOf } from '../../common/record'
 import { exclusive, messageOf, refusedNow } from '../../common/work'
 import { drive, returnDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
@@ -16,6 +16,7 @@ import { phaseTarget, updatePrBody } from '../pull-request/open'
 import { normalizeId, taskLabel } from '../tasks/ids'
 import { writeTaskStatus } from '../tasks/status'
 import { recordCommit } from '../turns/commit'
+import { wasCutOff } from '../turns/finding'
 import { type Answer, intervene, nameOf, no } from './control'
 
 const BUSY = 'The coding agent is working on this stage. Stop it first.'
@@ -85,12 +86,8 @@ async function markSkipped(
     const paths = await writeTaskStatus(tree.path, task, 'canceled')
     if (paths.length && run) {
       const subject = `docs(stage-${pad2(r.stage.number)}): skip ${label} ${task.title}`
-      const message = {
-        subject: subject.slice(0, LONGEST_SUBJECT),
-        body: task.reason ?? '',
-        task: label,
-        run,
-      }
+      // Not as a commit of the task: by one, a task that was cut off is known to be done.
+      const message = { subject: subject.slice(0, LONGEST_SUBJECT), body: task.reason ?? '', run }
       recordCommit(r, run, row, await commitPhase(target, message, { env, paths }))
     }
     return stashed
@@ -103,6 +100,8 @@ async function skipFinding(r: Stage06Memory, id: string): Answer {
   if (closed(task.status)) return no(CLOSED)
   const reason = task.reason ? `Skipped: ${task.reason}` : 'Skipped by the user.'
   const skipped = await exclusive(store, r, async () => {
+    // The merge at the end of the round takes everything.
+    if (r.checkout && wasCutOff(r, id)) await stashPhaseWork(targetOf(r), `“${nameOf(task)}” fix (skipped)`)
     const told = await updateTask(id, { status: 'canceled', reason })
     if (!told.ok) return told
     Object.assign(task, { status: 'canceled', reason })

@@ -3,6 +3,7 @@
 
 import type { Phase } from '../../../session/records'
 import { eventOf, type LogLine } from '../../common/log'
+import { isBusy } from '../../common/record'
 import type { Stage06Memory } from './memory'
 import type { PlannedPhase } from './plan-file'
 import type {
@@ -29,6 +30,8 @@ export function fold(r: Stage06Memory, line: LogLine): void {
   const logged = { ...event, runNumber: line.run, ts: line.at }
   r.events.push(logged)
   apply(r, logged)
+  // Somebody has got further elsewhere: what had failed here counts no more.
+  if (!isBusy(r) && GOES_ON.includes(event.type)) Object.assign(r, { error: null, recovery: null })
 }
 
 /** All over again, with other phases. */

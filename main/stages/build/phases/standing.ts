@@ -2,6 +2,8 @@
 
 import { isStageDone } from '../../../pipeline'
 import type { Stage, TaskStatus } from '../../../session/records'
+import { elsewhereOf, isBusy } from '../../common/record'
+import { taskLabel } from '../tasks/ids'
 import type { Stage06Memory } from './memory'
 import type { PhaseRow, PhaseStatus, Stage06Phase, TaskRow, Waiting } from './records'
 import { currentReturn } from './returns'
@@ -33,6 +35,24 @@ export function phaseStatus(r: Stage06Memory, { api, startedAt, planned, tasks }
   if (r.working?.planning && r.working.phase === api.number) return 'planning'
   if (!planned) return api.status === 'pending' && !startedAt ? 'pending' : 'planning'
   return tasks.length && tasks.every(({ status }) => closed(status)) ? 'review' : 'building'
+}
+
+/** The task that holds up the phase until a person helps it on. */
+export const stuckTask = ({ tasks }: PhaseRow): TaskRow | null =>
+  tasks.find(({ status }) => status === 'blocked' || status === 'failed') ?? null
+
+/** Why the build stands still. A task that is stuck tells it after a restart too, and on every computer. */
+export function stopOf(r: Stage06Memory): Pick<Stage06Memory, 'error' | 'recovery'> {
+  const { error, recovery } = r
+  const row = currentRow(r)
+  const task = row && stuckTask(row)
+  const isAtRest = !isBusy(r) && !elsewhereOf(r) && stagePhase(r) === 'building'
+  if (!task || error !== null || !isAtRest) return { error, recovery }
+  const what = `${taskLabel(task)} ${task.status === 'blocked' ? 'is blocked' : 'failed'}`
+  return {
+    error: task.reason ? `${what}: ${task.reason}` : `${what}.`,
+    recovery: { kind: 'task', phase: row.api.number, task: task.vaskId },
+  }
 }
 
 /** What the stage waits for, unless that has been settled in another way. */

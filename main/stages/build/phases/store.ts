@@ -14,7 +14,7 @@ import { blank, place, type Stage06Memory } from './memory'
 import { getOptions } from './options'
 import { plannedPhases } from './plan-file'
 import type { OfPhase, PhaseRow, Stage06Event, Stage06Settings } from './records'
-import { currentRow, phaseTitle, stagePhase, waitingOf } from './standing'
+import { currentRow, phaseTitle, stagePhase, stuckTask, waitingOf } from './standing'
 import { readFocus } from './terminal'
 import { view } from './view'
 
@@ -158,7 +158,7 @@ function waits(r: Stage06Memory): string | null {
   if (waiting)
     return `${waiting.reason === 'question' ? 'Your answer to' : 'Your review of'} ${labelOf(waiting.task)}`
   if (row && stagePhase(r) === 'review') return `Your approval of ${phaseTitle(row)}`
-  const stuck = row?.tasks.find(({ status }) => status === 'blocked' || status === 'failed')
+  const stuck = row && stuckTask(row)
   return stuck ? `Your help with ${taskLabel(stuck)}` : null
 }
 

@@ -20,7 +20,7 @@ import type {
   TaskView,
 } from './records'
 import { currentReturn, returnSource, returnTasks } from './returns'
-import { currentRow, phaseStatus, stagePhase, waitingOf } from './standing'
+import { currentRow, phaseStatus, stagePhase, stopOf, waitingOf } from './standing'
 import { isMeta } from './threads'
 import { unplannedIteration } from './unplanned'
 
@@ -58,8 +58,7 @@ export function view(r: Stage06Memory): OwnView<'implementation'> {
     repositoryUrl: webAddress(r) ?? (project.facts.repositoryUrl || null),
     settings: r.settings,
     gitError: r.gitError,
-    error: r.error,
-    recovery: r.recovery,
+    ...stopOf(r),
     missingRepository: r.missingRepository,
     fixes: viewFixes(r),
     interrupted: interrupted(r),

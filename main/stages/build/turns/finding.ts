@@ -145,7 +145,7 @@ export async function fixTask(
 }
 
 /** What its agent had changed until then is still in the folder. */
-function wasCutOff({ events }: Stage06Memory, taskId: string): boolean {
+export function wasCutOff({ events }: Stage06Memory, taskId: string): boolean {
   const last = events.findLast(event => 'taskId' in event && event.taskId === taskId)
   return last?.type === 'fix-task-start' || (last?.type === 'fix-task-end' && last.outcome === 'stopped')
 }

@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest'
-import { commitPhase } from '../../../git'
+import { expect, test, vi } from 'vitest'
+import { commitPhase, findPhaseCommit } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { phaseTarget } from '../pull-request/open'
 import { testPhases } from '../testing'
@@ -11,7 +11,11 @@ test('a phase begins without the code of an earlier one with its name, and goes 
   const row = r.phases[0]!
   const branch = 'plovin/stage-06-phase-1-cart'
   t.seed.git('switch', '--quiet', '--create', branch)
-  t.seed.commit('old.ts', '')
+  vi.stubEnv('GIT_COMMITTER_DATE', '2026-01-01T00:00:00Z')
+  t.seed.write('old.ts', '')
+  t.seed.git('add', '--all')
+  t.seed.git('commit', '--quiet', '--message', 'feat: old\n\nPlovin-Task: VASK-1')
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
   t.seed.git('push', '--quiet', 'origin', branch)
 
   const { signal } = new AbortController()
@@ -19,6 +23,9 @@ test('a phase begins without the code of an earlier one with its name, and goes 
   const files = () => inPhase(r, drive, row, async () => checkout.git('ls-files').split('\n'))
   expect(await files()).not.toContain('old.ts')
   expect(row).toMatchObject({ branch, startedAt: expect.any(String) })
+  // Nor does what an earlier task had done count for one with the same id.
+  const found = (after?: string) => findPhaseCommit(phaseTarget(r, row), { task: 'VASK-1', after })
+  expect([await found(), await found(row.startedAt!)]).toMatchObject([{ subject: 'feat: old' }, null])
   checkout.write('new.ts', '')
   expect(await commitPhase(phaseTarget(r, row), { subject: 'feat: new' })).toMatchObject({ pushError: null })
   expect(await files()).toContain('new.ts')

@@ -55,8 +55,12 @@ interface End {
 
 type Result = Work & End & { durationMs: number }
 
-export const isUntouched = async (tree: Tree, head: string | null): Promise<boolean> =>
-  (await tree.changed(head)).every(isMeta)
+/** `others` are files that were changed before it began. */
+export const isUntouched = async (
+  tree: Tree,
+  head: string | null,
+  others: readonly string[],
+): Promise<boolean> => (await tree.changed(head)).every(path => isMeta(path) || others.includes(path))
 
 /** An agent that just stops, with nothing to show for it, has not done its task. */
 export function endOf(

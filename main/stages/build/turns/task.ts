@@ -58,11 +58,14 @@ export async function runTask(
     }
     const started = Date.now()
     const head = await tree.head()
+    // What an earlier attempt at the task has left is its own.
+    const waiting = task.startedAt ? [] : await tree.changed()
     try {
       const work = await askForTask(turn, conversation, asked, heard)
       // Whoever has the run now must not find a commit of ours behind theirs.
       await drive.check().catch(() => {})
-      const end = endOf(work, isStopped(drive), await isUntouched(tree, head))
+      const others = waiting.filter(path => !tracker.files.has(path))
+      const end = endOf(work, isStopped(drive), await isUntouched(tree, head, others))
       const result = { ...work, ...end, durationMs: Date.now() - started }
       return end.outcome === 'done' ? await commitTask(turn, result, head) : stopTask(turn, result)
     } catch (error) {
@@ -79,7 +82,8 @@ async function isCommitted(r: Stage06Memory, drive: Drive, row: PhaseRow, task: 
   if (!task.startedAt) return false
   const { run, env } = drive
   const target = phaseTarget(r, row)
-  const found = await findPhaseCommit(target, { task: taskLabel(task) }, { env })
+  // An earlier phase on this branch may have had a task with the same id.
+  const found = await findPhaseCommit(target, { task: taskLabel(task), after: task.startedAt }, { env })
   if (!found) return false
   if (!row.commits.some(({ sha }) => sha === found.sha)) {
     const pushError = await pushPhase(target, { env })
