@@ -70,7 +70,7 @@ describe.runIf(host)('an address on a host', () => {
     await start(broken)
     const { savePlan } = broken
     // The proxy has answered, and nobody notes it down any more.
-    broken.savePlan = () => Promise.reject(new Error('killed'))
+    broken.savePlan = () => (broken.plan.proxyId ? Promise.reject(new Error('killed')) : savePlan())
     await expect(configureProxy(broken)).rejects.toThrow('killed')
     broken.savePlan = savePlan
     expect(await world.visit()).toBe('500 broken')
