@@ -1,6 +1,7 @@
 // Builds images on the host itself, from a commit that is sent there: no image has to cross the network, and this
 // computer needs no Docker.
 
+import { dirname } from 'node:path/posix'
 import { hostLabel, type SshHost } from '../../connectors/ssh/host'
 import { pipeTo } from '../../connectors/ssh/pipe'
 import { ssh, sshFailed } from '../../connectors/ssh/run'
@@ -57,8 +58,9 @@ export async function buildOnHost(context: StepContext, build: HostBuild): Promi
   const { host, env, signal, add, activity, plan } = context
   if (!host) throw new StepError('Add the test host in Integrations → Docker (remote host) first.')
   const label = hostLabel(host)
-  // Not the version's: a colleague may be building that one too.
-  const folder = `.plovin/build/${plan.deploymentId}`
+  // Not the version's: a colleague may be building that one too. And each try has its own, since one that was stopped
+  // takes a moment to clear up there.
+  const folder = `.plovin/build/${plan.deploymentId}/${Date.now().toString(36)}`
   const problem = await send(context, host, build.folder, folder)
   if (problem) return { ok: false, fallback: true, error: problem }
 
@@ -95,10 +97,11 @@ async function send(
   activity(`Sending the commit to ${label}…`)
   add(`tar -cz . | ssh ${label} tar -xz -C ~/${target}`, 'cmd')
   const place = `"$HOME"/${shellQuoted(target)}`
+  const earlier = `"$HOME"/${shellQuoted(dirname(target))}`
   const sent = await pipeTo(
     host,
     { program: tar, args: ['-cf', '-', '--exclude=.git', '-C', folder, '.'] },
-    `rm -rf ${place} && mkdir -p ${place} && tar -xzf - -C ${place}`,
+    `rm -rf ${earlier} && mkdir -p ${place} && tar -xzf - -C ${place}`,
     // Without it, the tar of macOS adds files of its own.
     { ...env, COPYFILE_DISABLE: '1' },
     {
@@ -137,7 +140,7 @@ fi`
 trap '' PIPE
 wait $build; result=$?
 kill $watch
-cd; rm -rf ${place}
+cd; rm -rf ${place}; rmdir "$HOME"/${shellQuoted(dirname(folder))} 2>/dev/null
 [ $result = 0 ] && docker image inspect --format '${SIZE}{{.Size}}' ${images.map(shellQuoted).join(' ')}
 exit $result`
 }
