@@ -11,4 +11,8 @@ setConfig(loadConfig({ PLOVIN_ENV: 'test', PLOVIN_SSH_COMMAND: process.env.PLOVI
 const { env: _env, signal: _signal, ...given } = JSON.parse(readFileSync(file, 'utf8'))
 const step = testStep({ ...given, sha: given.plan.sha })
 step.savePlan = async () => writeFileSync(file, JSON.stringify(step))
+step.before = change => {
+  step.plan.changes.push(change)
+  return step.savePlan()
+}
 await startContainer(step)

@@ -73,7 +73,7 @@ export function testStep({ sha, setup = testSetup(), plan: over, ...given }: Giv
     savePlan: save,
     before(change) {
       plan.changes.push(change)
-      return step.savePlan()
+      return save()
     },
     lines,
     saved: structuredClone(plan),

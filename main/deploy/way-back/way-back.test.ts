@@ -1,7 +1,7 @@
 // Deployments on a real host behind a proxy that really forwards: whatever fails, the address shows what it showed.
 
-import { beforeEach, describe, expect, test } from 'vitest'
-import { freePort, startDeployHost } from '../../../test/deploy-host'
+import { beforeEach, expect, test } from 'vitest'
+import { describeOnHost, freePort } from '../../../test/deploy-host'
 import { type GitProject, gitProject } from '../../git/testing'
 import { smokeTest } from '../checks/smoke-test'
 import { buildImage } from '../host/build-image'
@@ -12,13 +12,10 @@ import { published } from '../publish/testing'
 import { type TestStep, testSetup, testStep } from '../steps/testing'
 import { keepChanges, undoChanges } from './undo'
 
-const host = await startDeployHost()
-
 const server = (answer: number | string, status = 200) =>
   `require('http').createServer((_, answer) => answer.writeHead(${status}).end('${answer}')).listen(3000)\n`
 
-describe.runIf(host)('an address on a host', () => {
-  const { engine, login, sshCommand } = host!
+await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => {
   let shop: GitProject
   let world: Awaited<ReturnType<typeof published>>
 
