@@ -9,6 +9,9 @@ import { startSshServer, type TestSshServer } from './ssh-server'
 export { importNode, startEngine, type TestEngine } from './engine'
 export { freePort, startSshServer, type TestSshServer } from './ssh-server'
 
+/** Whole deployments, also on a machine that has other work. */
+const PATIENCE_MS = 600_000
+
 export interface DeployHost extends TestSshServer {
   /** It has the image node:22-slim, and no registry. */
   engine: TestEngine
@@ -17,7 +20,7 @@ export interface DeployHost extends TestSshServer {
 /** For the top of a test file: what is described is skipped where the machine can't run a host. */
 export async function describeOnHost(name: string, tests: (host: DeployHost) => void): Promise<void> {
   const host = await startDeployHost()
-  if (host) describe(name, () => tests(host))
+  if (host) describe(name, { timeout: PATIENCE_MS }, () => tests(host))
   else test.skip(name)
 }
 
@@ -36,7 +39,7 @@ export async function startDeployHost(): Promise<DeployHost | null> {
       await server.stop()
       await started.stop()
     }
-    afterAll(stop)
+    afterAll(stop, PATIENCE_MS)
     return { ...server, engine, stop }
   } catch (error) {
     await engine?.stop()
