@@ -55,7 +55,7 @@ export function ensureDependencies() {
   writeFileSync(mark, wanted)
 }
 
-const isDebianRoot = () =>
+export const isDebianRoot = () =>
   process.platform === 'linux' && process.getuid() === 0 && existsSync('/usr/bin/apt-get')
 
 /** Installs Debian packages where that needs nobody's password. */

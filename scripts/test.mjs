@@ -5,6 +5,7 @@ import { spawnSync } from 'node:child_process'
 import { readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { ensureCompose, findCompose } from './compose.mjs'
 import { DEPLOY_HOST_PACKAGES, findDeployHost } from './deploy-host.mjs'
 import { findPostgres } from './postgres.mjs'
 import { ensureBrowser, ensureBuild, ensureDependencies, installDebianPackages, root } from './prepare.mjs'
@@ -15,9 +16,11 @@ if (!findPostgres() && !installDebianPackages('postgresql')) {
   console.log('PostgreSQL is not installed: the services are tested on SQLite only.')
 }
 if (!findDeployHost()) installDebianPackages(...DEPLOY_HOST_PACKAGES)
-if (!findDeployHost()) {
+if (findDeployHost()) ensureCompose()
+else
   console.log('A Docker engine and an ssh server need root on Linux: deployments to a host are not tested.')
-}
+if (!findCompose())
+  console.log('Docker Compose is not installed: deployments with a compose file are not tested.')
 
 const tool = (path, ...args) => {
   const { status } = spawnSync(process.execPath, [join(root, 'node_modules', ...path.split('/')), ...args], {

@@ -6,6 +6,7 @@ import { mkdirSync, mkdtempSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { findCompose } from '../../scripts/compose.mjs'
 import { findDeployHost } from '../../scripts/deploy-host.mjs'
 
 export interface TestEngine {
@@ -75,6 +76,11 @@ export async function startEngine(): Promise<TestEngine> {
     DOCKER_HOST: `unix://${folder}/socket`,
     // The user's own may name a registry's login or another engine.
     DOCKER_CONFIG: join(folder, 'config'),
+  }
+  const compose = findCompose()
+  if (compose) {
+    mkdirSync(join(env.DOCKER_CONFIG, 'cli-plugins'), { recursive: true })
+    symlinkSync(compose, join(env.DOCKER_CONFIG, 'cli-plugins', 'docker-compose'))
   }
   const settings = {
     'data-root': join(folder, 'data'),

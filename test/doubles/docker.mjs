@@ -1,6 +1,7 @@
-// Docker, as far as it runs the MCP server of SonarQube: an engine with a list of images. For everything else there is a
-// real one (`test/deploy-host`).
+// Docker, as far as it runs the MCP server of SonarQube: an engine with a list of images. It also reads compose files, for
+// machines without Compose. For everything else there is a real one (`test/deploy-host`).
 
+import { readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 
 const TOOLS = ['search_my_sonarqube_projects', 'get_project_quality_gate_status']
@@ -12,6 +13,10 @@ export default async function docker({ args, state }) {
   const refuse = text => {
     console.error(text)
     return 1
+  }
+  if (args[0] === 'compose' && args.includes('config')) {
+    const { parse } = await import('yaml')
+    return say(JSON.stringify(parse(readFileSync(args[args.indexOf('-f') + 1], 'utf8'))))
   }
   const image = args.at(-1)
   const client = { Version: '28.2.2', Context: 'default' }

@@ -44,7 +44,7 @@ test('reads the services of a compose file, and finds the one that people open',
     { name: 'worker', image: null, build: true, ports: [4000] },
   ])
   expect(suggestedService(services)?.name).toBe('web')
-  expect(suggestedService(services.slice(0, 1))).toBe(null)
+  expect(suggestedService([])).toBe(null)
 })
 
 const SETUP: DeploySetup = {

@@ -67,12 +67,11 @@ function addPort(service: ComposeService, line: string): void {
 }
 
 const DATA_STORE =
-  /(?:^|\/)(?:postgres|postgis|mysql|mariadb|mongo|redis|valkey|rabbitmq|elasticsearch|opensearch|memcached|minio|kafka|zookeeper|mailhog|mailpit)(?::|$)/
+  /(?:^|\/)(?:postgres|postgis|mysql|mariadb|mongo|redis|valkey|rabbitmq|elasticsearch|opensearch|memcached|minio|kafka|zookeeper|mailhog|mailpit)(?:[:@]|$)/
 
-/** The one that people would open in their browser; none when the file builds nothing of the repository. */
+/** The one that people would open in their browser. */
 export function suggestedService(services: readonly ComposeService[]): ComposeService | null {
-  if (!services.some(({ build }) => build)) return null
-  const isStore = ({ image }: ComposeService) => DATA_STORE.test(image ?? '')
+  const isStore = ({ image }: ComposeService) => DATA_STORE.test(image?.toLowerCase() ?? '')
   return (
     services.find(({ build, ports }) => build && ports.length) ??
     services.find(service => service.build && !isStore(service)) ??

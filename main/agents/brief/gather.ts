@@ -68,7 +68,9 @@ async function deployFacts(
   ])
   const route: DeployRoute =
     (['github_actions', 'vercel'] as const).find(tool => tools.includes(tool)) ?? 'docker'
-  const suggested = setup ? null : suggestedService(repo.compose?.services ?? [])
+  const services = repo.compose?.services ?? []
+  // One that builds nothing isn't how the product is run.
+  const suggested = !setup && services.some(({ build }) => build) ? suggestedService(services) : null
   const variables = Object.keys(setup?.env ?? {})
   return {
     route,

@@ -69,16 +69,21 @@ function sizeOf(answer: string, images: readonly string[], origin: string): numb
   return lines.reduce((sum, line) => sum + Number(line.slice(origin.length + 1)), 0)
 }
 
-/** The path of the program, once its engine answers. */
-export async function localDocker({ env, signal }: Pick<StepContext, 'env' | 'signal'>): Promise<string> {
+/** The path of the program. Reading a compose file takes no engine. */
+export async function dockerProgram({ env }: Pick<StepContext, 'env'>): Promise<string> {
   const docker = await which('docker', env)
-  if (!docker) {
-    throw new StepError(
-      `Docker isn’t installed on ${OS.thisDevice}.`,
-      ['Install Docker Desktop (Integrations → Docker).'],
-      { toolId: 'docker' },
-    )
-  }
+  if (docker) return docker
+  throw new StepError(
+    `Docker isn’t installed on ${OS.thisDevice}.`,
+    ['Install Docker Desktop (Integrations → Docker).'],
+    { toolId: 'docker' },
+  )
+}
+
+/** The same, once its engine answers. */
+export async function localDocker(context: Pick<StepContext, 'env' | 'signal'>): Promise<string> {
+  const { env, signal } = context
+  const docker = await dockerProgram(context)
   const args = ['version', '--format', '{{.Server.Version}}']
   const { code } = await run(docker, args, { env, signal, timeoutMs: 15_000, windowsHide: true })
   throwIfCanceled(signal)

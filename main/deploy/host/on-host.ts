@@ -12,13 +12,15 @@ const LONGEST_ECHO = 160
 export interface OnHostOptions extends Omit<SshOptions, 'signal'> {
   /** False: the log doesn't show the command. */
   echo?: boolean
+  /** What it means when the command takes too long. Otherwise the host is to blame. */
+  late?: StepError
 }
 
 /** The command's own failures are its exit code; a host that can't be reached ends the step. */
 export async function onHost(
   { host, env, signal, add }: Pick<StepContext, 'host' | 'env' | 'signal' | 'add'>,
   command: string,
-  { echo = true, ...options }: OnHostOptions = {},
+  { echo = true, late, ...options }: OnHostOptions = {},
 ): Promise<ChildRunResult> {
   if (!host) throw new StepError('Add the test host in Integrations → Docker (remote host) first.')
   if (echo) {
@@ -28,6 +30,7 @@ export async function onHost(
   const result = await ssh(host, command, env, { ...options, signal })
   throwIfCanceled(signal)
   if (!sshFailed(result) && !result.timedOut) return result
+  if (result.timedOut && late) throw late
   const { message, causes } = sshProblem(result, host)
   throw new StepError(message, causes, { toolId: 'docker', unreachable: true })
 }

@@ -80,7 +80,7 @@ async function makeRoom(context: StepContext, there: HostContainer, fixedPort?: 
   if (!otherSetup && !otherBuild && !otherPort) return false
   if (isNewer(there, context)) throw overtaken(context)
   const { name, port, version } = there
-  if (live && port && !plan.compose) {
+  if (live && port) {
     const aside = `${name}-was-${Date.now().toString(36)}`
     const renamed = await onHost(context, `docker rename ${shellQuoted(name)} ${shellQuoted(aside)}`)
     if (renamed.code === 0) {

@@ -1,0 +1,255 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { programDoubles } from '../../../test/doubles/programs'
+import { loadConfig, setConfig } from '../../core/config'
+import { composeFacts } from './facts'
+import { forHost, type HostTarget, hostPaths } from './for-host'
+import { type ComposeModel, resolveCompose } from './model'
+import { packFiles } from './pack-files'
+import { parsePs } from './ps'
+import { touchMissingEnvFiles } from './repository-files'
+
+let repo: string
+const write = (path: string, text = '') => {
+  mkdirSync(dirname(join(repo, path)), { recursive: true })
+  writeFileSync(join(repo, path), text)
+}
+
+beforeEach(() => {
+  // As Compose may name it: by its place behind a link.
+  const folder = mkdtempSync(join(tmpdir(), 'compose-test-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  mkdirSync(join(folder, 'real'))
+  repo = join(folder, 'link')
+  symlinkSync(join(folder, 'real'), repo, 'dir')
+})
+
+describe('on a host', () => {
+  const paths = hostPaths('/home/ana', 'shop', 'shop-1', '1')
+  const target = (over: Partial<HostTarget> = {}): HostTarget => ({
+    ...{ service: 'web', project: 'shop', network: 'shop', images: { web: 'acme/shop:1' } },
+    ...{ container: 'shop-1', hostPort: 20_000, containerPort: 3000, ports: [], extraHosts: [], paths },
+    ...{ labels: { version: '1' }, stackLabels: { stack: 'p' } },
+    ...over,
+  })
+  const bind = (source: string, to: string) => ({ type: 'bind', source: join(repo, source), target: to })
+
+  test('the routed service runs by itself, and the others have what it shares with them', () => {
+    write('src/index.js')
+    write('conf/db.conf')
+    write('.env')
+    const model: ComposeModel = {
+      services: {
+        web: {
+          build: { context: repo },
+          ports: ['80:3000'],
+          depends_on: { db: { condition: 'service_healthy' }, cache: {} },
+          links: ['db'],
+          deploy: { replicas: 3 },
+          volumes: [
+            bind('src', '/src'),
+            { type: 'volume', source: 'uploads', target: '/uploads' },
+            { type: 'bind', source: '/root/notes', target: '/notes' },
+          ],
+          env_file: [{ path: join(repo, '.env') }, { path: join(repo, 'missing.env') }],
+        },
+        db: {
+          image: 'postgres',
+          container_name: 'db',
+          ports: [{ target: 5432 }],
+          networks: { back: { aliases: ['database'] } },
+          depends_on: { web: {} },
+          labels: ['own=a=b'],
+          env_file: [{ path: join(repo, 'optional.env'), required: false }],
+          volumes: [
+            { type: 'volume', source: 'data', target: '/data' },
+            { type: 'volume', source: 'backups', target: '/backups' },
+            bind('conf', '/conf'),
+            bind('dumps', '/dumps'),
+            { type: 'bind', source: '/etc/ssl', target: '/ssl' },
+          ],
+        },
+        cache: { image: 'redis', network_mode: 'host' },
+      },
+      volumes: {
+        data: { name: 'somebody’s' },
+        backups: { name: 'nas', external: true },
+        uploads: { driver: 'local' },
+      },
+    }
+    const { stack, web, uploads, volumes, waits, notes } = forHost(model, repo, target())
+    expect(JSON.parse(JSON.stringify(web))).toEqual({
+      services: {
+        web: {
+          ...{ image: 'acme/shop:1', pull_policy: 'never', container_name: 'shop-1' },
+          ports: [{ target: 3000, published: '20000', protocol: 'tcp' }],
+          networks: { plovin: { aliases: ['web'] } },
+          volumes: [{ type: 'volume', source: 'uploads', target: '/uploads' }],
+          env_file: [
+            { path: `${paths.version}/repo/.env`, required: true },
+            { path: paths.vars, required: true },
+          ],
+          labels: { version: '1' },
+          restart: 'unless-stopped',
+        },
+      },
+      networks: { plovin: { name: 'shop', external: true } },
+      volumes: { uploads: { external: true, name: 'shop_uploads' } },
+    })
+    expect(volumes).toEqual([{ driver: 'local', name: 'shop_uploads', labels: { stack: 'p' } }])
+    expect(JSON.parse(JSON.stringify(stack))).toMatchObject({
+      services: {
+        db: {
+          networks: { plovin: { aliases: ['db', 'database'] } },
+          labels: { own: 'a=b', stack: 'p' },
+          volumes: [
+            { source: 'data' },
+            { source: 'backups' },
+            { source: `${paths.shared}/repo/conf` },
+            { source: `${paths.shared}/data/dumps` },
+            { source: '/etc/ssl' },
+          ],
+        },
+        cache: { network_mode: 'host' },
+      },
+      volumes: { data: { name: 'shop_data' }, backups: { name: 'nas', external: true } },
+    })
+    for (const gone of ['container_name', 'ports', 'depends_on', 'env_file'])
+      expect(stack?.services.db?.[gone]).toBe(undefined)
+    expect(stack?.services.cache?.networks).toBe(undefined)
+    expect([...uploads]).toEqual([
+      [`${paths.shared}/repo`, new Set(['conf'])],
+      [`${paths.version}/repo`, new Set(['.env'])],
+    ])
+    expect(waits).toEqual([
+      { service: 'db', condition: 'service_healthy' },
+      { service: 'cache', condition: 'service_started' },
+    ])
+    const local = process.platform === 'linux' ? 1 : 0
+    expect(notes).toHaveLength(3 + local)
+    expect(notes).toContain('web: src → /src isn’t mounted (the image has the code).')
+  })
+
+  test('a service alone needs no stack, and has the ports of the setup', () => {
+    const alone = { services: { web: { image: 'nginx', restart: 'no' } } }
+    const ports = [
+      { container: 80, host: 8080 },
+      { container: 443, host: 8443 },
+    ]
+    const { stack, web, waits } = forHost(alone, repo, target({ ports, extraHosts: ['db:10.0.0.5'] }))
+    expect({ stack, waits }).toEqual({ stack: null, waits: [] })
+    expect(web.services.web).toMatchObject({
+      ports: [{ published: '8080' }, { published: '8443' }],
+      ...{ restart: 'no', extra_hosts: { db: '10.0.0.5' } },
+    })
+  })
+
+  test.runIf(process.platform === 'linux')('a secret comes from the repository, or not from here', () => {
+    write('key')
+    const services = { web: { image: 'nginx' } }
+    const read = (file: string) =>
+      forHost({ services, secrets: { key: { file } } }, repo, target()).web.secrets
+    expect(read(join(repo, 'key'))).toEqual({ key: { file: `${paths.shared}/repo/key` } })
+    expect(read('/etc/key')).toEqual({ key: { file: '/etc/key' } })
+    expect(() => read(join(repo, 'gone'))).toThrow(
+      'The secret “key” reads gone, which isn’t in the repository.',
+    )
+    expect(() => read('/root/.ssh/id')).toThrow(
+      'The secret “key” reads /root/.ssh/id, a file on this computer.',
+    )
+  })
+
+  test('files that are too large are not sent', async () => {
+    write('a/b', 'text')
+    expect((await packFiles(repo, ['a/b'], process.env)).bytes).toBeGreaterThan(50)
+    await expect(packFiles(repo, ['c'], process.env)).rejects.toThrow(
+      /^Couldn’t pack the repository files the services mount: /,
+    )
+  })
+})
+
+test('a missing file of variables is made in the repository, and nowhere else', async () => {
+  write('there.env')
+  const outside = join(repo, '..', 'outside')
+  mkdirSync(outside)
+  const model = (...paths: string[]) => ({
+    services: { web: { env_file: [...paths, { path: join(repo, 'optional'), required: false }] } },
+  })
+  const paths = ['there.env', 'config/new.env', '../outside/new.env'].map(path => join(repo, path))
+  expect(await touchMissingEnvFiles(model(...paths), repo)).toEqual(['config/new.env'])
+  symlinkSync(outside, join(repo, 'way-out'), 'dir')
+  await expect(touchMissingEnvFiles(model(join(repo, 'way-out/new.env')), repo)).rejects.toThrow()
+})
+
+describe('what Docker makes of a compose file', () => {
+  const docker = () => {
+    setConfig({ ...loadConfig({ PLOVIN_ENV: 'test' }), inheritShellEnv: true })
+    const folder = mkdtempSync(join(tmpdir(), 'compose-double-'))
+    const doubles = programDoubles(folder, ['docker'])
+    vi.stubEnv('PATH', doubles.env.PATH)
+    onTestFinished(() => {
+      vi.unstubAllEnvs()
+      rmSync(folder, { recursive: true })
+    })
+    return { ...doubles, program: join(folder, 'bin', 'docker') }
+  }
+  const COMPOSE = `services:
+  db: { image: "Postgres:16@sha256:1a", ports: ["5432:5432"] }
+  mail: { image: mailpit, profiles: [dev] }
+  queue: { image: nats, profiles: [never] }
+  web: { build: ., expose: ["3000-3005"], ports: ["\${PORT:-80}:3000", "127.0.0.1:9229:9229/tcp"], depends_on: { mail: {} } }
+`
+
+  test('is shown with the service that people open, and read again only when it has changed', async () => {
+    const { plan, calls } = docker()
+    expect(await composeFacts(repo, null)).toBe(null)
+    expect(await composeFacts(repo, 'gone.yaml')).toMatchObject({ error: 'gone.yaml isn’t in the checkout.' })
+    write('docker-compose.yml', COMPOSE)
+    plan('docker compose', { stderr: 'yaml: line 3: mistake\n', code: 15 })
+    expect(await composeFacts(repo, null)).toMatchObject({
+      services: [],
+      error: 'docker-compose.yml doesn’t load: yaml: line 3: mistake',
+    })
+    const facts = {
+      file: 'docker-compose.yml',
+      services: [
+        { name: 'db', image: 'Postgres:16@sha256:1a', build: false, ports: [5432] },
+        { name: 'mail', image: 'mailpit', build: false, ports: [] },
+        { name: 'web', image: null, build: true, ports: [3000, 9229] },
+      ],
+      ...{ suggested: 'web', error: null },
+    }
+    expect(await composeFacts(repo, null)).toEqual(facts)
+    expect(await composeFacts(repo, null)).toEqual(facts)
+    expect(calls()).toHaveLength(2)
+  })
+
+  test('is asked for in words that older versions know, and tells what is missing', async () => {
+    const { plan, calls, program, env } = docker()
+    write('compose.yaml', COMPOSE)
+    const read = () => resolveCompose(program, repo, 'compose.yaml', { ...env, COMPOSE_FILE: 'other.yaml' })
+    plan('docker compose', { stderr: 'unknown flag: --no-env-resolution', code: 1 })
+    expect(Object.keys((await read()).services)).toEqual(['db', 'mail', 'web'])
+    expect(calls().map(({ call }) => call.includes('--no-env-resolution'))).toEqual([true, false])
+    for (const stderr of [
+      "docker: 'compose' is not a docker command.",
+      'docker: unknown command: docker compose',
+      'unknown flag: --env-file',
+    ]) {
+      plan('docker compose', { stderr, code: 1 })
+      await expect(read()).rejects.toThrow(/^Docker Compose isn’t installed on this /)
+    }
+    write('compose.yaml', 'services: { mail: { image: mailpit, profiles: [dev] } }')
+    await expect(read()).rejects.toThrow('compose.yaml has no services outside profiles.')
+  })
+})
+
+test('the state of services comes as one list or line by line', () => {
+  const row = { Service: 'db', State: 'Running', Health: 'Healthy', ExitCode: 0 }
+  const read = [{ service: 'db', state: 'running', health: 'healthy', exitCode: 0 }]
+  expect(parsePs(JSON.stringify([row]))).toEqual(read)
+  expect(parsePs(`a warning\n${JSON.stringify(row)}\n`)).toEqual(read)
+  expect(parsePs(`${JSON.stringify(row)}\n{"Service"`)).toEqual([])
+})

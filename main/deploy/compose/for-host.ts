@@ -1,0 +1,272 @@
+// Turns a repository's compose model into what runs on a host. The service that the address leads to becomes a project
+// of its own, so that its next version can start beside it. The others, databases above all, stay from version to version.
+
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { OS } from '../../core/platform'
+import type { HostPort } from '../setup'
+import { mergeExtraHosts } from './extra-hosts'
+import {
+  ComposeError,
+  type ComposeModel,
+  type ComposeMount,
+  type FileDefinition,
+  type ServiceDefinition,
+  servicePorts,
+  type VolumeDefinition,
+} from './model'
+import { envFilesOf, localPath, pathInside } from './repository-files'
+
+export interface HostPaths {
+  /** For what outlives a version. */
+  shared: string
+  version: string
+  /** The file with the setup's variables. */
+  vars: string
+}
+
+export const hostPaths = (home: string, project: string, container: string, version: string): HostPaths => ({
+  shared: `${home}/.plovin/${project}/shared`,
+  version: `${home}/.plovin/${project}/versions/${version}`,
+  vars: `${home}/.plovin/${container}.env`,
+})
+
+export interface HostTarget {
+  /** The one that the address leads to. */
+  service: string
+  /** Of the other services. */
+  project: string
+  network: string
+  /** By the service that builds them. */
+  images: Readonly<Record<string, string>>
+  container: string
+  hostPort: number
+  containerPort: number
+  /** The setup's own choice; may be empty. */
+  ports: readonly HostPort[]
+  /** Of the container that the address leads to. */
+  labels: Record<string, string>
+  stackLabels: Record<string, string>
+  paths: HostPaths
+  extraHosts: readonly string[]
+}
+
+export interface ComposeDocument {
+  services: Record<string, ServiceDefinition>
+  networks: Record<string, { name: string; external: true }>
+  volumes?: Record<string, VolumeDefinition>
+  secrets?: Record<string, FileDefinition>
+  configs?: Record<string, FileDefinition>
+}
+
+export interface HostCompose {
+  /** The other services; null when there are none. */
+  stack: ComposeDocument | null
+  web: ComposeDocument
+  /** By the folder on the host: the files of the repository that it gets. An empty path is all of it. */
+  uploads: Map<string, Set<string>>
+  /** Those that have to be there before the service starts. */
+  volumes: VolumeDefinition[]
+  /** What the service needs of the others. */
+  waits: { service: string; condition: string }[]
+  stackServices: string[]
+  /** For the log. */
+  notes: string[]
+}
+
+const NETWORK = 'plovin'
+
+export function forHost(model: ComposeModel, repo: string, target: HostTarget): HostCompose {
+  const { service: routed, paths, project } = target
+  const { [routed]: web, ...others } = model.services
+  if (!web) {
+    throw new ComposeError(`There’s no “${routed}” service in the compose file.`, [
+      'Pick the service the test address routes to again (environment setup).',
+    ])
+  }
+  const uploads: HostCompose['uploads'] = new Map()
+  const notes: string[] = []
+  const copied = (folder: string, path: string): string => {
+    const place = `${folder}/repo`
+    uploads.set(place, (uploads.get(place) ?? new Set()).add(path))
+    return path ? `${place}/${path}` : place
+  }
+  const isThere = (path: string) => existsSync(join(repo, path))
+
+  /** Null: the service does without. */
+  function bindSource(name: string, { build }: ServiceDefinition, { source = '', target: to }: ComposeMount) {
+    const path = pathInside(repo, source)
+    if (path === null) {
+      if (!localPath(source)) return source
+      notes.push(`${name}: ${source} is a path on ${OS.thisDevice}; not mounted on the test host.`)
+      return null
+    }
+    if (!isThere(path)) {
+      notes.push(
+        `${name}: ${path} isn’t in the repository; ${to} gets a folder kept on the host across deployments.`,
+      )
+      return `${paths.shared}/data/${path}`
+    }
+    if (build) {
+      notes.push(`${name}: ${path || '.'} → ${to} isn’t mounted (the image has the code).`)
+      return null
+    }
+    return copied(name === routed ? paths.version : paths.shared, path)
+  }
+
+  const used = { web: new Set<string>(), stack: new Set<string>() }
+  function mounts(name: string, service: ServiceDefinition): ServiceDefinition['volumes'] {
+    const kept = (service.volumes ?? []).flatMap(mount => {
+      if (typeof mount === 'string' || !mount.source) return [mount]
+      if (mount.type === 'volume') used[name === routed ? 'web' : 'stack'].add(mount.source)
+      if (mount.type !== 'bind') return [mount]
+      const source = bindSource(name, service, mount)
+      return source === null ? [] : [{ ...mount, source }]
+    })
+    return kept.length ? kept : undefined
+  }
+
+  function envFiles(name: string, service: ServiceDefinition): ServiceDefinition['env_file'] {
+    let needsVariables = Boolean(service.build)
+    const kept = envFilesOf(service).flatMap(({ path, required }) => {
+      const inside = pathInside(repo, path)
+      if (inside && isThere(inside))
+        return [{ path: copied(name === routed ? paths.version : paths.shared, inside), required: true }]
+      if (inside === null && !localPath(path)) return [{ path, required }]
+      needsVariables ||= required
+      return []
+    })
+    if (needsVariables) kept.push({ path: paths.vars, required: true })
+    return kept.length ? kept : undefined
+  }
+
+  function common(name: string, service: ServiceDefinition): ServiceDefinition {
+    const { build, develop, profiles, container_name, models, ports, ...rest } = service
+    const image = target.images[name]
+    if (build && !image)
+      throw new ComposeError(`No image was built for ${name}.`, ['Deploy again from step 1.'])
+    const aliases = Object.values(service.networks ?? {}).flatMap(network => network?.aliases ?? [])
+    return {
+      ...rest,
+      // What was built here is in no registry: whatever has its name there is a stranger's.
+      ...(build && { image, pull_policy: 'never' }),
+      ...(!service.network_mode && {
+        networks: { [NETWORK]: { aliases: [...new Set([name, ...aliases])] } },
+      }),
+      volumes: mounts(name, service),
+      env_file: envFiles(name, service),
+      labels: { ...labelsOf(service), ...(name === routed ? target.labels : target.stackLabels) },
+      ...(target.extraHosts.length && {
+        extra_hosts: mergeExtraHosts(service.extra_hosts, target.extraHosts),
+      }),
+    }
+  }
+
+  function stackService(name: string, service: ServiceDefinition): ServiceDefinition {
+    if (service.ports?.length) {
+      const ports = servicePorts({ ports: service.ports })
+      notes.push(
+        `${name}: its ports aren’t published on the test host (the services reach it as ${name}:${ports.join(', ')}).`,
+      )
+    }
+    const { [routed]: _, ...needs } = service.depends_on ?? {}
+    const others = (names?: string[]) => {
+      const kept = names?.filter(entry => entry.split(':', 1)[0] !== routed)
+      return kept?.length ? kept : undefined
+    }
+    return {
+      ...common(name, service),
+      depends_on: Object.keys(needs).length ? needs : undefined,
+      links: others(service.links),
+      volumes_from: others(service.volumes_from),
+    }
+  }
+
+  function routedService(service: ServiceDefinition): ServiceDefinition {
+    if (service.volumes_from?.length) {
+      notes.push(`${routed}: volumes_from isn’t kept (the other services run in another compose project).`)
+    }
+    const { depends_on, links, volumes_from, scale, ...rest } = common(routed, service)
+    const { replicas, ...deploy } = service.deploy ?? {}
+    const ports = target.ports.length
+      ? target.ports
+      : [{ container: target.containerPort, host: target.hostPort }]
+    return {
+      ...rest,
+      container_name: target.container,
+      ports: ports.map(({ container, host }) => ({
+        target: container,
+        published: String(host),
+        protocol: 'tcp',
+      })),
+      restart: service.restart ?? 'unless-stopped',
+      deploy: Object.keys(deploy).length ? deploy : undefined,
+    }
+  }
+
+  /** A name of their own choice doesn't make them another project's, or the other environment's. */
+  const volume = (key: string): VolumeDefinition => {
+    const definition = model.volumes?.[key] ?? {}
+    if (definition.external) return { ...definition, name: definition.name ?? key }
+    const labels = { ...labelsOf(definition), ...target.stackLabels }
+    return { ...definition, name: `${project}_${key}`, labels }
+  }
+  const volumes = (keys: Set<string>, define: (key: string) => VolumeDefinition) =>
+    keys.size ? Object.fromEntries([...keys].map(key => [key, define(key)])) : undefined
+
+  const stackServices = Object.keys(others)
+  const services = Object.fromEntries(
+    Object.entries(others).map(([name, service]) => [name, stackService(name, service)]),
+  )
+  const routedOne = routedService(web)
+  const files = {
+    secrets: fileDefs('secret', model.secrets, repo, path => copied(paths.shared, path)),
+    configs: fileDefs('config', model.configs, repo, path => copied(paths.shared, path)),
+  }
+  const networks = { [NETWORK]: { name: target.network, external: true } } as const
+  return {
+    stack: stackServices.length
+      ? { services, networks, volumes: volumes(used.stack, volume), ...files }
+      : null,
+    web: {
+      services: { [routed]: routedOne },
+      networks,
+      volumes: volumes(used.web, key => ({ external: true, name: volume(key).name })),
+      ...files,
+    },
+    uploads,
+    volumes: [...used.web].map(volume).filter(({ external }) => !external),
+    waits: Object.entries(web.depends_on ?? {}).flatMap(([service, { condition = 'service_started' }]) =>
+      service in others ? [{ service, condition }] : [],
+    ),
+    stackServices,
+    notes,
+  }
+}
+
+const labelsOf = ({ labels = {} }: Pick<ServiceDefinition, 'labels'>): Record<string, string> =>
+  Array.isArray(labels)
+    ? Object.fromEntries(labels.map(label => [label.split('=', 1)[0], label.split('=').slice(1).join('=')]))
+    : labels
+
+/** Secrets and configs that are read from files. */
+function fileDefs(
+  kind: 'secret' | 'config',
+  definitions: Record<string, FileDefinition> | undefined,
+  repo: string,
+  copied: (path: string) => string,
+): Record<string, FileDefinition> | undefined {
+  const all = Object.entries(definitions ?? {}).map(([key, definition]) => {
+    const { file } = definition
+    if (!file) return [key, definition]
+    const path = pathInside(repo, file)
+    if (path !== null && existsSync(join(repo, path))) return [key, { ...definition, file: copied(path) }]
+    if (path === null && !localPath(file)) return [key, definition]
+    const problem =
+      path === null ? `${file}, a file on ${OS.thisDevice}` : `${path}, which isn’t in the repository`
+    throw new ComposeError(`The ${kind} “${key}” reads ${problem}.`, [
+      'Commit it, or give it `environment:` and set that variable in the environment setup.',
+    ])
+  })
+  return all.length ? Object.fromEntries(all) : undefined
+}

@@ -1,0 +1,137 @@
+// A compose file as Docker Compose itself understands it: with what it includes, and every path in full.
+
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type Env, OS } from '../../core/platform'
+import { run, shellQuoted } from '../../core/process'
+import { inTemporaryFolder } from '../../core/temporary-folder'
+import { StepError, throwIfCanceled } from '../steps/errors'
+import { tail } from '../steps/text'
+
+export class ComposeError extends StepError {}
+
+export interface ComposeMount {
+  type?: string
+  source?: string
+  target?: string
+}
+
+/** What is read of a service here; whatever else it has is handed on as it is. */
+export interface ServiceDefinition {
+  image?: string
+  build?: { context?: string; [key: string]: unknown }
+  /** Those with variables in them stay texts. */
+  ports?: (string | { target?: number | string })[]
+  expose?: (string | number)[]
+  profiles?: string[]
+  depends_on?: Record<string, { condition?: string }>
+  links?: string[]
+  volumes_from?: string[]
+  networks?: Record<string, { aliases?: string[] } | null>
+  network_mode?: string
+  volumes?: (string | ComposeMount)[]
+  env_file?: (string | { path?: string; required?: boolean })[]
+  labels?: string[] | Record<string, string>
+  deploy?: Record<string, unknown>
+  restart?: string
+  [key: string]: unknown
+}
+
+export interface VolumeDefinition {
+  name?: string
+  external?: boolean
+  driver?: string
+  driver_opts?: Record<string, string>
+  labels?: string[] | Record<string, string>
+}
+
+export type FileDefinition = Record<string, unknown> & { file?: string }
+
+export interface ComposeModel {
+  services: Record<string, ServiceDefinition>
+  volumes?: Record<string, VolumeDefinition | null>
+  secrets?: Record<string, FileDefinition>
+  configs?: Record<string, FileDefinition>
+}
+
+const READ_MS = 30_000
+const NO_COMPOSE =
+  /is not a docker command|unknown command:? "?(?:docker )?compose|unknown (?:shorthand )?flag: (?:--env-file|'f')/i
+
+/** The user's own settings of Compose name other files and projects. */
+export const composeEnv = (env: Env): Env =>
+  Object.fromEntries(Object.entries(env).filter(([name]) => !name.startsWith('COMPOSE_')))
+
+/** Only the services that run by themselves; no variable has its value in it. */
+export async function resolveCompose(
+  docker: string,
+  dir: string,
+  file: string,
+  env: Env,
+  signal?: AbortSignal,
+): Promise<ComposeModel> {
+  const result = await inTemporaryFolder('compose', async folder => {
+    // The file of variables beside the compose file isn't the host's.
+    const none = join(folder, 'none.env')
+    await writeFile(none, '')
+    const read = (...flags: string[]) =>
+      run(
+        docker,
+        [
+          ...['compose', '--env-file', none, '-p', 'plovin', '-f', join(dir, file)],
+          ...['config', '--format', 'json', '--no-interpolate', ...flags],
+        ],
+        { cwd: dir, env: composeEnv(env), timeoutMs: READ_MS, signal, windowsHide: true },
+      )
+    const first = await read('--no-env-resolution')
+    // Older versions leave the files of variables alone by themselves.
+    return /unknown flag: --no-env-resolution/i.test(first.stderr) ? read() : first
+  })
+  if (signal) throwIfCanceled(signal)
+  if (result.code !== 0) {
+    const said = `${result.stderr}\n${result.stdout}\n${result.spawnError ?? ''}`
+    if (NO_COMPOSE.test(said)) {
+      throw new ComposeError(`Docker Compose isn’t installed on ${OS.thisDevice}.`, [
+        OS.family === 'mac'
+          ? 'Docker Desktop and OrbStack include it; a bare docker CLI needs the compose plugin.'
+          : 'Docker Desktop includes it; a bare docker CLI needs the compose plugin.',
+      ])
+    }
+    const why = result.timedOut ? 'docker compose didn’t answer' : tail(said, 1) || `exit ${result.code}`
+    throw new ComposeError(`${file} doesn’t load: ${why}`, [
+      `\`docker compose -f ${shellQuoted(file)} config\` in the repository shows the problem.`,
+    ])
+  }
+  const model = parsed(result.stdout)
+  if (!model) throw new ComposeError(`Couldn’t read what docker compose made of ${file}.`)
+  if (!Object.keys(model.services ?? {}).length) throw new ComposeError(`${file} has no services.`)
+  const services = defaultProfile(model.services)
+  if (!Object.keys(services).length) throw new ComposeError(`${file} has no services outside profiles.`)
+  return { ...model, services }
+}
+
+function parsed(output: string): ComposeModel | null {
+  try {
+    return JSON.parse(output) as ComposeModel | null
+  } catch {
+    return null
+  }
+}
+
+/** The services without a profile, and those that they need. */
+export function defaultProfile(services: ComposeModel['services']): ComposeModel['services'] {
+  const kept = new Set(Object.keys(services).filter(name => !services[name]?.profiles?.length))
+  // A set is also walked through what is added on the way.
+  for (const name of kept)
+    for (const needed of Object.keys(services[name]?.depends_on ?? {})) if (services[needed]) kept.add(needed)
+  return Object.fromEntries(Object.entries(services).filter(([name]) => kept.has(name)))
+}
+
+/** Inside the container: "${PORT:-8080}:3000" has 3000. */
+export const servicePorts = ({ ports = [], expose = [] }: ServiceDefinition): number[] => {
+  const targets = ports.map(port =>
+    typeof port === 'string' ? /(?:^|:)(\d+)(?:-\d+)?(?:\/\w+)?$/.exec(port)?.[1] : port.target,
+  )
+  const all = [...targets, ...expose.map(port => /^\d+/.exec(String(port))?.[0])].map(Number)
+  return [...new Set(all)].filter(port => port >= 1 && port <= 65_535)
+}

@@ -1,0 +1,67 @@
+// The ports of a product's container that its host publishes, as people write them.
+
+import type { HostPort } from '../setup'
+
+export const MAX_PORTS = 10
+export const LAST_PORT = 65_535
+
+export class PortsError extends Error {}
+
+/** Undefined: none is given. Null: it isn't a port. */
+export function portOf(value: unknown): number | null | undefined {
+  const text = String(value ?? '').trim()
+  if (!text) return undefined
+  const port = /^\d+$/.test(text) ? Number(text) : 0
+  return port >= 1 && port <= LAST_PORT ? port : null
+}
+
+const SEPARATOR = /\s*(?:→|->|:)\s*/g
+
+/** "3000→8080", or an object with both. */
+export function parsePort(item: unknown, field = 'Ports'): HostPort | null {
+  let pair: unknown[]
+  if (typeof item === 'object' && item !== null && !Array.isArray(item)) {
+    const { container, containerPort, target, host, hostPort, published } = item as Record<string, unknown>
+    pair = [container ?? containerPort ?? target, host ?? hostPort ?? published]
+  } else {
+    const text = String(item ?? '').trim()
+    if (!text) return null
+    pair = text.split(SEPARATOR)
+    if (pair.length !== 2)
+      throw new PortsError(`${field}: “${text.slice(0, 40)}” looks like container→host (3000→8080).`)
+  }
+  const [container, host] = pair.map(portOf)
+  if (container === undefined && host === undefined) return null
+  if (!container) throw new PortsError(`${field}: the container port is a number from 1 to ${LAST_PORT}.`)
+  if (!host)
+    throw new PortsError(`${field}: the host port for ${container} is a number from 1 to ${LAST_PORT}.`)
+  return { container, host }
+}
+
+/** `stored` is what stays when nothing was given at all. */
+export function parsePorts(
+  raw: unknown,
+  stored: readonly HostPort[] = [],
+  field = 'Ports',
+): readonly HostPort[] {
+  if (raw === undefined) return stored
+  const ports: HostPort[] = []
+  for (const item of itemsOf(raw, field)) {
+    const port = parsePort(item, field)
+    if (!port) continue
+    if (ports.some(({ host }) => host === port.host))
+      throw new PortsError(`${field}: host port ${port.host} is listed twice.`)
+    if (ports.some(({ container }) => container === port.container))
+      throw new PortsError(`${field}: container port ${port.container} is listed twice.`)
+    ports.push(port)
+    if (ports.length > MAX_PORTS) throw new PortsError(`${field}: up to ${MAX_PORTS} ports.`)
+  }
+  return ports
+}
+
+function itemsOf(raw: unknown, field: string): unknown[] {
+  if (raw === null) return []
+  if (Array.isArray(raw)) return raw
+  if (typeof raw === 'string') return raw.replace(SEPARATOR, '→').split(/[\s,;]+/)
+  throw new PortsError(`${field}: enter a list of container → host ports.`)
+}

@@ -1,0 +1,184 @@
+// The first step of a product with a compose file: makes the images of the services that build from the repository.
+
+import { lstat, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { run, shellQuoted } from '../../core/process'
+import { inTemporaryFolder } from '../../core/temporary-folder'
+import { type ComposeModel, composeEnv } from '../compose/model'
+import { pathInside, touchMissingEnvFiles } from '../compose/repository-files'
+import { composeEnvText } from '../compose/variables'
+import { StepError, throwIfCanceled } from '../steps/errors'
+import { imageName, slugOf } from '../steps/names'
+import type { ComposePlan, StepContext, StepResult } from '../steps/records'
+import { lineLevel, sizeText, tail } from '../steps/text'
+import { buildFailure, buildsOnHost, insteadOfHost, shortHost } from './build-image'
+import { BUILD_CAUSES, BUILD_TIMEOUT_MS, buildOnHost } from './build-on-host'
+import { builtImages, composeModel } from './compose-model'
+import { hereAlready, imageLabels, localDocker, onHostAlready } from './images'
+import { inCommit } from './in-commit'
+import { onHost } from './on-host'
+
+interface ComposeBuild {
+  compose: ComposePlan
+  /** Of the commit. */
+  folder: string
+  model: ComposeModel
+  /** By their services. */
+  images: Record<string, string>
+  /** What Compose is told beside the repository's own file. */
+  override: string
+  variables: string
+  /** The repository's own file of variables, if it has one. */
+  defaults: string | null
+}
+
+const counted = (images: readonly string[]): string =>
+  `${images.length} image${images.length === 1 ? '' : 's'}`
+
+export function buildCompose(context: StepContext, compose: ComposePlan): Promise<StepResult> {
+  const { plan, project, setup, add } = context
+  return inCommit(context, async folder => {
+    const model = await composeModel(context, compose, folder)
+    const images = builtImages(model, compose.service, imageName(project), plan.version)
+    const names = Object.values(images)
+    const services = Object.entries(model.services)
+    compose.images = names
+    compose.stack = services.map(([name]) => name).filter(name => name !== compose.service)
+    plan.image = images[compose.service] ?? names[0] ?? model.services[compose.service]?.image ?? plan.image
+    await context.savePlan()
+    add(
+      `${services.map(([name, { build, image = '?' }]) => `${name} (${build ? 'built' : image})`).join(', ')}.`,
+    )
+    if (!names.length) {
+      add('No service builds from the repository: the test host pulls every image.')
+      return { skipped: true, detail: `nothing to build · ${compose.file}` }
+    }
+    checkContexts(model, folder)
+    const labels = { ...imageLabels(context), 'plovin.version': plan.version }
+    const override = Object.fromEntries(
+      Object.entries(images).map(([name, image]) => [name, { image, build: { labels } }]),
+    )
+    const defaults = join(dirname(compose.file), '.env').replaceAll('\\', '/')
+    const hasDefaults = (await lstat(join(folder, defaults)).catch(() => null))?.isFile()
+    const build: ComposeBuild = {
+      ...{ compose, folder, model, images },
+      override: JSON.stringify({ services: override }, null, 2),
+      variables: composeEnvText(setup?.env ?? {}),
+      defaults: hasDefaults ? defaults : null,
+    }
+    return buildsOnHost(context) ? buildThere(context, build) : buildHere(context, build)
+  })
+}
+
+/** What lies outside isn't the repository's to read. */
+function checkContexts({ services }: ComposeModel, folder: string): void {
+  for (const [name, { build }] of Object.entries(services)) {
+    const context = build?.context
+    if (!context || /^[\w+-]+:\/\/|^git@/.test(context) || pathInside(folder, context) !== null) continue
+    throw new StepError(`${name} builds from ${context}, which isn’t in the repository.`, [
+      'Give it a `context:` inside the repository.',
+    ])
+  }
+}
+
+async function buildThere(context: StepContext, build: ComposeBuild): Promise<StepResult> {
+  const { plan, project, add } = context
+  const { compose, model, folder, images, override, variables, defaults } = build
+  const names = Object.values(images)
+  const short = shortHost(context)
+  if ((await onHostAlready(context, names)) !== null) {
+    plan.builtOn = 'host'
+    add(`${names.join(', ')} already built on ${plan.host}.`, 'ok')
+    return { detail: `${counted(names)} · already built on ${short}`, used: true }
+  }
+  await touchMissingEnvFiles(model, folder)
+  // Beside the commit: inside, an image that takes in the whole folder would have the variables in it.
+  const beside = `"$HOME"/.plovin/${shellQuoted(`build-${plan.deploymentId}`)}`
+  const args = [
+    ...(defaults ? [`--env-file ${shellQuoted(defaults)}`] : []),
+    `--env-file ${beside}.env`,
+    `-p ${shellQuoted(`plovin-build-${slugOf(project)}`)}`,
+    `-f ${shellQuoted(compose.file)} -f ${beside}.json`,
+    `build ${Object.keys(images).map(shellQuoted).join(' ')}`,
+  ].join(' ')
+  try {
+    const write = [
+      'umask 077; mkdir -p "$HOME"/.plovin',
+      `printf %s ${shellQuoted(override)} >${beside}.json`,
+      `printf %s ${shellQuoted(variables)} >${beside}.env`,
+    ]
+    const written = await onHost(context, 'sh -s', { echo: false, input: write.join(' && ') })
+    const built =
+      written.code === 0
+        ? await buildOnHost(context, {
+            ...{ folder, images: names },
+            command: `DOCKER_BUILDKIT=1 docker compose --progress plain ${args}`,
+            legacy: `DOCKER_BUILDKIT=0 COMPOSE_DOCKER_CLI_BUILD=0 docker compose ${args}`,
+          })
+        : { ok: false as const, fallback: true, error: tail(written.stderr, 1) }
+    if (built.ok) {
+      plan.builtOn = 'host'
+      await context.savePlan()
+      const size = sizeText(built.bytes)
+      add(`Built ${names.join(', ')} on ${plan.host} (${size}).`, 'ok')
+      return { detail: `${counted(names)} · built on ${short} · ${size}`, used: true }
+    }
+    if (!built.fallback)
+      throw new StepError(`docker compose build failed on ${plan.host}: ${built.error}`, BUILD_CAUSES)
+    return await insteadOfHost(context, built.error, () => buildHere(context, build))
+  } finally {
+    // Also when the build was stopped.
+    const still = { ...context, signal: new AbortController().signal }
+    await onHost(still, `rm -f ${beside}.json ${beside}.env`, { echo: false }).catch(() => {})
+  }
+}
+
+async function buildHere(context: StepContext, build: ComposeBuild): Promise<StepResult> {
+  const { plan, project, env, signal, add, activity } = context
+  const { compose, model, folder, images, override, variables, defaults } = build
+  const names = Object.values(images)
+  plan.builtOn = 'local'
+  const docker = await localDocker(context)
+  const there = await hereAlready(context, docker, names)
+  if (there !== null) {
+    add(`${names.join(', ')} already built for ${plan.platform} (${sizeText(there)}).`, 'ok')
+    return { detail: `${counted(names)} · ${sizeText(there)} · already built`, used: true }
+  }
+  for (const path of await touchMissingEnvFiles(model, folder)) {
+    add(
+      `${path} isn’t in the repository: built without it (on the host the Container variables stand in for it).`,
+    )
+  }
+  const result = await inTemporaryFolder('compose', async beside => {
+    const file = async (name: string, text: string) => {
+      await writeFile(join(beside, name), text, { mode: 0o600 })
+      return join(beside, name)
+    }
+    const args = [
+      ...(defaults ? ['--env-file', defaults] : []),
+      ...['--env-file', await file('variables.env', variables)],
+      ...['-p', `plovin-build-${slugOf(project)}`, '-f', compose.file],
+      ...['-f', await file('plovin.override.json', override), 'build', ...Object.keys(images)],
+    ]
+    const attempt = (...progress: string[]) => {
+      const all = ['compose', ...progress, ...args]
+      add(`docker ${all.join(' ').replaceAll(beside, '…')}`, 'cmd')
+      activity(`Building ${Object.keys(images).join(', ')}…`)
+      return run(docker, all, {
+        cwd: folder,
+        env: { ...composeEnv(env), DOCKER_BUILDKIT: '1', DOCKER_DEFAULT_PLATFORM: plan.platform },
+        signal,
+        timeoutMs: BUILD_TIMEOUT_MS,
+        windowsHide: true,
+        onShown: (_, line) => line.trim() && add(line, lineLevel(line)),
+      })
+    }
+    const first = await attempt('--progress', 'plain')
+    return /unknown flag: --progress/.test(first.stderr) ? attempt() : first
+  })
+  throwIfCanceled(signal)
+  if (result.code !== 0) throw buildFailure('docker compose build', result, plan.platform)
+  const size = sizeText((await hereAlready(context, docker, names)) ?? 0)
+  add(`Built ${names.join(', ')} (${size}).`, 'ok')
+  return { detail: `${counted(names)} · ${size}`, used: true }
+}

@@ -1,0 +1,135 @@
+// A product with a compose file on a real host: an application, and the database that it keeps its visitors in.
+
+import { spawnSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { findCompose } from '../../../scripts/compose.mjs'
+import { describeOnHost } from '../../../test/deploy-host'
+import { loadConfig, setConfig } from '../../core/config'
+import { type GitProject, gitProject } from '../../git/testing'
+import { Canceled } from '../steps/errors'
+import { type TestStep, testSetup, testStep } from '../steps/testing'
+import { HOST_STEPS } from './steps'
+
+const COMPOSE = `
+services:
+  web:
+    build: .
+    ports: ["\${PORT:-3000}:3000"]
+    env_file: .env.local
+    environment:
+      GREETING: "\${GREETING}"
+    volumes: [".:/shop"]
+    depends_on:
+      database: { condition: service_healthy }
+  database:
+    image: node:\${NODE}
+    container_name: database
+    command: node /server/database.js
+    ports: ["5000:5000"]
+    volumes:
+      - data:/data
+      - ./database:/server:ro
+    healthcheck: { test: [CMD, node, -e, "fetch('http://127.0.0.1:5000').catch(() => process.exit(1))"], interval: 1s }
+volumes:
+  data: { name: visitors }
+`
+const DATABASE = `
+const { appendFileSync, readFileSync } = require('fs')
+require('http').createServer((request, answer) => {
+  if (request.url !== '/') appendFileSync('/data/visitors', request.url.slice(1) + ' ')
+  let all = ''
+  try { all = readFileSync('/data/visitors', 'utf8') } catch {}
+  answer.end(all)
+}).listen(5000)
+`
+const web = (version: number) => `
+require('http').createServer(async (request, answer) => {
+  if (request.url === '/variables') return answer.end(process.env.KEY + process.env.GREETING)
+  const visitors = await (await fetch('http://database:5000' + request.url)).text()
+  answer.end('${version}: ' + visitors)
+}).listen(3000)
+`
+
+const ask = async (step: TestStep, path = '') => {
+  const address = `http://127.0.0.1:${step.plan.hostPort}/${path}`
+  return (await (await fetch(address, { signal: AbortSignal.timeout(10_000) })).text()).trim()
+}
+
+const whereComposeIs: typeof describeOnHost = findCompose()
+  ? describeOnHost
+  : async name => void test.skip(name)
+
+await whereComposeIs('a product with a compose file', ({ engine, login, sshCommand }) => {
+  let shop: GitProject
+
+  beforeEach(() => {
+    setConfig({ ...loadConfig({ PLOVIN_ENV: 'test' }), sshCommand })
+    shop = gitProject()
+    mkdirSync(join(shop.folder, 'database'), { recursive: true })
+    shop.write('compose.yaml', COMPOSE)
+    shop.write('.env', 'NODE=22-slim\n')
+    shop.write('Dockerfile', 'FROM node:22-slim\nCOPY . /shop\nCMD ["node", "/shop/web.js"]\n')
+    shop.write('database/database.js', DATABASE)
+  })
+
+  const version = (number: number, given: Partial<Parameters<typeof testStep>[0]> = {}): TestStep => {
+    shop.commit('web.js', web(number))
+    const step = testStep({
+      ...{ host: login, checkout: shop.checkout, sha: shop.git('rev-parse', 'HEAD'), env: engine.env },
+      ...given,
+    })
+    step.plan.compose = { file: 'compose.yaml', service: 'web', project: '', images: [], stack: [] }
+    return step
+  }
+  const deploy = async (step: TestStep) => {
+    await HOST_STEPS.build_image(step)
+    await HOST_STEPS.push(step)
+    return HOST_STEPS.start_container(step)
+  }
+
+  test('two projects of one name live side by side, each with its own data, from version to version', async () => {
+    const KEY = `it's "100 %" \\of\\ $HOME\nand #more`
+    const setup = testSetup({ env: { KEY, GREETING: '$5' } })
+    const first = version(1, { setup })
+    expect((await deploy(first)).detail).toMatch(/^testhost · healthy on :\d+ · with database$/)
+    expect(await ask(first, 'ana')).toBe('1: ana')
+    expect(await ask(first, 'variables')).toBe(`${KEY}$5`)
+
+    const twin = version(2, { project: { ...first.project, id: `twin-${randomUUID()}` } })
+    await deploy(twin)
+    expect(await ask(twin, 'bruno')).toBe('2: bruno')
+
+    const next = version(3, { setup, liveVersion: first.plan.version })
+    await deploy(next)
+    expect(await ask(first)).toBe('1: ana')
+    expect(await ask(next)).toBe('3: ana')
+    expect(await ask(twin)).toBe('2: bruno')
+  })
+
+  test('a stack that never gets ready says why, and its start ends with the deployment', async () => {
+    shop.write('compose.yaml', COMPOSE.replace('/server/database.js', '-e "throw new Error(\'no disk\')"'))
+    const failing = version(1)
+    await expect(deploy(failing)).rejects.toThrow('database is stopped (exit 1), so web can’t start.')
+    expect(failing.lines.join('\n')).toContain('dim Error: no disk')
+
+    // Compose itself waits for the one before it starts the other.
+    const waiting =
+      '  worker: { image: "node:22-slim", depends_on: { database: { condition: service_healthy } } }'
+    shop.write(
+      'compose.yaml',
+      COMPOSE.replace('http://127', 'no://127').replace('\nvolumes:', `\n${waiting}\nvolumes:`),
+    )
+    const stop = new AbortController()
+    const step = version(2, { signal: stop.signal })
+    const running = () =>
+      spawnSync('pgrep', ['-f', `versions/${step.plan.version}/stack.json up`]).status === 0
+    const deployed = deploy(step)
+    await expect.poll(running, { timeout: 60_000 }).toBe(true)
+    stop.abort()
+    await expect(deployed).rejects.toThrow(Canceled)
+    await expect.poll(running, { timeout: 60_000 }).toBe(false)
+  })
+})
