@@ -16,6 +16,7 @@ import { remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { storable, store } from '../commands/stash'
 import type { StageTarget } from '../stage-branches/records'
+import { keepKeysOut } from './keep-keys-out'
 import { lockedGit } from './queue'
 
 export interface Guarded<T> {
@@ -48,6 +49,7 @@ export async function guard<T>(
     if (now !== branch)
       throw new GitError(`The work was to stay on ${branch}, and ended on ${now ?? 'no branch at all'}.`)
     await mustHave(handle, branch, before.head)
+    await keepKeysOut(handle, before.head)
     return writes ? stashOthers(handle, branch, before, { label, writes }) : null
   })
   // Why the work failed says more than what it left.

@@ -121,6 +121,25 @@ test('what an agent changes where it has no business goes into the stash, and th
   })
 })
 
+test('what an agent commits itself goes without the files with keys, and keeps what it has merged', async () => {
+  const shop = gitProject()
+  shop.git('switch', '--quiet', '--create', 'theirs')
+  shop.commit('.env.test', 'KEY=public\n')
+  shop.git('switch', '--quiet', 'main')
+  await hold(shop.stage(6), {}, tree =>
+    tree.guard('build', async () => {
+      shop.commit('.env', 'KEY=secret\n')
+      shop.git('merge', '--quiet', '--no-ff', '--message', 'Take theirs', 'theirs')
+      shop.git('rm', '--quiet', '--cached', '.env')
+      shop.commit('app.ts', 'app\n')
+    }),
+  )
+  expect(shop.git('log', '--format=%h', 'HEAD', '--', '.env')).toBe('')
+  expect(shop.git('ls-tree', '--name-only', 'HEAD').split('\n')).toEqual(['.env.test', 'README.md', 'app.ts'])
+  expect(shop.git('merge-base', 'HEAD', 'theirs')).toBe(shop.git('rev-parse', 'theirs'))
+  expect([shop.read('.env'), shop.status()]).toEqual(['KEY=secret\n', '?? .env'])
+})
+
 test('one phase is merged while the next one is being built', async () => {
   const shop = gitProject()
   const [first, second] = ['Sign in', 'Billing'].map((name, at) => ({

@@ -21,7 +21,7 @@ const GONE = /unable to stat '(.+)': No such file or directory/
 const ENV_FILE = /(?:^|\/)\.env(?:rc|\..+)?$/i
 const EXAMPLE = /\.(?:example|sample|template|dist|defaults?|schema)$/i
 
-const isSecret = (path: string) => ENV_FILE.test(path) && !EXAMPLE.test(path)
+export const isSecret = (path: string) => ENV_FILE.test(path) && !EXAMPLE.test(path)
 
 /** Everything, or what is below these paths. Gives the files of the next commit. */
 export async function add(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {

@@ -3,6 +3,9 @@
 const MARKER = /^(COMMIT|BLOCKED|QUESTION):\s*(.+)$/i
 const MARKED_LINE = /^[*_`>\s]*(?:COMMIT|BLOCKED|QUESTION):/i
 
+/** Far more than anybody is shown. */
+const LONGEST_LINE = 10_000
+
 const LONGEST = { commit: 300, blocked: 300, question: 1000, reply: 4000 }
 
 /** At most one of them is set. */
@@ -18,7 +21,11 @@ export interface AgentOutcome {
 export function parseOutcome(text: string, longest?: number): AgentOutcome {
   const none: AgentOutcome = { subject: null, blocked: null, question: null }
   for (const line of text.split(/\r?\n/).reverse()) {
-    const bare = line.replace(/^[*_`>\s]+/, '').replace(/[*_`\s]+$/, '')
+    if (!MARKED_LINE.test(line)) continue
+    const bare = line
+      .slice(0, LONGEST_LINE)
+      .replace(/^[*_`>\s]+/, '')
+      .replace(/[*_`\s]+$/, '')
     const [, marker = '', rest = ''] = MARKER.exec(bare) ?? []
     const value = rest.trim().replace(/^["'`]|["'`]$/g, '')
     if (!value) continue

@@ -169,6 +169,7 @@ test('what an agent commits itself is the task’s, and one that leaves the bran
   const commit = 'git -c user.name=A -c user.email=a@example.com commit --quiet --message'
   t.planTurn(/^Implement VASK task VASK-1 /m, [
     { write: 'own.js', content: 'own' },
+    { write: '.env', content: 'KEY=secret' },
     { run: `git add --all && ${commit} "My own words"` },
     { say: 'All is well.' },
   ])
@@ -191,6 +192,7 @@ test('what an agent commits itself is the task’s, and one that leaves the bran
   expect(t.remote.subjects(row.branch!)).toEqual(
     expect.arrayContaining(['My own words', 'feat(book): coupons']),
   )
+  expect(t.remote.git('log', '--format=%h', row.branch!, '--', '.env')).toBe('')
 })
 
 test('a service that is away doesn’t hold up the build, and hears of it later', async () => {

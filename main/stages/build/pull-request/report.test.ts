@@ -172,3 +172,21 @@ test('no checks are none only when none will come', async () => {
   )
   expect((await report()).ci).toMatchObject({ state: 'none', unread: 'GitHub answered 502.' })
 })
+
+test('checks are green only when all that was started has run', async () => {
+  const { double, repository, report } = await pullRequest('acme/hasty')
+  repository.statuses.push({ context: 'preview', state: 'success' })
+  const run = { id: 7, name: 'CI', path: '.github/workflows/ci.yml' }
+  const states = [
+    { status: 'queued' },
+    { status: 'completed', conclusion: 'startup_failure' },
+    { status: 'completed', conclusion: 'success' },
+  ]
+  for (const state of states)
+    double.plan('GET /repos/acme/hasty/actions/runs', { body: { workflow_runs: [{ ...run, ...state }] } })
+  const seen = [await report(), await report(), await report()]
+  expect(seen.map(({ ci }) => ci.state)).toEqual(['pending', 'failure', 'success'])
+  expect(seen[1]!.checks[0]?.excerpt?.[0]?.text).toBe(
+    'GitHub couldn’t start the workflow .github/workflows/ci.yml.',
+  )
+})

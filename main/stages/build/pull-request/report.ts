@@ -78,7 +78,7 @@ async function readChecks(repository: string, sha: string) {
   const runs = listed?.ok ? listed.data : []
   const checks: CheckEntry[] = []
   for (const job of jobs) checks.push(await checkOf(repository, job))
-  checks.push(...statuses.map(statusOf))
+  checks.push(...statuses.map(statusOf), ...runs.filter(run => isBroken(run, jobs)).map(brokenRun))
   checks.sort(
     (one, other) =>
       ORDER.indexOf(one.state) - ORDER.indexOf(other.state) || one.name.localeCompare(other.name),
@@ -100,6 +100,8 @@ async function readChecks(repository: string, sha: string) {
     durationMs: newest ? spanMs(newest.startedAt, isOver(newest) ? newest.updatedAt : null) : null,
     ...(read && !read.ok && { unread: read.error.message }),
   }
+  // A quick service may be done before the first job begins.
+  if (ci.state === 'success' && runs.some(run => !isOver(run))) ci.state = 'pending'
   if (ci.state === 'none' && read?.ok && (await areAwaited(repository, sha, runs))) ci.state = 'pending'
   else if (checks.length) withChecks.add(repository)
   return { checks, ci, runs }
@@ -144,6 +146,22 @@ function statusOf({ context, state: word, description, url }: github.CommitStatu
     actions: false,
   }
 }
+
+/** Its file can't be read, so it has no jobs that could fail. */
+const isBroken = (run: github.WorkflowRunInfo, jobs: readonly github.CheckRun[]): boolean =>
+  hasFailed(run) &&
+  run.conclusion !== 'cancelled' &&
+  !jobs.some(({ url }) => url?.includes(`/runs/${run.id}/`))
+
+const brokenRun = ({ id, name, htmlUrl, path }: github.WorkflowRunInfo): CheckEntry => ({
+  id: `workflow-${id}`,
+  name,
+  state: 'failed',
+  durationMs: null,
+  url: htmlUrl,
+  excerpt: [{ kind: 'err', text: cut(`GitHub couldn’t start the workflow ${path ?? name}.`) }],
+  actions: false,
+})
 
 /** Null when a time is missing, or when they are the wrong way round. Without an end it lasts until now. */
 export function spanMs(from: string | null, to: string | null): number | null {

@@ -8,6 +8,7 @@ import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow } from '../phases/records'
 import { log, ofPhase, store } from '../phases/store'
 import { forgetGitError, phaseTarget } from '../pull-request/open'
+import { checksOf } from '../pull-request/refresh'
 
 export interface Commit {
   subject: string
@@ -67,8 +68,10 @@ export function recordCommit(
 }
 
 /** Until it is read again: what it says is of a commit that isn't the newest any more. */
-export function outdateReport({ report }: PhaseRow): void {
+export function outdateReport(row: PhaseRow): void {
+  const { report } = row
   if (!report) return
   const ci = { ...report.ci, state: 'pending', total: 0, passed: 0, failed: 0, running: 0 } as const
   Object.assign(report, { ci, checks: [], problems: [], canFix: false, canRerun: false })
+  row.checks = checksOf(ci, report.checkedAt)
 }
