@@ -5,6 +5,7 @@ import { summary } from './connection-tests'
 import { EMPTY, follow, MAX_LINES } from './controllers/terminal'
 import { alertContent } from './drawer/status-alert'
 import { describe as modelLabel } from './setup/mcp/model-label'
+import { describe as ollamaLabel } from './setup/ollama/model-label'
 
 const NOW = Date.parse('2026-03-05T12:00:00Z')
 const rows = new Map(mergeIntegrations([]).map(row => [row.toolId, row]))
@@ -54,8 +55,27 @@ test.each<[string, Partial<IntegrationRow>, string | null, string | null]>([
     'Token expiring: Stage 05 will fail unless the token is rotated. Runs already in flight are not affected.',
   ],
 ])('the alert of %s %o', (tool, more, lastCheck, expected) => {
-  const alert = alertContent({ ...rows.get(tool)!, ...more }, lastCheck, NOW)
+  const alert = alertContent({ ...rows.get(tool)!, ...more }, lastCheck, undefined, NOW)
   expect(alert && `${alert.title}: ${alert.body}`).toBe(expected)
+})
+
+test.each([
+  [undefined, 'OpenCode’s turns can’t use it until it answers again.'],
+  [
+    { primary: 'plovin_platform', fallback: true },
+    'It can’t stand in for the Plovin Platform until it answers again.',
+  ],
+  [
+    { primary: 'ollama', fallback: true },
+    'OpenCode’s turns run on the Plovin Platform until it answers again.',
+  ],
+  [
+    { primary: 'ollama', fallback: false },
+    'OpenCode’s turns fail until it answers again — or turn on the fallback to the Plovin Platform below.',
+  ],
+] as const)('while Ollama is away with the choice %o', (choice, consequence) => {
+  const row = { ...rows.get('ollama')!, status: 'unreachable' as const }
+  expect(alertContent(row, 'No answer.', choice)?.body).toBe(`No answer. ${consequence}`)
 })
 
 describe('terminal output', () => {
@@ -102,4 +122,24 @@ test('a round of tests in one sentence', () => {
     title: '1 of 2 failed',
     text: 'Semgrep: Not found.',
   })
+})
+
+test.each([
+  [{}, 'coder · 7B · Q4_K_M · 32k context · 4.7 GB'],
+  [{ cloud: true, sizeBytes: null }, 'coder · 7B · Q4_K_M · 32k context · Ollama cloud'],
+  [
+    { contextWindow: 1_048_576, sizeBytes: 18_556_699_648, quantization: null },
+    'coder · 7B · 1.0M context · 19 GB',
+  ],
+  [{ contextWindow: null, sizeBytes: 274_302_450 }, 'coder · 7B · Q4_K_M · 274 MB'],
+])('an Ollama model with %o reads “%s”', (more, expected) => {
+  const model = { name: 'coder', family: 'qwen', parameterSize: '7B', quantization: 'Q4_K_M' }
+  const facts = {
+    sizeBytes: 4_700_000_000,
+    contextWindow: 32_768,
+    toolUse: true,
+    cloud: false,
+    modifiedAt: null,
+  }
+  expect(ollamaLabel({ ...model, ...facts, ...more })).toBe(expected)
 })

@@ -5,7 +5,6 @@ export { groupRows, type IntegrationGroup, type IntegrationRow, mergeIntegration
 export { ToolBrandIcon, ToolIcon, toolIconComponent } from './tool-icon'
 export {
   catalogTool,
-  setupNow,
   TOOL_CATALOG,
   type ToolCatalogEntry,
   type ToolSetup,

@@ -1,7 +1,7 @@
 /** The catalog joined with what the workspace has connected: a row for every tool, in groups. */
 import type { IntegrationRecord } from '../../../main/integrations/records'
 import { TOOL_GROUPS } from './groups'
-import { setupNow, TOOL_CATALOG, type ToolSetup } from './tools'
+import { TOOL_CATALOG, type ToolSetup } from './tools'
 
 export interface IntegrationRow
   extends Pick<
@@ -23,7 +23,6 @@ export function mergeIntegrations(records: readonly IntegrationRecord[]): Integr
     return {
       ...tool,
       toolId: id,
-      setup: setupNow(id),
       fallback,
       provider,
       status,

@@ -10,6 +10,13 @@ const OPEN_POLL_TRIES = 14
 
 export type McpToolController = ReturnType<typeof useMcpTool>
 
+/** The application has come up; what else is missing is the user's to do. */
+function isUp({ authorized, kind, app, ollama, obsidian }: ConnectorStatus) {
+  // Behind a token's tool, the application is only what its server will run in.
+  const isThere = kind === 'token' ? app?.running : (ollama?.reachable ?? obsidian?.plugin?.mcp)
+  return authorized || isThere === true
+}
+
 export function useMcpTool(toolId: string, enabled: boolean, onChanged: () => void) {
   const { integrations } = window.plovin!
   const { show, change, run, ...tool } = useToolOperations<
@@ -38,9 +45,7 @@ export function useMcpTool(toolId: string, enabled: boolean, onChanged: () => vo
       const result = await ask(() => integrations.mcpStatus(toolId))
       if (!result.ok) continue
       show(result.data)
-      const { authorized, kind, app } = result.data
-      // Behind a token's tool, the application is only what its server will run in.
-      if (authorized || (kind === 'token' && app?.running)) return
+      if (isUp(result.data)) return
     }
   }
 

@@ -73,6 +73,10 @@ const SERVICE_STAYS: Partial<Record<ConnectorStatus['kind'], (status: ConnectorS
     `The token is removed from ${OS.thisDevice}; it stays valid in SonarQube until you revoke it there.`,
   bot: () =>
     `The bot token is removed from ${OS.thisDevice} and nothing more is posted from it; the app stays installed in your Slack workspace until you remove it there.`,
+  plugin: () =>
+    `The API key and export settings are removed from ${OS.thisDevice}; the plugin keeps running in Obsidian until you turn it off there.`,
+  provider: () =>
+    `The server, its key and the provider choice are removed from ${OS.thisDevice}: OpenCode runs on the Plovin Platform again. Ollama and its models stay installed.`,
   login: () => `The login is removed from ${OS.thisDevice}; the user stays in Nginx Proxy Manager.`,
   repo: ({ toolId, github }) =>
     toolId === 'github_actions' ? (

@@ -12,7 +12,6 @@ import {
   CONNECTION_LABEL,
   type IntegrationRow,
   STATUS_META,
-  setupNow,
   stagesProse,
   TOOL_CATALOG,
   toolIconComponent,
@@ -30,7 +29,7 @@ import styles from './drawer.module.css'
 import { alertContent } from './status-alert'
 
 const SETUP_TOOL_NAMES = new Intl.ListFormat('en-GB').format(
-  TOOL_CATALOG.filter(tool => setupNow(tool.id)).map(tool => tool.name),
+  TOOL_CATALOG.filter(tool => tool.setup).map(tool => tool.name),
 )
 
 export interface IntegrationDrawerProps {
@@ -71,7 +70,7 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
     `${status} ${row.lastUsedAt} ${row.recentCalls[0]?.at}`,
   )
   const lastCheck = checks.data?.[0]
-  const alert = alertContent(row, lastCheck && !lastCheck.ok ? lastCheck.message : null)
+  const alert = alertContent(row, lastCheck && !lastCheck.ok ? lastCheck.message : null, mcp.status?.ollama)
   const [disconnecting, setDisconnecting] = useState(false)
   const [rotateSignal, setRotateSignal] = useState(0)
   const panel = { toolId, name, stagesLabel: stages, connected: registered, session }

@@ -1,4 +1,5 @@
 /** What a tool’s state means for the pipeline. */
+import type { OllamaAccess } from '../../../main/connectors/ollama/connector'
 import { counted, formatDate, OS, pad2 } from '../../ui/format'
 import type { NoticeTone } from '../../ui/kit'
 import { type IntegrationRow, stagesProse } from '../catalog'
@@ -17,13 +18,14 @@ export const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.
 export function alertContent(
   row: IntegrationRow,
   lastCheck: string | null,
+  ollama?: Pick<OllamaAccess, 'primary' | 'fallback'>,
   now = Date.now(),
 ): StatusAlert | null {
   const { name, status, stagesUsed } = row
   const Stages = capitalize(stagesProse(stagesUsed))
   const reason = lastCheck ? `${lastCheck} ` : ''
   if (status === 'connected') return null
-  if (row.provider) return providerAlert(row, reason)
+  if (row.provider) return providerAlert(row, reason, ollama)
   if (status === 'token_expiring') return expiryAlert(row, now)
   if (status === 'unreachable') {
     const consequence = stagesUsed.length ? `${Stages} can’t start` : 'Notifications are paused'
@@ -59,7 +61,11 @@ function expiryAlert({ tokenExpiry, stagesUsed }: IntegrationRow, now: number): 
 }
 
 /** Of a tool that only serves models to another one. */
-function providerAlert({ name, status }: IntegrationRow, reason: string): StatusAlert {
+function providerAlert(
+  { name, status }: IntegrationRow,
+  reason: string,
+  ollama: Parameters<typeof alertContent>[2],
+): StatusAlert {
   if (status === 'disconnected') {
     return {
       tone: 'info',
@@ -71,5 +77,13 @@ function providerAlert({ name, status }: IntegrationRow, reason: string): Status
     status === 'unreachable'
       ? (['danger', 'Unreachable'] as const)
       : (['warning', 'Needs attention'] as const)
-  return { tone, title, body: `${reason}OpenCode’s turns can’t use it until it answers again.` }
+  return { tone, title, body: reason + whileAway(ollama) }
+}
+
+function whileAway(ollama: Parameters<typeof alertContent>[2]): string {
+  if (!ollama) return 'OpenCode’s turns can’t use it until it answers again.'
+  if (ollama.primary !== 'ollama') return 'It can’t stand in for the Plovin Platform until it answers again.'
+  return ollama.fallback
+    ? 'OpenCode’s turns run on the Plovin Platform until it answers again.'
+    : 'OpenCode’s turns fail until it answers again — or turn on the fallback to the Plovin Platform below.'
 }

@@ -1,6 +1,6 @@
 // A desktop application as it lies in a folder of applications: a program that stays open until a test closes it.
 
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -15,7 +15,9 @@ export function installDesktopApp(appsDir: string, file: string) {
     /** Ends the application, if it was opened. */
     close() {
       const pid = join(folder, 'pid')
-      if (existsSync(pid)) process.kill(Number(readFileSync(pid, 'utf8')))
+      if (!existsSync(pid)) return
+      process.kill(Number(readFileSync(pid, 'utf8')))
+      rmSync(pid)
     },
   }
 }

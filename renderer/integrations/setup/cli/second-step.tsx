@@ -1,9 +1,9 @@
 /** The second steps that are no sign-in: commands for the agents, a browser, a model provider that has to answer. */
-import { Download, RefreshCw, X } from 'lucide-react'
+import { Download, X } from 'lucide-react'
 import type { ToolStatus } from '../../../../main/integrations/tool-adapter'
 import { Button } from '../../../ui/kit'
 import type { LocalToolController } from '../../controllers/local-tool'
-import { ExternalLink } from '../pieces'
+import { CheckAgain, ExternalLink } from '../pieces'
 import styles from './cli.module.css'
 
 const CHROME = 'https://www.google.com/chrome/'
@@ -60,8 +60,4 @@ export const AgentInstallMore = ({ status, tool }: StepProps) => (
   </div>
 )
 
-export const ProviderHelp = ({ tool: { busy, checking, detect } }: StepProps) => (
-  <Button icon={RefreshCw} loading={checking} disabled={busy !== null} onClick={detect}>
-    Check again
-  </Button>
-)
+export const ProviderHelp = ({ tool }: StepProps) => <CheckAgain tool={tool} />

@@ -1,11 +1,19 @@
 /** Gets a desktop application’s own MCP server to answer: installed, open, and switched on where that is needed. */
-import { AppWindow, Download } from 'lucide-react'
 import type { ConnectorApp, ConnectorStatus } from '../../../../main/integrations/connector'
 import { OS } from '../../../ui/format'
-import { Button } from '../../../ui/kit'
 import type { McpToolController } from '../../controllers/mcp-tool'
-import { BreakableText, ConnectButton, connectStep, Note, Step, type StepState, Steps } from '../pieces'
-import styles from './mcp.module.css'
+import {
+  BreakableText,
+  CheckAgain,
+  ConnectButton,
+  connectStep,
+  DownloadApp,
+  Note,
+  OpenApp,
+  Step,
+  type StepState,
+  Steps,
+} from '../pieces'
 import { isUsable } from './words'
 
 export interface LocalAppStepsProps {
@@ -75,15 +83,13 @@ export function LocalAppSteps(props: LocalAppStepsProps) {
         <Step n={app.serverSwitch ? 4 : 3} {...connectStep({ ...props, ready: answering })} />
       </Steps>
       {!app.installed ? (
-        <>
-          <a href={app.downloadUrl} target="_blank" rel="noreferrer" className={styles.download}>
-            <Download size={14} aria-hidden />
-            Download {app.name}
-          </a>
-          <Note>Install it, then come back and check again.</Note>
-        </>
+        <DownloadApp app={app} />
       ) : !answering ? (
-        <OpenButton app={app} tool={tool} />
+        app.running ? (
+          <CheckAgain tool={tool} />
+        ) : (
+          <OpenApp tool={tool} label={`Open ${app.name}`} awaited={app.name} />
+        )
       ) : (
         !connected && <ConnectButton name={name} tool={tool} />
       )}
@@ -97,19 +103,4 @@ function openStep(app: ConnectorApp, answering: boolean, error: string | null) {
   const state: StepState = !installed ? 'blocked' : done ? 'done' : !serverSwitch && error ? 'warn' : 'todo'
   if (answering && !serverSwitch) return { state, title: `${name} is open and answering` }
   return { state, title: running ? `${name} is open` : `Open ${name}` }
-}
-
-function OpenButton({ app, tool }: { app: ConnectorApp; tool: McpToolController }) {
-  const opening = tool.busy === 'open'
-  return (
-    <Button
-      variant="primary"
-      icon={AppWindow}
-      loading={opening}
-      disabled={tool.busy !== null && !opening}
-      onClick={app.running ? tool.detect : tool.openApp}
-    >
-      {opening ? `Waiting for ${app.name}…` : app.running ? 'Check again' : `Open ${app.name}`}
-    </Button>
-  )
 }

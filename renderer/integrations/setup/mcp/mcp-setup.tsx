@@ -8,6 +8,8 @@ import { MCP_TOOL } from '../../catalog'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import type { TerminalSession } from '../../controllers/terminal'
 import { DockerSetup } from '../docker/docker-setup'
+import { ObsidianSetup } from '../obsidian/obsidian-setup'
+import { OllamaSetup } from '../ollama/ollama-setup'
 import { Note, Section, ToolList } from '../pieces'
 import { ProxyManagerSetup } from '../proxy-manager/proxy-manager-setup'
 import { SlackSetup } from '../slack/slack-setup'
@@ -41,6 +43,8 @@ const PANELS: Partial<Record<ConnectorKind, (props: McpPanelProps) => ReactNode>
   token: SonarQubeSetup,
   login: ProxyManagerSetup,
   bot: SlackSetup,
+  plugin: ObsidianSetup,
+  provider: OllamaSetup,
   docker: DockerSetup,
   ssh: SshSetup,
 }

@@ -12,8 +12,9 @@ export const describe = ({ id, toolQuality, contextWindow, pricing }: GatewayMod
     .filter(Boolean)
     .join(' · ')
 
-function contextLabel(tokens: number) {
-  if (tokens < 1e6) return `${Math.round(tokens / 1000)}k`
+/** `thousand`: 1024 where a window is counted so. */
+export function contextLabel(tokens: number, thousand = 1000) {
+  if (tokens < 1e6) return `${Math.round(tokens / thousand)}k`
   return `${tokens % 1e6 ? (tokens / 1e6).toFixed(1) : tokens / 1e6}M`
 }
 

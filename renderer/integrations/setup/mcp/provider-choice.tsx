@@ -1,5 +1,6 @@
 /** What OpenCode runs on first, and whether the other provider stands in for it. */
 import { TriangleAlert } from 'lucide-react'
+import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
 import type { ModelProvider } from '../../../../main/integrations/later-areas'
 import { OS } from '../../../ui/format'
 import { Checkbox, cx, RadioCard } from '../../../ui/kit'
@@ -7,17 +8,10 @@ import { Note } from '../pieces'
 import styles from './mcp.module.css'
 
 /** How OpenCode’s two providers stand. */
-export interface ProviderAccess {
-  primary: ModelProvider
-  fallback: boolean
-  /** Ollama has been set up. */
-  saved: boolean
-  /** Ollama’s model for OpenCode. */
-  effective: string | null
-  /** Ollama runs on this machine. */
-  local: boolean
-  reachable: boolean
-}
+export type ProviderAccess = Pick<
+  OllamaAccess,
+  'primary' | 'fallback' | 'saved' | 'effective' | 'local' | 'reachable'
+>
 
 export interface ProviderChoiceProps {
   access: ProviderAccess

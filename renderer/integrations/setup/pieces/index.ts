@@ -1,6 +1,7 @@
 /** What every setup panel is made of. */
 export { sameAddress, withoutScheme } from './addresses'
 export { ConnectButton, connectStep } from './connect'
+export { CheckAgain, DownloadApp, OpenApp } from './local-app'
 export { MachineCard, MachineSection, useFollowUp } from './machine-card'
 export { Note } from './note'
 export { SetupForm, type SetupFormProps } from './setup-form'

@@ -15,6 +15,8 @@ export interface SetupFormProps {
   saving?: string
   /** Buttons beside it. */
   more?: ReactNode
+  /** There is nothing to save, and no button for it. */
+  unchanged?: boolean
   /** Missing where there is nothing to go back to. */
   onClose?: () => void
   onSaved?: () => void
@@ -27,6 +29,7 @@ export function SetupForm({
   label = 'Save and check',
   saving = 'Checking…',
   more,
+  unchanged = false,
   onClose,
   onSaved,
   children,
@@ -39,23 +42,25 @@ export function SetupForm({
   return (
     <form className={styles.form} onSubmit={submit}>
       {children}
-      <div className={styles.buttons}>
-        <Button
-          type="submit"
-          variant="primary"
-          icon={Check}
-          loading={busy}
-          disabled={input === null || (tool.busy !== null && !busy)}
-        >
-          {busy ? saving : label}
-        </Button>
-        {more}
-        {(busy || onClose) && (
-          <Button variant="ghost" icon={X} onClick={busy ? tool.cancel : onClose}>
-            Cancel
+      {!unchanged && (
+        <div className={styles.buttons}>
+          <Button
+            type="submit"
+            variant="primary"
+            icon={Check}
+            loading={busy}
+            disabled={input === null || (tool.busy !== null && !busy)}
+          >
+            {busy ? saving : label}
           </Button>
-        )}
-      </div>
+          {more}
+          {(busy || onClose) && (
+            <Button variant="ghost" icon={X} onClick={busy ? tool.cancel : onClose}>
+              Cancel
+            </Button>
+          )}
+        </div>
+      )}
     </form>
   )
 }

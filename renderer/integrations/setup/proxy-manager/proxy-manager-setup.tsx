@@ -1,5 +1,5 @@
 /** Signs in to the user’s Nginx Proxy Manager, which leads the addresses of deployed products to their containers. */
-import { KeyRound, RefreshCw } from 'lucide-react'
+import { KeyRound } from 'lucide-react'
 import { useState } from 'react'
 import type { ProxyManager } from '../../../../main/connectors/proxy-manager/connector'
 import type { ConnectorStatus } from '../../../../main/integrations/connector'
@@ -9,6 +9,7 @@ import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
 import {
   BreakableText,
+  CheckAgain,
   ConnectButton,
   connectStep,
   Note,
@@ -49,18 +50,7 @@ export function ProxyManagerSetup(props: McpPanelProps) {
       ) : (
         access && (
           <>
-            {!ready ? (
-              <Button
-                icon={RefreshCw}
-                loading={tool.checking}
-                disabled={tool.busy !== null}
-                onClick={tool.detect}
-              >
-                Check again
-              </Button>
-            ) : (
-              !connected && <ConnectButton name={name} tool={tool} />
-            )}
+            {!ready ? <CheckAgain tool={tool} /> : !connected && <ConnectButton name={name} tool={tool} />}
             <Button
               variant="link"
               icon={KeyRound}

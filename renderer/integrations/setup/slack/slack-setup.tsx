@@ -1,5 +1,5 @@
 /** Lets a bot post to one Slack channel: an app that the workspace creates, its token, the channel. */
-import { Hash, KeyRound, RefreshCw } from 'lucide-react'
+import { Hash, KeyRound } from 'lucide-react'
 import { useState } from 'react'
 import type { SlackFacts } from '../../../../main/connectors/slack/connector'
 import { Button } from '../../../ui/kit'
@@ -7,6 +7,7 @@ import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
 import {
   BreakableText,
+  CheckAgain,
   ConnectButton,
   connectStep,
   Note,
@@ -82,9 +83,7 @@ export function SlackSetup(props: McpPanelProps) {
           <TestMessage disabled={busy} />
         </>
       ) : (
-        <Button icon={RefreshCw} loading={tool.checking} disabled={busy} onClick={tool.detect}>
-          Check again
-        </Button>
+        <CheckAgain tool={tool} />
       )}
       {access && !asksToken && (
         <div className={styles.links}>

@@ -1,5 +1,5 @@
 /** Connects SonarQube: a user’s token, then the MCP server that answers with it. */
-import { KeyRound, RefreshCw } from 'lucide-react'
+import { KeyRound } from 'lucide-react'
 import { useState } from 'react'
 import type { SonarFacts } from '../../../../main/connectors/sonarqube/connector'
 import type { ConnectorStatus } from '../../../../main/integrations/connector'
@@ -10,6 +10,7 @@ import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
 import {
   BreakableText,
+  CheckAgain,
   ConnectButton,
   connectStep,
   Note,
@@ -175,11 +176,7 @@ function NextAction({ name, connected, integrationStatus, tool, status, sonar, o
   if (!isUsable(status)) {
     if (app && image && !app.running) return <GetDocker app={app} tool={tool} />
     if (image && (!image.present || image.damaged)) return <ImageDownload image={image} tool={tool} />
-    return (
-      <Button icon={RefreshCw} loading={tool.checking} disabled={tool.busy !== null} onClick={tool.detect}>
-        Check again
-      </Button>
-    )
+    return <CheckAgain tool={tool} />
   }
   if (!connected) return <ConnectButton name={name} tool={tool} />
   // Once the workspace knows that the token expires, the drawer offers this itself.

@@ -1,0 +1,62 @@
+/** Whether stages copy their documents into the vault, and where to. */
+import { useState } from 'react'
+import type { ExportSettings } from '../../../../main/connectors/obsidian/settings'
+import { Checkbox, Field, Input } from '../../../ui/kit'
+import { BreakableText, SetupForm, type SetupFormProps } from '../pieces'
+
+interface ExportFormProps extends Pick<SetupFormProps, 'tool'> {
+  saved: ExportSettings
+  onSaved: () => void
+}
+
+export function ExportForm({ saved, tool, onSaved }: ExportFormProps) {
+  const [edited, setEdited] = useState<Partial<ExportSettings>>({})
+  const { enabled, folder: typed } = { ...saved, ...edited }
+  const folder = typed.trim()
+  const changed = enabled !== saved.enabled || (enabled && folder !== saved.folder)
+  const target = `${folder.replace(/^\/+|\/+$/g, '') || '…'}/<project>/`
+  return (
+    <SetupForm
+      tool={tool}
+      label="Save"
+      saving="Saving…"
+      unchanged={!changed}
+      input={changed && (folder || !enabled) ? { export: { enabled, folder } } : null}
+      onSaved={() => {
+        // The folder is kept in its plain form.
+        setEdited({})
+        onSaved()
+      }}
+    >
+      <Checkbox
+        label="Export the specs to Obsidian"
+        checked={enabled}
+        disabled={tool.busy !== null}
+        onChange={event => setEdited({ ...edited, enabled: event.target.checked })}
+        description={
+          enabled ? (
+            <>
+              Stages that list Obsidian save brainstorm.md, SPEC.md and PRODUCT.md to{' '}
+              <BreakableText text={target} />, replacing the previous copy. Agents still only read the vault.
+            </>
+          ) : (
+            'Off: stages only read the vault. On: Plovin saves each stage’s documents into a vault folder.'
+          )
+        }
+      />
+      {enabled && (
+        <Field label="Vault folder">
+          <Input
+            mono
+            spellCheck={false}
+            autoComplete="off"
+            placeholder="Plovin"
+            value={typed}
+            disabled={tool.busy !== null}
+            onChange={event => setEdited({ ...edited, folder: event.target.value })}
+          />
+        </Field>
+      )}
+    </SetupForm>
+  )
+}

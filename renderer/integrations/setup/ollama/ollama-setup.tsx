@@ -1,0 +1,164 @@
+/** Lets OpenCode run on open models: a server that answers, a model that calls tools, and when it is their turn. */
+import { Server } from 'lucide-react'
+import { useState } from 'react'
+import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
+import type { ConnectorApp } from '../../../../main/integrations/connector'
+import { OS } from '../../../ui/format'
+import { Button } from '../../../ui/kit'
+import type { McpPanelProps } from '../mcp/mcp-setup'
+import { ProviderChoice } from '../mcp/provider-choice'
+import {
+  BreakableText,
+  connectStep,
+  ExternalLink,
+  Note,
+  Step,
+  type StepProps,
+  Steps,
+  withoutScheme,
+} from '../pieces'
+import { OllamaModelPicker } from './model-picker'
+import { OllamaNextAction } from './next-action'
+import { OllamaServerForm } from './server-form'
+
+const CONTEXT_HELP = 'https://docs.ollama.com/faq'
+
+export function OllamaSetup(props: McpPanelProps) {
+  const { name, connected, tool, status } = props
+  const [editing, setEditing] = useState(false)
+  const access = status.ollama
+  if (!access) return null
+  const { url, saved, local, reachable, effective, models } = access
+  const busy = tool.busy !== null
+  const asksServer = editing || (!saved && !reachable)
+
+  const onSaved = () => {
+    setEditing(false)
+    // What the workspace knows of the tool names the server, the model and its role.
+    if (connected) void tool.test()
+  }
+  const save = async (input: object) => {
+    if (await tool.configure(input)) onSaved()
+  }
+  const connect = async () => {
+    if (saved || (await tool.configure({ url }))) void tool.test()
+  }
+  return (
+    <>
+      <Steps>
+        <Step n={1} {...serverStep(access, status.app)} />
+        <Step n={2} {...modelStep(access)} />
+        <Step
+          n={3}
+          {...connectStep({ ...props, ready: reachable && effective !== null })}
+          detail={
+            connected
+              ? 'OpenCode’s turns run on Ollama as the provider choice below says, without Plovin credits.'
+              : 'Then choose whether OpenCode runs on Ollama first, or keeps it as the fallback of the Plovin Platform — here or in Settings › AI models.'
+          }
+        />
+      </Steps>
+      {!editing && (
+        <OllamaNextAction
+          access={access}
+          app={status.app}
+          name={name}
+          connected={connected}
+          tool={tool}
+          onConnect={connect}
+        />
+      )}
+      {asksServer ? (
+        <OllamaServerForm
+          access={access}
+          tool={tool}
+          onClose={editing ? () => setEditing(false) : undefined}
+          onSaved={onSaved}
+        />
+      ) : (
+        <Button variant="link" icon={Server} disabled={busy} onClick={() => setEditing(true)}>
+          {local ? 'Use another server' : 'Change the server or its key'}
+        </Button>
+      )}
+      {saved && reachable && models.some(({ toolUse }) => toolUse) && (
+        <OllamaModelPicker access={access} disabled={busy} onChoose={model => save({ model })} />
+      )}
+      {saved && <ProviderChoice access={access} disabled={busy} onSave={save} />}
+      {reachable && local && (
+        <Note>
+          <p>
+            Coding agents need a long context: set Ollama’s context length to 32k or more (Settings in the
+            Ollama app, or <code>OLLAMA_CONTEXT_LENGTH=32768</code>).
+          </p>
+          <ExternalLink marked href={CONTEXT_HELP}>
+            How to set it
+          </ExternalLink>
+        </Note>
+      )}
+    </>
+  )
+}
+
+function serverStep(access: OllamaAccess, app: ConnectorApp | null): Omit<StepProps, 'n'> {
+  const { url, saved, local, key, reachable, version, error } = access
+  const address = <BreakableText text={withoutScheme(url)} />
+  if (reachable) {
+    return {
+      state: 'done',
+      title: ['Ollama', version].filter(Boolean).join(' '),
+      detail: (
+        <>
+          {address}
+          <p>
+            {local ? `On ${OS.thisDevice}` : 'Remote server'}
+            {key && ' · API key saved'}
+          </p>
+        </>
+      ),
+    }
+  }
+  const missing = app && !app.installed && OS.family !== 'linux'
+  const start = missing ? `Install Ollama on ${OS.thisDevice}` : 'Start Ollama'
+  return {
+    state: saved ? 'warn' : 'todo',
+    title: local ? start : 'Reach the Ollama server',
+    detail: (
+      <>
+        {address}
+        {error && <Note tone="warning">{error}</Note>}
+      </>
+    ),
+  }
+}
+
+function modelStep({ reachable, effective, chosen, models, error }: OllamaAccess): Omit<StepProps, 'n'> {
+  if (!reachable) {
+    return {
+      state: 'blocked',
+      title: 'A model that calls tools',
+      detail: 'OpenCode needs a model that calls tools (read, write, edit, run commands).',
+    }
+  }
+  if (!effective) {
+    return {
+      state: 'warn',
+      title: 'Pull a model that calls tools',
+      detail: (
+        <>
+          <Note tone="warning">{error}</Note>
+          <p>
+            In a terminal: <code>ollama pull qwen3-coder</code>, then check again.
+          </p>
+        </>
+      ),
+    }
+  }
+  const coding = models.filter(({ toolUse }) => toolUse).length
+  const call = models.length === 1 ? 'model calls' : 'models call'
+  const automatic = chosen === effective ? '' : ' · picked automatically: the most recently pulled one'
+  return {
+    state: 'done',
+    title: `Model: ${effective}`,
+    detail: `${coding} of ${models.length} ${call} tools${automatic}.`,
+  }
+}

@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../../ui/kit/tokens.css'
+import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
+import type { OllamaModel } from '../../../../main/connectors/ollama/server'
+import { expectAccessible } from '../../../testing/accessibility'
+import { answer, callsOf } from '../../../testing/fake-bridge'
+import { ok, openProjectScreen, refused } from '../../../testing/project-screen'
+import { App } from '../../../ui/app/app'
+import { recordOf, serviceOf } from '../../testing'
+
+const modelOf = (name: string, toolUse = true): OllamaModel => ({
+  name,
+  family: null,
+  parameterSize: '30B',
+  quantization: null,
+  sizeBytes: 19e9,
+  contextWindow: 262_144,
+  toolUse,
+  cloud: false,
+  modifiedAt: null,
+})
+
+const ACCESS: OllamaAccess = {
+  url: 'http://127.0.0.1:11434',
+  saved: true,
+  local: true,
+  key: false,
+  reachable: true,
+  version: '0.12.6',
+  error: null,
+  models: [modelOf('coder'), modelOf('older'), modelOf('embedder', false)],
+  chosen: null,
+  effective: 'coder',
+  primary: 'plovin_platform',
+  fallback: false,
+}
+
+const AWAY = { reachable: false, version: null, models: [], effective: null, error: 'Nothing answers.' }
+
+const statusOf = (more: Partial<OllamaAccess> = {}) => {
+  const ollama = { ...ACCESS, ...more }
+  const authorized = ollama.effective !== null
+  return ok(
+    serviceOf({ toolId: 'ollama', kind: 'provider', authorized, error: ollama.error, tools: [], ollama }),
+  )
+}
+
+async function open(status: ReturnType<typeof statusOf>, connected = false) {
+  await openProjectScreen('/integrations?tool=ollama', {
+    'integrations:list': () => ok(connected ? [recordOf('ollama')] : []),
+    'integrations:list-checks': () => ok([]),
+    'pipeline:integrations-summary': () => ok({ connected: 1, mostUrgent: null }),
+    'integrations:mcp-status': () => status,
+    'integrations:mcp-configure': () => refused('Use an http:// or https:// address.'),
+    'integrations:test-connection': () => refused('Not asked.'),
+  })
+  await render(<App />)
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const inputs = () => callsOf('integrations:mcp-configure').map(([, input]) => input)
+
+test('a server that answers by itself is saved when it is connected', async () => {
+  await open(statusOf({ saved: false }))
+  await expect.element(page.getByText(/^2 of 3 models call tools · picked automatically/)).toBeVisible()
+  await expect.element(page.getByLabelText('Default model')).not.toBeInTheDocument()
+  await expectAccessible()
+  answer({ 'integrations:mcp-configure': () => statusOf() })
+  await button('Connect Ollama').click()
+  await expect.poll(() => callsOf('integrations:test-connection')).toEqual([['ollama']])
+  expect(inputs()).toEqual([{ url: ACCESS.url }])
+})
+
+test('where nothing answers, another server can be typed, and stays typed when it is refused', async () => {
+  await open(statusOf({ ...AWAY, saved: false }))
+  await expect.element(button('Cancel')).not.toBeInTheDocument()
+  await page.getByLabelText('Server address').fill(' ftp://models ')
+  await page.getByLabelText('API key (optional)').fill('secret')
+  await button('Save and check').click()
+  await expect.element(page.getByText('Use an http:// or https:// address.')).toBeVisible()
+  await expect.element(page.getByLabelText('Server address')).toHaveValue(' ftp://models ')
+  expect(inputs()).toEqual([{ url: 'ftp://models', key: 'secret' }])
+})
+
+test('models and providers are chosen once it is set up, and the workspace hears of it', async () => {
+  await open(statusOf({ chosen: 'gone', key: true }), true)
+  answer({ 'integrations:mcp-configure': () => statusOf({ chosen: 'older', key: true }) })
+  const picker = page.getByLabelText('Default model')
+  await expect.element(picker).toHaveDisplayValue('gone (no longer on the server)')
+  await picker.selectOptions('older')
+  await expect.poll(() => callsOf('integrations:test-connection').length).toBe(1)
+  await page.getByRole('radio', { name: /^Ollama/ }).click()
+  await expect.poll(() => callsOf('integrations:test-connection').length).toBe(2)
+  await page.getByLabelText(/^Fall back to Ollama/).click()
+  await expect.poll(() => callsOf('integrations:test-connection').length).toBe(3)
+
+  await button('Use another server').click()
+  await page.getByLabelText('Remove the saved key').click()
+  await button('Save and check').click()
+  await expect.element(button('Use another server')).toBeVisible()
+  expect(inputs()).toEqual([
+    { model: 'older' },
+    { primary: 'ollama' },
+    { fallback: true },
+    { url: ACCESS.url, clearKey: true },
+  ])
+})

@@ -1,0 +1,52 @@
+/** Brings up the desktop application behind a tool, and looks whether the tool works by now. */
+import { AppWindow, Download, RefreshCw } from 'lucide-react'
+import type { ConnectorApp } from '../../../../main/integrations/connector'
+import { Button, ButtonLink, type KitIcon } from '../../../ui/kit'
+import type { McpToolController } from '../../controllers/mcp-tool'
+import { Note } from './note'
+
+export interface DownloadAppProps {
+  app: Pick<ConnectorApp, 'name' | 'downloadUrl'>
+}
+
+export const DownloadApp = ({ app: { name, downloadUrl } }: DownloadAppProps) => (
+  <>
+    <ButtonLink variant="primary" icon={Download} href={downloadUrl}>
+      Download {name}
+    </ButtonLink>
+    <Note>Install it, then come back and check again.</Note>
+  </>
+)
+
+export interface OpenAppProps {
+  tool: Pick<McpToolController, 'busy' | 'openApp'>
+  label: string
+  /** What is waited for. */
+  awaited: string
+  icon?: KitIcon
+}
+
+export function OpenApp({ tool: { busy, openApp }, label, awaited, icon = AppWindow }: OpenAppProps) {
+  const opening = busy === 'open'
+  return (
+    <Button
+      variant="primary"
+      icon={icon}
+      loading={opening}
+      disabled={busy !== null && !opening}
+      onClick={openApp}
+    >
+      {opening ? `Waiting for ${awaited}…` : label}
+    </Button>
+  )
+}
+
+export interface CheckAgainProps {
+  tool: { busy: string | null; checking: boolean; detect: () => void }
+}
+
+export const CheckAgain = ({ tool: { busy, checking, detect } }: CheckAgainProps) => (
+  <Button icon={RefreshCw} loading={checking} disabled={busy !== null} onClick={detect}>
+    Check again
+  </Button>
+)

@@ -1,0 +1,71 @@
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { installDesktopApp } from '../doubles/desktop-app'
+import { startObsidian } from '../doubles/obsidian'
+import { startOllama } from '../doubles/ollama'
+import { programDoubles } from '../doubles/programs'
+import { openWorld, startApplication } from './application'
+
+test('OpenCode runs on the user’s own models, and agents may read their notes', async () => {
+  const world = await openWorld()
+  const programs = programDoubles(join(world.folder, 'programs'), ['npm', 'opencode'])
+  const ollama = await startOllama(join(world.folder, 'models.jsonl'))
+  onTestFinished(() => ollama.close())
+  // The only port that the application knows.
+  const obsidian = await startObsidian({ port: 27124 })
+  onTestFinished(() => obsidian.close())
+  const app = installDesktopApp(join(world.folder, 'apps'), 'Obsidian/obsidian')
+  onTestFinished(() => app.close())
+  const application = await startApplication({
+    world,
+    env: { ...programs.env, PLOVIN_OLLAMA_URL: ollama.url },
+  })
+  const { page } = application
+  const open = async (tool: string, name: string) => {
+    await page
+      .locator(`[data-tool="${tool}"]`)
+      .getByRole('button', { name: new RegExp(`^${name}`) })
+      .click()
+    return page.getByRole('region', { name, exact: true })
+  }
+
+  await page.getByLabel('Email').fill('ines@halden.example')
+  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
+  await page.keyboard.press('Enter')
+  await page.getByLabel('Workspace name').fill('Halden Works')
+  await page.keyboard.press('Enter')
+  await page.getByRole('link', { name: 'Integrations' }).click()
+
+  const models = await open('ollama', 'Ollama')
+  await models.getByText('Model: qwen3-coder:30b').waitFor()
+  await models.getByRole('button', { name: 'Connect Ollama' }).click()
+  await models.getByText('Connected to the pipeline').waitFor()
+  await models.getByRole('radio', { name: /^Ollama/ }).click()
+  await expect.poll(() => models.getByRole('radio', { name: /^Ollama/ }).isChecked()).toBe(true)
+  await models
+    .getByText(/OpenCode’s provider$/)
+    .first()
+    .waitFor()
+
+  const agent = await open('opencode', 'OpenCode')
+  await agent.getByText('Provider: Ollama · qwen3-coder:30b').waitFor()
+  await agent.getByRole('button', { name: 'Run test prompt' }).click()
+  await agent.getByText(/^Answered in /).waitFor()
+  const asked = programs.calls().findLast(({ call }) => call.startsWith('opencode run'))
+  expect(asked?.call).toContain('--model ollama/qwen3-coder:30b')
+
+  const notes = await open('obsidian', 'Obsidian')
+  await notes.getByRole('button', { name: 'Open Obsidian' }).click()
+  await notes.getByLabel('API key').fill(obsidian.key)
+  await page.keyboard.press('Enter')
+  await notes.getByText('2 items at the vault root').waitFor()
+  await notes.getByRole('button', { name: 'Connect Obsidian' }).click()
+  await notes.getByText('Connected to the pipeline').waitFor()
+  await notes.getByText('Export the specs to Obsidian').click()
+  await notes.getByLabel('Vault folder').fill('Work')
+  await notes.getByRole('button', { name: 'Save', exact: true }).click()
+  await notes.getByText('Read · export to Work/').waitFor()
+  // It goes on without Plovin.
+  app.close()
+  expect(await application.quit()).toBe(0)
+}, 180_000)
