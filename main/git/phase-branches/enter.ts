@@ -1,6 +1,6 @@
 // Puts the checkout on a phase's branch. It is made once, and every later visit goes on with it.
 
-import type { Env } from '../../core/platform'
+import { type Env, OS } from '../../core/platform'
 import { resolveBase } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { lockedGit } from '../checkout/queue'
@@ -11,6 +11,7 @@ import { currentBranch } from '../commands/current-branch'
 import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
+import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
@@ -43,7 +44,7 @@ export const enterPhase = (
       const target = await asItIsNow(asked)
       const wanted = target.project.facts.branch
       const [branch, current] = await Promise.all([phaseBranchOf(handle, target), currentBranch(handle)])
-      const { isNew = false, newest } = target.phase
+      const { isNew = false, newest, after = [] } = target.phase
       const left = newest && !isNew ? await catchUpWith(handle, target, branch, newest) : null
       if (branch === current && !isNew) {
         await mustBeIdle(handle)
@@ -58,6 +59,7 @@ export const enterPhase = (
       const offline = await fetch(handle)
       const [tips, baseTips] = await branchTips(handle, [branch, wanted])
       const { base, warning } = await prepareBase(handle, target, baseTips)
+      if (isNew) await mustHaveMerged(handle, base, after, offline)
 
       if (isNew || !(tips?.local || tips?.remote)) await begin(handle, { branch, base, tips, onLine })
       else {
@@ -90,6 +92,23 @@ async function catchUpWith(
   const label = `Phase ${phaseLabel(phase)}, begun before another computer went on with it`
   const entry = (await dirty(handle)) ? await stash(handle, label) : null
   return entry && `Kept in git stash: what was begun on this computer (“plovin: ${label}”).`
+}
+
+/** What was merged on the remote may not have arrived here: a phase without it would be built a second time. */
+async function mustHaveMerged(
+  handle: CheckoutHandle,
+  base: string,
+  commits: readonly string[],
+  offline: string | null,
+): Promise<void> {
+  for (const commit of commits) {
+    if (await isAncestor(handle, commit, localRef(base))) continue
+    const lacks = `${base} on ${OS.thisDevice} lacks what earlier phases were merged with`
+    if (offline) throw new GitError(`${lacks}, and the remote can’t be reached: ${offline}`)
+    // Somebody may have taken it back, or merged it in another form.
+    if (await isAncestor(handle, commit, remoteRef(base)))
+      throw new GitError(`${lacks}. Bring it level with origin/${base}, then retry.`)
+  }
 }
 
 interface Beginning {

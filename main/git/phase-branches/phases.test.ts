@@ -289,3 +289,26 @@ test('where another computer has gone on with the phase, its work comes first', 
   expect((await enterPhase({ ...phase, phase: { ...phase.phase, newest } })).warning).toBeNull()
   expect(shop.status()).toBe('?? half.ts')
 })
+
+test('a phase doesn’t begin without what earlier ones were merged with elsewhere', async () => {
+  const shop = gitProject()
+  const colleague = shop.colleague()
+  colleague.commit('first.ts', 'first\n')
+  colleague.git('push', '--quiet')
+  const target = phaseOf(shop)
+  const after = [colleague.git('rev-parse', 'HEAD')]
+  const phase = { ...target, phase: { ...target.phase, isNew: true, after } }
+  const away = join(shop.folder, 'away.git')
+  renameSync(shop.remote.path, away)
+  const lacks = /^main on this \w+ lacks what earlier phases were merged with/
+  await expect(enterPhase(phase)).rejects.toThrow(lacks)
+  expect(shop.branch()).toBe('main')
+  renameSync(away, shop.remote.path)
+
+  const before = shop.git('rev-parse', 'HEAD')
+  shop.commit('first.ts', 'mine\n')
+  await expect(enterPhase(phase)).rejects.toThrow('Bring it level with origin/main, then retry.')
+  shop.git('reset', '--hard', '--quiet', before)
+  expect(await enterPhase(phase)).toMatchObject({ branch: BRANCH, warning: null })
+  expect(shop.read('first.ts')).toBe('first\n')
+})

@@ -11,6 +11,8 @@ export interface PhaseTarget extends StageTarget {
     isNew?: boolean
     /** Its last known commit. Where the branch lacks it, another computer has gone on with the phase. */
     newest?: string
+    /** The commits that brought earlier phases onto the base branch: a new one builds on them. */
+    after?: string[]
   }
 }
 

@@ -30,5 +30,10 @@ export const inPhase = <T>(
       return work(tree)
     },
     // Until it has begun, its branch may be that of an earlier phase with the same name.
-    { ...row.api, isNew: !row.startedAt, newest: row.commits.at(-1)?.sha },
+    { ...row.api, isNew: !row.startedAt, newest: row.commits.at(-1)?.sha, after: mergesIn(r) },
   )
+
+const mergesIn = ({ phases }: Stage06Memory): string[] =>
+  phases
+    .filter(({ api }) => api.status === 'merged')
+    .flatMap(({ mergeSha, commits }) => mergeSha ?? commits.at(-1)?.sha ?? [])
