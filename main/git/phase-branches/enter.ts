@@ -12,7 +12,6 @@ import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
-import { hasRef } from '../commands/has-ref'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
 import { push } from '../commands/push'
@@ -23,7 +22,7 @@ import { record } from '../run-log'
 import { asItIsNow } from '../stage-branches/as-it-is-now'
 import { followOn, joinRemote } from '../stage-branches/join-remote'
 import { prepareBase } from '../stage-branches/prepare-base'
-import { phaseBranchOf, phaseLabel } from './names'
+import { phaseBranchOf } from './names'
 import type { PhaseTarget } from './records'
 
 interface EnterOptions {
@@ -44,8 +43,9 @@ export const enterPhase = (
       const target = await asItIsNow(asked)
       const wanted = target.project.facts.branch
       const [branch, current] = await Promise.all([phaseBranchOf(handle, target), currentBranch(handle)])
-      const { isNew = false, newest, after = [] } = target.phase
-      const left = newest && !isNew ? await catchUpWith(handle, target, branch, newest) : null
+      const { isNew = false, known = {}, after = [] } = target.phase
+      const newest = current && known[current]
+      const left = newest ? await catchUpWith(handle, current, newest) : null
       if (branch === current && !isNew) {
         await mustBeIdle(handle)
         const apart = await aheadBehind(handle, localRef(branch), remoteRef(branch))
@@ -76,20 +76,14 @@ export const enterPhase = (
   )
 
 /**
- * Brings what another computer has done for the phase within reach. What was begun here before is kept apart: it must not
+ * Brings what another computer has done for a phase within reach. What was begun here before is kept apart: it must not
  * come along with a later task. Says so, when there was something.
  */
-async function catchUpWith(
-  handle: CheckoutHandle,
-  { phase }: PhaseTarget,
-  branch: string,
-  newest: string,
-): Promise<string | null> {
-  const ours = localRef(branch)
-  if (!(await hasRef(handle, ours)) || (await isAncestor(handle, newest, ours))) return null
+async function catchUpWith(handle: CheckoutHandle, branch: string, newest: string): Promise<string | null> {
+  if (await isAncestor(handle, newest, 'HEAD')) return null
   await mustBeIdle(handle)
   await fetch(handle)
-  const label = `Phase ${phaseLabel(phase)}, begun before another computer went on with it`
+  const label = `begun before another computer went on with ${branch}`
   const entry = (await dirty(handle)) ? await stash(handle, label) : null
   return entry && `Kept in git stash: what was begun on this computer (“plovin: ${label}”).`
 }

@@ -279,14 +279,20 @@ test('where another computer has gone on with the phase, its work comes first', 
   colleague.commit('whole.ts', 'whole\n')
   colleague.git('push', '--quiet')
   const newest = colleague.git('rev-parse', 'HEAD')
-  const label = 'plovin: Phase 2 · Auth & billing, begun before another computer went on with it'
-  expect((await enterPhase({ ...phase, phase: { ...phase.phase, newest } })).warning).toBe(
+  const label = `plovin: begun before another computer went on with ${BRANCH}`
+  // Also when the next phase is begun here.
+  const known = { [BRANCH]: newest }
+  const next = { ...phase, phase: { number: 3, name: 'Search', isNew: true, known } }
+  expect((await enterPhase(next)).warning).toBe(
     `Kept in git stash: what was begun on this computer (“${label}”).`,
   )
-  expect([shop.status(), shop.read('whole.ts')]).toEqual(['', 'whole\n'])
+  expect(shop.status()).toBe('')
   expect(shop.git('stash', 'list')).toContain(label)
+  const again = { ...phase, phase: { ...phase.phase, known } }
+  expect((await enterPhase(again)).warning).toBeNull()
+  expect(shop.read('whole.ts')).toBe('whole\n')
   shop.write('half.ts', 'half\n')
-  expect((await enterPhase({ ...phase, phase: { ...phase.phase, newest } })).warning).toBeNull()
+  expect((await enterPhase(again)).warning).toBeNull()
   expect(shop.status()).toBe('?? half.ts')
 })
 

@@ -9,10 +9,10 @@ export interface PhaseTarget extends StageTarget {
     name: string
     /** It is entered for the first time: what stands on its branch is another's, with the same number and name. */
     isNew?: boolean
-    /** Its last known commit. Where the branch lacks it, another computer has gone on with the phase. */
-    newest?: string
     /** The commits that brought earlier phases onto the base branch: a new one builds on them. */
     after?: string[]
+    /** The last known commit of each phase's branch. One that lacks it was left behind by another computer. */
+    known?: Readonly<Record<string, string>>
   }
 }
 

@@ -55,12 +55,13 @@ test('a colleague writes to the agent that works elsewhere, and goes on with the
   expect(built).toEqual(['feat(book): coupons', 'feat(cart): a blue basket'])
 }, 300_000)
 
-test('of two people who begin at once, one builds, and for the other nothing has failed', async () => {
+test('of two people who begin at once, one builds, until the other takes the work over', async () => {
   const t = await testStages({ upTo: 'implementation' })
   const phase = { number: 1, name: 'Cart', features: ['Basket'], weeks: 1, exitCriteria: [], risks: [] }
   must(await createPhases(t.id, { phases: [phase] }))
   t.planTurn(/^Implement VASK task VASK-1 /m, [{ write: 'half.js' }, { hang: true }])
-  const both = [await startApplication(t), await startApplication(t, { person: await t.colleague() })]
+  const person = await t.colleague()
+  const both = [await startApplication(t), await startApplication(t, { person })]
   for (const app of both) await app.view('implementation')
   await Promise.all(both.map(app => app.ask('implementation.start', t.id)))
   const views = () => Promise.all(both.map(app => app.view('implementation', true)))
@@ -71,4 +72,12 @@ test('of two people who begin at once, one builds, and for the other nothing has
   expect(seen.filter(({ working }) => working)).toHaveLength(1)
   expect(seen.filter(({ elsewhere }) => elsewhere)).toHaveLength(1)
   expect(t.turns().filter(({ prompt }) => String(prompt).startsWith('Prepare phase'))).toHaveLength(1)
+
+  const at = seen.findIndex(({ working }) => working)
+  const { checkout } = [t, person][at]!
+  await expect.poll(() => checkout.status(), { timeout: 60_000 }).toBe('?? half.js')
+  await both[1 - at]!.ask('pipeline:take-over', seen[at]!.run?.id)
+  // What was begun here must not come along with a later task.
+  await expect.poll(() => checkout.status(), { timeout: 60_000 }).toBe('')
+  expect(checkout.git('stash', 'list')).toContain('begun before another computer went on with it')
 }, 300_000)

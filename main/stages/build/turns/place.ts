@@ -1,12 +1,15 @@
 // Where all turns of a phase take place: on its branch, with nobody else in the folder.
 
-import { githubOf, type Tree } from '../../../git'
+import { githubOf, stashPhaseWork, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { inCheckout } from '../../common/turn'
+import { QUITTING, STOPPED } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow } from '../phases/records'
+import { phaseTitle } from '../phases/standing'
 import { log, ofPhase, store } from '../phases/store'
-import { forgetGitError } from '../pull-request/open'
+import { forgetGitError, phaseTarget } from '../pull-request/open'
+import { keptInStash } from './frame'
 import { giveUpFix } from './pull-request'
 
 export const inPhase = <T>(
@@ -27,13 +30,32 @@ export const inPhase = <T>(
       if (row.branch !== branch || !row.startedAt)
         log(r, drive.run, { type: 'phase-start', ...ofPhase(row), branch, base })
       await giveUpFix(r, drive, row)
-      return work(tree)
+      return work(tree).catch(async error => {
+        if (isTakenOver(drive)) await keepApart(r, drive, row)
+        throw error
+      })
     },
     // Until it has begun, its branch may be that of an earlier phase with the same name.
-    { ...row.api, isNew: !row.startedAt, newest: row.commits.at(-1)?.sha, after: mergesIn(r) },
+    { ...row.api, isNew: !row.startedAt, known: newestOf(r), after: mergesIn(r) },
   )
 
 const mergesIn = ({ phases }: Stage06Memory): string[] =>
   phases
     .filter(({ api }) => api.status === 'merged')
     .flatMap(({ mergeSha, commits }) => mergeSha ?? commits.at(-1)?.sha ?? [])
+
+const newestOf = ({ phases }: Stage06Memory): Record<string, string> =>
+  Object.fromEntries(
+    phases.flatMap(({ branch, commits }) =>
+      branch && commits.length ? [[branch, commits.at(-1)!.sha]] : [],
+    ),
+  )
+
+const isTakenOver = ({ signal }: Drive) => signal.aborted && ![STOPPED, QUITTING].includes(signal.reason)
+
+/** Whoever has the run now begins anew: what is left here must not come along with a later task. */
+async function keepApart(r: Stage06Memory, { env }: Drive, row: PhaseRow): Promise<void> {
+  const name = `${phaseTitle(row)}, begun before another computer went on with it`
+  const stash = await stashPhaseWork(phaseTarget(r, row), name, { env }).catch(() => null)
+  if (stash) keptInStash(r, 'what was begun on this computer', stash)
+}
