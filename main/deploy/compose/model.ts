@@ -19,7 +19,12 @@ export interface ComposeMount {
 /** What is read of a service here; whatever else it has is handed on as it is. */
 export interface ServiceDefinition {
   image?: string
-  build?: { context?: string; [key: string]: unknown }
+  build?: {
+    context?: string
+    dockerfile?: string
+    additional_contexts?: string[] | Record<string, string>
+    secrets?: (string | { source: string })[]
+  }
   /** Those with variables in them stay texts. */
   ports?: (string | { target?: number | string })[]
   expose?: (string | number)[]

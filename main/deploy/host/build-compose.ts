@@ -1,7 +1,7 @@
 // The first step of a product with a compose file: makes the images of the services that build from the repository.
 
 import { lstat, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { run, shellQuoted } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { type ComposeModel, composeEnv } from '../compose/model'
@@ -53,7 +53,7 @@ export function buildCompose(context: StepContext, compose: ComposePlan): Promis
       add('No service builds from the repository: the test host pulls every image.')
       return { skipped: true, detail: `nothing to build · ${compose.file}` }
     }
-    checkContexts(model, folder)
+    checkSources(model, folder)
     const labels = { ...imageLabels(context), 'plovin.version': plan.version }
     const override = Object.fromEntries(
       Object.entries(images).map(([name, image]) => [name, { image, build: { labels } }]),
@@ -70,13 +70,24 @@ export function buildCompose(context: StepContext, compose: ComposePlan): Promis
   })
 }
 
-/** What lies outside isn't the repository's to read. */
-function checkContexts({ services }: ComposeModel, folder: string): void {
+const ELSEWHERE = /^(?:[\w+-]+:\/\/|git@|github\.com\/|service:|target:)/
+
+/** What lies outside isn't the repository's to read: it would end up in an image. */
+function checkSources({ services, secrets = {} }: ComposeModel, folder: string): void {
   for (const [name, { build }] of Object.entries(services)) {
-    const context = build?.context
-    if (!context || /^[\w+-]+:\/\/|^git@/.test(context) || pathInside(folder, context) !== null) continue
-    throw new StepError(`${name} builds from ${context}, which isn’t in the repository.`, [
-      'Give it a `context:` inside the repository.',
+    if (!build) continue
+    const { context = folder, dockerfile = '', additional_contexts = {}, secrets: used = [] } = build
+    const others = Array.isArray(additional_contexts)
+      ? additional_contexts.map(entry => entry.slice(entry.indexOf('=') + 1))
+      : Object.values(additional_contexts)
+    const files = used.map(entry => secrets[typeof entry === 'string' ? entry : entry.source]?.file)
+    const own = ELSEWHERE.test(context) ? [] : [context, resolve(context, dockerfile)]
+    const outside = [...own, ...others, ...files].find(
+      path => path && !ELSEWHERE.test(path) && pathInside(folder, path) === null,
+    )
+    if (!outside) continue
+    throw new StepError(`${name} builds from ${outside}, which isn’t in the repository.`, [
+      'Only what is committed can be built: point the compose file to a place inside the repository.',
     ])
   }
 }

@@ -6,9 +6,10 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { findCompose } from '../../../scripts/compose.mjs'
-import { describeOnHost } from '../../../test/deploy-host'
+import { describeOnHost, freePort } from '../../../test/deploy-host'
 import { loadConfig, setConfig } from '../../core/config'
 import { type GitProject, gitProject } from '../../git/testing'
+import { hostPortsCheck } from '../compose/host-ports'
 import { Canceled } from '../steps/errors'
 import { type TestStep, testSetup, testStep } from '../steps/testing'
 import { HOST_STEPS } from './steps'
@@ -75,12 +76,10 @@ await whereComposeIs('a product with a compose file', ({ engine, login, sshComma
     shop.write('database/database.js', DATABASE)
   })
 
-  const version = (number: number, given: Partial<Parameters<typeof testStep>[0]> = {}): TestStep => {
+  const given = () => ({ host: login, checkout: shop.checkout, env: engine.env })
+  const version = (number: number, over: Partial<Parameters<typeof testStep>[0]> = {}): TestStep => {
     shop.commit('web.js', web(number))
-    const step = testStep({
-      ...{ host: login, checkout: shop.checkout, sha: shop.git('rev-parse', 'HEAD'), env: engine.env },
-      ...given,
-    })
+    const step = testStep({ ...given(), sha: shop.git('rev-parse', 'HEAD'), ...over })
     step.plan.compose = { file: 'compose.yaml', service: 'web', project: '', images: [], stack: [] }
     return step
   }
@@ -98,6 +97,11 @@ await whereComposeIs('a product with a compose file', ({ engine, login, sshComma
     expect(await ask(first, 'ana')).toBe('1: ana')
     expect(await ask(first, 'variables')).toBe(`${KEY}$5`)
 
+    const files = ['node', '-p', 'fs.readdirSync("/shop").join()']
+    expect(engine.docker('run', '--rm', first.plan.image, ...files)).toBe(
+      '.env,.env.local,Dockerfile,README.md,compose.yaml,database,web.js',
+    )
+
     const twin = version(2, { project: { ...first.project, id: `twin-${randomUUID()}` } })
     await deploy(twin)
     expect(await ask(twin, 'bruno')).toBe('2: bruno')
@@ -107,6 +111,67 @@ await whereComposeIs('a product with a compose file', ({ engine, login, sshComma
     expect(await ask(first)).toBe('1: ana')
     expect(await ask(next)).toBe('3: ana')
     expect(await ask(twin)).toBe('2: bruno')
+  })
+
+  test('data is found again when nothing else is left on the host, and by nobody else', async () => {
+    const id = randomUUID()
+    const project = (id: string) => ({ project: { ...testStep({ ...given(), sha: null }).project, id } })
+    const first = version(1, project(id))
+    await deploy(first)
+    await ask(first, 'ana')
+    const { project: stack = '' } = first.plan.compose ?? {}
+    engine.docker('rm', '-f', first.plan.container, `${stack}-database-1`)
+    engine.docker('network', 'rm', stack)
+
+    const stranger = version(2, project(randomUUID()))
+    await deploy(stranger)
+    expect(await ask(stranger)).toBe('2:')
+    const next = version(3, project(id))
+    await deploy(next)
+    expect(await ask(next)).toBe('3: ana')
+  })
+
+  test('the live version with other variables starts beside itself, and its ports are known', async () => {
+    const setup = testSetup({ buildOn: 'local', env: { GREETING: 'hello' } })
+    const first = version(1, { setup })
+    expect((await HOST_STEPS.build_image(first)).detail).toMatch(/^1 image · \d+ MB$/)
+    expect((await HOST_STEPS.build_image(first)).detail).toMatch(/already built$/)
+    await HOST_STEPS.start_container(first)
+
+    const { sha, version: liveVersion } = first.plan
+    const second = testStep({ ...given(), sha, liveVersion, setup: testSetup({ env: { GREETING: 'bye' } }) })
+    second.plan.compose = structuredClone(first.plan.compose)
+    await HOST_STEPS.start_container(second)
+    expect(await ask(first, 'variables')).toMatch(/hello$/)
+    expect(await ask(second, 'variables')).toMatch(/bye$/)
+
+    const check = (ports: number[], id: string, configured = false) =>
+      hostPortsCheck(login, ports, id, configured, engine.env)
+    const ports = [first.plan.hostPort ?? 0, await freePort()]
+    expect(await check(ports, first.project.id)).toMatchObject({ status: 'ok' })
+    expect(await check(ports, 'other')).toMatchObject({
+      status: 'warn',
+      detail: expect.stringMatching(
+        /^In use on the host: \d+ \(container plovin-shop-test-.*Versions alternate/,
+      ),
+    })
+    expect(await check([login.port], 'other', true)).toMatchObject({
+      status: 'fail',
+      detail: expect.stringMatching(/outside Docker\)\. The new version can’t publish it\./),
+    })
+  })
+
+  test.each([
+    ['/etc', '/etc'],
+    ['{ context: ., dockerfile: /etc/passwd }', '/etc/passwd'],
+    ['{ context: ., additional_contexts: { keys: /etc/ssh } }', '/etc/ssh'],
+    ['{ context: ., secrets: [key] }', '/etc/key'],
+  ])('an image can’t be made of what isn’t in the repository: %s', async (build, outside) => {
+    const secrets = 'secrets: { key: { file: /etc/key } }\n'
+    shop.write('compose.yaml', `${COMPOSE.replace('build: .', `build: ${build}`)}${secrets}`)
+    await expect(HOST_STEPS.build_image(version(1))).rejects.toThrow(
+      `web builds from ${outside}, which isn’t in the repository.`,
+    )
   })
 
   test('a stack that never gets ready says why, and its start ends with the deployment', async () => {

@@ -93,8 +93,9 @@ async function upCompose(
   hostPort: number,
 ): Promise<void> {
   const { plan, project, setup, activity, add } = context
-  // The other services are everybody's: whoever deployed last has set them up.
-  if ((await listContainers(context)).some(one => isNewer(one, context))) throw overtaken(context)
+  // The other services are shared by all versions: whoever deployed last has set them up.
+  if ((await listContainers(context)).some(one => one.running && isNewer(one, context)))
+    throw overtaken(context)
   const { container, version } = plan
   const paths = hostPaths(home, compose.project, container, version)
   const defaults = `${paths.version}/defaults.env`
@@ -140,7 +141,7 @@ async function upCompose(
   if (parts.volumes.length) await makeVolumes(context, compose, parts.volumes)
   activity(`Starting ${compose.service} on ${plan.host}…`)
   // Each start is a project of its own, or Compose would take the live container for an earlier state of this one.
-  const own = `${container}-${hostPort}`.toLowerCase().replace(/[^a-z\d_-]/g, '-')
+  const own = `${container}-${shortHash(context.deployment.id)}`.toLowerCase().replace(/[^a-z\d_-]/g, '-')
   await up(context, `${command(own, 'web.json')} up -d --no-deps`, UP_MS)
 }
 
