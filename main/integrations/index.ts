@@ -54,7 +54,7 @@ export { isExpiring, testConnection } from './service/connection-test'
 export { registerIntegrationsHandlers } from './service/handlers'
 export { list as listIntegrations } from './service/list'
 export { assertToolsReady } from './service/readiness'
-export { recordUse, type Use } from './service/workspace-records'
+export { listChecks, markUnreachable, recordUse, type Use } from './service/workspace-records'
 export type {
   Outcome,
   ProbeResult,

@@ -10,7 +10,7 @@ import { isExpiring } from './connection-test'
 import { registerIntegrationsHandlers } from './handlers'
 import { cancelAll } from './lock'
 import { assertToolsReady, attentionMessage } from './readiness'
-import { recordUse } from './workspace-records'
+import { markUnreachable, recordUse } from './workspace-records'
 
 /** The screens, tools on this machine, and a workspace that Ines works in. */
 async function testScreens(...programs: string[]) {
@@ -277,6 +277,26 @@ test('uses are noted down now and then', async () => {
   await recordUse('cloudflare', failed, { force: true })
   expect(await checks()).toBe(3)
   await recordUse('vercel', failed)
+  expect(await ask('get', 'vercel')).toMatchObject({ error: { code: 'not_found' } })
+})
+
+test('a tool that one computer couldn’t reach holds nobody back who does', async () => {
+  const { ask, record } = await testScreens()
+  const outcome = testConnector('cloudflare')
+  await ask('test-connection', 'cloudflare')
+  await markUnreachable('cloudflare', 'No answer.', 20_000)
+  expect(await record('cloudflare')).toMatchObject({ status: 'unreachable' })
+  expect(await ask('list-checks', 'cloudflare')).toMatchObject({
+    data: [{ ok: false, latencyMs: 20_000 }, {}],
+  })
+  const stage = { tools: ['cloudflare'] }
+  outcome.ok = false
+  expect(await assertToolsReady(stage)).toMatchObject({ error: { code: 'integration_unreachable' } })
+  outcome.ok = true
+  expect(await assertToolsReady(stage)).toBeNull()
+  expect(await record('cloudflare')).toMatchObject({ status: 'connected' })
+
+  await markUnreachable('vercel', 'No answer.', null)
   expect(await ask('get', 'vercel')).toMatchObject({ error: { code: 'not_found' } })
 })
 

@@ -17,8 +17,8 @@ export const recordPath = (toolId: string): string => path`/integrations/${toolI
 
 export const get = (toolId: string): Promise<Result<IntegrationRecord>> => call('GET', recordPath(toolId))
 
-export const listChecks = (toolId: string): Promise<Result<ConnectionCheck[]>> =>
-  call('GET', `${recordPath(toolId)}/connection-checks?limit=5`)
+export const listChecks = (toolId: string, limit = 5): Promise<Result<ConnectionCheck[]>> =>
+  call('GET', `${recordPath(toolId)}/connection-checks?limit=${limit}`)
 
 /** The record of a tool that the workspace uses; null for one that it doesn't, or that can't be read. */
 async function connected(toolId: string): Promise<IntegrationRecord | null> {
@@ -71,4 +71,14 @@ export async function recordProbe(
   if (!(await connected(toolId))) return
   await check(toolId, outcome)
   if (outcome.ok) await patch(toolId, { lastUsedAt: new Date().toISOString() })
+}
+
+/**
+ * After a tool that the whole workspace uses didn't answer. Its stages wait by that, but whoever starts one has it tested
+ * again first: it may be this computer alone that doesn't reach it. Never fails.
+ */
+export async function markUnreachable(toolId: string, message: string, latencyMs: number | null) {
+  if (!(await connected(toolId))) return
+  await check(toolId, { ok: false, latencyMs, message })
+  await patch(toolId, { status: 'unreachable' })
 }

@@ -1,0 +1,83 @@
+// What the pipeline service keeps of deployments and of the environments that they make. A change that is sent twice
+// counts twice: who repeats one whose answer was lost looks first whether it was made.
+
+import type { Result } from '../core/result'
+import { call, idempotent, path } from '../session'
+import type {
+  DeployEnvironment,
+  Deployment,
+  DeployRoute,
+  DeployStep,
+  DeployStepKey,
+  EnvironmentRecord,
+  PhasePreview,
+  ReleaseOptions,
+} from './records'
+
+interface Version {
+  /** As people see it. */
+  imageTag: string
+  commit: string | null
+}
+
+export type NewDeployment = Version & { route: DeployRoute } & (
+    | { environment: 'test'; source?: PhasePreview | null }
+    | { environment: 'production'; confirmation: string; options?: ReleaseOptions }
+  )
+
+/** The newest first. */
+export const listDeployments = (projectId: string, environment: DeployEnvironment, limit = 10) =>
+  call<Deployment[]>(
+    'GET',
+    `${path`/projects/${projectId}/deployments`}?environment=${environment}&limit=${limit}`,
+  )
+
+export const createDeployment = (projectId: string, deployment: NewDeployment) =>
+  call<Deployment>('POST', path`/projects/${projectId}/deployments`, deployment, idempotent())
+
+const changeDeployment = (id: string, change: object) =>
+  call<Deployment>('PATCH', path`/deployments/${id}`, change)
+
+/** The run works on this deployment. */
+export const linkRun = (id: string, runId: string) => changeDeployment(id, { runId })
+
+/** For one that the service has made by itself. */
+export const nameDeployment = (id: string, { imageTag, commit }: Version) =>
+  changeDeployment(id, { imageTag, commit })
+
+export const finishDeployment = (id: string, result: 'succeeded' | 'failed') =>
+  changeDeployment(id, { result, finishedAt: new Date().toISOString() })
+
+export const updateStep = (
+  id: string,
+  key: DeployStepKey,
+  change: Pick<DeployStep, 'status'> & Partial<Pick<DeployStep, 'error' | 'likelyCauses'>>,
+) => call<DeployStep>('PATCH', path`/deployments/${id}/steps/${key}`, change)
+
+/** In progress again, from that step. */
+export const retryDeployment = (id: string, fromStep: DeployStepKey) =>
+  call<Deployment>('POST', path`/deployments/${id}/retry`, { fromStep }, idempotent())
+
+/** A new deployment, which brings the version of that one back. */
+export const rollback = (projectId: string, environment: DeployEnvironment, toDeploymentId: string) =>
+  call<Deployment>('POST', `${placeOf(projectId, environment)}/rollback`, { toDeploymentId }, idempotent())
+
+const placeOf = (projectId: string, environment: DeployEnvironment) =>
+  path`/projects/${projectId}/environments/${environment}`
+
+export const getEnvironment = (projectId: string, environment: DeployEnvironment) =>
+  call<EnvironmentRecord>('GET', placeOf(projectId, environment))
+
+type Place = Pick<EnvironmentRecord, 'url' | 'host' | 'container' | 'proxy' | 'dns' | 'health'>
+
+/** The service refuses longer texts. */
+const LONGEST_TEXT = 300
+
+export function updateEnvironment(
+  projectId: string,
+  environment: DeployEnvironment,
+  change: Partial<Place>,
+): Promise<Result<EnvironmentRecord>> {
+  const texts = Object.entries(change).map(([name, value]) => [name, value?.slice(0, LONGEST_TEXT) ?? null])
+  return call('PATCH', placeOf(projectId, environment), Object.fromEntries(texts))
+}
