@@ -21,7 +21,7 @@ const LONGEST_CHIP = 48
 const LINES_SHOWN = 3
 
 /** Instructions to the application, which shows what came of them itself. */
-const FOR_PLOVIN = /^(?:COMMIT|BLOCKED):/i
+const FOR_PLOVIN = /^(?:COMMIT|BLOCKED|QUESTION):/i
 
 export interface TrackerLine {
   kind: 'tool' | 'add' | 'text' | 'ok' | 'err' | 'info'

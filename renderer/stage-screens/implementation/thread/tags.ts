@@ -25,8 +25,15 @@ const REPLY_TAG: Record<ReplyKind, Tag> = {
   stopped: { tag: 'stopped', tone: 'error' },
 }
 
-export function agentTag({ kind, commit }: Pick<TaskReply, 'kind' | 'commit'>): Tag {
-  const known = REPLY_TAG[kind]
+/** What once needed the user. */
+const SETTLED: Partial<Record<ReplyKind, Tag>> = {
+  question: { tag: 'asked', tone: 'text' },
+  blocked: { tag: 'was blocked', tone: 'text' },
+}
+
+/** `waits`: the task still stands where this reply has left it. */
+export function agentTag({ kind, commit }: Pick<TaskReply, 'kind' | 'commit'>, waits = true): Tag {
+  const known = (!waits && SETTLED[kind]) || REPLY_TAG[kind]
   if (kind !== 'changed' || !commit) return known
   const { sha, files, additions, deletions } = commit
   return {

@@ -18,14 +18,16 @@ export interface ThreadProps {
   working: Stage06View['working']
 }
 
-export function Thread({ task: { thread }, working }: ThreadProps) {
+export function Thread({ task: { thread, question, status }, working }: ThreadProps) {
   const { product } = useStageAgent()
   const busy = working !== null
+  const last = thread.findLast(({ from }) => from === 'agent')
+  const waits = question !== null || status === 'blocked'
   const awaited = thread.some(entry => entry.from === 'user' && entry.status !== 'answered')
   return (
     <>
       {thread.map(entry => (
-        <Entry key={entry.id} entry={entry} product={product} busy={busy} />
+        <Entry key={entry.id} entry={entry} product={product} busy={busy} waits={waits && entry === last} />
       ))}
       {busy && awaited && (
         <TerminalMessage
@@ -47,12 +49,14 @@ interface EntryProps {
   entry: ThreadEntry
   product: string
   busy: boolean
+  /** The user’s answer is still to come. */
+  waits: boolean
 }
 
-const Entry = memo(function Entry({ entry, product, busy }: EntryProps) {
+const Entry = memo(function Entry({ entry, product, busy, waits }: EntryProps) {
   if (entry.from === 'agent') {
     return (
-      <TerminalMessage author={product} from="agent" {...agentTag(entry)}>
+      <TerminalMessage author={product} from="agent" {...agentTag(entry, waits)}>
         {entry.text}
       </TerminalMessage>
     )
