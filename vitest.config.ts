@@ -11,6 +11,11 @@ const browser = findBrowser()
 /** One bad moment of a shared machine is no finding there; at a desk it is worth a look. */
 const retry = process.env.CI ? 1 : 0
 
+/** They start a Docker engine, whose networks come and go: each time, a browser breaks off what it is loading. */
+const ON_HOSTS = ['connectors/docker', 'deploy/host', 'deploy/way-back'].map(
+  folder => `main/${folder}/**/*.test.ts`,
+)
+
 const PAGE_LIBRARIES = [
   'axe-core',
   'lucide-react',
@@ -39,7 +44,7 @@ export default defineConfig({
           name: 'units',
           retry,
           include: ['**/*.test.ts'],
-          exclude: [...exclude, 'test/journeys/**', 'test/agents/**'],
+          exclude: [...exclude, 'test/journeys/**', 'test/agents/**', 'test/deploy-host/**', ...ON_HOSTS],
           provide: { postgres: null },
           // Whole stages with real git and real services, also on a machine that has other work.
           testTimeout: 180_000,
@@ -85,6 +90,18 @@ export default defineConfig({
           },
         },
       },
+      {
+        root,
+        test: {
+          name: 'hosts',
+          retry,
+          sequence: { groupOrder: 2 },
+          include: ['test/deploy-host/**/*.test.ts', ...ON_HOSTS],
+          exclude,
+          testTimeout: 180_000,
+          hookTimeout: 60_000,
+        },
+      },
       // The real coding agents: `npm run test:agents`.
       ...(process.env.PLOVIN_REAL_AGENTS
         ? [
@@ -105,7 +122,7 @@ export default defineConfig({
         test: {
           name: 'journeys',
           retry,
-          sequence: { groupOrder: 2 },
+          sequence: { groupOrder: 3 },
           include: ['test/journeys/**/*.test.ts'],
           exclude,
           fileParallelism: false,
