@@ -160,8 +160,19 @@ export function featuresOf({ scope, base }: Stage05Memory): ScopeFeature[] {
   return [...scope, ...(base?.extra ?? []).filter(({ id }) => !ids.has(id))]
 }
 
-export const planOf = (r: Stage05Memory): CuratedPlan | null =>
-  r.base && applyDecisions(r.base, r.decisions, r.carried, toPlan(r))
+export function planOf(r: Stage05Memory): CuratedPlan | null {
+  const { base, decisions, carried, buildPlan } = r
+  if (!base) return null
+  const after = (count: number) => applyDecisions(base, decisions.slice(0, count), carried, toPlan(r))
+  const newest = after(decisions.length)
+  if (!isStageDone(r.stage)) return newest
+  // The edits of somebody who was offline may arrive behind the approval, and aren't part of what was approved.
+  for (let count = decisions.length; count >= 0; count--) {
+    const plan = count === decisions.length ? newest : after(count)
+    if (digestOf(documentOf(r, plan) ?? '') === buildPlan?.checksum) return plan
+  }
+  return newest
+}
 
 export const versionsOf = ({ product, design, spec }: Stage05Memory): Omit<Asked, 'feedback'> => ({
   productVersion: product?.currentVersion ?? null,

@@ -105,8 +105,13 @@ test('a plan is made, curated and approved, and its phases are there for the nex
       'docs(stage-05): Build-plan.md v2 for approval (2 phases, 2 weeks)',
     ]),
   )
+  // The edit of somebody who was offline until now.
+  const late = { kind: 'phase', phase: 1, fields: { name: 'Late' } }
+  must(await appendRunLogs(approved.run!.id, [line.event({ type: 'decision', decision: late })]))
   stage05.forget(t.id)
   expect(must(await stage05.state(t.id))).toEqual(approved)
+  await stage05.settle(t.id)
+  expect(await phasesOf(t)).toEqual(['Sale', 'Polish: Ticket sales'])
 })
 
 test('a turn without a new plan has failed, and is made again with one click', async () => {
