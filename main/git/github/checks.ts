@@ -5,7 +5,7 @@ import { path } from '../../session'
 import { listOf, maybeText, text } from './fields'
 import { operation } from './github-error'
 import { repoPath } from './repo-path'
-import { refusal, request } from './request'
+import { type GitHubAnswer, lastPage, must, refusal, request } from './request'
 
 export interface CheckRun {
   id: number
@@ -32,6 +32,8 @@ export interface CheckRunsReport {
   runs: CheckRun[]
   statuses: CommitStatus[]
 }
+
+const MOST_PAGES = 10
 
 const NO_OUTPUT = { title: null, summary: null, text: null }
 
@@ -79,18 +81,30 @@ export const commitCheckRuns = operation(
   async (repository: string, sha: string): Promise<CheckRunsReport> => {
     const { repo, owner } = repoPath(repository)
     const commit = repo + path`/commits/${sha}`
-    const answers = await Promise.all([
-      request('GET', `${commit}/check-runs?per_page=100&filter=latest`),
-      request('GET', `${commit}/status`),
-    ])
+    const paths = [`${commit}/check-runs?per_page=100&filter=latest`, `${commit}/status?per_page=100`]
+    const answers = await Promise.all(paths.map(path => request('GET', path)))
     const refusals = answers.filter(({ ok }) => !ok).map(answer => refusal(answer, owner))
     // Without an answer that will come later, a commit that fails would look like one without checks.
     const passing = refusals.find(({ code }) => code === 'rate_limited' || code === 'unavailable')
     if (passing) throw passing
     if (refusals.length === answers.length) throw refusals[0]
-    const [checks, statuses] = answers.map(
-      ({ ok, body }) => (ok ? body : null) as Record<string, unknown> | null,
+    const [checks, statuses] = await Promise.all(
+      LISTS.map((field, at) => allIn(field, paths[at] ?? '', answers[at])),
     )
-    return { runs: listOf(Check, checks?.check_runs), statuses: listOf(Status, statuses?.statuses) }
+    return { runs: listOf(Check, checks), statuses: listOf(Status, statuses) }
   },
 )
+
+const LISTS = ['check_runs', 'statuses']
+
+/** The one that has failed may be on the last page. */
+async function allIn(field: string, path: string, first: GitHubAnswer | undefined): Promise<unknown[]> {
+  if (!first?.ok) return []
+  const others = Array.from({ length: Math.min(lastPage(first.headers), MOST_PAGES) - 1 }, (_, at) =>
+    must('GET', `${path}&page=${at + 2}`),
+  )
+  return [first, ...(await Promise.all(others))].flatMap(({ body }) => {
+    const list = (body as Record<string, unknown> | null)?.[field]
+    return Array.isArray(list) ? list : []
+  })
+}

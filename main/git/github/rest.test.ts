@@ -189,6 +189,11 @@ test('follows the checks of a commit, and never takes a missing answer for “no
   expect(await read()).toEqual({ ok: true, data: { runs: [], statuses: [] } })
   github.plan(CHECKS, { status: 502 })
   expect(await read()).toMatchObject(refused('GitHub answered 502.'))
+
+  const many = await github.addRepository('acme/many')
+  many.checks.push(Array.from({ length: 101 }, (_, at) => ({ name: `test ${at}` })))
+  const all = await commitCheckRuns('acme/many', String(await many.sha('main')))
+  expect(all.ok && all.data.runs.at(-1)?.name).toBe('test 100')
 })
 
 test('runs a workflow on a tag and finds where it deployed to', async () => {

@@ -4,7 +4,12 @@ import type { Effort } from '../definition/features/records'
 
 /** One line of at most so many characters. */
 export const oneLine = (value: unknown, longest: number): string =>
-  typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, longest) : ''
+  typeof value === 'string'
+    ? value
+        .replace(/[\s\p{Cc}]+/gu, ' ')
+        .trim()
+        .slice(0, longest)
+    : ''
 
 /** "Größe & Preis" is "grosse-preis". The fallback is for texts without a Latin letter or a digit. */
 export const slug = (text: string, longest: number, fallback: string): string =>
@@ -28,7 +33,15 @@ export const plural = (count: number, one: string, many = `${one}s`): string =>
   `${count} ${count === 1 ? one : many}`
 
 /** Part of a prompt, between two tags that say what it is. */
-export const fence = (tag: string, body: string): string => `<${tag}>\n${body.trim()}\n</${tag}>`
+export const fence = (tag: string, body: string): string =>
+  `<${tag}>\n${body.trim().replaceAll(`</${tag}>`, `<\\/${tag}>`)}\n</${tag}>`
+
+/** The same in Markdown, whatever fences stand in the text. */
+export function codeBlock(text: string): string {
+  const longest = Math.max(2, ...(text.match(/`{3,}/g) ?? []).map(({ length }) => length))
+  const ticks = '`'.repeat(longest + 1)
+  return `${ticks}\n${text}\n${ticks}`
+}
 
 /** Agents like to put JSON into a code block. Null: it can't be read. */
 export function parseJson(text: string): unknown {

@@ -172,9 +172,9 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
   app.get(`${repo}/commits/:sha/check-runs`, async c => {
     const { repository } = c.var
     const runs = await runsOf(repository, c.req.param('sha'))
-    for (const run of runs) lookAt(repository, run)
+    if ((c.req.query('page') ?? '1') === '1') for (const run of runs) lookAt(repository, run)
     const checks = runs.flatMap(run => describeChecks(repository, run))
-    return c.json({ total_count: checks.length, check_runs: checks })
+    return c.json({ total_count: checks.length, check_runs: onPage(c, checks) })
   })
   app.get(`${repo}/commits/:sha/status`, c => {
     const statuses = c.var.repository.statuses.filter(({ sha }) => !sha || sha === c.req.param('sha'))
@@ -274,7 +274,9 @@ function describe({ id, owner, name, fullName, ...repository }: Repository) {
 }
 
 /** One page of a list, and where the last one is when there are several. */
-function page(c: Context, items: unknown[]) {
+const page = (c: Context, items: unknown[]) => c.json(onPage(c, items))
+
+function onPage(c: Context, items: unknown[]) {
   const size = Number(c.req.query('per_page') ?? 30)
   const number = Number(c.req.query('page') ?? 1)
   const last = Math.ceil(items.length / size)
@@ -283,5 +285,5 @@ function page(c: Context, items: unknown[]) {
     url.searchParams.set('page', String(last))
     c.header('link', `<${url}>; rel="last"`)
   }
-  return c.json(items.slice((number - 1) * size, number * size))
+  return items.slice((number - 1) * size, number * size)
 }

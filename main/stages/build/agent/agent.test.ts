@@ -11,9 +11,10 @@ import { resumePrompt, TASK_PROTOCOL, type TaskRequest, taskPrompt } from './tas
 
 test.each([
   ['Done.\n> COMMIT: `feat(auth): add login`', { subject: 'feat(auth): add login' }],
-  ['**COMMIT:** feat(auth): add login', { subject: '** feat(auth): add login' }],
+  ['**COMMIT:** feat(auth): add login', { subject: 'feat(auth): add login' }],
   ['QUESTION: Which?\ncommit: feat: a\nThat is all.\n', { subject: 'feat: a' }],
   ['BLOCKED: A key is missing\r\n**COMMIT:**\r\nQUESTION: ', { blocked: 'A key is missing' }],
+  ['**QUESTION:** Red, or "blue"', { question: 'Red, or "blue"' }],
   [`QUESTION: ${'x'.repeat(1100)}`, { question: 'x'.repeat(1000) }],
   [`BLOCKED: ${'x'.repeat(400)}`, { blocked: 'x'.repeat(300) }],
   ['Shall I commit: yes or no?', {}],

@@ -1,6 +1,7 @@
 // The last word of an agent's turn: a line that says whether there is something to commit, or what it needs.
 
-const MARKER = /^(COMMIT|BLOCKED|QUESTION):\s*(.+)$/i
+/** Agents like to write it in bold. */
+const MARKER = /^(COMMIT|BLOCKED|QUESTION):[*_]*\s*(.+)$/i
 const MARKED_LINE = /^[*_`>\s]*(?:COMMIT|BLOCKED|QUESTION):/i
 
 /** Far more than anybody is shown. */
@@ -27,7 +28,11 @@ export function parseOutcome(text: string, longest?: number): AgentOutcome {
       .replace(/^[*_`>\s]+/, '')
       .replace(/[*_`\s]+$/, '')
     const [, marker = '', rest = ''] = MARKER.exec(bare) ?? []
-    const value = rest.trim().replace(/^["'`]|["'`]$/g, '')
+    const value = rest
+      .trim()
+      .replace(/^(["'])(.*)\1$/, '$2')
+      // Its end went with the marks above.
+      .replace(/^`([^`]*)$/, '$1')
     if (!value) continue
     if (/^c/i.test(marker)) return { ...none, subject: value.slice(0, LONGEST.commit) }
     if (/^b/i.test(marker)) return { ...none, blocked: value.slice(0, longest ?? LONGEST.blocked) }

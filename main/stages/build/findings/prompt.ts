@@ -1,6 +1,7 @@
 // What an agent is told that mends one finding of a check.
 
 import type { FindingRecord } from '../../common/records'
+import { codeBlock } from '../../common/text'
 import { NO_GIT, NO_LEFTOVERS, NO_SECRETS } from '../agent/sections'
 import { CHECK_NAME, type CheckKey } from './check-names'
 
@@ -57,7 +58,7 @@ export function fixPrompt({ project, finding, check, tool, command, featuresDoc 
     `- Finding: ${title}`,
     file && `- Where: ${placeOf({ file, line })}`,
     own === null && rule && `- Rule: ${rule}`,
-    snippet && `- Code / output:\n\`\`\`\n${snippet}\n\`\`\``,
+    snippet && `- Code / output:\n${codeBlock(snippet)}`,
     fixHint && `- Hint: ${fixHint}`,
     `\n${assignment?.(featuresDoc ?? '.vask/specs/PRODUCT.md') ?? 'Read the code around it, fix the cause, and check related places for the same problem.'}`,
     command && `Confirm with the check’s own command when it’s quick: \`${command}\`.`,

@@ -37,13 +37,17 @@ export function cut(text: string): string {
 
 /** Of a job's log. */
 export function failureExcerpt(log: string): TrackerLine[] | null {
-  const lines = log
+  const text = log
     .split('\n')
     .map(line =>
       stripVTControlCharacters(line.slice(0, LONGEST_READ).replace(STAMP, ''))
         .replace(/\r$/, '')
         .replace(/^##\[error\]/, ''),
     )
+    .join('\n')
+  // A key may have several lines.
+  const lines = redact(text)
+    .split('\n')
     .filter(line => line.trim() && !NOISE.test(line))
   if (!lines.length) return null
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { remember } from '../../../core/process'
 import { github } from '../../../git'
 import { testGitHub } from '../../../git/github/testing'
 import { failureExcerpt, outputExcerpt } from './excerpt'
@@ -42,6 +43,13 @@ test.each([
   ['has long lines', `Error: ${'x'.repeat(193)}`, [`err: Error: ${'x'.repeat(152)}…`]],
 ])('the excerpt of a log that %s', (_, log, excerpt) => {
   expect(textOf(log)).toEqual(excerpt)
+})
+
+test('a key of several lines stays out of the excerpt', () => {
+  remember('DEPLOY_KEY', 'first-half-of-it\nsecond-half-of-it')
+  const log =
+    '2026-03-02T10:00:01Z Error: no\n2026-03-02T10:00:01Z first-half-of-it\n2026-03-02T10:00:01Z second-half-of-it'
+  expect(textOf(log)).toEqual(['err: Error: no', 'tool:   [redacted DEPLOY_KEY]'])
 })
 
 test('a check’s own words become an excerpt without their markup', () => {

@@ -6,6 +6,7 @@ import { normalizeId, TASK_FILE } from './ids'
 import type { TaskFile } from './records'
 
 const LONGEST_TITLE = 200
+const LONGEST_FIELD = 80
 
 /** What stands between the first line, "---", and the next that begins so. */
 export const FRONT_MATTER = /^(---\r?\n)((?:[^\n]*\n)*?)(?=---)/
@@ -13,7 +14,7 @@ export const FRONT_MATTER = /^(---\r?\n)((?:[^\n]*\n)*?)(?=---)/
 const unquote = (value: string) =>
   value
     .trim()
-    .replace(/^["']|["']$/g, '')
+    .replace(/^(["'])(.*)\1$/, '$2')
     .trim()
 
 /** Null when there is none. */
@@ -41,12 +42,9 @@ export function frontmatter(text: string): Map<string, string | string[]> | null
 /** Null without a usable number or title. */
 export function parseTask(text: string, file: string): TaskFile | null {
   const fields = frontmatter(text)
-  const textOf = (key: string) => {
-    const value = fields?.get(key)
-    return (typeof value === 'string' && value) || null
-  }
+  const textOf = (key: string, longest = LONGEST_FIELD) => oneLine(fields?.get(key), longest) || null
   const vaskId = normalizeId(textOf('id') ?? TASK_FILE.exec(posix.basename(file))?.[1])
-  const title = oneLine(textOf('title') ?? headingOf(text), LONGEST_TITLE)
+  const title = textOf('title', LONGEST_TITLE) ?? oneLine(headingOf(text), LONGEST_TITLE)
   if (!vaskId || !title) return null
   const dependsOn = fields?.get('depends_on') ?? []
   return {

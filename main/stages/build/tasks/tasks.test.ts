@@ -41,7 +41,7 @@ depends_on:
 feature_refs: [a, b]`
   expect(parseTask(fileOf(front).replaceAll('\n', '\r\n'), SIGN_IN)).toEqual({
     vaskId: '012',
-    title: 'Fix: "sign-in',
+    title: 'Fix: "sign-in"',
     feature: 'login',
     area: 'backend',
     priority: null,
@@ -58,6 +58,11 @@ test.each([
   ['id: abc', '# Title', null],
   ['id: 7', 'No title', null],
   ['depends_on: []', '# T', { dependsOn: [] }],
+  [
+    `title: "Sign\0 \u001b[2Jin"\nfeature: ${'x'.repeat(999)}`,
+    '',
+    { title: 'Sign [2Jin', feature: 'x'.repeat(80) },
+  ],
   ['depends_on: [3, "004"]', '# T', { dependsOn: ['003', '004'] }],
   ['depends_on: 3, 4', '# T', { dependsOn: ['003', '004'] }],
   ['depends_on:\n- 003\n- 004', '# T', { dependsOn: ['003', '004'] }],
