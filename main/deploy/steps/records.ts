@@ -44,7 +44,7 @@ export interface ActionsPlan {
   workflowId: number | null
   runId: number | null
   runUrl: string | null
-  /** The environment's address, as the workflow reports it. */
+  /** The environment's address, as the workflow reports it, with its scheme. */
   url: string | null
 }
 
@@ -97,6 +97,8 @@ export interface StepContext {
   environment: DeployEnvironment
   /** Where two people deploy at once, the one that was created last wins. */
   deployment: Pick<Deployment, 'id' | 'route' | 'createdAt'>
+  /** Those of the stage. */
+  tools: readonly string[]
   /** What the environment shows, as the service has it. */
   liveVersion: string | null
   plan: DeployPlan

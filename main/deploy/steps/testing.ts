@@ -20,7 +20,9 @@ type Given = Pick<StepContext, 'host' | 'checkout'> & {
   sha: string | null
   setup?: DeploySetup
   plan?: Partial<DeployPlan>
-} & Partial<Pick<StepContext, 'project' | 'environment' | 'deployment' | 'liveVersion' | 'env' | 'signal'>>
+} & Partial<
+    Pick<StepContext, 'project' | 'environment' | 'deployment' | 'tools' | 'liveVersion' | 'env' | 'signal'>
+  >
 
 export interface TestStep extends StepContext {
   /** "cmd docker ps" */
@@ -65,7 +67,15 @@ export function testStep({ sha, setup = testSetup(), plan: over, ...given }: Giv
     step.saved = structuredClone(plan)
   }
   const step: TestStep = {
-    ...{ project, environment, deployment, plan, setup, liveVersion: null },
+    ...{
+      project,
+      environment,
+      deployment,
+      plan,
+      setup,
+      liveVersion: null,
+      tools: ['cloudflare', 'playwright'],
+    },
     ...{ env: process.env, signal: new AbortController().signal },
     ...given,
     add: (text: string, level: LineLevel = 'info') => void lines.push(`${level} ${text}`),

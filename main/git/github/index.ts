@@ -3,7 +3,7 @@
 // are named "owner/name".
 
 export { type CheckRun, type CheckRunsReport, type CommitStatus, commitCheckRuns } from './checks'
-export { hasCommit } from './compare'
+export { hasCommit, isTip } from './compare'
 export {
   cancelConnect,
   disconnect,

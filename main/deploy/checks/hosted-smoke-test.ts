@@ -1,0 +1,61 @@
+// The last step of the ways onto a hosting service: the address answers on every path that was chosen for it, as soon as
+// its name and its certificate are known everywhere, and its home page opens.
+
+import { setTimeout as wait } from 'node:timers/promises'
+import { StepError, throwIfCanceled } from '../steps/errors'
+import type { StepContext, StepResult } from '../steps/records'
+import { type HttpCheckResult, httpCheck } from './http-check'
+import { renderCheck } from './render-check'
+
+const WAIT_S = 10
+const PATIENCE_S = 180
+
+/** The address as somebody asks for it who may pass. */
+export type Pass = (url: string, asker: 'check' | 'browser') => string
+
+interface Options {
+  causes(result: HttpCheckResult, passed: boolean): string[]
+  /** Asked for once, when the service lets nobody in. Null: there is no way past it. */
+  findPass?(): Promise<Pass | null>
+  /** For tests: how long a second takes. */
+  secondMs?: number
+}
+
+export async function hostedSmokeTest(
+  context: StepContext,
+  base: string,
+  { causes, findPass, secondMs = 1000 }: Options,
+): Promise<StepResult> {
+  const { setup, tools, signal, add, activity } = context
+  const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
+  const end = performance.now() + PATIENCE_S * secondMs
+  let pass: Pass | null | undefined
+  const visit = async (path: string): Promise<void> => {
+    const url = base + path
+    const result = await httpCheck(pass ? pass(url, 'check') : url, signal)
+    throwIfCanceled(signal)
+    const { status, error, transient, ms } = result
+    const reason = status !== null && error ? ` (${error})` : ''
+    add(`GET ${url} → ${status ?? error}${reason} in ${ms} ms`, error ? 'error' : 'ok')
+    if (!error) return
+    if ((status === 401 || status === 403) && pass === undefined && findPass) {
+      pass = await findPass()
+      if (pass) return visit(path)
+    }
+    if (!transient || performance.now() > end) {
+      const message = status === null ? `GET ${path} failed: ${error}` : `GET ${path} answered ${status}`
+      throw new StepError(message, causes(result, Boolean(pass)), { toolId: null })
+    }
+    activity(`Waiting for ${new URL(base).host} (certificate or DNS)…`)
+    await wait(WAIT_S * secondMs, undefined, { signal }).catch(() => {})
+    throwIfCanceled(signal)
+    return visit(path)
+  }
+  for (const path of paths) await visit(path)
+
+  const withBrowser = tools.includes('playwright')
+  if (!withBrowser) add('Playwright isn’t on this stage: HTTP checks only.', 'dim')
+  const page = withBrowser ? await renderCheck(context, base, pass?.(`${base}/`, 'browser')) : null
+  const title = page?.title ? ` · “${page.title}”` : ''
+  return { detail: `GET ${paths.join(' and ')} → 200${title}`, used: page !== null }
+}

@@ -1,0 +1,99 @@
+// The way onto a server by the repository's own workflow.
+
+import { github, githubRepo } from '../../git'
+import { hostedSmokeTest } from '../checks/hosted-smoke-test'
+import { pointAtService } from '../dns/point-at-service'
+import { StepError } from '../steps/errors'
+import type { StepContext, StepResult } from '../steps/records'
+import { ask, type Pace } from './ask'
+import { fileOf, pickWorkflow } from './pick-workflow'
+import { runWorkflow } from './run-workflow'
+
+const toolId = 'github_actions'
+
+export function actionsRepository({ facts }: Pick<StepContext['project'], 'facts'>): string {
+  const repository = githubRepo(facts.repositoryUrl || facts.repository || '')
+  if (repository) return repository
+  const cause = 'The GitHub Actions route deploys a GitHub repository.'
+  throw new StepError('This project needs a GitHub repository.', [cause], { toolId })
+}
+
+export async function selectWorkflow(context: StepContext, pace: Pace = {}): Promise<StepResult> {
+  const { project, environment, plan, setup, add } = context
+  const repository = actionsRepository(project)
+  add(`Listing workflows in ${repository}…`)
+  const workflows = await ask(context, () => github.listWorkflows(repository), pace)
+  const workflow = pickWorkflow(workflows, setup?.githubActions?.workflow, environment)
+  if (!workflow) {
+    const causes = [
+      'Add a workflow under .github/workflows, then retry.',
+      'A deploy workflow should define `on: workflow_dispatch` or already run on this commit.',
+    ]
+    throw new StepError(`No active workflow in ${repository}.`, causes, { toolId })
+  }
+  const file = fileOf(workflow)
+  plan.githubActions = {
+    ...{ runId: null, runUrl: null, url: null },
+    ...plan.githubActions,
+    ...{ workflow: file, workflowId: workflow.id },
+  }
+  await context.savePlan()
+  const detail = `${workflow.name} · ${file}`
+  add(detail, 'ok')
+  return { detail, used: true }
+}
+
+export async function runDeployWorkflow(context: StepContext, pace: Pace = {}): Promise<StepResult> {
+  const { project, environment, plan, add } = context
+  const { sha, githubActions } = plan
+  if (!sha) throw new StepError('There’s no commit to deploy.')
+  if (!githubActions) throw new StepError('The workflow isn’t known yet: retry from step 1.')
+  const repository = actionsRepository(project)
+  const { workflow: file, workflowId } = githubActions
+  const workflow = { id: workflowId ?? 0, name: file, path: `.github/workflows/${file}` }
+  const run = await runWorkflow(context, { repository, workflow, sha }, pace)
+  const url = await ask(context, () => github.deploymentEnvironmentUrl(repository, sha, environment), pace)
+  if (url) add(`GitHub Deployment URL: ${url}`, 'ok')
+  else {
+    const text =
+      'No GitHub Deployment environment URL on this commit (the smoke test uses the test address, if set).'
+    add(text, 'warn')
+  }
+  Object.assign(githubActions, { runId: run.id, runUrl: run.htmlUrl, url })
+  await context.savePlan()
+  return { detail: `${file} #${run.number}${run.htmlUrl ? ` · ${run.htmlUrl}` : ''}`, used: true }
+}
+
+export async function actionsDns(context: StepContext, pace: Pace = {}): Promise<StepResult> {
+  const { plan, add } = context
+  const { hostname } = plan
+  const url = plan.githubActions?.url
+  const target = url ? new URL(url).hostname : null
+  if (hostname && target === hostname) {
+    add(`${hostname} is already the workflow’s URL.`, 'ok')
+    return { skipped: true, detail: `${hostname} is the workflow’s URL` }
+  }
+  if (hostname && !target && context.tools.includes('cloudflare')) {
+    add('The workflow didn’t publish a GitHub Deployment URL: nothing to point the test address at.', 'warn')
+    return { skipped: true, detail: 'No GitHub Deployment URL to point at' }
+  }
+  return pointAtService(context, target ?? 'the workflow’s URL', 'GitHub Actions', pace)
+}
+
+export async function actionsSmokeTest(context: StepContext, pace: Pace = {}): Promise<StepResult> {
+  const { hostname, githubActions } = context.plan
+  const base = hostname ? `https://${hostname}` : githubActions?.url
+  if (!base) {
+    throw new StepError(
+      'There’s no URL to test: the workflow didn’t publish a GitHub Deployment URL and no test address is set.',
+      [
+        'Have the workflow create a GitHub Deployment with an environment URL, or set a test address in the environment setup.',
+      ],
+    )
+  }
+  const causes = () => [
+    'The workflow may still be warming the environment.',
+    'The GitHub Deployment URL or the test address is wrong.',
+  ]
+  return hostedSmokeTest(context, base, { causes, ...pace })
+}
