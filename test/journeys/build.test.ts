@@ -11,7 +11,7 @@ import { type Application, openWorld, startApplication, type World } from './app
 import { asElsewhere } from './as-elsewhere'
 
 const root = join(import.meta.dirname, '..', '..')
-const docs = process.env.PICTURES ?? ''
+const docs = join(root, 'docs')
 const picture = (page: Page, name: string) =>
   process.env.PICTURES ? page.screenshot({ path: join(docs, `${name}.png`) }) : undefined
 
