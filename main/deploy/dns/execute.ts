@@ -1,7 +1,8 @@
 // Runs a script in the user's Cloudflare account, through the tool that Cloudflare's MCP server has for it.
 
 import { firstLine } from '../../core/process'
-import { answerText, explainMcpError, GrantError, hostedServer, withSession } from '../../integrations'
+import { answerText, hostedServer, withSession } from '../../integrations'
+import { mcpFailure } from '../steps/mcp-failure'
 import { isNetworkFailure } from '../steps/network'
 
 interface Failure {
@@ -45,20 +46,15 @@ export async function execute<T>(script: string, want: object, options: Options)
     return parsed<T>(text)
   } catch (error) {
     if (signal?.aborted) throw new DnsError('Canceled.')
-    throw error instanceof DnsError ? error : connectionError(error as Error)
+    if (error instanceof DnsError) throw error
+    const { message, ...failure } = mcpFailure(error as Error)
+    throw new DnsError(message, failure)
   }
 }
 
 function toolError(text: string): DnsError {
   const message = firstLine(text).replace(/^Error: /, '') || 'Cloudflare’s execute tool failed.'
   return new DnsError(message, { network: isNetworkFailure(message), grant: /authoriz/i.test(message) })
-}
-
-function connectionError(error: Error & { code?: unknown }): DnsError {
-  if (error instanceof GrantError) return new DnsError(error.message, { grant: true })
-  const message = explainMcpError(error)
-  const away = typeof error.code === 'number' && error.code >= 500
-  return new DnsError(message, { network: away || isNetworkFailure(`${error.message} ${message}`) })
 }
 
 function parsed<T>(text: string): T {

@@ -16,3 +16,5 @@ export type Change =
   | { kind: 'proxy'; name: string; before: ProxyTarget | null; now: ProxyTarget }
   /** Null: there was no such record. */
   | { kind: 'dns'; name: string; before: DnsRecord | null; now: DnsRecord }
+  /** The address led to another of Vercel's deployments, by their ids. Null: it led to none. */
+  | { kind: 'alias'; name: string; before: string | null; now: string }

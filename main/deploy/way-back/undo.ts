@@ -17,6 +17,9 @@ import { onHost } from '../host/on-host'
 import { recordComment } from '../steps/names'
 import type { StepContext } from '../steps/records'
 import { tail } from '../steps/text'
+import { withVercel } from '../vercel/client'
+import { deploymentAt } from '../vercel/deployments'
+import { assignAlias } from '../vercel/domains'
 import type { Change, ProxyTarget } from './records'
 
 export interface Undone {
@@ -40,7 +43,12 @@ type Undo<K extends Kind> = (
 ) => Promise<string | null | typeof TAKEN>
 
 /** In this order: first what visitors see, and only then what they would see in other places. */
-const UNDO: { [K in Kind]: Undo<K> } = { proxy: undoProxy, container: undoContainer, dns: undoRecord }
+const UNDO: { [K in Kind]: Undo<K> } = {
+  proxy: undoProxy,
+  alias: undoAlias,
+  container: undoContainer,
+  dns: undoRecord,
+}
 
 /** What can't be put back stays on the plan's list. Never throws. */
 export async function undoChanges(given: StepContext): Promise<Undone[]> {
@@ -116,6 +124,17 @@ async function undoContainer(context: StepContext, [{ name }]: Changes<'containe
   const { code, stderr } = await onHost(context, command, { echo: false, timeoutMs: 90_000 })
   if (code !== 0) throw new Error(tail(stderr, 1) || `docker start exited ${code}`)
   return `${name} running again`
+}
+
+function undoAlias({ plan }: StepContext, changes: Changes<'alias'>) {
+  const [{ name, before }] = changes
+  return withVercel(plan.vercel?.teamId ?? null, async vercel => {
+    const current = (await deploymentAt(vercel, name))?.id ?? null
+    if (current === before) return before
+    if (!changes.some(({ now }) => now === current)) return TAKEN
+    if (before) await assignAlias(vercel, before, name)
+    return before
+  })
 }
 
 async function undoRecord(context: StepContext, changes: Changes<'dns'>) {

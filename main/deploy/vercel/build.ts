@@ -1,0 +1,194 @@
+// The second step: has Vercel build the commit, unless it has done so already.
+
+import { StepError } from '../steps/errors'
+import type { StepContext, StepResult, VercelPlan } from '../steps/records'
+import { type Vercel, VercelError } from './client'
+import {
+  type BuildLine,
+  createDeployment,
+  type Followed,
+  findDeployment,
+  followBuild,
+  getDeployment,
+  NO_DEPLOYMENT,
+  uploadFiles,
+  type VercelDeployment,
+} from './deployments'
+import { onVercel, type Pace } from './on-vercel'
+import type { Target } from './projects'
+import { sourceOf } from './source-files'
+
+const MINUTE_MS = 60_000
+const MOST_NAMED = 10
+const LONGEST_CAUSE = 300
+
+interface Commit {
+  sha: string
+  projectId: string
+  target: Target
+}
+
+export async function buildOnVercel(context: StepContext, pace: Pace = {}): Promise<StepResult> {
+  const { environment, plan, add } = context
+  const { sha, vercel } = plan
+  if (!vercel?.projectId) throw new StepError('The Vercel project isn’t known yet: retry from step 1.')
+  const { deploymentId } = vercel
+  const known =
+    deploymentId && (await look(context, connection => getDeployment(connection, deploymentId), pace))
+  if (known && known.state === 'READY') return ready(context, vercel, known, 'already built')
+  if (!sha) {
+    throw new StepError('Plovin doesn’t know which commit this deployment ships.', [
+      'Deploy again from the stage: a new deployment of the deploy branch.',
+    ])
+  }
+  const target = environment === 'production' ? 'production' : 'preview'
+  const commit: Commit = { sha, projectId: vercel.projectId, target }
+  const since = Date.parse(vercel.preparedAt ?? '')
+  const made = since
+    ? await look(context, connection => findDeployment(connection, { ...commit, since }), pace)
+    : null
+  if (made?.state === 'READY') return ready(context, vercel, made, 'already built')
+  const goesOn = made && !['ERROR', 'CANCELED'].includes(made.state)
+  if (goesOn) add(`Following ${made.id}: Vercel is already building this commit.`)
+  const deployment = goesOn ? made : await create(context, commit, vercel.project, made?.id, pace)
+  await keep(context, vercel, deployment)
+  add(`Deployment ${deployment.id} · https://${deployment.url}`, 'ok')
+  if (deployment.inspectorUrl) add(`On Vercel: ${deployment.inspectorUrl}`, 'dim')
+  return follow(context, vercel, deployment, pace)
+}
+
+/** For what only saves work: null when Vercel can't tell. Without a connection, nothing can be built either. */
+const look = <T>(
+  context: StepContext,
+  question: (vercel: Vercel) => Promise<T>,
+  pace: Pace,
+): Promise<T | null> =>
+  onVercel(
+    context,
+    vercel =>
+      question(vercel).catch(error => {
+        if (error instanceof VercelError && !error.network && !error.grant) return null
+        throw error
+      }),
+    pace,
+  )
+
+async function keep(context: StepContext, vercel: VercelPlan, deployment: VercelDeployment): Promise<void> {
+  const { id, url, inspectorUrl } = deployment
+  Object.assign(vercel, {
+    deploymentId: id,
+    url: url || vercel.url,
+    inspectorUrl: inspectorUrl ?? vercel.inspectorUrl,
+  })
+  await context.savePlan()
+}
+
+async function ready(
+  context: StepContext,
+  vercel: VercelPlan,
+  deployment: VercelDeployment,
+  how: 'already built' | 'ready',
+): Promise<StepResult> {
+  const { id, url } = deployment
+  await keep(context, vercel, deployment)
+  context.add(
+    how === 'ready' ? `Ready: https://${url}` : `Reusing ${id} (https://${url}): already built.`,
+    'ok',
+  )
+  return {
+    detail: `${id} · ${url} · ${how}`,
+    fact: { kind: 'container', value: url, tone: 'default' },
+    used: true,
+  }
+}
+
+async function create(
+  context: StepContext,
+  commit: Commit,
+  name: string,
+  /** A build of the commit that has failed. */
+  failed: string | undefined,
+  pace: Pace,
+): Promise<VercelDeployment> {
+  const { project, deployment, checkout, add, activity } = context
+  const { sha, projectId, target } = commit
+  activity('Reading the commit’s files…')
+  const { files, skipped, subject, remoteUrl } = await sourceOf(checkout, sha).catch(error => {
+    throw error instanceof StepError
+      ? error
+      : new StepError(`Couldn’t read the commit’s files: ${(error as Error).message}`)
+  })
+  for (const path of skipped.slice(0, MOST_NAMED))
+    add(`Left out ${path} (a symlink or submodule: Vercel’s file list has no place for it).`, 'warn')
+  if (skipped.length > MOST_NAMED) add(`… and ${skipped.length - MOST_NAMED} more left out.`, 'warn')
+  const size = files.reduce((sum, file) => sum + file.size, 0) / 2 ** 20
+  add(`${files.length} files · ${size.toFixed(1)} MB at ${sha.slice(0, 7)}.`)
+
+  const digests = new Map<string, string>()
+  let askedAt: number | null = null
+  const find = async (vercel: Vercel) => {
+    const found = askedAt && (await findDeployment(vercel, { ...commit, since: askedAt - MINUTE_MS }))
+    return found && found.id !== failed ? found : null
+  }
+  return onVercel(
+    context,
+    async vercel => {
+      // The answer to the try before may be all that got lost.
+      const made = await find(vercel)
+      if (made) return made
+      await uploadFiles(vercel, files, digests, (done, total) =>
+        activity(`Uploading to Vercel (${done}/${total})…`),
+      )
+      add(`Uploaded ${digests.size} distinct file${digests.size === 1 ? '' : 's'}.`, 'ok')
+      activity('Creating the deployment…')
+      askedAt = Date.now()
+      const request = {
+        ...{ project: { id: projectId, name }, target },
+        files: files.map(file => ({ file: file.path, sha: digests.get(file.id) ?? '', size: file.size })),
+        meta: { plovinProject: project.id, plovinDeployment: deployment.id },
+        git: { sha, ref: project.facts.branch || 'main', message: subject, remoteUrl },
+      }
+      return createDeployment(vercel, request).catch(async error => {
+        const found = error instanceof VercelError && error.code === NO_DEPLOYMENT && (await find(vercel))
+        if (!found) throw error
+        const text = `Vercel’s answer didn’t name the deployment: found ${found.id}, the one it made of this commit.`
+        add(text, 'warn')
+        return found
+      })
+    },
+    pace,
+  )
+}
+
+async function follow(
+  context: StepContext,
+  vercel: VercelPlan,
+  { id }: VercelDeployment,
+  pace: Pace,
+): Promise<StepResult> {
+  const { signal, add, activity } = context
+  const followed: Followed = { at: null, state: null }
+  const errors: string[] = []
+  const onLine = ({ text, isError }: BuildLine) => {
+    add(text, isError ? 'error' : 'info')
+    if (isError) errors.push(text.slice(0, LONGEST_CAUSE))
+  }
+  const onState = (state: string) => activity(`Vercel: ${state.toLowerCase()}…`)
+  const built = await onVercel(
+    context,
+    connection => followBuild(connection, id, followed, { onLine, onState, signal, ...pace }),
+    pace,
+  )
+  if (built.state === 'READY') return ready(context, vercel, built, 'ready')
+  const blameless = { toolId: null }
+  if (built.state === 'CANCELED') {
+    const cause = 'Someone canceled it in Vercel’s dashboard: deploy again.'
+    throw new StepError('The build was canceled on Vercel.', [cause], blameless)
+  }
+  const link = built.inspectorUrl ?? vercel.inspectorUrl
+  throw new StepError(
+    `The build on Vercel failed${built.error ? `: ${built.error}` : ''}.`,
+    [...errors.slice(-2), `The whole build log is on Vercel${link ? `: ${link}` : ''}.`],
+    blameless,
+  )
+}

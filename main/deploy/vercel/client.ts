@@ -1,0 +1,144 @@
+// Vercel's own MCP server, which does everything that the application wants of Vercel, with the user's authorization.
+
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { firstLine } from '../../core/process'
+import { allTools, answerText, hostedServer, withSession } from '../../integrations'
+import { mcpFailure } from '../steps/mcp-failure'
+import { isNetworkFailure } from '../steps/network'
+
+const CALL_MS = 60_000
+/** For what takes its time: uploads, new deployments, certificates. */
+export const LONG_CALL_MS = 180_000
+
+interface Failure {
+  /** It may pass by itself. */
+  network?: boolean
+  /** The user has to let the application in again. */
+  grant?: boolean
+  causes?: readonly string[]
+  /** Vercel's own, or the status of its answer. */
+  code?: string | null
+}
+
+export class VercelError extends Error {
+  readonly network: boolean
+  readonly grant: boolean
+  readonly causes: readonly string[]
+  readonly code: string | null
+
+  constructor(message: string, { network = false, grant = false, causes = [], code = null }: Failure = {}) {
+    super(message)
+    this.network = network
+    this.grant = grant
+    this.causes = causes
+    this.code = code
+  }
+}
+
+export const isNotFound = (error: unknown): boolean =>
+  error instanceof VercelError &&
+  (['404', 'not_found'].includes(error.code ?? '') ||
+    /not[ _]found|does(?: not|n.t) exist/i.test(error.message))
+
+type Args = Record<string, unknown>
+
+/** One connection. */
+export interface Vercel {
+  /** Null: the personal account. Every call is about this team. */
+  teamId: string | null
+  /** The names of what the server offers. */
+  tools(): Promise<string[]>
+  call(tool: string, args: Args, timeoutMs?: number): Promise<unknown>
+}
+
+/** What `use` throws itself comes out as it is, everything else as a `VercelError`. */
+export async function withVercel<T>(
+  teamId: string | null,
+  use: (vercel: Vercel) => Promise<T>,
+  signal?: AbortSignal,
+): Promise<T> {
+  // Of its own: the library never stops listening.
+  const options = () => ({ signal: signal && AbortSignal.any([signal]) })
+  let offered: Promise<string[]> | undefined
+  let thrown: unknown
+  const connection = (client: Client): Vercel => ({
+    teamId,
+    tools() {
+      offered ??= allTools(client, { ...options(), timeout: CALL_MS }).then(
+        tools => tools.map(({ name }) => name),
+        error => Promise.reject(failureOf(error, signal)),
+      )
+      return offered
+    },
+    async call(name, args, timeout = CALL_MS) {
+      const scope = this.teamId ? { teamId: this.teamId } : {}
+      const request = { name, arguments: { ...args, ...scope } }
+      const answer = await client.callTool(request, undefined, { ...options(), timeout }).catch(error => {
+        throw failureOf(error, signal)
+      })
+      return readAnswer(answer)
+    },
+  })
+  try {
+    const work = (client: Client) =>
+      use(connection(client)).catch(error => {
+        thrown = error
+        throw error
+      })
+    return await withSession(hostedServer('vercel'), work, options())
+  } catch (error) {
+    throw error === thrown ? error : failureOf(error as Error, signal)
+  }
+}
+
+function failureOf(error: Error, signal?: AbortSignal): VercelError {
+  if (signal?.aborted) return new VercelError('Canceled.')
+  const { message, ...failure } = mcpFailure(error)
+  return new VercelError(message, failure)
+}
+
+// ── Answers ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+
+function readAnswer(answer: Record<string, unknown>): unknown {
+  const text = answerText(answer).trim()
+  const given = answer.structuredContent ?? jsonIn(text)
+  if (answer.isError) throw refusal(given, text)
+  const value = isRecord(given) && 'result' in given && Object.keys(given).length <= 2 ? given.result : given
+  if (isRecord(value) && (value.status === 'requires_user_action' || value.requires_user_action === true)) {
+    const message = textOf(value.message) || 'Vercel needs you to finish this in its dashboard.'
+    const url = textOf(value.url)
+    const causes = url ? [`Open ${url} to finish it, then retry.`] : []
+    throw new VercelError(message, { causes, code: 'requires_user_action' })
+  }
+  return value
+}
+
+/** There may be words around it. */
+function jsonIn(text: string): unknown {
+  const start = text.search(/[[{]/)
+  const end = Math.max(text.lastIndexOf('}'), text.lastIndexOf(']'))
+  if (start < 0) return undefined
+  try {
+    return JSON.parse(text.slice(start, end + 1))
+  } catch {
+    return undefined
+  }
+}
+
+function refusal(given: unknown, text: string): VercelError {
+  const answer = isRecord(given) ? given : {}
+  const error = isRecord(answer.error) ? answer.error : {}
+  const message =
+    [error.message, answer.error, answer.message].map(textOf).find(Boolean) ||
+    firstLine(text).replace(/^Error: /, '') ||
+    'Vercel refused the call.'
+  const told = error.code ?? error.status ?? answer.status
+  const code = told ? String(told) : /\b404\b|not[ _]found/i.test(text) ? 'not_found' : null
+  const network = !code && (isNetworkFailure(text) || /\b50[234]\b/.test(text))
+  return new VercelError(message, { code, network })
+}

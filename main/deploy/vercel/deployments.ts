@@ -1,0 +1,221 @@
+// Vercel's deployments: making one of a commit's files, and following its build.
+
+import { setTimeout as wait } from 'node:timers/promises'
+import { z } from 'zod'
+import { isNotFound, isRecord, LONG_CALL_MS, type Vercel, VercelError } from './client'
+import type { Target } from './projects'
+import type { SourceFile } from './source-files'
+
+const AT_ONCE = 4
+const POLL_S = 4
+const BUILD_MINUTES = 20
+const LONGEST_MESSAGE = 500
+
+export interface VercelDeployment {
+  id: string
+  /** Without a scheme. */
+  url: string
+  /** "READY", "ERROR", "CANCELED", or on its way there. */
+  state: string
+  inspectorUrl: string | null
+  error: string | null
+}
+
+const optional = z.string().min(1).optional().catch(undefined)
+const DeploymentAnswer = z
+  .object({
+    ...{ id: optional, uid: optional, url: optional, inspectorUrl: optional },
+    ...{ readyState: optional, state: optional, status: optional },
+    ...{ errorMessage: optional, errorCode: optional },
+  })
+  .transform((answer): VercelDeployment | null => {
+    const id = answer.id ?? answer.uid
+    if (!id) return null
+    return {
+      id,
+      url: answer.url?.replace(/^https?:\/\//, '') ?? '',
+      state: answer.readyState ?? answer.state ?? answer.status ?? 'QUEUED',
+      inspectorUrl: answer.inspectorUrl ?? null,
+      error: answer.errorMessage ?? answer.errorCode ?? null,
+    }
+  })
+
+const deploymentIn = (answer: unknown): VercelDeployment | null =>
+  DeploymentAnswer.safeParse(answer).data ??
+  (isRecord(answer) ? (DeploymentAnswer.safeParse(answer.deployment).data ?? null) : null)
+
+/**
+ * Sends each content once. `digests` has those that Vercel knows already, by git's name of the content, and gets the
+ * others: a second try goes on where the first one has ended.
+ */
+export async function uploadFiles(
+  vercel: Vercel,
+  files: readonly SourceFile[],
+  digests: Map<string, string>,
+  onProgress: (done: number, total: number) => void,
+): Promise<void> {
+  const contents = new Map(files.map(file => [file.id, file]))
+  const left = [...contents.values()].filter(({ id }) => !digests.has(id))
+  const work = async () => {
+    for (let file = left.shift(); file; file = left.shift()) {
+      const { data, sha1 } = await file.read()
+      const args = { requestBody: data.toString('base64'), contentLength: data.length, xVercelDigest: sha1 }
+      await vercel.call('upload_file', args, LONG_CALL_MS)
+      digests.set(file.id, sha1)
+      onProgress(digests.size, contents.size)
+    }
+  }
+  try {
+    await Promise.all(Array.from({ length: AT_ONCE }, work))
+  } finally {
+    left.length = 0
+  }
+}
+
+export interface NewVercelDeployment {
+  project: { id: string; name: string }
+  target: Target
+  files: { file: string; sha: string; size: number }[]
+  meta: Record<string, string>
+  git: { sha: string; ref: string; message: string | null; remoteUrl: string | null }
+}
+
+/** Vercel has made one, as far as anybody knows, but doesn't say which. */
+export const NO_DEPLOYMENT = 'no_deployment'
+
+export async function createDeployment(
+  vercel: Vercel,
+  { project, target, files, meta, git }: NewVercelDeployment,
+): Promise<VercelDeployment> {
+  const gitMetadata = {
+    ...{ commitSha: git.sha, commitRef: git.ref, dirty: false },
+    ...(git.message && { commitMessage: git.message.slice(0, LONGEST_MESSAGE) }),
+    ...(git.remoteUrl && { remoteUrl: git.remoteUrl }),
+  }
+  const requestBody = {
+    ...{ name: project.name, project: project.id, files, meta, gitMetadata },
+    ...(target === 'production' && { target }),
+  }
+  const args = { requestBody, skipAutoDetectionConfirmation: '1' }
+  const answer = await vercel.call('create_deployment', args, LONG_CALL_MS)
+  const deployment = deploymentIn(answer)
+  if (deployment) return deployment
+  const causes = [`Its answer: ${JSON.stringify(answer ?? null).slice(0, 300)}`]
+  throw new VercelError('Vercel didn’t answer with a deployment.', { causes, code: NO_DEPLOYMENT })
+}
+
+const Listed = z.object({
+  target: z.string().nullish().catch(null),
+  created: z.number().optional().catch(undefined),
+  createdAt: z.number().optional().catch(undefined),
+})
+
+/** The newest of a commit that was made since then, in milliseconds. */
+export async function findDeployment(
+  vercel: Vercel,
+  { projectId, sha, since, target }: { projectId: string; sha: string; since: number; target: Target },
+): Promise<VercelDeployment | null> {
+  const answer = await vercel.call('list_deployments', { projectId, sha, since, limit: 20 })
+  const list = isRecord(answer) ? answer.deployments : answer
+  const all = isRecord(list) ? list.deployments : list
+  const found = (Array.isArray(all) ? all : []).flatMap(entry => {
+    const deployment = deploymentIn(entry)
+    const listed = Listed.safeParse(entry).data
+    const at = listed?.created ?? listed?.createdAt ?? 0
+    return deployment && (listed?.target ?? 'preview') === target && at >= since ? [{ deployment, at }] : []
+  })
+  return found.sort((a, b) => b.at - a.at)[0]?.deployment ?? null
+}
+
+/** By its id, or by an address that leads to it. */
+export async function getDeployment(vercel: Vercel, idOrUrl: string): Promise<VercelDeployment> {
+  const deployment = deploymentIn(await vercel.call('get_deployment', { idOrUrl }))
+  if (deployment) return deployment
+  throw new VercelError(`Vercel doesn’t know the deployment ${idOrUrl}.`, { code: 'not_found' })
+}
+
+/** Null: the address leads to none that this account can see. */
+export const deploymentAt = (vercel: Vercel, address: string): Promise<VercelDeployment | null> =>
+  getDeployment(vercel, address).catch(error => {
+    if (
+      isNotFound(error) ||
+      (error instanceof VercelError && ['403', 'forbidden'].includes(error.code ?? ''))
+    )
+      return null
+    throw error
+  })
+
+// ── The build ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface BuildLine {
+  text: string
+  isError: boolean
+}
+
+/** How far a build was followed. */
+export interface Followed {
+  /** The time of the last line. */
+  at: number | null
+  state: string | null
+}
+
+interface Following {
+  onLine(line: BuildLine): void
+  onState(state: string): void
+  signal: AbortSignal
+  secondMs?: number
+}
+
+/** Until it has ended, however that may be. A second try goes on at `followed`. */
+export async function followBuild(
+  vercel: Vercel,
+  id: string,
+  followed: Followed,
+  { onLine, onState, signal, secondMs = 1000 }: Following,
+): Promise<VercelDeployment> {
+  const end = performance.now() + BUILD_MINUTES * 60 * secondMs
+  let withLines = true
+  for (;;) {
+    const deployment = await getDeployment(vercel, id)
+    const { state } = deployment
+    if (state !== followed.state) onState(state)
+    followed.state = state
+    if (withLines) {
+      // The build counts, not what it says.
+      withLines = await readLines(vercel, id, followed, onLine).then(
+        () => true,
+        () => false,
+      )
+    }
+    if (['READY', 'ERROR', 'CANCELED'].includes(state)) return deployment
+    if (performance.now() > end) {
+      throw new VercelError(`The build on Vercel didn’t finish in ${BUILD_MINUTES} minutes.`, {
+        causes: ['Vercel’s build queue is busy, or the build hangs (open it on Vercel).'],
+      })
+    }
+    await wait(POLL_S * secondMs, undefined, { signal }).catch(() => {
+      throw new VercelError('Canceled.')
+    })
+  }
+}
+
+async function readLines(
+  vercel: Vercel,
+  idOrUrl: string,
+  followed: Followed,
+  onLine: Following['onLine'],
+): Promise<void> {
+  const answer = await vercel.call('list_deployment_events', {
+    ...{ idOrUrl, builds: 1, direction: 'forward', limit: 200 },
+    ...(followed.at !== null && { since: followed.at + 1 }),
+  })
+  const events = isRecord(answer) ? answer.events : answer
+  for (const event of Array.isArray(events) ? events.filter(isRecord) : []) {
+    const payload = isRecord(event.payload) ? event.payload : {}
+    const said = payload.text ?? event.text
+    const text = typeof said === 'string' ? said.trimEnd() : ''
+    const at = Number(event.created ?? event.date ?? payload.date ?? payload.created ?? 0)
+    followed.at = Math.max(followed.at ?? 0, at || 0)
+    if (text) onLine({ text, isError: /stderr|error/.test(String(event.type)) })
+  }
+}

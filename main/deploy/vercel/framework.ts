@@ -1,0 +1,30 @@
+// By which of Vercel's presets a product is built. The first package that it uses decides.
+
+const PRESETS: [name: string, preset: string][] = [
+  ['next', 'nextjs'],
+  ['nuxt', 'nuxtjs'],
+  ['@sveltejs/kit', 'sveltekit'],
+  ['astro', 'astro'],
+  ['@remix-run/react', 'remix'],
+  ['@remix-run/node', 'remix'],
+  ['@react-router/dev', 'react-router'],
+  ['gatsby', 'gatsby'],
+  ['@angular/core', 'angular'],
+  ['react-scripts', 'create-react-app'],
+  ['@nestjs/core', 'nestjs'],
+  ['hono', 'hono'],
+  ['fastify', 'fastify'],
+  ['express', 'express'],
+  ['vite', 'vite'],
+]
+
+/** Of a package.json. Null: Vercel finds out by itself. */
+export function detectFramework(packageJson: string): string | null {
+  try {
+    const { dependencies, devDependencies } = JSON.parse(packageJson)
+    const used = { ...devDependencies, ...dependencies }
+    return PRESETS.find(([name]) => Object.hasOwn(used, name))?.[1] ?? null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,44 @@
+// Vercel as a step of a deployment uses it: patiently, and with its failures told to who can mend them.
+
+import { OS } from '../../core/platform'
+import { StepError, throwIfCanceled } from '../steps/errors'
+import type { StepContext } from '../steps/records'
+import { withRetry } from '../steps/retry'
+import { type Vercel, VercelError, withVercel } from './client'
+
+const toolId = 'vercel'
+
+/** For tests: how long a second takes. */
+export interface Pace {
+  secondMs?: number
+}
+
+/** `work` may run several times. */
+export async function onVercel<T>(
+  context: StepContext,
+  work: (vercel: Vercel) => Promise<T>,
+  pace: Pace,
+): Promise<T> {
+  const { plan, signal, add } = context
+  const started = performance.now()
+  throwIfCanceled(signal)
+  const attempt = () => withVercel(plan.vercel?.teamId ?? null, work, signal)
+  return withRetry(context, attempt, {
+    transient: error => error instanceof VercelError && error.network,
+    onFirstError: error => add(`Error: ${(error as Error).message}`, 'error'),
+    ...pace,
+  }).catch(error => {
+    throwIfCanceled(signal)
+    if (!(error instanceof VercelError)) throw error
+    const latencyMs = Math.round(performance.now() - started)
+    throw new StepError(error.message, causesOf(error), { toolId, unreachable: error.network, latencyMs })
+  })
+}
+
+function causesOf({ causes, grant, network }: VercelError): readonly string[] {
+  if (causes.length) return causes
+  if (grant) return ['Authorize Vercel again in Integrations → Vercel (the grant expired or was revoked).']
+  return network
+    ? [`Vercel’s MCP server didn’t answer: check ${OS.thisDevice}’s connection, then retry.`]
+    : []
+}

@@ -1,0 +1,101 @@
+// The first step: finds or makes the project on Vercel, and gives it the variables of the environment.
+
+import { lockedGit, plumbing } from '../../git'
+import { composeFacts } from '../compose/facts'
+import { StepError } from '../steps/errors'
+import { slugOf } from '../steps/names'
+import type { StepContext, StepResult } from '../steps/records'
+import type { Vercel } from './client'
+import { detectFramework } from './framework'
+import { onVercel, type Pace } from './on-vercel'
+import {
+  ensureProject,
+  keepNameOffBuilds,
+  listTeams,
+  missingTools,
+  setVariables,
+  type Team,
+} from './projects'
+import { variablesFor } from './variables'
+
+export async function prepareProject(context: StepContext, pace: Pace = {}): Promise<StepResult> {
+  const { project, environment, checkout, plan, setup, add } = context
+  const framework = await frameworkOf(context)
+  const { env = {}, derived, compose } = setup ?? {}
+  const facts = derived?.length ? await composeFacts(checkout.path, compose?.file ?? null) : null
+  const services = [compose?.service ?? [], facts?.services.map(({ name }) => name) ?? []].flat()
+  const { sent, left } = variablesFor({ env, derived }, services)
+  const names = Object.keys(sent)
+  const name = setup?.vercel?.project ?? plan.vercel?.project ?? slugOf(project)
+  const target = environment === 'production' ? 'production' : 'preview'
+
+  const prepare = async (vercel: Vercel) => {
+    add('tools/list → Vercel MCP', 'cmd')
+    await checkTools(vercel)
+    const team = teamFor(await listTeams({ ...vercel, teamId: null }), setup?.vercel?.team)
+    add(team ? `Team: ${team.name} (${team.slug})` : 'Team: personal account')
+    const own = { ...vercel, teamId: team?.id ?? null }
+    const found = await ensureProject(own, name, framework)
+    const preset = found.created && framework ? ` · ${framework}` : ''
+    add(`${found.created ? 'Created' : 'Found'} project ${found.name} (${found.id})${preset}.`, 'ok')
+    if (target === 'production') await keepNameOffBuilds(own, found.id)
+    for (const variable of left) {
+      add(
+        `Left out ${variable}: Plovin filled it for the Docker stack (it points at localhost or a compose service). Set it in the setup if the app needs it on Vercel.`,
+        'warn',
+      )
+    }
+    await setVariables(own, found.id, sent, target)
+    const kind = target === 'production' ? 'Production' : 'Preview'
+    if (names.length) add(`${kind} variables set (encrypted): ${names.join(', ')}.`, 'ok')
+    return { team, found }
+  }
+  const { team, found } = await onVercel(context, prepare, pace)
+  plan.vercel = {
+    alias: plan.vercel?.alias ?? null,
+    // A build has the variables of its time.
+    ...{ deploymentId: null, url: null, inspectorUrl: null },
+    ...{ teamId: team?.id ?? null, team: team?.name ?? 'Personal account' },
+    ...{ project: found.name, projectId: found.id, preparedAt: new Date().toISOString() },
+  }
+  await context.savePlan()
+  const variables = `${names.length} ${target} variable${names.length === 1 ? '' : 's'}`
+  const detail = `${plan.vercel.team} · ${found.name}${found.created ? ' (new)' : ''} · ${variables}`
+  return { detail, used: true }
+}
+
+async function frameworkOf({ checkout, plan }: StepContext): Promise<string | null> {
+  const file = `${plan.sha ?? 'HEAD'}:package.json`
+  const shown = await lockedGit(checkout, handle => plumbing.git(handle, ['show', file]))
+  return shown.code === 0 ? detectFramework(shown.stdout) : null
+}
+
+async function checkTools(vercel: Vercel): Promise<void> {
+  const missing = await missingTools(vercel)
+  if (!missing.length) return
+  const names = new Intl.ListFormat('en-GB').format(missing)
+  throw new StepError(
+    `Vercel’s MCP server doesn’t offer ${names}: Plovin can’t deploy through it.`,
+    ['Run Test connection in Integrations → Vercel: it lists the tools the server offers.'],
+    { toolId: 'vercel' },
+  )
+}
+
+/** Null: the personal account. */
+function teamFor(teams: readonly Team[], wanted: string | null | undefined): Team | null {
+  if (wanted) {
+    const team = teams.find(({ id, slug }) => id === wanted || slug === wanted)
+    if (team) return team
+    throw new StepError(
+      'The Vercel team set up for this project isn’t in your account any more.',
+      ['Pick the team again in the environment setup.'],
+      { toolId: null },
+    )
+  }
+  if (teams.length < 2) return teams[0] ?? null
+  throw new StepError(
+    `Your Vercel account has ${teams.length} teams: pick the one this project deploys to in the environment setup.`,
+    [],
+    { toolId: null },
+  )
+}

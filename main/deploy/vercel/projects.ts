@@ -1,0 +1,120 @@
+// Vercel's teams and projects.
+
+import { z } from 'zod'
+import { remember } from '../../core/process'
+import { isNotFound, isRecord, type Vercel, VercelError } from './client'
+
+/** Without these, nothing can be deployed. */
+const REQUIRED_TOOLS = [
+  'list_teams',
+  'get_project',
+  'create_project',
+  'upload_file',
+  'create_deployment',
+  'get_deployment',
+]
+
+export type Target = 'preview' | 'production'
+
+export interface Team {
+  id: string
+  slug: string
+  name: string
+}
+
+export interface VercelProject {
+  id: string
+  name: string
+  created: boolean
+}
+
+const optional = z.string().min(1).optional().catch(undefined)
+const TeamAnswer = z
+  .object({ id: z.string(), slug: optional, name: optional })
+  .transform(({ id, slug = id, name = slug }): Team => ({ id, slug, name }))
+
+export async function missingTools(vercel: Vercel): Promise<string[]> {
+  const offered = await vercel.tools()
+  return REQUIRED_TOOLS.filter(tool => !offered.includes(tool))
+}
+
+export async function listTeams(vercel: Vercel): Promise<Team[]> {
+  const answer = await vercel.call('list_teams', { limit: 50 })
+  const teams = isRecord(answer) && Array.isArray(answer.teams) ? answer.teams : []
+  return teams.flatMap(team => TeamAnswer.safeParse(team).data ?? [])
+}
+
+const getProject = async (vercel: Vercel, idOrName: string): Promise<Record<string, unknown>> => {
+  const answer = await vercel.call('get_project', { idOrName })
+  return isRecord(answer) ? answer : {}
+}
+
+export async function ensureProject(
+  vercel: Vercel,
+  name: string,
+  framework: string | null,
+): Promise<VercelProject> {
+  const found = await getProject(vercel, name).catch(error => {
+    if (isNotFound(error)) return null
+    throw error
+  })
+  const requestBody = { name, ...(framework && { framework }) }
+  const answer = found ?? (await vercel.call('create_project', { requestBody }))
+  const { id, name: given } = isRecord(answer) ? answer : {}
+  if (typeof id !== 'string') throw new VercelError(`Vercel didn’t create the project ${name}.`)
+  return { id, name: typeof given === 'string' ? given : name, created: !found }
+}
+
+export async function setVariables(
+  vercel: Vercel,
+  projectId: string,
+  variables: Readonly<Record<string, string>>,
+  target: Target,
+): Promise<void> {
+  const requestBody = Object.entries(variables).map(([key, value]) => ({
+    ...{ key, value, type: 'encrypted' },
+    target: [target],
+  }))
+  if (requestBody.length)
+    await vercel.call('create_project_env', { idOrName: projectId, upsert: 'true', requestBody })
+}
+
+/** A production build doesn't get the production name before it was looked at. */
+export async function keepNameOffBuilds(vercel: Vercel, projectId: string): Promise<void> {
+  const project = await getProject(vercel, projectId)
+  if (project.autoAssignCustomDomains === false) return
+  if (!(await vercel.tools()).includes('update_project')) {
+    throw new VercelError(
+      'Vercel’s MCP server doesn’t offer update_project: Plovin can’t keep the production name off a build until it answers.',
+      {
+        causes: [
+          'Run Test connection in Integrations → Vercel: it lists the tools the server offers.',
+          'Or turn off “Auto-assign Custom Production Domains” in the project’s settings on Vercel (Environments → Production).',
+        ],
+      },
+    )
+  }
+  const requestBody = { autoAssignCustomDomains: false }
+  await vercel.call('update_project', { idOrName: projectId, requestBody })
+}
+
+/** What lets the smoke test past the protection of a project's deployments, which stays on. Null: there is no such way. */
+export async function ensureBypass(vercel: Vercel, projectId: string): Promise<string | null> {
+  const secret =
+    bypassIn(await getProject(vercel, projectId)) ??
+    bypassIn(
+      await vercel.call('update_project_protection_bypass', {
+        idOrName: projectId,
+        requestBody: { generate: { note: 'Plovin smoke test' } },
+      }),
+    )
+  // A browser that fails quotes the address, and this is in it.
+  if (secret) remember('VERCEL_AUTOMATION_BYPASS_SECRET', secret)
+  return secret
+}
+
+function bypassIn(answer: unknown): string | null {
+  const all = isRecord(answer) && isRecord(answer.protectionBypass) ? answer.protectionBypass : {}
+  const found = Object.entries(all).find(([, use]) => isRecord(use) && use.scope === 'automation-bypass')
+  return found?.[0] ?? null
+}

@@ -1,0 +1,68 @@
+// The last step: the deployment answers, also where Vercel lets nobody else in.
+
+import { hostedSmokeTest, type Pass } from '../checks/hosted-smoke-test'
+import type { HttpCheckResult } from '../checks/http-check'
+import { StepError } from '../steps/errors'
+import type { StepContext, StepResult } from '../steps/records'
+import { onVercel, type Pace } from './on-vercel'
+import { ensureBypass } from './projects'
+
+export async function vercelSmokeTest(context: StepContext, pace: Pace = {}): Promise<StepResult> {
+  const { hostname, vercel } = context.plan
+  const host = hostname || vercel?.url
+  if (!host) throw new StepError('There’s no URL to test: retry from step 2.')
+  return hostedSmokeTest(context, `https://${host}`, {
+    causes: (result, passed) => smokeCauses(result, passed, hostname),
+    findPass: () => findPass(context, pace),
+    ...pace,
+  })
+}
+
+export async function findPass(context: StepContext, pace: Pace = {}): Promise<Pass | null> {
+  const projectId = context.plan.vercel?.projectId
+  if (!projectId) return null
+  context.add(
+    'Vercel Authentication protects the deployment: using the project’s automation bypass (the protection stays on).',
+  )
+  const secret = await onVercel(context, vercel => ensureBypass(vercel, projectId), pace)
+  if (!secret) return null
+  return (address, asker) => {
+    const url = new URL(address)
+    url.searchParams.set('x-vercel-protection-bypass', secret)
+    // A page asks for more than itself.
+    if (asker === 'browser') url.searchParams.set('x-vercel-set-bypass-cookie', 'true')
+    return url.href
+  }
+}
+
+export function smokeCauses(
+  { status, error }: Pick<HttpCheckResult, 'status' | 'error'>,
+  passed: boolean,
+  hostname: string,
+): string[] {
+  if (status === 401 || status === 403) {
+    return [
+      passed
+        ? 'A password or another protection guards the deployment, and the automation bypass didn’t pass it.'
+        : 'Vercel Authentication protects the deployment and Plovin couldn’t get the project’s automation bypass.',
+    ]
+  }
+  if (status === 404) {
+    return [
+      'The app has no page at this path (check the smoke paths in the setup).',
+      'The build’s output directory is wrong for the framework (Vercel’s project settings).',
+    ]
+  }
+  if (status !== null && status >= 500) {
+    return [
+      'The app fails on Vercel: open the deployment’s runtime logs on Vercel.',
+      'A variable the app needs is missing (the setup’s variables go to the project as preview variables).',
+    ]
+  }
+  const isEarly = status === null && hostname && /certificate|ssl|tls|doesn’t resolve/i.test(error ?? '')
+  return isEarly
+    ? [
+        `Vercel is still issuing the certificate for ${hostname}, or the CNAME hasn’t propagated: retry in a minute.`,
+      ]
+    : []
+}
