@@ -145,6 +145,11 @@ await whereComposeIs('a product with a compose file', ({ engine, login, sshComma
     expect(await ask(first, 'variables')).toMatch(/hello$/)
     expect(await ask(second, 'variables')).toMatch(/bye$/)
 
+    // A host that has restarted doesn't start what its compose file doesn't say so of.
+    engine.docker('stop', '-t', '1', `${second.plan.compose?.project}-database-1`)
+    await HOST_STEPS.start_container(second)
+    await expect.poll(() => ask(second).catch(() => ''), { timeout: 30_000 }).toMatch(/^1:/)
+
     const check = (ports: number[], id: string, configured = false) =>
       hostPortsCheck(login, ports, id, configured, engine.env)
     const ports = [first.plan.hostPort ?? 0, await freePort()]

@@ -6,7 +6,7 @@ import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { shellQuoted } from '../../core/process'
-import { forHost, type HostCompose, hostPaths } from '../compose/for-host'
+import { forHost, type HostCompose, type HostPaths, hostPaths } from '../compose/for-host'
 import type { VolumeDefinition } from '../compose/model'
 import { packFiles } from '../compose/pack-files'
 import { type ComposeRow, parsePs } from '../compose/ps'
@@ -31,6 +31,17 @@ const NO_COMPOSE = '#nocompose'
 
 export async function startStack(context: StepContext, compose: ComposePlan): Promise<StepResult> {
   const home = await settleStack(context, compose)
+  // The other services are shared by all versions: whoever deployed last has set them up.
+  const containers = await listContainers(context)
+  if (containers.some(one => one.running && isNewer(one, context))) throw overtaken(context)
+  const { container, version } = context.plan
+  if (compose.stack.length && containers.some(({ name }) => name === container)) {
+    // It may only have to be started, or not even that. What it needs can have stopped, or be another version's by now.
+    const paths = hostPaths(home, compose.project, container, version)
+    const files = [`${paths.version}/stack.json`, defaultsOf(paths), paths.vars].map(shellQuoted)
+    const { code } = await onHost(context, `ls ${files.join(' ')}`, { echo: false })
+    if (code === 0) await upStack(context, compose, composeCommand(paths, compose.project, 'stack.json'))
+  }
   return startBeside(context, (context, port) => upCompose(context, compose, home, port))
 }
 
@@ -93,12 +104,8 @@ async function upCompose(
   hostPort: number,
 ): Promise<void> {
   const { plan, project, setup, activity, add } = context
-  // The other services are shared by all versions: whoever deployed last has set them up.
-  if ((await listContainers(context)).some(one => one.running && isNewer(one, context)))
-    throw overtaken(context)
   const { container, version } = plan
   const paths = hostPaths(home, compose.project, container, version)
-  const defaults = `${paths.version}/defaults.env`
   const parts = await inCommit(context, async folder => {
     const model = await composeModel(context, compose, folder)
     const parts = forHost(model, folder, {
@@ -116,7 +123,7 @@ async function upCompose(
       [`${paths.version}/stack.json`]: parts.stack && JSON.stringify(parts.stack, null, 2),
       [`${paths.version}/web.json`]: JSON.stringify(parts.web, null, 2),
       // What the repository itself has for its variables.
-      [defaults]: existsSync(own) ? await readFile(own, 'utf8') : '',
+      [defaultsOf(paths)]: existsSync(own) ? await readFile(own, 'utf8') : '',
       [paths.vars]: composeEnvText(setup?.env ?? {}),
     })
     return parts
@@ -126,23 +133,30 @@ async function upCompose(
   const count = Object.keys(setup?.env ?? {}).length
   if (count) add(`${count} variable${count === 1 ? '' : 's'} written to ${shown(paths.vars)} (mode 600).`)
 
-  const command = (name: string, file: string) =>
-    [
-      `docker compose --ansi never -p ${shellQuoted(name)}`,
-      `--env-file ${shellQuoted(defaults)} --env-file ${shellQuoted(paths.vars)}`,
-      `-f ${shellQuoted(`${paths.version}/${file}`)}`,
-    ].join(' ')
   if (parts.stack) {
-    const stack = command(compose.project, 'stack.json')
-    activity(`Starting ${parts.stackServices.join(', ')} on ${plan.host}…`)
-    await up(context, `${stack} up -d --remove-orphans`, STACK_UP_MS)
+    const stack = composeCommand(paths, compose.project, 'stack.json')
+    await upStack(context, compose, stack)
     await waitForStack(context, stack, compose.service, parts.waits)
   }
   if (parts.volumes.length) await makeVolumes(context, compose, parts.volumes)
   activity(`Starting ${compose.service} on ${plan.host}…`)
   // Each start is a project of its own, or Compose would take the live container for an earlier state of this one.
   const own = `${container}-${shortHash(context.deployment.id)}`.toLowerCase().replace(/[^a-z\d_-]/g, '-')
-  await up(context, `${command(own, 'web.json')} up -d --no-deps`, UP_MS)
+  await up(context, `${composeCommand(paths, own, 'web.json')} up -d --no-deps`, UP_MS)
+}
+
+const defaultsOf = ({ version }: HostPaths): string => `${version}/defaults.env`
+
+const composeCommand = (paths: HostPaths, name: string, file: 'stack.json' | 'web.json'): string =>
+  [
+    `docker compose --ansi never -p ${shellQuoted(name)}`,
+    `--env-file ${shellQuoted(defaultsOf(paths))} --env-file ${shellQuoted(paths.vars)}`,
+    `-f ${shellQuoted(`${paths.version}/${file}`)}`,
+  ].join(' ')
+
+async function upStack(context: StepContext, { stack }: ComposePlan, command: string): Promise<void> {
+  context.activity(`Starting ${stack.join(', ')} on ${context.plan.host}…`)
+  await up(context, `${command} up -d --remove-orphans`, STACK_UP_MS)
 }
 
 async function send(context: StepContext, folder: string, place: string, files: Set<string>): Promise<void> {
