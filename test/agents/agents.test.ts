@@ -3,45 +3,18 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { delimiter, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import { runCodexTurn } from '../../main/agents/codex/run'
 import { runAgentTurn } from '../../main/agents/run-turn'
 import { testAgents } from '../../main/agents/testing'
 import type { AgentTurnOptions } from '../../main/agents/turn'
 import { readCalls } from '../doubles/log'
-import { makeModel, type Reply } from '../doubles/model'
+import { makeModel } from '../doubles/model'
 import type { TurnStep } from '../doubles/programs'
-
-const AGENTS = ['claude', 'codex', 'gemini', 'opencode'] as const
-type Agent = (typeof AGENTS)[number]
+import { AGENTS, type Agent, CALLS, realEnv } from './programs'
 
 const ENGINE = { claude: 'claude_code', gemini: 'gemini', opencode: 'opencode' } as const
-
-/** How the model asks each agent to do something. */
-const CALLS: Record<Agent, Record<'write' | 'run', (what: string, content?: string) => Reply['call']>> = {
-  claude: {
-    write: (file_path, content) => ({ tool: 'Write', input: { file_path, content } }),
-    run: command => ({ tool: 'Bash', input: { command, description: 'A step' } }),
-  },
-  codex: {
-    write: (path, content) => ({
-      tool: 'exec_command',
-      input: {
-        cmd: `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${path}\n+${content}\n*** End Patch\nEOF`,
-      },
-    }),
-    run: cmd => ({ tool: 'exec_command', input: { cmd } }),
-  },
-  gemini: {
-    write: (file_path, content) => ({ tool: 'write_file', input: { file_path, content } }),
-    run: command => ({ tool: 'run_shell_command', input: { command, description: 'A step' } }),
-  },
-  opencode: {
-    write: (filePath, content) => ({ tool: 'write', input: { filePath, content } }),
-    run: command => ({ tool: 'bash', input: { command, description: 'A step' } }),
-  },
-}
 
 const isReal = (kind: string) => kind === 'real'
 
@@ -69,23 +42,6 @@ async function world(kind: string, agent: Agent) {
     }
   }
   return { ...agents, env, model, run, plan, asked: () => readCalls(log) }
-}
-
-/** The programs themselves, signed in to the model on this machine. */
-function realEnv({ env, home, platform }: Awaited<ReturnType<typeof testAgents>>) {
-  const settings = join(home, '.gemini/settings.json')
-  mkdirSync(dirname(settings), { recursive: true })
-  writeFileSync(settings, JSON.stringify({ security: { auth: { selectedType: 'gemini-api-key' } } }))
-  return {
-    ...env,
-    PATH: [process.env.PLOVIN_REAL_AGENTS, dirname(process.execPath), '/usr/bin', '/bin'].join(delimiter),
-    TERM: 'dumb',
-    ANTHROPIC_BASE_URL: platform,
-    ANTHROPIC_AUTH_TOKEN: 'key-of-claude',
-    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
-    GOOGLE_GEMINI_BASE_URL: platform,
-    GEMINI_API_KEY: 'key-of-gemini',
-  }
 }
 
 describe.each(['real', 'scripted'])('%s', kind => {

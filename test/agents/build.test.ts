@@ -1,0 +1,115 @@
+// A small phase, built by the programs that people use in place of Claude Code: the rules and words of the implementation
+// stage have to suit them as well.
+
+import { mkdtempSync, rmSync } from 'node:fs'
+import type { ServerResponse } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { call, createPhases } from '../../main/session'
+import { must } from '../../main/session/testing'
+import { drive } from '../../main/stages/build/drives'
+import { stage06 } from '../../main/stages/build/operations'
+import { stagePhase } from '../../main/stages/build/phases/standing'
+import { store } from '../../main/stages/build/phases/store'
+import { isIdle } from '../../main/stages/common/work'
+import { testStages } from '../../main/stages/testing'
+import { readCalls } from '../doubles/log'
+import { makeModel, type Reply } from '../doubles/model'
+import { startWebDoubles } from '../doubles/web'
+import { CALLS, realEnv } from './programs'
+
+const LONG = 120_000
+
+/** How the model has an agent note what it is about to do. */
+const STEPS: Record<'gemini' | 'opencode', Reply['call']> = {
+  gemini: {
+    tool: 'write_todos',
+    input: { todos: [{ description: 'Write the basket', status: 'in_progress' }] },
+  },
+  opencode: {
+    tool: 'todowrite',
+    input: { todos: [{ content: 'Write the basket', status: 'in_progress', priority: 'high' }] },
+  },
+}
+
+async function startModel() {
+  const folder = mkdtempSync(join(tmpdir(), 'model-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const log = join(folder, 'calls.jsonl')
+  const model = makeModel(log)
+  const list = (response: ServerResponse) => {
+    response.writeHead(200, { 'content-type': 'application/json' })
+    response.end(JSON.stringify({ data: [{ id: 'm1' }] }))
+  }
+  const web = await startWebDoubles(log, {
+    model: (request, response, path) =>
+      path === '/v1/models' ? list(response) : model.serve(request, response, path),
+  })
+  onTestFinished(() => web.close())
+  return { ...model, address: web.address('model'), asked: () => readCalls(log) }
+}
+
+/** The implementation is the given agent's, and the only phase has one feature. */
+async function planned(agent: 'gemini' | 'opencode', address: string) {
+  // The gateway's models, on which OpenCode works.
+  vi.stubEnv('PLOVIN_MODELS_URL', address)
+  const stages = ['premise', 'features', 'implementation'].map(kind => ({
+    ...{ id: kind, kind, name: kind, artifactName: '' },
+    tools: kind === 'implementation' ? [agent] : [],
+  }))
+  const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { kind: 'linear', stages } })
+  const t = await testStages({ upTo: 'implementation', github: true, pipelineFile: { content } })
+  for (const [name, value] of Object.entries(realEnv({ ...t, platform: address }))) vi.stubEnv(name, value)
+  must(
+    await call('PUT', `/integrations/${agent}`, { connectionType: 'cli', status: 'connected', config: {} }),
+  )
+  const phase = { number: 1, name: 'Cart', features: ['Basket'], weeks: 1, exitCriteria: [], risks: [] }
+  must(await createPhases(t.id, { phases: [phase] }))
+  return { ...t, r: must(await store.recordOf(t.id)) }
+}
+
+test.each([
+  ['gemini', /^Gemini · /],
+  ['opencode', /^OpenCode · m1$/],
+] as const)(
+  '%s plans a phase, and builds it with an answer of the user’s',
+  async (agent, model) => {
+    const { plan, address, asked } = await startModel()
+    const t = await planned(agent, address)
+    const { r } = t
+    const { write, run } = CALLS[agent]
+    const at = (path: string) => join(t.checkout.path, path)
+    const task = '---\nid: 001\ntitle: Basket\nstatus: para implementar\n---\n'
+    plan(/Prepare phase 1 /, { call: write(at('.vask/tasks/feature-basket/001-basket.md'), task) })
+    plan(/./, { text: 'One task.' })
+    plan(/Implement VASK task VASK-1 /, { call: STEPS[agent] })
+    plan(/./, { call: write(at('basket.js'), 'basket\n') }, { text: 'Half of it.\n\nQUESTION: Red or blue?' })
+    drive(r)
+    await vi.waitFor(() => expect([r.error, r.waiting?.reason]).toEqual([null, 'question']), LONG)
+    expect(await isIdle(r, LONG)).toBe(true)
+    const row = r.phases[0]!
+    expect(row.tasks[0]).toMatchObject({ question: 'Red or blue?', model: expect.stringMatching(model) })
+    expect(row.tasks[0]!.steps.map(({ label }) => label)).toContain('Write the basket')
+
+    plan(/The user wrote to you about VASK-1 [\s\S]*Blue/, {
+      call: run('node --check basket.js 2>&1 | tee checked.txt'),
+    })
+    plan(
+      /./,
+      { call: run('git add --all && git commit --message "My own words"') },
+      { text: 'It is blue.\n\n**COMMIT:** feat(cart): add the basket' },
+    )
+    must(await stage06.send(t.id, { phase: 1, task: '001', mode: 'answer', text: 'Blue' }))
+    await vi.waitFor(() => expect([r.error, stagePhase(r)]).toEqual([null, 'review']), LONG)
+    expect(await isIdle(r, LONG)).toBe(true)
+    expect(JSON.stringify(asked().at(-1))).toMatch(/Implement VASK task VASK-1 [\s\S]*Red or blue[\s\S]*Blue/)
+    expect(r.gitError).toBeNull()
+    expect(t.remote.subjects(row.branch!).slice(0, 2)).toEqual([
+      'feat(cart): add the basket',
+      'docs(stage-03): VASK tasks for phase 1 · Cart (1 task)',
+    ])
+    expect(row.tasks[0]!.files.toSorted()).toEqual(['basket.js', 'checked.txt'])
+  },
+  4 * LONG,
+)
