@@ -3,7 +3,7 @@
 import { z } from 'zod'
 import { path } from '../../session'
 import { listOf, maybeText, text } from './fields'
-import { operation } from './github-error'
+import { isPassing, operation } from './github-error'
 import { repoPath } from './repo-path'
 import { type GitHubAnswer, lastPage, must, refusal, request } from './request'
 
@@ -85,7 +85,7 @@ export const commitCheckRuns = operation(
     const answers = await Promise.all(paths.map(path => request('GET', path)))
     const refusals = answers.filter(({ ok }) => !ok).map(answer => refusal(answer, owner))
     // Without an answer that will come later, a commit that fails would look like one without checks.
-    const passing = refusals.find(({ code }) => code === 'rate_limited' || code === 'unavailable')
+    const passing = refusals.find(isPassing)
     if (passing) throw passing
     if (refusals.length === answers.length) throw refusals[0]
     const [checks, statuses] = await Promise.all(

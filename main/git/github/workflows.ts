@@ -3,7 +3,7 @@
 import { z } from 'zod'
 import { path } from '../../session'
 import { count, listOf, maybeText, readAs, text } from './fields'
-import { operation } from './github-error'
+import { isPassing, operation } from './github-error'
 import { repoPath } from './repo-path'
 import { explain, must, refusal, request } from './request'
 
@@ -94,7 +94,10 @@ export const dispatchWorkflow = operation(
 export const workflowRuns = operation(async (repository: string, sha: string): Promise<WorkflowRunInfo[]> => {
   const { repo } = repoPath(repository)
   const answer = await request('GET', `${repo}/actions/runs?head_sha=${encodeURIComponent(sha)}&per_page=30`)
-  return answer.ok ? runsIn(answer.body) : []
+  if (answer.ok) return runsIn(answer.body)
+  const refused = refusal(answer)
+  if (isPassing(refused)) throw refused
+  return []
 })
 
 export const workflowRunsOf = operation(

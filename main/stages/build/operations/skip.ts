@@ -58,7 +58,7 @@ async function skipTask(r: Stage06Memory, row: PhaseRow, task: TaskRow): Promise
   intervene(r, task.apiId, 'override', `Skipped ${taskLabel(task)}`)
   log(r, run, {
     ...{ type: 'task-end', ...ofPhase(row), task: task.vaskId, outcome: 'skipped' },
-    reason: [task.reason, kept].filter(Boolean).join(' ') || null,
+    reason: [task.reason?.replace(/[^.!?…]$/, '$&.'), kept].filter(Boolean).join(' ') || null,
     ...{ costUsd: 0, tokens: 0, durationMs: 0, files: [], commit: null, model: null },
   })
   syncTask(r, task)

@@ -170,6 +170,10 @@ test('conflicts, missing commits and reviewers stand in the way until the pull r
 
 test('no checks are none only when none will come', async () => {
   const { double, repository, report } = await pullRequest('acme/quiet')
+  double.plan('GET /repos/acme/quiet/actions/workflows', { status: 502 })
+  expect((await report()).ci.state).toBe('pending')
+  double.plan('GET /repos/acme/quiet/actions/runs', { status: 502 })
+  expect((await report()).ci.unread).toBe('GitHub answered 502.')
   expect((await report()).ci).toMatchObject({ state: 'none', total: 0, provider: null })
 
   await repository.commit({ '.github/workflows/ci.yml': 'on: push\n' })

@@ -84,6 +84,7 @@ async function readChecks(repository: string, sha: string) {
       ORDER.indexOf(one.state) - ORDER.indexOf(other.state) || one.name.localeCompare(other.name),
   )
 
+  const unread = [read, listed].flatMap(answer => (answer && !answer.ok ? answer.error.message : []))[0]
   const count = (...states: CheckState[]) => checks.filter(({ state }) => states.includes(state)).length
   const [failed, running] = [count('failed'), count('running', 'queued')]
   const [newest] = runs
@@ -98,7 +99,7 @@ async function readChecks(repository: string, sha: string) {
       : (jobs[0]?.app ?? (statuses.length ? 'Commit statuses' : null)),
     runNumber: newest?.number ?? null,
     durationMs: newest ? spanMs(newest.startedAt, isOver(newest) ? newest.updatedAt : null) : null,
-    ...(read && !read.ok && { unread: read.error.message }),
+    ...(unread && { unread }),
   }
   // A quick service may be done before the first job begins.
   if (ci.state === 'success' && runs.some(run => !isOver(run))) ci.state = 'pending'
@@ -197,7 +198,9 @@ async function areAwaited(
   if (Date.now() - since >= BEGINNING_MS) return false
   if (withChecks.has(repository)) return true
   const workflows = await github.listWorkflows(repository)
-  return workflows.ok && workflows.data.some(({ state }) => state === 'active')
+  return workflows.ok
+    ? workflows.data.some(({ state }) => state === 'active')
+    : github.isPassing(workflows.error)
 }
 
 // ── What stands in the way ───────────────────────────────────────────────────────────────────────────────────────
