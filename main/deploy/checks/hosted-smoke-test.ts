@@ -4,7 +4,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
-import { type HttpCheckResult, httpCheck } from './http-check'
+import { checkLine, type HttpCheckResult, httpCheck } from './http-check'
 import { renderCheck } from './render-check'
 
 const WAIT_S = 10
@@ -34,9 +34,8 @@ export async function hostedSmokeTest(
     const url = base + path
     const result = await httpCheck(pass ? pass(url, 'check') : url, signal)
     throwIfCanceled(signal)
-    const { status, error, transient, ms } = result
-    const reason = status !== null && error ? ` (${error})` : ''
-    add(`GET ${url} → ${status ?? error}${reason} in ${ms} ms`, error ? 'error' : 'ok')
+    const { status, error, transient } = result
+    add(checkLine(url, result), error ? 'error' : 'ok')
     if (!error) return
     if ((status === 401 || status === 403) && pass === undefined && findPass) {
       pass = await findPass()

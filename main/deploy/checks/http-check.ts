@@ -43,6 +43,12 @@ export async function httpCheck(url: string, signal: AbortSignal): Promise<HttpC
   }
 }
 
+/** "GET https://shop.example.com/ → 200 in 12 ms". The address is the one that people know. */
+export function checkLine(url: string, { status, error, ms }: HttpCheckResult): string {
+  const reason = status !== null && error ? ` (${error})` : ''
+  return `GET ${url} → ${status ?? error}${reason} in ${ms} ms`
+}
+
 /** One request. The page itself may never end, so nobody waits for more than its status. */
 export function once(url: string, signal: AbortSignal): Promise<{ status: number; location: string | null }> {
   return new Promise((resolve, reject) => {

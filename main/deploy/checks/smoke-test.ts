@@ -5,7 +5,7 @@ import { siteOrigin } from '../../core/config'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { DeployPlan, StepContext, StepResult } from '../steps/records'
 import { withRetry } from '../steps/retry'
-import { type HttpCheckResult, httpCheck } from './http-check'
+import { checkLine, type HttpCheckResult, httpCheck } from './http-check'
 import { renderCheck } from './render-check'
 
 const CLOUDFLARE_CAUSES: Record<number, string> = {
@@ -46,10 +46,8 @@ export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}):
 async function visit({ signal, add }: StepContext, base: string, path: string): Promise<void> {
   const result = await httpCheck(base + path, signal)
   throwIfCanceled(signal)
-  const { url, status, error, ms } = result
-  const reason = status !== null && error ? ` (${error})` : ''
-  add(`GET ${url} → ${status ?? error}${reason} in ${ms} ms`, error ? 'error' : 'ok')
-  if (error) throw new FailedPath(path, result)
+  add(checkLine(result.url, result), result.error ? 'error' : 'ok')
+  if (result.error) throw new FailedPath(path, result)
 }
 
 function explained({ path, result }: FailedPath, plan: DeployPlan): StepError {

@@ -4,7 +4,7 @@ import { github, githubRepo } from '../../git'
 import { hostedSmokeTest } from '../checks/hosted-smoke-test'
 import { pointAtService } from '../dns/point-at-service'
 import { StepError } from '../steps/errors'
-import type { StepContext, StepResult } from '../steps/records'
+import type { StepContext, StepFunction, StepResult } from '../steps/records'
 import { ask, type Pace } from './ask'
 import { fileOf, pickWorkflow } from './pick-workflow'
 import { runWorkflow } from './run-workflow'
@@ -97,3 +97,10 @@ export async function actionsSmokeTest(context: StepContext, pace: Pace = {}): P
   ]
   return hostedSmokeTest(context, base, { causes, ...pace })
 }
+
+export const ACTIONS_STEPS = {
+  github_actions_workflow: context => selectWorkflow(context),
+  github_actions_run: context => runDeployWorkflow(context),
+  create_dns: context => actionsDns(context),
+  smoke_test: context => actionsSmokeTest(context),
+} satisfies Record<string, StepFunction>
