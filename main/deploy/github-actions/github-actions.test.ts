@@ -41,8 +41,8 @@ async function shop() {
       ...{ sha, host: null, checkout: { path: github.folder, display: '' }, tools: [] },
       setup: testSetup({ hostname }),
     })
-  const deploy = async (sha: string) => {
-    const given = step(sha)
+  const deploy = async (sha: string, liveVersion: string | null = null) => {
+    const given = { ...step(sha), liveVersion }
     await selectWorkflow(given, soon)
     const result = await runDeployWorkflow(given, soon)
     return { ...given, result }
@@ -54,9 +54,9 @@ test('a workflow runs the very commit, also when the branch has moved on, and on
   const { repository, deploy } = await shop()
   const first = await repository.commit({ 'a.txt': '1' })
   repository.dispatches.push({ deployment: { environment: 'Preview', url: 'https://shop-1.example.com/' } })
-  const { plan, saved, lines, result } = await deploy(first)
+  const { plan, lines, result } = await deploy(first)
   expect(result).toEqual({ detail: `deploy.yml #1 · ${plan.githubActions?.runUrl}`, used: true })
-  expect(saved.githubActions).toMatchObject({ workflow: 'deploy.yml', url: 'https://shop-1.example.com' })
+  expect(plan.githubActions).toMatchObject({ workflow: 'deploy.yml', url: 'https://shop-1.example.com' })
   expect(lines).toContain('info Dispatched deploy.yml on main.')
 
   expect((await deploy(first)).lines.join()).toContain('#1 already succeeded')
@@ -65,7 +65,10 @@ test('a workflow runs the very commit, also when the branch has moved on, and on
   expect((await deploy(second)).lines).toContain(
     `info Dispatched deploy.yml on plovin-deploy-${second.slice(0, 7)}.`,
   )
-  await deploy(first)
+  // Runs on other commits, which a workflow may have for each branch, don't count.
+  await deploy(first, 'fffffff')
+  expect(repository.runs).toHaveLength(2)
+  await deploy(first, second.slice(0, 7))
   expect(repository.runs.map(({ sha }) => sha)).toEqual([first, second, first])
 })
 

@@ -34,22 +34,23 @@ export async function runWorkflow(context: StepContext, request: Request, pace: 
 /** Null: the commit needs a new one. */
 async function existingRun(context: StepContext, request: Request, pace: Pace): Promise<Run | null> {
   const { repository, workflow, sha } = request
-  const { add } = context
+  const { liveVersion, add } = context
   const file = fileOf(workflow)
   const version = sha.slice(0, 7)
   const all = await ask(context, () => github.workflowRunsOf(repository, file, { perPage: 50 }), pace)
   const own = all.filter(run => run.headSha === sha)
   const succeeded = (run: Run) => run.conclusion === 'success'
   const run = own.find(({ status }) => status !== 'completed') ?? own[0]
+  const live = liveVersion && all.find(one => succeeded(one) && one.headSha?.startsWith(liveVersion))
   if (!run) add(`No run of ${file} on ${version} yet.`)
   else if (run.status !== 'completed') {
     add(`Waiting for ${file} run #${run.number} (already on ${version})…`)
     return run
   } else if (!succeeded(run)) {
     add(`${file} run #${run.number} ${run.conclusion ?? run.status}: dispatching again.`)
-  } else if (run !== all.find(succeeded)) {
+  } else if (live && all.indexOf(live) < all.indexOf(run)) {
     // On the way back to an earlier version, its old run says nothing about what is there now.
-    add(`${file} has run on other commits since run #${run.number}: dispatching again.`)
+    add(`${file} has deployed ${liveVersion} since run #${run.number}: dispatching again.`)
   } else {
     add(`${file} run #${run.number} already succeeded on ${version}.`, 'ok')
     return run
