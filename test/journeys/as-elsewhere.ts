@@ -6,13 +6,13 @@ export async function asElsewhere({ addresses }: Services) {
   let token = ''
   let asked = 0
   // biome-ignore lint/suspicious/noExplicitAny: tests read whatever field they are about
-  async function send(method: string, url: string, body: object): Promise<any> {
+  async function send(method: string, url: string, body?: object): Promise<any> {
     const headers = {
       'content-type': 'application/json',
       'idempotency-key': `elsewhere-${++asked}`,
       authorization: `Bearer ${token}`,
     }
-    const answer = await fetch(url, { method, headers, body: JSON.stringify(body) })
+    const answer = await fetch(url, { method, headers, body: body && JSON.stringify(body) })
     const read = await answer.json()
     if (!answer.ok) throw new Error(`${method} ${url}: ${JSON.stringify(read)}`)
     return read.data ?? read
@@ -27,6 +27,6 @@ export async function asElsewhere({ addresses }: Services) {
     },
   )
   token = signedIn.idToken
-  return (method: string, path: string, body: object) =>
+  return (method: string, path: string, body?: object) =>
     send(method, `${addresses.PLOVIN_PIPELINE_API_URL}${path}`, body)
 }

@@ -5,15 +5,18 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { SPEC } from '../doubles/agents/sample-product.mjs'
-import { type GitHubDouble, startGitHub } from '../doubles/github'
-import { type ProgramDoubles, programDoubles } from '../doubles/programs'
-import { type Application, openWorld, startApplication, type World } from './application'
+import { startGitHub } from '../doubles/github'
+import { programDoubles } from '../doubles/programs'
+import { openWorld, startApplication, type World } from './application'
 import { asElsewhere } from './as-elsewhere'
 
 const root = join(import.meta.dirname, '..', '..')
 const docs = join(root, 'docs')
 const picture = (page: Page, name: string) =>
   process.env.PICTURES ? page.screenshot({ path: join(docs, `${name}.png`) }) : undefined
+
+/** While checks run, GitHub is asked every half minute. */
+const LONG = { timeout: 120_000 }
 
 const PRODUCT = '# PRODUCT.md — Guest book\n\n## Features\n\n#### Sign the book\n\n#### Host sign-in\n'
 const feature = (id: string, name: string) => ({ id, name, effort: 'S' })
@@ -38,7 +41,7 @@ const FILES = {
 }
 
 /** Everything before the build was approved on another computer of hers. */
-async function plannedElsewhere(world: World, page: Page): Promise<void> {
+async function plannedElsewhere(world: World, page: Page) {
   const { templateId } = await page.evaluate(async () => {
     const kinds = ['premise', 'features', 'phase_breakdown', 'implementation'] as const
     const { templates } = window.plovin!
@@ -77,34 +80,26 @@ async function plannedElsewhere(world: World, page: Page): Promise<void> {
     await ask('PATCH', `/runs/${run.id}`, { status: 'needs_review' })
     await ask('POST', `${stages}/approve`, { artifactVersions: [{ artifactId: artifact.id, version: 1 }] })
   }
+  return { id: String(project.id), ask }
 }
 
-async function prepare(): Promise<{
-  world: World
-  github: GitHubDouble
-  programs: ProgramDoubles
-  start(): Promise<Application>
-}> {
+/** She is signed in, and about to begin the build. */
+async function prepare() {
   const world = await openWorld()
   const github = await startGitHub({
     folder: join(world.folder, 'github'),
     log: join(world.folder, 'github.log'),
   })
   onTestFinished(() => github.close())
+  const repository = await github.addRepository('acme/guest-book', FILES)
+  repository.looksUntilDone = 0
   const programs = programDoubles(join(world.folder, 'programs'), ['npm', 'claude'])
   execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
     env: programs.env,
   })
   const start = () => startApplication({ world, env: { ...github.env, ...programs.env } })
-  return { world, github, programs, start }
-}
-
-test('a plan becomes a product, phase by phase, also when the power goes', async () => {
-  const { world, github, programs, start } = await prepare()
-  const repository = await github.addRepository('acme/guest-book', FILES)
-  let application = await start()
-  let { page } = application
-  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+  const application = await start()
+  const { page } = application
   await page.getByLabel('Email').fill('ines@halden.example')
   await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
   await page.keyboard.press('Enter')
@@ -119,7 +114,19 @@ test('a plan becomes a product, phase by phase, also when the power goes', async
     ])
       if (!answer.ok) throw new Error(answer.error.message)
   })
-  await plannedElsewhere(world, page)
+  const project = await plannedElsewhere(world, page)
+  await page.getByRole('link', { name: 'Templates' }).click()
+  await page.getByRole('link', { name: 'Projects' }).click()
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
+  await page.getByTitle('Open stage 04').click()
+  return { world, repository, programs, start, application, project }
+}
+
+test('a plan becomes a product, phase by phase, also when the power goes', async () => {
+  const { repository, programs, start, ...begun } = await prepare()
+  let { application } = begun
+  let { page } = application
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 
   // A question on the first task, and the second one takes longer than the power lasts.
   programs.planTurn(/^Implement VASK task VASK-1 /m, [
@@ -130,16 +137,8 @@ test('a plan becomes a product, phase by phase, also when the power goes', async
     { say: 'Half of it.' },
     { hang: true },
   ])
-  repository.looksUntilDone = 0
   const log = 'Run npm test\n✗ greets guests\nError: expected “Welcome”\n1 failed'
   repository.checks.push([{ name: 'test', conclusion: 'failure', log }], [{ name: 'test' }])
-  const open = async () => {
-    await page.getByRole('link', { name: 'Projects' }).click()
-    await button('Open').click()
-    await page.getByTitle('Open stage 04').click()
-  }
-  await page.getByRole('link', { name: 'Templates' }).click()
-  await open()
   await button('Start implementation').first().click()
 
   await page.getByText('VASK-1 · Claude Code has a question').waitFor()
@@ -183,4 +182,49 @@ test('a plan becomes a product, phase by phase, also when the power goes', async
     expect.stringMatching(/^Merge phase 2 · Host /),
     expect.stringMatching(/^Merge phase 1 · Book /),
   ])
+}, 600_000)
+
+test('one click leads on wherever the build stops', async () => {
+  const { repository, programs, start, project, ...begun } = await prepare()
+  let { application } = begun
+  let { page } = application
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+  programs.planTurn(/^Implement VASK task VASK-1 /m, [{ say: 'BLOCKED: The mail service needs a key.' }])
+  programs.planTurn(/^Implement VASK task VASK-2 /m, [{ fail: 'It broke.' }])
+  repository.checks.push([{ name: 'test', conclusion: ['failure', 'success'] }])
+
+  await button('Start implementation').first().click()
+  await page.getByText('The mail service needs a key.').first().waitFor()
+  await page.getByRole('switch', { name: 'Stop after each task' }).click()
+  await button('Retry').click()
+  await button('Continue to VASK-2').click()
+  await page.getByText('The task failed').waitFor()
+  // A colleague has changed what the first task has written.
+  await repository.commit({ 'notes/vask-1.md': '# Another book\n' })
+  await button('Skip task').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Skip task' }).click()
+  await button('Fix with Claude Code').click()
+  await page.getByText('Phase 1 · Book ready for review').waitFor()
+  await button('PR #1 report').click()
+  await button('Re-run CI').click()
+  await page.getByText('PR #1 can be merged').waitFor(LONG)
+  await page.keyboard.press('Escape')
+
+  programs.planTurn(/^Implement VASK task VASK-\d+ — Host sign-in/m, [{ say: 'Half of it.' }, { hang: true }])
+  await button('Approve phase 1').click()
+  await button('Merge and approve').click()
+  await page.getByText('Half of it.').waitFor()
+  await application.kill()
+  // Her other computer has gone on with it meanwhile.
+  const [run] = await project.ask('GET', `/projects/${project.id}/stages/4/runs`)
+  await project.ask('POST', `/runs/${run.id}/drive`, { device: 'dev_elsewhere', takeOver: true })
+  application = await start()
+  page = application.page
+  await button('Open').click()
+  await page.getByTitle('Open stage 04').click()
+  await button('Continue here').click()
+  await button('Finish phase 2').click()
+  await button('Re-run CI').click()
+  await page.getByText('PR #2 can be merged').waitFor(LONG)
+  expect(await application.quit()).toBe(0)
 }, 600_000)

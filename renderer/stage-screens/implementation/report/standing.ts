@@ -97,7 +97,7 @@ function ciOf({ ci }: PullRequestReport): Said {
     case 'failure':
       return { icon: CircleX, tone: 'danger', value: `${failed} of ${total} failing`, note }
     case 'pending':
-      return { ...CHECKING, value: total ? `${running} running` : 'Not started yet', note }
+      return { ...CHECKING, value: pendingText(total, running), note }
     case 'success':
       return { icon: CircleCheck, tone: 'success', value: `All ${total} passing`, note }
     case 'none':
@@ -114,3 +114,7 @@ function reviewOf({ draft, review: { approvals, changesRequested } }: PullReques
   if (approvals) return { icon: CircleCheck, tone: 'success', value: 'Approved', note }
   return { icon: Eye, tone: 'warning', value: 'Awaiting you', note: `${draft ? 'draft · ' : ''}${note}` }
 }
+
+/** A workflow may go on after its checks have ended. */
+const pendingText = (total: number, running: number) =>
+  running ? `${running} running` : total ? 'Still running' : 'Not started yet'
