@@ -187,7 +187,8 @@ test('the plan is made anew with feedback, for which a phase can be named', asyn
   const run = runOf(3, { status: 'canceled' })
   push('pipeline:stage05-event', { ...view, run, error: 'You stopped it.', failure: 'canceled' })
   await expect.element(page.getByText('Run #3 was stopped')).toBeVisible()
-  await expect.element(button('Approve Build-plan.md')).toBeDisabled()
+  // The plan from before is still there.
+  await expect.element(button('Approve Build-plan.md')).toBeEnabled()
 })
 
 describe('an approval', () => {
