@@ -2,14 +2,15 @@
 import axe from 'axe-core'
 import { expect } from 'vitest'
 
-export async function expectAccessible() {
+/** What is still on its way when it is looked at first is looked at again. */
+export const expectAccessible = () => expect.poll(barriers, { timeout: 10_000 }).toEqual([])
+
+async function barriers() {
   // Half faded in, no text has its contrast yet. Spinners never end.
   const fading = document.getAnimations().filter(({ effect }) => effect?.getTiming().iterations !== Infinity)
   await Promise.allSettled(fading.map(animation => animation.finished))
   const { violations } = await axe.run(document.body, { resultTypes: ['violations'] })
-  expect(
-    violations
-      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-      .map(({ id, nodes }) => [id, nodes.map(node => node.html)]),
-  ).toEqual([])
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .map(({ id, nodes }) => [id, nodes.map(node => node.html)])
 }
