@@ -19,6 +19,9 @@ test.runIf(host)('an application is built on the host, and answers there', async
   const address = `http://${engine.docker('port', 'shop', '3000')}`
   const ask = async () => (await fetch(address, { signal: AbortSignal.timeout(2000) })).text()
   await expect.poll(ask, { timeout: 30_000 }).toBe('here')
+  const bridge = `/sys/class/net/br-${engine.docker('network', 'create', 'shop').slice(0, 12)}`
+  expect(existsSync(bridge)).toBe(true)
   await stop()
   expect(existsSync(engine.folder)).toBe(false)
+  expect(existsSync(bridge)).toBe(false)
 })

@@ -32,6 +32,8 @@ folder=$1 bridge=$2 docker=$3 ip=$4; shift 4
 { "$@" >"$folder/log" 2>&1; echo ended; } &
 cat >/dev/null
 "$docker" ps -aq | xargs -r "$docker" rm -f >/dev/null
+# An engine that ends leaves its networks to the machine, and the next one finds their addresses taken.
+"$docker" network prune -f >/dev/null
 kill "$(cat "$folder/pid")"
 wait
 "$ip" link delete "$bridge"

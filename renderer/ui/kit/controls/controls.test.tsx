@@ -1,10 +1,10 @@
-import axe from 'axe-core'
 import { Play } from 'lucide-react'
 import { useState } from 'react'
 import { describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../tokens.css'
+import { expectAccessible } from '../../../testing/accessibility'
 import {
   Button,
   Checkbox,
@@ -182,6 +182,9 @@ test('every control is accessible in every state', async () => {
       />
     </main>,
   )
-  const { violations } = await axe.run(screen.container)
-  expect(violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)])).toEqual([])
+  await expectAccessible()
+  for (const name of ['primary', 'secondary', 'ghost', 'danger', 'link', 'light']) {
+    await screen.getByRole('button', { name, exact: true }).hover()
+    await expectAccessible()
+  }
 })
