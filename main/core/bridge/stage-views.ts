@@ -3,6 +3,7 @@
 import type { Run, Stage, StageKind } from '../../session/records'
 import type { Stage06View } from '../../stages/build/phases/records'
 import type { Stage05View } from '../../stages/build/plan/records'
+import type { Stage07View } from '../../stages/checks/records'
 import type { Stage02View } from '../../stages/definition/features/records'
 import type { Stage01View } from '../../stages/definition/premise/records'
 
@@ -34,4 +35,5 @@ export interface StageViews extends Record<StageKind, StageView> {
   features: Stage02View
   phase_breakdown: Stage05View
   implementation: Stage06View
+  testing: Stage07View
 }

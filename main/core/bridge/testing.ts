@@ -1,6 +1,8 @@
 // Stage 07, testing: its checks and findings, and the policy that governs a run.
 
+import type { OutputLine, Stage07View } from '../../stages/checks/records'
 import type { Result } from '../result'
+import type { TestingOverrides, TestingPolicyState } from './testing-policy'
 
 export const Stage07Channels = {
   state: 'stage07:state',
@@ -25,13 +27,14 @@ export const TestingChannels = {
   savePolicy: 'testing:save-policy',
 } as const
 
-type Stage07View = unknown
-type OutputLine = unknown
-type TestingPolicyState = unknown
+export interface StartOptions {
+  /** For this run only. */
+  testing?: TestingOverrides | null
+}
 
 export interface TestingRequests {
   'stage07:state': (projectId: string, refresh?: boolean) => Result<Stage07View>
-  'stage07:start': (projectId: string, opts?: unknown) => Result<Stage07View>
+  'stage07:start': (projectId: string, options?: StartOptions) => Result<Stage07View>
   'stage07:resume': (projectId: string) => Result<Stage07View>
   'stage07:rerun': (projectId: string, check: string) => Result<Stage07View>
   'stage07:cancel': (projectId: string) => Result<Stage07View>
@@ -40,12 +43,12 @@ export interface TestingRequests {
   'stage07:fix': (projectId: string, findingId: string) => Result<Stage07View>
   'stage07:create-fix-tasks': (projectId: string, check: string, findingIds?: string[]) => Result<Stage07View>
   'stage07:stop-fix': (projectId: string) => Result<Stage07View>
-  'stage07:approve': (projectId: string, note?: string | null) => Result<Stage07View>
+  'stage07:approve': (projectId: string, note: string | null, mark: string) => Result<Stage07View>
   'stage07:check-log': (projectId: string, check: string) => Result<OutputLine[]>
   'stage07:share': (projectId: string) => Result<string>
   'stage07:reveal': (projectId: string, path: string) => Result<null>
   'testing:policy': (projectId: string) => Result<TestingPolicyState>
-  'testing:save-policy': (projectId: string, overrides: unknown) => Result<TestingPolicyState>
+  'testing:save-policy': (projectId: string, overrides: TestingOverrides) => Result<TestingPolicyState>
 }
 
 export interface TestingPushes {

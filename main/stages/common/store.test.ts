@@ -13,9 +13,9 @@ import { start } from './work'
 async function testStore() {
   const t = await testStages()
   const loads: ((result: Result<null>) => void)[] = []
-  const store = stageStore<'testing', StageRecord>({
-    kind: 'testing',
-    name: 'Testing',
+  const store = stageStore<'validation', StageRecord>({
+    kind: 'validation',
+    name: 'Validation',
     busy: 'The checks are still running.',
     blank: () => ({}),
     place: () => {},
@@ -44,10 +44,10 @@ test('callers share one load, and work that begins meanwhile is never lost', asy
     finish = resolve
   })
   const task = { run: () => finished, failed: async () => {} }
-  expect(must(start(store, r!, work, task))).toMatchObject({ stage: { number: 7 }, working: work })
+  expect(must(start(store, r!, work, task))).toMatchObject({ stage: { number: 9 }, working: work })
   loaded()
   expect(must(await reload)).toBe(r)
-  expect(store.driver.running()).toMatchObject([{ projectId: id, stage: 7, activity: 'Working' }])
+  expect(store.driver.running()).toMatchObject([{ projectId: id, stage: 9, activity: 'Working' }])
 
   // It is forgotten when its work is over.
   store.driver.forget(id)

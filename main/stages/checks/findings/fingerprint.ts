@@ -1,0 +1,18 @@
+// By this a finding is known again, in the next attempt and in later runs: also when it has moved to another line.
+
+import type { NewFinding } from '../records'
+
+const SNIPPET_PART = 200
+
+export const fingerprint = ({
+  rule,
+  file,
+  title,
+  snippet,
+}: Pick<NewFinding, 'rule' | 'file' | 'title' | 'snippet'>): string =>
+  [
+    rule ?? '',
+    file ?? '',
+    title.trim().toLowerCase(),
+    (snippet ?? '').replace(/\s+/g, ' ').trim().slice(0, SNIPPET_PART),
+  ].join('|')

@@ -1,0 +1,32 @@
+// How findings and outputs are counted, shortened and worded, the same in every check.
+
+import type { NewFinding, Severity } from '../records'
+
+/** The most severe first. */
+export const SEVERITIES: readonly Severity[] = ['critical', 'high', 'medium', 'low', 'info']
+export const rankOf = ({ severity }: Pick<NewFinding, 'severity'>): number => SEVERITIES.indexOf(severity)
+
+export const clip = (text: string, longest: number): string =>
+  text.length > longest ? `${text.slice(0, longest - 1)}…` : text
+
+/** "2 high, 1 low" */
+export const countBySeverity = (findings: readonly Pick<NewFinding, 'severity'>[]): string =>
+  SEVERITIES.map(severity => [findings.filter(each => each.severity === severity).length, severity] as const)
+    .filter(([count]) => count > 0)
+    .map(([count, severity]) => `${count} ${severity}`)
+    .join(', ')
+
+/** "1 minute", "60 minutes" */
+export function minutesText(ms: number): string {
+  const minutes = Math.max(1, Math.round(ms / 60_000))
+  return minutes === 1 ? '1 minute' : `${minutes} minutes`
+}
+
+/** The last lines that aren't blank. */
+export const tail = (text: string, lines = 12): string | null =>
+  text
+    .split('\n')
+    .map(line => line.trimEnd())
+    .filter(Boolean)
+    .slice(-lines)
+    .join('\n') || null

@@ -1,0 +1,70 @@
+// What the newest run's log tells becomes the rows' details and the fixes. The driver only writes events: what it does is seen
+// at once by the same way that it is read again after a restart.
+
+import { eventOf, type LogLine } from '../common/log'
+import { newestRun } from '../common/record'
+import type { Stage07Memory } from './memory'
+import type { FixState, LoggedEvent } from './records'
+import { rowOf } from './rows'
+
+type Handlers = {
+  [Type in LoggedEvent['type']]?: (r: Stage07Memory, event: Extract<LoggedEvent, { type: Type }>) => void
+}
+
+export const STOPPED_FIX = 'Stopped before it finished.'
+
+const blankFix = (taskId: string | null): FixState => ({
+  status: 'running',
+  taskId,
+  commit: null,
+  reason: null,
+  costUsd: 0,
+})
+
+const HANDLERS: Handlers = {
+  policy(r, { override }) {
+    r.override = override
+  },
+  carry(r, { reasons }) {
+    r.carry = new Map(Object.entries(reasons))
+  },
+  review_carry(r, { meta, previous }) {
+    r.reviewCarry = { meta, previous }
+  },
+  commit(r, { sha, branch }) {
+    r.commit = { sha, branch }
+  },
+  'check-start'(r, { key, attempt, ts }) {
+    const row = rowOf(r, key)
+    if (row) Object.assign(row, { attempt, startedAt: ts })
+  },
+  check(r, { key, tool, sub, output, config, attempt, costUsd, review, code }) {
+    const row = rowOf(r, key)
+    if (!row) return
+    Object.assign(row, { tool, sub, output, config, attempt, code, costUsd: row.costUsd + costUsd })
+    if (review) row.review = review
+  },
+  'fix-start'(r, { findingId, taskId }) {
+    r.fixes.set(findingId, { ...blankFix(taskId), costUsd: r.fixes.get(findingId)?.costUsd ?? 0 })
+  },
+  fix(r, { findingId, taskId, outcome, commit, reason, costUsd }) {
+    const known = r.fixes.get(findingId) ?? blankFix(taskId)
+    r.fixes.set(findingId, {
+      status: outcome === 'stopped' ? 'failed' : outcome,
+      taskId: taskId ?? known.taskId,
+      commit,
+      reason: outcome === 'stopped' ? STOPPED_FIX : reason,
+      costUsd: known.costUsd + costUsd,
+    })
+  },
+}
+
+export function fold(r: Stage07Memory, line: LogLine): void {
+  if (line.run !== newestRun(r)?.number) return
+  const event = eventOf(line) as LoggedEvent | null
+  if (!event) return
+  const logged = { ...event, runNumber: line.run, ts: line.at }
+  r.events.push(logged)
+  const handler = HANDLERS[event.type] as ((r: Stage07Memory, event: LoggedEvent) => void) | undefined
+  handler?.(r, logged)
+}

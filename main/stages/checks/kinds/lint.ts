@@ -1,0 +1,43 @@
+// Lints the product with the project's own linter: ESLint, Biome, or whatever its "lint" script calls.
+
+import { CHECK_NAME } from '../../build/findings/check-names'
+import { finding } from '../findings/finding'
+import { MISSING_RULE } from '../findings/rules'
+import { configOf, emptyOutput } from '../outcome'
+import type { CheckContext, CheckDefinition, CheckOutcome } from '../records'
+import { localBin } from '../repository/commands'
+import { eslint } from './eslint'
+
+export const lint: CheckDefinition = {
+  key: 'lint',
+  name: CHECK_NAME.lint,
+  toolId: 'lint_typecheck',
+  tool: ({ eslintConfig, biomeConfig }) => (!eslintConfig && biomeConfig ? 'Biome' : 'ESLint'),
+  async run(context) {
+    const { repo } = context
+    const program = repo.eslintConfig ? await localBin(repo, 'eslint') : null
+    if (program) return eslint(context, program)
+    return noLinter(context)
+  },
+}
+
+const noLinter = (context: CheckContext): CheckOutcome => ({
+  looked: true,
+  status: 'needs_review',
+  summary: 'No linter is set up',
+  sub: '1 finding',
+  tool: 'ESLint',
+  findings: [
+    finding({
+      severity: 'low',
+      title: 'No linter is set up',
+      rule: `${MISSING_RULE}.linter`,
+      fixHint:
+        'Add ESLint with a config (eslint.config.js) so stage 07 can lint the code. Fix sets it up, or dismiss to go on without lint.',
+    }),
+  ],
+  output: emptyOutput(),
+  config: configOf(context, 'ESLint', {
+    settings: [{ label: 'Looked for', value: 'eslint.config.*, .eslintrc*, biome.json, a "lint" script' }],
+  }),
+})

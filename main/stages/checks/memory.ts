@@ -1,0 +1,57 @@
+// What the testing stage remembers of a project while the application runs.
+
+import type { TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
+import type { Artifact, Stage } from '../../session/records'
+import type { StageRecord } from '../common/record'
+import type {
+  CheckDefinition,
+  CheckState,
+  Commit,
+  FixState,
+  LiveTerminal,
+  LoggedEvent,
+  ReviewCarry,
+  Stage07Job,
+  Stage07Working,
+} from './records'
+import type { RepoFacts } from './repository/records'
+
+export interface Stage07Memory extends StageRecord {
+  working: Stage07Working | null
+  /** The stage that must be approved before. */
+  upstream: Stage | null
+  /** The name of the features document. */
+  featuresDoc: string
+  /** The planned suite. */
+  defs: CheckDefinition[]
+  /** Of the newest run, in the order of all definitions. */
+  checks: CheckState[]
+  /** Of the newest run. */
+  events: LoggedEvent[]
+  /** By the finding's id. */
+  fixes: Map<string, FixState>
+  queue: Stage07Job[]
+  /** "owner/name" */
+  github: string | null
+  /** The base branch. */
+  base: string
+  repo: RepoFacts | null
+  /** The coding agent's product name. */
+  agent: string
+  commit: Commit | null
+  /** The state of the code on the stage's branch, as last read. What is approved must have been checked in this one. */
+  code: string | null
+  live: LiveTerminal | null
+  /** Of the job in hand: stopping a fix stops only this. */
+  jobController: AbortController | null
+  buildResult: Artifact | null
+  /** The reasons of earlier dismissals, by the findings' fingerprints. */
+  carry: Map<string, string>
+  reviewCarry: ReviewCarry | null
+  gitError: string | null
+  policy: TestingPolicy
+  /** What the newest run runs with. */
+  override: TestingOverrides | null
+  /** For the next new run. */
+  nextOverride: TestingOverrides | null
+}

@@ -1,0 +1,336 @@
+// What the testing stage knows of its checks and what they found, what its log tells of them, and what its screen is shown.
+
+import type { StageView, Work } from '../../core/bridge/stage-views'
+import type { LlmReviewMode, TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
+import type { Env } from '../../core/platform'
+import type { ChildRunResult } from '../../core/process'
+import type { Run, RunCheck } from '../../session/records'
+import type { CheckKey } from '../build/findings/check-names'
+import type { FindingRecord, NewFinding, Severity } from '../common/records'
+import type { Found } from './findings/finding'
+import type { RepoFacts } from './repository/records'
+
+export type { CheckKey, FindingRecord, NewFinding, Severity }
+
+// ── What a check is ──────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface CheckDefinition {
+  key: CheckKey
+  /** Under which the pipeline service keeps it, and finds it again. */
+  name: string
+  toolId: string
+  /** Until it has run. `agent` is the product's name. */
+  tool(repo: RepoFacts, agent: string): string
+  /** While it waits, in place of the tool. */
+  queued?(repo: RepoFacts, featuresDoc: string): string
+  run(context: CheckContext): Promise<CheckOutcome>
+}
+
+export type LineLevel = 'info' | 'cmd' | 'ok' | 'warn' | 'error'
+
+export interface OutputLine {
+  /** The local time: "14:03:59" */
+  t: string
+  level: LineLevel
+  text: string
+}
+
+export interface ExecOptions {
+  /** Shows the command and its output in the check's terminal. Without it, it does. */
+  echo?: boolean
+  /** The checks' own environment without it. */
+  env?: Env
+  /** The checkout without it. */
+  cwd?: string
+  timeoutMs?: number
+  onLine?(text: string): void
+  /** Ends the program before its time, as `run` does: its result comes all the same. */
+  signal?: AbortSignal
+}
+
+export interface CheckContext {
+  repo: RepoFacts
+  /** Of the project's own tools. */
+  env: Env
+  /** Of the tools of this computer. */
+  shellEnv: Env
+  stageTools: readonly string[]
+  /** Where the features document may stand. */
+  featuresDocs: readonly string[]
+  runId: string
+  signal: AbortSignal
+  /** The folder for what the tools write, by its full path. */
+  reports: string
+  /** The checkout as people see it. */
+  display: string
+  project: { id: string; name: string }
+  /** "owner/name" */
+  repository: string
+  commit: Commit | null
+  timeoutMs: number
+  /** Of the review alone. */
+  llm?: LlmReviewContext
+  log(text: string, level?: LineLevel): void
+  /** What the check is doing, and how far it is, from 0 to 1. */
+  progress(sub: string | null, fraction?: number | null): void
+  /** Everything that the program has started ends with it. */
+  exec(file: string, args: readonly string[], options?: ExecOptions): Promise<ChildRunResult>
+}
+
+export interface Commit {
+  sha: string
+  /** "HEAD" when there is none. */
+  branch: string
+}
+
+export interface LlmReviewContext {
+  mode: LlmReviewMode
+  maxRounds: number
+  round: number
+  /** What is to be verified. */
+  previous: NewFinding[]
+  /** The commit that the previous review looked at. */
+  since: string | null
+}
+
+export interface ReviewMeta {
+  mode: 'full' | 'verify'
+  round: number
+  commit: string | null
+  suggestions: number
+}
+
+export type Verdict = 'passed' | 'needs_review' | 'failed'
+
+export interface CheckOutcome {
+  /**
+   * Whether the check has read a complete result of this very attempt. Only then is what it doesn't report any more known to be
+   * gone.
+   */
+  looked: boolean
+  /** Whatever isn't passed has a finding. */
+  status: Verdict
+  summary: string
+  sub?: string | null
+  tool?: string
+  /** All of them. The driver lists as many as people can read. */
+  findings: Found[]
+  /** What they are together: "ESLint problems" */
+  what?: string
+  output: CheckOutput
+  config: CheckConfig
+  costUsd?: number
+  review?: ReviewMeta
+}
+
+export interface CheckStat {
+  label: string
+  value: string
+  tone: 'success' | 'danger' | 'warning' | null
+}
+
+export interface Suggestion {
+  severity: Severity
+  title: string
+  file: string | null
+  line: number | null
+  hint: string | null
+  /** Why it isn't a finding. */
+  why: string
+}
+
+export interface CheckOutput {
+  stats: CheckStat[]
+  /** In the checkout. */
+  files: { label: string; path: string }[]
+  links: { label: string; url: string }[]
+  suggestions?: Suggestion[]
+}
+
+export interface CheckConfig {
+  /** "ESLint 10.17.0" */
+  tool: string
+  version: string | null
+  command: string | null
+  cwd: string
+  files: string[]
+  settings: { label: string; value: string }[]
+}
+
+// ── As the driver keeps them ─────────────────────────────────────────────────────────────────────────────────────
+
+export interface CheckState {
+  def: CheckDefinition
+  /** The pipeline service's. */
+  id: string | null
+  status: RunCheck['status']
+  summary: string | null
+  sub: string | null
+  tool: string
+  progress: number | null
+  durationMs: number | null
+  startedAt: string | null
+  /** The last attempt was stopped. */
+  canceled: boolean
+  findings: FindingRecord[]
+  output: CheckOutput | null
+  config: CheckConfig | null
+  costUsd: number
+  /** Of the newest attempt, as far as this process knows them. */
+  lines: OutputLine[]
+  attempt: number
+  review: ReviewMeta | null
+  /** The state of the code that the last attempt ran on; null: it didn't get that far. */
+  code: string | null
+}
+
+export type FixStatus = 'queued' | 'running' | 'done' | 'failed' | 'blocked'
+
+export interface FixState {
+  status: FixStatus
+  taskId: string | null
+  commit: string | null
+  reason: string | null
+  costUsd: number
+}
+
+export type Stage07Job =
+  | { kind: 'new-run' }
+  | { kind: 'resume' }
+  | { kind: 'check'; key: CheckKey }
+  | { kind: 'fix'; findingId: string }
+
+/** The last review of an earlier run, which the next one goes on from. */
+export interface ReviewCarry {
+  meta: ReviewMeta
+  previous: NewFinding[]
+}
+
+// ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export type FixEnd = 'done' | 'blocked' | 'failed' | 'stopped'
+
+export type Stage07Event =
+  | {
+      type: 'policy'
+      override: TestingOverrides | null
+      effective: Omit<TestingPolicy, 'sources'>
+    }
+  | { type: 'superseded'; runs: number[]; findings: number }
+  /** The dismissals of earlier runs that count in this one, by fingerprint. */
+  | { type: 'carry'; reasons: Record<string, string> }
+  | ({ type: 'review_carry'; fromRun: number } & ReviewCarry)
+  | { type: 'checkout'; path: string; how: 'existing' | 'cloned' }
+  | ({ type: 'commit' } & Commit)
+  | { type: 'prepare'; installed: boolean; command: string }
+  | { type: 'check-start'; key: CheckKey; checkId: string; attempt: number }
+  | {
+      type: 'check'
+      key: CheckKey
+      checkId: string
+      attempt: number
+      tool: string
+      status: Verdict
+      summary: string
+      sub: string | null
+      durationMs: number
+      output: CheckOutput
+      config: CheckConfig
+      costUsd: number
+      review?: ReviewMeta
+      code: string | null
+      /** What it has written into the checkout: no part of the product. */
+      wrote: string[]
+    }
+  | { type: 'fix-start'; findingId: string; taskId: string | null; key: CheckKey }
+  | {
+      type: 'fix'
+      findingId: string
+      taskId: string | null
+      outcome: FixEnd
+      commit: string | null
+      reason: string | null
+      costUsd: number
+      /** What a fix that didn't end in a commit has left changed: it belongs to the next attempt. */
+      left?: string[]
+    }
+  | { type: 'artifact'; artifactId: string; version: number; sha256: string }
+  | { type: 'canceled' }
+
+export type LoggedEvent = Stage07Event & { runNumber: number; ts: string }
+
+// ── What the screen is shown ─────────────────────────────────────────────────────────────────────────────────────
+
+export type Stage07Phase =
+  'approved' | 'locked' | 'running' | 'not_started' | 'interrupted' | 'review' | 'ready'
+
+export interface Stage07Working extends Work {
+  check: CheckKey | null
+  /** The finding that is being mended. */
+  fix: string | null
+}
+
+export interface LiveTerminal {
+  /** "setup", "check:lint", "fix:fnd_1" */
+  key: string
+  title: string
+  lines: OutputLine[]
+}
+
+export interface FindingView extends FindingRecord {
+  check: CheckKey
+  /** A coding agent may mend it. */
+  fixable: boolean
+  fix: FixState | null
+  url: string | null
+}
+
+export interface CheckView {
+  key: CheckKey
+  id: string | null
+  name: string
+  toolId: string
+  tool: string
+  status: RunCheck['status']
+  summary: string | null
+  sub: string
+  progress: number | null
+  durationMs: number | null
+  startedAt: string | null
+  canceled: boolean
+  findings: FindingView[]
+  /** How many of them are open. */
+  open: number
+  output: CheckOutput | null
+  config: CheckConfig | null
+  costUsd: number
+}
+
+export interface Stage07View extends StageView {
+  working: Stage07Working | null
+  projectName: string
+  /** The newest first. */
+  runs: Run[]
+  phase: Stage07Phase
+  checks: CheckView[]
+  counts: { passed: number; needsReview: number; running: number; queued: number; failed: number }
+  openFindings: number
+  /** Why it can't be approved yet. */
+  gateReasons: string[]
+  live: LiveTerminal | null
+  /** The findings that wait to be mended, in their order. */
+  fixQueue: string[]
+  commit: Commit | null
+  base: string
+  checkout: string | null
+  repository: string
+  repositoryUrl: string | null
+  buildResult: { artifactId: string; version: number } | null
+  costUsd: number
+  gitError: string | null
+  error: string | null
+  missingRepository: string | null
+  planned: { key: CheckKey; name: string; tool: string }[]
+  featuresDoc: string
+  testing: TestingPolicy
+}

@@ -1,0 +1,48 @@
+// The project's own tools: where they are, what they are run with, and how their commands look to people.
+
+import { join } from 'node:path'
+import { type Env, OS } from '../../../core/platform'
+import { executableNames, isExecutable, joinPath, pathDirs, withPath } from '../../../core/process'
+import type { CheckContext } from '../records'
+import type { RepoFacts } from './records'
+
+const VERSION_MS = 30_000
+
+const binFolder = (root: string) => join(root, 'node_modules', '.bin')
+
+export const repoEnv = ({ root }: Pick<RepoFacts, 'root'>, env: Env): Env => ({
+  ...withPath(env, joinPath([binFolder(root), ...pathDirs(env, OS.family)], OS.family), OS.family),
+  CI: '1',
+  FORCE_COLOR: '0',
+  NO_COLOR: '1',
+})
+
+/** The project's own copy of a tool, and no other. */
+export async function localBin({ root }: Pick<RepoFacts, 'root'>, tool: string): Promise<string | null> {
+  for (const name of executableNames(tool, OS.family, {})) {
+    const path = join(binFolder(root), name)
+    if (await isExecutable(path)) return path
+  }
+  return null
+}
+
+export const scriptCommand = ({ node }: Pick<RepoFacts, 'node'>, script: string): [string, string[]] => [
+  node?.pm ?? 'npm',
+  ['run', script],
+]
+
+/** "eslint . --format json" */
+export const commandLine = (file: string, args: readonly string[]): string =>
+  [file.split(/[/\\]/).at(-1)!, ...args.map(arg => (/[\s"']/.test(arg) ? JSON.stringify(arg) : arg))].join(
+    ' ',
+  )
+
+/** "10.17.0" */
+export async function versionOf(
+  { exec }: Pick<CheckContext, 'exec'>,
+  file: string,
+  args: readonly string[] = ['--version'],
+): Promise<string | null> {
+  const { stdout, stderr } = await exec(file, args, { echo: false, timeoutMs: VERSION_MS })
+  return /\d+\.\d+(?:\.\d+)?/.exec(`${stdout}\n${stderr}`)?.[0] ?? null
+}

@@ -1,0 +1,101 @@
+// Finds out what kind of project the checkout holds, from the files at its root. It comes from others: a link that leads out of
+// it isn't followed.
+
+import { readdir } from 'node:fs/promises'
+import { basename, posix } from 'node:path'
+import { parse } from 'jsonc-parser'
+import { readInside } from '../../../git'
+import { isObject } from '../../common/text'
+import type { PackageManager, RepoFacts } from './records'
+
+const scripted = (base: string) => ['ts', 'mts', 'cts', 'js', 'mjs', 'cjs'].map(end => `${base}.${end}`)
+
+/** The first that is there counts. */
+const NAMES = {
+  lockfile: [
+    ...['pnpm-lock.yaml', 'yarn.lock', 'bun.lockb', 'bun.lock'],
+    ...['package-lock.json', 'npm-shrinkwrap.json'],
+  ],
+  eslint: [
+    ...scripted('eslint.config'),
+    ...['', '.js', '.cjs', '.json', '.yml', '.yaml'].map(end => `.eslintrc${end}`),
+  ],
+  biome: ['biome.json', 'biome.jsonc'],
+  vitest: [...scripted('vitest.config'), ...scripted('vitest.workspace')],
+  jest: [...scripted('jest.config'), 'jest.config.json'],
+  playwright: scripted('playwright.config'),
+  docker: ['Dockerfile', 'dockerfile', 'Containerfile'],
+} as const
+
+/** Never fails: what is missing or can't be read isn't there. */
+export async function detect(root: string): Promise<RepoFacts> {
+  const names = new Set(await readdir(root).catch(() => []))
+  const first = (of: keyof typeof NAMES) => NAMES[of].find(name => names.has(name)) ?? null
+  const text = (path: string) => readInside(root, path).catch(() => null)
+  const [packageText, properties] = await Promise.all([
+    text('package.json'),
+    text('sonar-project.properties'),
+  ])
+  const pack = recordIn(packageText)
+  const lockfile = first('lockfile')
+  return {
+    root,
+    node: pack && {
+      pm: managerOf(lockfile),
+      lockfile,
+      scripts: textsIn(pack.scripts),
+      deps: new Set([pack.dependencies, pack.devDependencies].flatMap(deps => Object.keys(textsIn(deps)))),
+      installed: names.has('node_modules'),
+    },
+    tsconfigs: names.has('tsconfig.json') ? await projectsOf(await text('tsconfig.json'), text) : [],
+    eslintConfig: first('eslint') ?? (pack?.eslintConfig ? 'package.json' : null),
+    biomeConfig: first('biome'),
+    vitestConfig: first('vitest'),
+    jestConfig: first('jest'),
+    playwrightConfig: first('playwright'),
+    dockerfile: first('docker'),
+    sonarProperties: properties === null ? null : readProperties(properties),
+    name:
+      (typeof pack?.name === 'string' && pack.name.replace(/^@[^/]*\//, '').trim()) ||
+      basename(root) ||
+      'project',
+  }
+}
+
+const managerOf = (lockfile: string | null): PackageManager =>
+  (['pnpm', 'yarn', 'bun'] as const).find(name => lockfile?.startsWith(name)) ?? 'npm'
+
+/** With comments and commas at the end, as people write these files. */
+function recordIn(text: string | null): Record<string, unknown> | null {
+  const value = text === null ? null : parse(text, [], { allowTrailingComma: true })
+  return isObject(value) ? value : null
+}
+
+const textsIn = (value: unknown): Record<string, string> =>
+  isObject(value)
+    ? Object.fromEntries(
+        Object.entries(value).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
+      )
+    : {}
+
+/** A configuration without files of its own only points at the projects that have them. */
+async function projectsOf(
+  config: string | null,
+  text: (path: string) => Promise<string | null>,
+): Promise<string[]> {
+  const { references, files, include } = recordIn(config) ?? {}
+  const onlyPoints = Array.isArray(files) && !files.length && include === undefined
+  if (!onlyPoints || !Array.isArray(references)) return ['tsconfig.json']
+  const paths = references.flatMap(reference =>
+    isObject(reference) && typeof reference.path === 'string' ? [reference.path] : [],
+  )
+  const projects = paths.map(path => posix.normalize(path.endsWith('.json') ? path : `${path}/tsconfig.json`))
+  const there = await Promise.all(projects.map(async path => (await text(path)) !== null))
+  const found = projects.filter((_, at) => there[at])
+  return found.length ? found : ['tsconfig.json']
+}
+
+export function readProperties(text: string): Record<string, string> {
+  const lines = text.split('\n').map(line => /^\s*([^\s#!=:][^\s=:]*)\s*[=:]\s*(.*?)\s*$/.exec(line))
+  return Object.fromEntries(lines.flatMap(found => (found ? [[found[1]!, found[2]!]] : [])))
+}

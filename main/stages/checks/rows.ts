@@ -1,0 +1,67 @@
+// The checks of a run as the driver keeps them: new ones, and those that the pipeline service knows.
+
+import type { RunCheck } from '../../session/records'
+import type { Stage07Memory } from './memory'
+import type { CheckDefinition, CheckKey, CheckState, FindingRecord } from './records'
+import { NO_REPO } from './repository/records'
+import { ALL_DEFS, inSuiteOrder } from './suite'
+
+export const CANCELED = 'Canceled'
+
+export const newRow = (
+  def: CheckDefinition,
+  { repo, agent }: Pick<Stage07Memory, 'repo' | 'agent'>,
+): CheckState => ({
+  def,
+  id: null,
+  status: 'queued',
+  summary: null,
+  sub: null,
+  tool: def.tool(repo ?? NO_REPO, agent),
+  progress: null,
+  durationMs: null,
+  startedAt: null,
+  canceled: false,
+  findings: [],
+  output: null,
+  config: null,
+  costUsd: 0,
+  lines: [],
+  attempt: 0,
+  review: null,
+  code: null,
+})
+
+/** Of two records of one check, the first counts. */
+export function rowsOf(
+  r: Pick<Stage07Memory, 'repo' | 'agent'>,
+  checks: readonly RunCheck[],
+  findings: readonly FindingRecord[][],
+): CheckState[] {
+  const rows = new Map<CheckKey, CheckState>()
+  for (const [at, { id, name, status, summary, durationMs }] of checks.entries()) {
+    const def = ALL_DEFS.find(each => each.name === name)
+    if (!def || rows.has(def.key)) continue
+    const canceled = status === 'failed' && summary === CANCELED
+    const known = { id, status, summary, durationMs, canceled, findings: [...(findings[at] ?? [])] }
+    rows.set(def.key, { ...newRow(def, r), ...known })
+  }
+  return inSuiteOrder([...rows.values()])
+}
+
+export const rowOf = ({ checks }: Pick<Stage07Memory, 'checks'>, key: string): CheckState | undefined =>
+  checks.find(({ def }) => def.key === key)
+
+export function findingIn(
+  { checks }: Pick<Stage07Memory, 'checks'>,
+  id: string,
+): { row: CheckState; finding: FindingRecord } | null {
+  for (const row of checks) {
+    const finding = row.findings.find(each => each.id === id)
+    if (finding) return { row, finding }
+  }
+  return null
+}
+
+export const isUnfinished = ({ status }: Pick<CheckState, 'status'>): boolean =>
+  status === 'queued' || status === 'running'

@@ -1,0 +1,25 @@
+// What a check's terminal shows.
+
+import type { LineLevel, OutputLine } from '../records'
+
+const LONGEST_LINE = 400
+const MAX_LINES = 2000
+
+const LEVELS: readonly [LineLevel, RegExp][] = [
+  ['error', /\b(?:ERROR|FAIL|FAILED|FAILURE|FATAL)\b|(?<!\S)ERR!(?!\S)|[✗✖]|error(?: TS\d+)?:/i],
+  ['warn', /\b(?:WARN|WARNING)\b|⚠/i],
+  ['ok', /[✓✔]|\b(?:PASS|PASSED|SUCCESS|SUCCESSFUL|OK)\b/],
+]
+
+/** By its own words. */
+export const classify = (text: string): LineLevel =>
+  LEVELS.find(([, pattern]) => pattern.test(text))?.[0] ?? 'info'
+
+const clock = () => new Date().toLocaleTimeString('en-GB', { hour12: false })
+
+/** The oldest lines make room for new ones. */
+export function addLine(lines: OutputLine[], text: string, level: LineLevel = 'info'): void {
+  const short = text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE - 1)}…` : text
+  lines.push({ t: clock(), level, text: short })
+  if (lines.length > MAX_LINES) lines.splice(0, lines.length - MAX_LINES)
+}

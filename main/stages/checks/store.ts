@@ -1,0 +1,140 @@
+// The record of the testing stage: the checks of the newest run and their findings from the pipeline service, the rest from that
+// run's log.
+
+import { AGENT_PRODUCT, resolveAgent } from '../../agents'
+import { exact, getShellEnv } from '../../core/process'
+import { ok, type Result } from '../../core/result'
+import { featuresDocName, githubOf, githubRepo } from '../../git'
+import { stageOfKind } from '../../session'
+import type { Artifact, Run } from '../../session/records'
+import { listChecks, listFindings } from '../build/findings/client'
+import { line } from '../common/log'
+import { newestRun, type StageRecord } from '../common/record'
+import { type StageStore, stageStore } from '../common/store'
+import { approves } from './approves'
+import { fold } from './fold'
+import type { Stage07Memory } from './memory'
+import { testingPolicy } from './policy/policy'
+import type { Stage07Event } from './records'
+import { detect } from './repository/detect'
+import { rowsOf } from './rows'
+import { suiteFor } from './suite'
+import { view } from './view'
+
+const PACE_MS = 250
+export const BUILD_RESULT = 'Build-result.md'
+
+export const store: StageStore<'testing', Stage07Memory> = stageStore<'testing', Stage07Memory>({
+  kind: 'testing',
+  name: 'Testing',
+  busy: 'The checks are already running.',
+  blank,
+  place,
+  load,
+  fold,
+  // What its tools printed is most of the log. Each terminal is read when somebody looks at it.
+  logs: r => ({ runs: [newestRun(r)].filter(run => run !== null), only: 'system' }),
+  paceMs: PACE_MS,
+  view,
+  approves,
+})
+
+function blank(): Omit<Stage07Memory, keyof StageRecord> {
+  return {
+    upstream: null,
+    featuresDoc: '',
+    defs: [],
+    checks: [],
+    events: [],
+    fixes: new Map(),
+    queue: [],
+    github: null,
+    base: '',
+    repo: null,
+    agent: '',
+    commit: null,
+    code: null,
+    live: null,
+    jobController: null,
+    buildResult: null,
+    carry: new Map(),
+    reviewCarry: null,
+    gitError: null,
+    policy: testingPolicy(null),
+    override: null,
+    nextOverride: null,
+  }
+}
+
+function place(r: Stage07Memory, artifacts: Artifact[]): void {
+  const { project, stage } = r
+  const { stages, facts } = project
+  const implementation = stageOfKind(stages, 'implementation')
+  const before = stages.find(({ number }) => number === stage.number - 1) ?? null
+  r.upstream = implementation && implementation.number < stage.number ? implementation : before
+  const features = stageOfKind(stages, 'features')
+  r.featuresDoc = featuresDocName(features ?? { artifactName: '' })
+  r.base ||= facts.branch
+  r.buildResult =
+    artifacts.find(
+      ({ stageNumber, fileName }) => stageNumber === stage.number && fileName === BUILD_RESULT,
+    ) ?? null
+}
+
+async function load(r: Stage07Memory): Promise<Result<unknown>> {
+  const { project, stage, checkout } = r
+  const { repositoryUrl, repository } = project.facts
+  const planned = githubRepo(repositoryUrl || repository || '')
+  const run = newestRun(r)
+  const [checks, github, repo, agent] = await Promise.all([
+    run ? listChecks(run.id) : ok([]),
+    checkout ? githubOf(checkout).catch(() => planned) : planned,
+    checkout ? detect(checkout.path) : null,
+    getShellEnv().then(env => resolveAgent(env, stage.tools)),
+  ])
+  if (!checks.ok) return checks
+  // Who doesn't see a finding can't approve it: without them there is nothing to show.
+  const findings = await Promise.all(
+    checks.data.map(({ id, findingCount }) => (findingCount ? listFindings(id) : ok([]))),
+  )
+  for (const read of findings) if (!read.ok) return read
+  Object.assign(r, { github, repo, agent: AGENT_PRODUCT[agent.engine], defs: suiteFor(stage) })
+  r.policy = testingPolicy(project.id)
+  r.checks = rowsOf(
+    r,
+    checks.data,
+    findings.map(read => (read.ok ? read.data : [])),
+  )
+  return ok(null)
+}
+
+/** What is read on to find something by: a secret may be called the same. */
+const NAMES = [
+  'key',
+  'checkId',
+  'findingId',
+  'taskId',
+  'sha',
+  'branch',
+  'commit',
+  'code',
+  'artifactId',
+  'sha256',
+]
+
+/** Into the record at once, and into the run's log in time. */
+export const log = (r: Stage07Memory, run: Run, ...events: Stage07Event[]): void =>
+  store.log(
+    r,
+    run,
+    events.map(event =>
+      line.event(
+        Object.fromEntries(
+          Object.entries(event).map(([name, value]) => [
+            name,
+            typeof value === 'string' && NAMES.includes(name) ? exact(value) : value,
+          ]),
+        ) as Stage07Event,
+      ),
+    ),
+  )

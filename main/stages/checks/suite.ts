@@ -1,0 +1,35 @@
+// Which checks there are, in the order in which they run and are shown, and which of them a stage runs.
+
+import type { Stage } from '../../session/records'
+import { build } from './kinds/docker'
+import { lint } from './kinds/lint'
+import { playwright } from './kinds/playwright'
+import { llmReview } from './kinds/review/check'
+import { semgrep } from './kinds/semgrep'
+import { sonarqube } from './kinds/sonar/check'
+import { typecheck } from './kinds/typecheck'
+import { unitTests } from './kinds/unit-tests'
+import type { CheckDefinition } from './records'
+
+export const ALL_DEFS: readonly CheckDefinition[] = [
+  lint,
+  typecheck,
+  unitTests,
+  build,
+  semgrep,
+  sonarqube,
+  playwright,
+  llmReview,
+]
+
+/** Only where the stage has that tool. */
+const OPTIONAL: readonly CheckDefinition[] = [semgrep, sonarqube, playwright]
+const QUICK: readonly CheckDefinition[] = [lint, typecheck, playwright]
+
+export const suiteFor = ({ mode, tools }: Pick<Stage, 'mode' | 'tools'>): CheckDefinition[] =>
+  mode === 'quick'
+    ? [...QUICK]
+    : ALL_DEFS.filter(def => !OPTIONAL.includes(def) || tools.includes(def.toolId))
+
+export const inSuiteOrder = <T extends { def: CheckDefinition }>(rows: readonly T[]): T[] =>
+  [...rows].sort((one, other) => ALL_DEFS.indexOf(one.def) - ALL_DEFS.indexOf(other.def))
