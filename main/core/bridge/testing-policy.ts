@@ -1,6 +1,8 @@
 // How long a step of testing may take, and how strictly its reviewer judges. The screens and the main process read, check and
 // word these settings with the same functions.
 
+import { fail, ok, type Result } from '../result'
+
 export const LLM_REVIEW_MODES = ['balanced', 'strict'] as const
 export type LlmReviewMode = (typeof LLM_REVIEW_MODES)[number]
 
@@ -43,3 +45,89 @@ export const DEFAULT_TESTING_POLICY: TestingFields = {
   llmReview: 'balanced',
   llmReviewRounds: 3,
 }
+
+export const SOURCE_LABEL: Record<PolicySource, string> = {
+  run: 'this run',
+  project: 'this project',
+  app: 'app default',
+  default: 'default',
+}
+
+export const inRange = (value: unknown, { min, max }: Range): value is number =>
+  Number.isInteger(value) && Number(value) >= min && Number(value) <= max
+
+const between = ({ min, max }: Range) => `from ${min} to ${max}`
+
+/** What each field may be, and what is said of anything else. The first that is wrong is told. */
+const RULES: { [Name in keyof TestingFields]: { valid(value: unknown): boolean; refusal: string } } = {
+  timeoutMinutes: {
+    valid: value => inRange(value, TIMEOUT_MINUTES_RANGE),
+    refusal: `The time limit must be a whole number of minutes ${between(TIMEOUT_MINUTES_RANGE)}.`,
+  },
+  llmReview: {
+    valid: value => LLM_REVIEW_MODES.some(mode => mode === value),
+    refusal: `The LLM review must be ${LLM_REVIEW_MODES.map(mode => `"${mode}"`).join(' or ')}.`,
+  },
+  llmReviewRounds: {
+    valid: value => inRange(value, LLM_REVIEW_ROUNDS_RANGE),
+    refusal: `The LLM review rounds must be a whole number ${between(LLM_REVIEW_ROUNDS_RANGE)}.`,
+  },
+}
+
+const FIELDS = Object.keys(RULES) as (keyof TestingFields)[]
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** Of stored settings: what can't be used is left out. */
+export function sanitizeTestingOverrides(raw: unknown): TestingOverrides {
+  if (!isRecord(raw)) return {}
+  return Object.fromEntries(
+    FIELDS.filter(name => RULES[name].valid(raw[name])).map(name => [name, raw[name]]),
+  )
+}
+
+/** Of settings that somebody has just made: what can't be used is refused. */
+export function parseTestingOverrides(raw: unknown): Result<TestingOverrides> {
+  if (raw === undefined || raw === null) return ok({})
+  if (!isRecord(raw)) return fail('validation_failed', 'The test settings must be an object.')
+  const wrong = FIELDS.find(name => (raw[name] ?? null) !== null && !RULES[name].valid(raw[name]))
+  return wrong ? fail('validation_failed', RULES[wrong].refusal) : ok(sanitizeTestingOverrides(raw))
+}
+
+export interface PolicyLayers {
+  run?: TestingOverrides | null
+  project?: TestingOverrides | null
+  appTimeoutMinutes?: number | null
+}
+
+/** Each field by itself comes from the first layer that has it. */
+export function resolveTestingPolicy({ run, project, appTimeoutMinutes }: PolicyLayers): TestingPolicy {
+  const layers: [PolicySource, TestingOverrides][] = [
+    ['run', sanitizeTestingOverrides(run)],
+    ['project', sanitizeTestingOverrides(project)],
+    ['app', sanitizeTestingOverrides({ timeoutMinutes: appTimeoutMinutes })],
+    ['default', DEFAULT_TESTING_POLICY],
+  ]
+  const from = (name: keyof TestingFields) => layers.find(([, fields]) => fields[name] !== undefined)!
+  return {
+    ...Object.assign({ ...DEFAULT_TESTING_POLICY }, ...FIELDS.map(name => ({ [name]: from(name)[1][name] }))),
+    sources: Object.fromEntries(FIELDS.map(name => [name, from(name)[0]])),
+  }
+}
+
+/** "balanced, up to 3 rounds" */
+const reviewWords = ({ llmReview, llmReviewRounds: rounds }: TestingFields) =>
+  llmReview === 'balanced' ? `balanced, up to ${rounds} ${rounds === 1 ? 'round' : 'rounds'}` : llmReview
+
+/** With where each setting comes from. */
+export function describeTestingPolicy(policy: TestingPolicy): string {
+  const { timeoutMinutes, llmReview, llmReviewRounds } = policy.sources
+  const sources = [...new Set([llmReview, llmReviewRounds])].map(source => SOURCE_LABEL[source])
+  const limit = `${policy.timeoutMinutes} min per step (${SOURCE_LABEL[timeoutMinutes]})`
+  return `${limit} · LLM review: ${reviewWords(policy)} (${sources.join(' / ')})`
+}
+
+/** What a run will do, for who is about to start one. */
+export const policyLine = (policy: TestingFields): string =>
+  `Each step may run up to ${policy.timeoutMinutes} min · LLM review: ${reviewWords(policy)}`

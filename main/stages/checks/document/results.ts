@@ -1,0 +1,36 @@
+// How the results of a run are counted and worded for who reads them outside the application.
+
+import type { Run, Stage } from '../../../session/records'
+import type { Resolution } from '../../common/records'
+import type { CheckView, Commit } from '../records'
+
+export interface RunResults {
+  projectName: string
+  stage: Pick<Stage, 'number' | 'name'>
+  run: Pick<Run, 'number'>
+  commit: Commit | null
+  /** In the order of the suite. */
+  checks: readonly CheckView[]
+}
+
+/** It found something, and all of that is settled. */
+export const isResolved = ({ status, findings, open, canceled }: CheckView): boolean =>
+  (status === 'needs_review' || status === 'failed') && findings.length > 0 && open === 0 && !canceled
+
+/** Of all checks' findings, by what became of them. */
+export function counts(checks: readonly CheckView[]): Record<Resolution, number> {
+  const all = checks.flatMap(({ findings }) => findings)
+  const having = (resolution: Resolution) => all.filter(each => each.resolution === resolution).length
+  return { open: having('open'), dismissed: having('dismissed'), fixed: having('fixed') }
+}
+
+/** "<1 s", "59 s", "62m 05s" */
+export function duration(ms: number | null): string {
+  if (ms === null) return '—'
+  if (ms < 1000) return '<1 s'
+  const seconds = Math.round(ms / 1000)
+  if (seconds < 60) return `${seconds} s`
+  return `${Math.floor(seconds / 60)}m ${String(seconds % 60).padStart(2, '0')}s`
+}
+
+export const shortSha = (sha: string): string => sha.slice(0, 7)
