@@ -46,6 +46,7 @@ export async function detect(root: string): Promise<RepoFacts> {
       scripts: textsIn(pack.scripts),
       deps: new Set([pack.dependencies, pack.devDependencies].flatMap(deps => Object.keys(textsIn(deps)))),
       installed: names.has('node_modules'),
+      installs: hasInstall(pack),
     },
     tsconfigs: names.has('tsconfig.json') ? await projectsOf(await text('tsconfig.json'), text) : [],
     eslintConfig: first('eslint') ?? (pack?.eslintConfig ? 'package.json' : null),
@@ -64,6 +65,13 @@ export async function detect(root: string): Promise<RepoFacts> {
 
 const managerOf = (lockfile: string | null): PackageManager =>
   (['pnpm', 'yarn', 'bun'] as const).find(name => lockfile?.startsWith(name)) ?? 'npm'
+
+const PACKAGES = ['dependencies', 'devDependencies', 'optionalDependencies', 'peerDependencies', 'workspaces']
+const INSTALL_SCRIPTS = ['preinstall', 'install', 'postinstall', 'prepare']
+
+const hasInstall = (pack: Record<string, unknown>): boolean =>
+  PACKAGES.some(field => Object.keys(pack[field] ?? {}).length) ||
+  INSTALL_SCRIPTS.some(script => script in textsIn(pack.scripts))
 
 /** With comments and commas at the end, as people write these files. */
 function recordIn(text: string | null): Record<string, unknown> | null {

@@ -11,6 +11,8 @@ export interface RepoFacts {
     scripts: Record<string, string>
     deps: ReadonlySet<string>
     installed: boolean
+    /** Whether an install brings or does anything. Without packages there is no node_modules afterwards either. */
+    installs: boolean
   } | null
   /** The TypeScript projects to check. */
   tsconfigs: string[]

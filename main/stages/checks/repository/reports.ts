@@ -1,0 +1,24 @@
+// The folder in the checkout for what the checks' tools write. Traces and screenshots may show secrets: nothing of it is ever
+// committed, and no link of the repository leads its files elsewhere.
+
+import { rm, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { fail, ok, type Result } from '../../../core/result'
+import { placeInside } from '../../../git'
+import { REPORTS_DIR } from '../outcome'
+
+/** Its full path. */
+export async function ensureReportsDir(root: string, display: string): Promise<Result<string>> {
+  try {
+    const ignore = await placeInside({ dir: root, display }, `${REPORTS_DIR}/.gitignore`)
+    // The repository may bring another, or a link in its place.
+    await rm(ignore, { recursive: true, force: true })
+    await writeFile(ignore, '*\n', { flag: 'wx' })
+    return ok(dirname(ignore))
+  } catch (error) {
+    return fail(
+      'no_reports_folder',
+      `Couldn’t make the folder for the checks’ reports: ${(error as Error).message}`,
+    )
+  }
+}

@@ -1,0 +1,104 @@
+import { execFileSync } from 'node:child_process'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { REPORTS_DIR } from '../outcome'
+import { testProduct } from '../testing'
+import { detect } from './detect'
+import { installCommand, installEnv, installFailure, installStale } from './install'
+import { ensureReportsDir } from './reports'
+
+const PACKAGE = { name: 'shop', dependencies: { react: '19' } }
+const LOCKED = new Date('2026-05-01T12:00:00Z')
+const later = (ms: number) => new Date(LOCKED.getTime() + ms)
+
+test('dependencies are installed until that has ended once, and again after the lockfile changes', async () => {
+  const root = testProduct({ 'package.json': PACKAGE, 'package-lock.json': {} })
+  utimesSync(join(root, 'package-lock.json'), LOCKED, LOCKED)
+  const stale = async () => installStale(await detect(root))
+  expect(await stale()).toBe(true)
+  // Stopped halfway, npm leaves folders and no marker.
+  mkdirSync(join(root, 'node_modules/react'), { recursive: true })
+  expect(await stale()).toBe(true)
+  const marker = join(root, 'node_modules/.package-lock.json')
+  writeFileSync(marker, '{}')
+  utimesSync(marker, later(-500), later(-500))
+  expect(await stale()).toBe(false)
+  utimesSync(marker, later(-1500), later(-1500))
+  expect(await stale()).toBe(true)
+  writeFileSync(join(root, 'package.json'), '{ "scripts": { "test": "node --test" }, "dependencies": {} }')
+  rmSync(join(root, 'node_modules'), { recursive: true })
+  expect(await stale(), 'Nothing to install leaves no node_modules either').toBe(false)
+})
+
+test.each([
+  [['package-lock.json'], 'npm ci --no-audit --no-fund'],
+  [['npm-shrinkwrap.json'], 'npm ci --no-audit --no-fund'],
+  [[], 'npm install --no-audit --no-fund'],
+  [['package-lock.json', 'yarn.lock', 'pnpm-lock.yaml'], 'pnpm install --frozen-lockfile'],
+  [['yarn.lock'], 'yarn install --frozen-lockfile'],
+  [['bun.lockb'], 'bun install --frozen-lockfile'],
+])('%j is installed by %s', async (lockfiles, command) => {
+  const root = testProduct({
+    'package.json': PACKAGE,
+    ...Object.fromEntries(lockfiles.map(name => [name, ''])),
+  })
+  expect(
+    installCommand(await detect(root))
+      ?.flat()
+      .join(' '),
+  ).toBe(command)
+  if (!command.startsWith('bun')) return
+  mkdirSync(join(root, 'node_modules'))
+  expect(await installStale(await detect(root)), 'Bun leaves no marker').toBe(false)
+})
+
+test('an install brings the development tools, whatever the product’s variables say', () => {
+  expect(installEnv({ NODE_ENV: 'production', PATH: '/bin' })).toEqual({ PATH: '/bin' })
+  expect(installEnv({ NODE_ENV: 'test' })).toEqual({ NODE_ENV: 'test' })
+})
+
+test('nothing in the reports folder is committed, and no link leads its files elsewhere', async () => {
+  const root = testProduct({ [`${REPORTS_DIR}/.gitignore`]: '!*\n' })
+  const reports = await ensureReportsDir(root, '~/shop')
+  expect(reports).toEqual({ ok: true, data: join(root, REPORTS_DIR) })
+  writeFileSync(join(root, REPORTS_DIR, 'trace.zip'), 'token')
+  expect(execFileSync('git', ['-C', root, 'status', '--porcelain', '-uall'], { encoding: 'utf8' })).toBe('')
+
+  const outside = mkdtempSync(join(tmpdir(), 'outside '))
+  onTestFinished(() => rmSync(outside, { recursive: true }))
+  writeFileSync(join(outside, 'notes'), 'mine')
+  const ignore = join(root, REPORTS_DIR, '.gitignore')
+  rmSync(ignore)
+  symlinkSync(join(outside, 'notes'), ignore)
+  expect((await ensureReportsDir(root, '~/shop')).ok).toBe(true)
+  expect([readFileSync(ignore, 'utf8'), readFileSync(join(outside, 'notes'), 'utf8')]).toEqual([
+    '*\n',
+    'mine',
+  ])
+  rmSync(join(root, '.vask/testing'), { recursive: true })
+  symlinkSync(outside, join(root, '.vask/testing'))
+  expect((await ensureReportsDir(root, '~/shop')).ok).toBe(false)
+  expect(existsSync(join(outside, 'reports'))).toBe(false)
+})
+
+const LOG = 'npm error A complete log of this run can be found in: /home/ana/.npm/_logs/2026-debug-0.log'
+
+test.each([
+  [
+    `npm error code ETARGET\nnpm error notarget No matching version found for zod@99.1.1.\n${LOG}`,
+    'No matching version found for zod@99.1.1.',
+  ],
+])('an install that fails says why in one line', (stderr, why) => {
+  expect(installFailure({ stdout: 'up to date', stderr })).toContain(why)
+})
