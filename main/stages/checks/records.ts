@@ -7,6 +7,7 @@ import type { ChildRunResult } from '../../core/process'
 import type { Run, RunCheck } from '../../session/records'
 import type { CheckKey } from '../build/findings/check-names'
 import type { FindingRecord, NewFinding, Severity } from '../common/records'
+import type { Answer, Ask, ChosenAgent } from '../common/turn'
 import type { Found } from './findings/finding'
 import type { RepoFacts } from './repository/records'
 
@@ -70,6 +71,8 @@ export interface CheckContext {
   timeoutMs: number
   /** Of the review alone. */
   llm?: LlmReviewContext
+  /** One turn of the stage's agent in the checkout that the runner holds. Of the review alone. */
+  ask?(askOf: (agent: ChosenAgent) => Ask): Promise<Answer>
   log(text: string, level?: LineLevel): void
   /** What the check is doing, and how far it is, from 0 to 1. */
   progress(sub: string | null, fraction?: number | null): void
