@@ -71,8 +71,8 @@ export interface CheckContext {
   timeoutMs: number
   /** Of the review alone. */
   llm?: LlmReviewContext
-  /** One turn of the stage's agent in the checkout that the runner holds. Of the review alone. */
-  ask?(askOf: (agent: ChosenAgent) => Ask): Promise<Answer>
+  /** Of the review alone. */
+  reviewer?: Reviewer
   log(text: string, level?: LineLevel): void
   /** What the check is doing, and how far it is, from 0 to 1. */
   progress(sub: string | null, fraction?: number | null): void
@@ -94,6 +94,14 @@ export interface LlmReviewContext {
   previous: NewFinding[]
   /** The commit that the previous review looked at. */
   since: string | null
+}
+
+/** What the review does in the checkout that the runner holds. */
+export interface Reviewer {
+  /** One turn of the stage's agent. */
+  ask(askOf: (agent: ChosenAgent) => Ask): Promise<Answer>
+  /** The files that differ from this commit, committed or not. */
+  changed(since: string): Promise<string[]>
 }
 
 export interface ReviewMeta {
