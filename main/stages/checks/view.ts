@@ -1,31 +1,41 @@
-// What the screen of the testing stage is shown. It is made anew at every push, several times a second.
+// What the screen of the testing stage is shown. It is made anew at every push, several times a second, so nothing here waits or
+// copies what it needn't.
 
+import { GITHUB_HOST } from '../../git'
 import type { OwnView } from '../common/store'
-import { gateReasons, stagePhase } from './gate'
+import { plural } from '../common/text'
+import { isAgentFixable } from './findings/rules'
+import { rankOf } from './findings/words'
+import { gateReasons, isOpenFinding, isSettled, stagePhase } from './gate'
 import type { Stage07Memory } from './memory'
-import type { CheckState, CheckView } from './records'
+import type { CheckState, CheckView, FindingRecord, FindingView, Stage07View } from './records'
 import { NO_REPO } from './repository/records'
 
+/** The rest of a terminal is read when somebody opens it. */
+const LIVE_LINES = 400
+
 export function view(r: Stage07Memory): OwnView<'testing'> {
-  const { project } = r
+  const { project, live, buildResult } = r
+  const { repository, repositoryUrl } = project.facts
+  const checks = r.checks.map(row => viewCheck(r, row))
   return {
     projectName: project.name,
     runs: r.runs.toReversed(),
     phase: stagePhase(r),
-    checks: r.checks.map(row => viewCheck(r, row)),
-    counts: { passed: 0, needsReview: 0, running: 0, queued: 0, failed: 0 },
-    openFindings: 0,
+    checks,
+    counts: countsOf(r),
+    openFindings: checks.reduce((sum, { open }) => sum + open, 0),
     gateReasons: gateReasons(r),
     working: r.working,
-    live: r.live,
-    fixQueue: [],
+    live: live && { ...live, lines: live.lines.slice(-LIVE_LINES) },
+    fixQueue: r.queue.flatMap(job => (job.kind === 'fix' ? job.findingId : [])),
     commit: r.commit,
     base: r.base,
     checkout: r.checkout?.display ?? null,
-    repository: project.facts.repository ?? '',
-    repositoryUrl: null,
-    buildResult: null,
-    costUsd: 0,
+    repository: repository ?? '',
+    repositoryUrl: pageOf(r) ?? (repositoryUrl || null),
+    buildResult: buildResult && { artifactId: buildResult.id, version: buildResult.currentVersion },
+    costUsd: Math.round(totalCost(r) * 100) / 100,
     gitError: r.gitError,
     error: r.error,
     missingRepository: r.missingRepository,
@@ -35,12 +45,83 @@ export function view(r: Stage07Memory): OwnView<'testing'> {
   }
 }
 
-export function viewCheck(_r: Stage07Memory, { def, findings, ...row }: CheckState): CheckView {
-  const { key, name, toolId } = def
+/** Of every attempt and every fix of the run, in US dollars. */
+export function totalCost({ checks, fixes }: Pick<Stage07Memory, 'checks' | 'fixes'>): number {
+  const sum = [...checks, ...fixes.values()].reduce((total, { costUsd }) => total + costUsd, 0)
+  return Number(sum.toFixed(6))
+}
+
+const COUNTED = {
+  passed: 'passed',
+  needs_review: 'needsReview',
+  running: 'running',
+  queued: 'queued',
+  failed: 'failed',
+} as const
+
+/** What was stopped is none of them. */
+function countsOf({ checks }: Stage07Memory): Stage07View['counts'] {
+  const counts = { passed: 0, needsReview: 0, running: 0, queued: 0, failed: 0 }
+  for (const row of checks) if (!row.canceled) counts[COUNTED[isSettled(row) ? 'passed' : row.status]]++
+  return counts
+}
+
+// ── Checks ───────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export function viewCheck(r: Stage07Memory, row: CheckState): CheckView {
+  const { key, name, toolId } = row.def
   const { id, tool, status, summary, progress, durationMs, startedAt, canceled, output, config, costUsd } =
     row
+  const findings = inOrder(row.findings).map(finding => viewFinding(r, row, finding))
+  const open = row.findings.filter(isOpenFinding).length
   return {
-    ...{ key, id, name, toolId, tool, status, summary, sub: row.sub ?? tool, progress, durationMs },
-    ...{ startedAt, canceled, findings: [], open: findings.length, output, config, costUsd },
+    ...{ key, id, name, toolId, tool, status, summary, sub: subOf(r, row, open), progress, durationMs },
+    ...{ startedAt, canceled, findings, open, output, config, costUsd },
   }
+}
+
+function subOf({ repo, featuresDoc }: Stage07Memory, row: CheckState, open: number): string {
+  const { def, status, canceled, findings, tool, sub } = row
+  if (canceled) return 'Canceled'
+  if (status === 'queued') return def.queued?.(repo ?? NO_REPO, featuresDoc) ?? tool
+  if (status === 'running') return sub ?? tool
+  if (open) return plural(open, 'finding')
+  if (findings.length) return `${plural(findings.length, 'finding')} resolved`
+  // It counts what is gone by now.
+  return sub && !sub.includes('finding') ? sub : tool
+}
+
+// ── Findings ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const byName = new Intl.Collator().compare
+
+/** What is open first, then the most severe. */
+const inOrder = (findings: readonly FindingRecord[]): FindingRecord[] =>
+  findings.toSorted(
+    (one, other) =>
+      Number(isOpenFinding(other)) - Number(isOpenFinding(one)) ||
+      rankOf(one) - rankOf(other) ||
+      byName(one.file ?? '', other.file ?? '') ||
+      (one.line ?? 0) - (other.line ?? 0),
+  )
+
+export const viewFinding = (r: Stage07Memory, { def }: CheckState, finding: FindingRecord): FindingView => ({
+  ...finding,
+  check: def.key,
+  fixable: isAgentFixable(finding.rule),
+  fix: r.fixes.get(finding.id) ?? null,
+  url: urlOf(r, finding),
+})
+
+// ── On the repository's website ──────────────────────────────────────────────────────────────────────────────────
+
+const pageOf = ({ github }: Stage07Memory): string | null => github && `https://${GITHUB_HOST}/${github}`
+
+export const commitPage = (r: Stage07Memory): string | null =>
+  r.github && r.commit && `${pageOf(r)}/commit/${r.commit.sha}`
+
+function urlOf(r: Stage07Memory, { file, line }: FindingRecord): string | null {
+  if (!r.github || !r.commit || !file) return null
+  const path = file.split('/').map(encodeURIComponent).join('/')
+  return `${pageOf(r)}/blob/${r.commit.sha}/${path}${line ? `#L${line}` : ''}`
 }
