@@ -36,18 +36,25 @@ const HANDLERS: Handlers = {
   },
   'check-start'(r, { key, attempt, ts }) {
     const row = rowOf(r, key)
-    if (row) Object.assign(row, { attempt, startedAt: ts })
+    // Whatever it showed before, it says nothing of the code as it is now.
+    if (row) Object.assign(row, { attempt, startedAt: ts, code: null })
   },
-  check(r, { key, tool, sub, output, config, attempt, costUsd, review, code }) {
+  check(r, { key, tool, sub, output, config, attempt, costUsd, review, code, blind, wrote }) {
+    r.folder.wrote = [...new Set([...r.folder.wrote, ...(wrote ?? [])])]
     const row = rowOf(r, key)
     if (!row) return
-    Object.assign(row, { tool, sub, output, config, attempt, code, costUsd: row.costUsd + costUsd })
+    const spent = { costUsd: row.costUsd + costUsd }
+    Object.assign(row, { tool, sub, output, config, attempt, code, blind: blind ?? [], ...spent })
     if (review) row.review = review
+  },
+  folder(r, { wrote, left }) {
+    r.folder = { wrote, left }
   },
   'fix-start'(r, { findingId, taskId }) {
     r.fixes.set(findingId, { ...blankFix(taskId), costUsd: r.fixes.get(findingId)?.costUsd ?? 0 })
   },
-  fix(r, { findingId, taskId, outcome, commit, reason, costUsd }) {
+  fix(r, { findingId, taskId, outcome, commit, reason, costUsd, left }) {
+    r.folder.left = left ?? []
     const known = r.fixes.get(findingId) ?? blankFix(taskId)
     r.fixes.set(findingId, {
       status: outcome === 'stopped' ? 'failed' : outcome,

@@ -8,6 +8,7 @@ import type {
   CheckState,
   Commit,
   FixState,
+  Leftovers,
   LiveTerminal,
   LoggedEvent,
   ReviewCarry,
@@ -39,6 +40,7 @@ export interface Stage07Memory extends StageRecord {
   /** The coding agent's product name. */
   agent: string
   commit: Commit | null
+  folder: Leftovers
   /** The state of the code on the stage's branch, as last read. What is approved must have been checked in this one. */
   code: string | null
   live: LiveTerminal | null

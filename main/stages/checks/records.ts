@@ -193,6 +193,8 @@ export interface CheckState {
   review: ReviewMeta | null
   /** The state of the code that the last attempt ran on; null: it didn't get that far. */
   code: string | null
+  /** The findings of an attempt that couldn't look, by id: the next one takes their place. */
+  blind: string[]
 }
 
 export type FixStatus = 'queued' | 'running' | 'done' | 'failed' | 'blocked'
@@ -218,6 +220,13 @@ export interface ReviewCarry {
 }
 
 // ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface Leftovers {
+  /** By checks: it is no part of the product, and isn't merged. */
+  wrote: string[]
+  /** By a fix that was stopped or cut off: it belongs to the next one. */
+  left: string[]
+}
 
 export type FixEnd = 'done' | 'blocked' | 'failed' | 'stopped'
 
@@ -252,7 +261,10 @@ export type Stage07Event =
       code: string | null
       /** What it has written into the checkout: no part of the product. */
       wrote: string[]
+      blind: string[]
     }
+  /** What earlier work has left changed in the checkout, at the beginning of a run and after a check that was stopped. */
+  | ({ type: 'folder' } & Leftovers)
   | { type: 'fix-start'; findingId: string; taskId: string | null; key: CheckKey }
   | {
       type: 'fix'
@@ -262,7 +274,7 @@ export type Stage07Event =
       commit: string | null
       reason: string | null
       costUsd: number
-      /** What a fix that didn't end in a commit has left changed: it belongs to the next attempt. */
+      /** Of a fix that was stopped: what it has left changed. */
       left?: string[]
     }
   | { type: 'artifact'; artifactId: string; version: number; sha256: string }

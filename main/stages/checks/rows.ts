@@ -30,6 +30,7 @@ export const newRow = (
   attempt: 0,
   review: null,
   code: null,
+  blind: [],
 })
 
 /** Of two records of one check, the first counts. */

@@ -53,6 +53,7 @@ function blank(): Omit<Stage07Memory, keyof StageRecord> {
     repo: null,
     agent: '',
     commit: null,
+    folder: { wrote: [], left: [] },
     code: null,
     live: null,
     jobController: null,

@@ -39,6 +39,15 @@ export const QUITTING = 'The application quits.'
 export const STOPPED = 'Stopped.'
 const LOST = 'The run is somebody else’s now.'
 
+/** The application quits, or somebody else has the run. */
+export const isLost = (signal: AbortSignal): boolean => signal.aborted && signal.reason !== STOPPED
+
+/** Whether the user has stopped the work. Throws when there is nothing more to write. */
+export function isStopped({ signal }: Pick<Job, 'signal'>): boolean {
+  if (isLost(signal)) throw signal.reason
+  return signal.aborted
+}
+
 const ACTIVITY_MS = 100
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

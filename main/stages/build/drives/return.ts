@@ -7,6 +7,7 @@ import type { Drive } from '../../common/drive'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import { plural } from '../../common/text'
 import { inCheckout } from '../../common/turn'
+import { isStopped } from '../../common/work'
 import { finishStage } from '../phases/finish'
 import type { Stage06Memory } from '../phases/memory'
 import type { Stage06View } from '../phases/records'
@@ -14,7 +15,7 @@ import { currentReturn, refreshFixes, returnFromOf, returnSource, returnTasks } 
 import { stagePhase } from '../phases/standing'
 import { log, store } from '../phases/store'
 import { findingsOf, fixTask } from '../turns/finding'
-import { isStopped, workOn } from '../turns/frame'
+import { workOn } from '../turns/frame'
 import { begin } from './begin'
 
 /** What nobody has asked for fails in silence: somebody else may be quicker, or allowed to. */

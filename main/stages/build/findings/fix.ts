@@ -6,11 +6,10 @@ import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
 import type { FindingRecord } from '../../common/records'
 import type { Answer, Ask, ChosenAgent } from '../../common/turn'
-import { messageOf } from '../../common/work'
+import { isStopped, messageOf } from '../../common/work'
 import { parseOutcome } from '../agent/outcome'
 import { subjectOr, uncapitalized } from '../agent/subjects'
 import { FIX_TURN } from '../agent/tools'
-import { isStopped } from '../turns/frame'
 import { FIX_PROTOCOL, type FindingToFix, fixPrompt, placeOf } from './prompt'
 
 export interface FixRequest extends FindingToFix {

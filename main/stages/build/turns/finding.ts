@@ -7,6 +7,7 @@ import type { Drive } from '../../common/drive'
 import { pad2, targetOf } from '../../common/record'
 import type { FindingRecord } from '../../common/records'
 import { oneLine, plural } from '../../common/text'
+import { isStopped } from '../../common/work'
 import { checkKeyOf } from '../findings/check-names'
 import { listFindings } from '../findings/client'
 import { commitFix, fixFinding } from '../findings/fix'
@@ -17,7 +18,7 @@ import { noteFixTask, patchCost } from '../phases/service'
 import { log } from '../phases/store'
 import { fixTaskKey } from '../phases/terminal'
 import { documentsIn } from './documents'
-import { askInTerminal, isStopped, withTerminal, workOn } from './frame'
+import { askInTerminal, withTerminal, workOn } from './frame'
 
 const LONGEST_LABEL = 80
 

@@ -6,7 +6,7 @@ import type { Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { type Answer, type Ask, askAgent, type ChosenAgent, type Conversation } from '../../common/turn'
-import { STOPPED } from '../../common/work'
+import { isLost, isStopped } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
 import type { Focus, Stage06Working } from '../phases/records'
 import { store } from '../phases/store'
@@ -46,15 +46,6 @@ export async function withTerminal<T>(
     write()
     Object.assign(r, { tracker: null, focusLines: tracker.lines })
   }
-}
-
-/** The application quits, or somebody else has the run. */
-const isLost = (signal: AbortSignal) => signal.aborted && signal.reason !== STOPPED
-
-/** Whether the user has stopped the work. Throws when there is nothing more to write. */
-export function isStopped({ signal }: Pick<Drive, 'signal'>): boolean {
-  if (isLost(signal)) throw signal.reason
-  return signal.aborted
 }
 
 /** What is being worked on now. */

@@ -1,11 +1,11 @@
 // Hands the messages that wait to the agents of their tasks.
 
 import type { Drive } from '../../common/drive'
+import { isStopped } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
 import { waitingOf } from '../phases/standing'
 import { store } from '../phases/store'
 import { nextTalk, queued } from '../phases/threads'
-import { isStopped } from './frame'
 import { inPhase } from './place'
 import { talkTurn } from './talk'
 import { runTask } from './task'

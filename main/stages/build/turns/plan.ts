@@ -7,6 +7,7 @@ import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
 import { plural } from '../../common/text'
 import type { Answer } from '../../common/turn'
+import { isStopped } from '../../common/work'
 import { PLAN_PROTOCOL, type PlanRequest, planPrompt } from '../agent/plan-prompt'
 import { PLAN_TURN } from '../agent/tools'
 import type { Stage06Memory } from '../phases/memory'
@@ -26,7 +27,7 @@ import { isClosedWord } from '../tasks/status'
 import { featureTemplate } from '../tasks/templates'
 import { commitWork } from './commit'
 import { designOf, documentsIn } from './documents'
-import { askInTerminal, isStopped, withTerminal, workOn } from './frame'
+import { askInTerminal, withTerminal, workOn } from './frame'
 
 const WRITES = ['.vask/features', '.vask/tasks']
 

@@ -5,7 +5,7 @@ import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
 import { startBaseMerge, stashPhaseWork, type Tree, unresolvedConflicts } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
-import { messageOf } from '../../common/work'
+import { isStopped, messageOf } from '../../common/work'
 import { type AgentOutcome, parseOutcome } from '../agent/outcome'
 import { PULL_REQUEST_PROTOCOL, pullRequestPrompt } from '../agent/pull-request-prompt'
 import { TASK_TURN } from '../agent/tools'
@@ -18,7 +18,7 @@ import { stepsOf } from '../phases/threads'
 import { phaseTarget, updatePrBody } from '../pull-request/open'
 import type { CheckEntry, PullRequestReport } from '../pull-request/records'
 import { commitWork, outdateReport } from './commit'
-import { askInTerminal, isStopped, withTerminal, workOn } from './frame'
+import { askInTerminal, withTerminal, workOn } from './frame'
 
 const NAMED_FILES = 3
 const LONGEST_SUBJECT = 100

@@ -1,6 +1,7 @@
 // What the agent of a task is told, at its beginning and while it works.
 
 import type { Ask, Conversation } from '../../common/turn'
+import { isStopped } from '../../common/work'
 import { liveMessage } from '../agent/messages'
 import { resumePrompt, TASK_PROTOCOL, type TaskRequest, taskPrompt } from '../agent/task-prompt'
 import { TASK_TURN } from '../agent/tools'
@@ -12,7 +13,7 @@ import { log, ofPhase, store } from '../phases/store'
 import { asInput, phaseNotes, queued } from '../phases/threads'
 import { taskName } from '../tasks/ids'
 import { designOf, documentsIn } from './documents'
-import { askInTerminal, isStopped, workOn } from './frame'
+import { askInTerminal, workOn } from './frame'
 import type { TaskTurn, Work } from './task-end'
 
 const NEXT_TASKS = 6

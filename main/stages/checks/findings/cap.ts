@@ -8,11 +8,20 @@ import { rankOf } from './words'
 export const MAX_FINDINGS = 40
 const RULES_COUNTED = 8
 
-/** `what` they are together: "ESLint problems". The most severe first. */
-export function cap(findings: readonly NewFinding[], what: string, most = MAX_FINDINGS): NewFinding[] {
-  const sorted = [...findings].sort((one, other) => rankOf(one) - rankOf(other))
-  if (sorted.length <= most) return sorted
-  const rest = sorted.slice(most - 1)
+/** `what` they are together: "ESLint problems". The most severe first. What is listed already takes its places, and stays. */
+export function cap(
+  findings: readonly NewFinding[],
+  what: string,
+  listed: readonly NewFinding[] = [],
+  most = MAX_FINDINGS,
+): NewFinding[] {
+  const bySeverity = (all: readonly NewFinding[]) => all.toSorted((one, other) => rankOf(one) - rankOf(other))
+  const all = bySeverity([...listed, ...findings])
+  const places = new Set(all.slice(0, all.length > most ? most - 1 : most))
+  const sorted = bySeverity(findings)
+  const rest = sorted.filter(each => !places.has(each))
+  // It would take the place of the one that it stands for.
+  if (rest.length < 2) return sorted
   const counts = new Map<string, number>()
   for (const { rule, title } of rest) counts.set(rule ?? title, (counts.get(rule ?? title) ?? 0) + 1)
   const common = [...counts].sort(([, one], [, other]) => other - one).slice(0, RULES_COUNTED)
@@ -24,5 +33,5 @@ export function cap(findings: readonly NewFinding[], what: string, most = MAX_FI
     fixHint:
       'Listed in the check’s report (Output tab). Fix the ones above, then run the check again to see the rest.',
   })
-  return [...sorted.slice(0, most - 1), { ...more, snippet: more.snippet ?? null }]
+  return [...sorted.filter(each => places.has(each)), { ...more, snippet: more.snippet ?? null }]
 }
