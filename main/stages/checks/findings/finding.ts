@@ -1,5 +1,6 @@
 // What a check reports, in the form that the pipeline service takes: it refuses a whole list for one title that is empty.
 
+import { redact } from '../../../core/process'
 import { oneLine } from '../../common/text'
 import type { NewFinding } from '../records'
 import { SETUP_RULE, TIMEOUT_RULE } from './rules'
@@ -25,16 +26,18 @@ export function finding({
 }: Pick<Found, 'severity' | 'title'> & Partial<Found>): Found {
   return {
     severity,
-    title: clip(oneLine(title, Number.POSITIVE_INFINITY), LONGEST_TITLE) || 'Problem without a description',
+    title: shown(oneLine(title, Number.POSITIVE_INFINITY), LONGEST_TITLE) ?? 'Problem without a description',
     file: file || null,
     line: line && Number.isSafeInteger(line) && line > 0 ? line : null,
     rule: rule || null,
-    ...(snippet !== undefined && {
-      snippet: (snippet && clip(snippet.trimEnd(), LONGEST_SNIPPET)) || null,
-    }),
-    fixHint: (fixHint && clip(fixHint.trim(), LONGEST_HINT)) || null,
+    ...(snippet !== undefined && { snippet: shown(snippet?.trimEnd(), LONGEST_SNIPPET) }),
+    fixHint: shown(fixHint?.trim(), LONGEST_HINT),
   }
 }
+
+/** Findings are uploaded. Half of a secret would be recognised by nobody, so it goes before the text is cut. */
+export const shown = (text: string | null | undefined, longest: number): string | null =>
+  (text && clip(redact(text), longest)) || null
 
 /** This computer lacks something: no agent can mend that. `what` is "docker", "sonarqube.token" */
 export const setupFinding = (

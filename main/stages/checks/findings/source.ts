@@ -4,8 +4,7 @@ import { realpath } from 'node:fs/promises'
 import { isAbsolute, relative, resolve, sep } from 'node:path'
 import { readInside } from '../../../git'
 import type { NewFinding } from '../records'
-import { type Found, LONGEST_SNIPPET } from './finding'
-import { clip } from './words'
+import { type Found, LONGEST_SNIPPET, shown } from './finding'
 
 const LONGEST_FILE = 2_000_000
 
@@ -42,7 +41,7 @@ export async function withSnippets(root: string, findings: readonly Found[]): Pr
       if (found.snippet !== undefined) return { ...found, snippet: found.snippet }
       const { file, line } = found
       const text = file && line ? (await linesOf(file))?.[line - 1]?.trimEnd() : null
-      return { ...found, snippet: (text && clip(text, LONGEST_SNIPPET)) || null }
+      return { ...found, snippet: shown(text, LONGEST_SNIPPET) }
     }),
   )
 }

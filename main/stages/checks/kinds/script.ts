@@ -1,0 +1,188 @@
+// A check by one of the scripts in the product's package.json: its exit code counts, and its output tells what is wrong.
+
+import { realpath, stat } from 'node:fs/promises'
+import { isAbsolute, join, normalize, sep } from 'node:path'
+import { type ChildRunResult, firstLine, redact, which } from '../../../core/process'
+import { plural } from '../../common/text'
+import { type Found, finding } from '../findings/finding'
+import { minutesText, tail } from '../findings/words'
+import { configOf, emptyOutput } from '../outcome'
+import type { CheckConfig, CheckContext, CheckOutcome, CheckStat } from '../records'
+import { commandLine, scriptCommand } from '../repository/commands'
+
+export interface ScriptCheck {
+  /** "npm run lint" */
+  tool: string
+  /** The summary when it passes. */
+  passed: string
+  /** The summary and the finding's title when it doesn't. */
+  failed: string
+  hint: string
+  /** Its output names problems with their file and line. */
+  problems?: boolean
+}
+
+const EXCERPT_LINES = 14
+
+export async function scriptOutcome(
+  context: CheckContext,
+  script: string,
+  { tool, passed, failed, hint, problems }: ScriptCheck,
+): Promise<CheckOutcome> {
+  const { result, output, config } = await runScript(context, script, tool)
+  const common = { tool, output: { ...emptyOutput(), stats: scriptStats(output, result.code) }, config }
+  if (result.code === 0) return { ...common, looked: true, status: 'passed', summary: passed, findings: [] }
+  const { root } = context.repo
+  const found =
+    problems && endedByItself(result)
+      ? await problemLines(await withoutRoot(output, root), fileBelow(root))
+      : []
+  if (found.length) {
+    const rule = `script.${script}`
+    const findings = found.map(problem =>
+      finding({
+        severity: 'medium',
+        title: firstLine(problem.message),
+        file: problem.file,
+        line: problem.line,
+        rule: problem.rule ?? rule,
+        fixHint: problem.rule ? `${tool}: ${problem.rule}.` : hint,
+      }),
+    )
+    const files = new Set(found.map(({ file }) => file)).size
+    return {
+      ...common,
+      looked: true,
+      status: 'failed',
+      summary: `${plural(found.length, 'problem')} in ${plural(files, 'file')}`,
+      sub: plural(found.length, 'finding'),
+      findings,
+      what: `${tool} problems`,
+    }
+  }
+  return {
+    ...common,
+    // Whether it has failed at its work or before it, nobody can tell.
+    looked: false,
+    status: 'failed',
+    summary: result.timedOut ? `${tool} didn’t finish in ${minutesText(context.timeoutMs)}` : failed,
+    findings: [failedRun(failed, `script.${script}`, output, hint)],
+  }
+}
+
+/** Where the output is all that there is to tell. */
+export const failedRun = (title: string, rule: string, output: string, fixHint: string): Found =>
+  finding({ severity: 'high', title, rule, snippet: tail(redact(output), EXCERPT_LINES), fixHint })
+
+/** With the project's own package manager. */
+export async function runScript(
+  context: CheckContext,
+  script: string,
+  tool: string,
+): Promise<{ result: ChildRunResult; output: string; config: CheckConfig }> {
+  const { repo, env, timeoutMs, exec } = context
+  const [manager, args] = scriptCommand(repo, script)
+  const result = await exec((await which(manager, env)) ?? manager, args, { timeoutMs })
+  const config = configOf(context, tool, {
+    command: commandLine(manager, args),
+    files: ['package.json'],
+    settings: [{ label: 'Script', value: repo.node?.scripts[script] ?? '' }],
+  })
+  return { result, output: outputOf(result), config }
+}
+
+export const outputOf = ({ stdout, stderr, spawnError }: ChildRunResult): string =>
+  [stdout, stderr, spawnError].filter(Boolean).join('\n')
+
+/** Shells have codes of their own for a program that wasn't there, couldn't be started or was killed. */
+const LAST_OWN_CODE = 125
+
+/** What a program that was killed has printed may be half of what it had to say. */
+export const endedByItself = ({
+  code,
+  timedOut,
+  aborted,
+}: Pick<ChildRunResult, 'code' | 'timedOut' | 'aborted'>) =>
+  !timedOut && !aborted && code !== null && code <= LAST_OWN_CODE
+
+/** What Node's own test runner, Jest and ESLint print at their end. */
+const COUNTS: readonly [label: string, patterns: RegExp[], toneOf: (count: number) => CheckStat['tone']][] = [
+  ['Tests', [/^\s*ℹ tests (\d+)/m, /^\s*Tests:.*?(\d+) total/m], () => null],
+  ['Passed', [/^\s*ℹ pass (\d+)/m, /^\s*Tests:.*?(\d+) passed/m], () => 'success'],
+  ['Failed', [/^\s*ℹ fail (\d+)/m, /^\s*Tests:.*?(\d+) failed/m], count => (count ? 'danger' : null)],
+  ['Problems', [/✖ (\d+) problems?/], count => (count ? 'danger' : null)],
+]
+
+export function scriptStats(output: string, code: number | null): CheckStat[] {
+  const counts = COUNTS.flatMap(([label, patterns, toneOf]): CheckStat[] => {
+    const value = patterns.map(pattern => pattern.exec(output)?.[1]).find(Boolean)
+    return value ? [{ label, value, tone: toneOf(Number(value)) }] : []
+  })
+  const lines = output.split('\n').filter(line => line.trim()).length
+  return [
+    { label: 'Exit code', value: String(code ?? '—'), tone: code === 0 ? 'success' : 'danger' },
+    ...counts,
+    { label: 'Output', value: plural(lines, 'line'), tone: null },
+  ]
+}
+
+interface Problem {
+  file: string
+  line: number
+  message: string
+  rule: string | null
+}
+
+/** "src/pay.ts:12:3: Unexpected var (no-var)" */
+const PROBLEM = /^\s*([^\s:][^\s:]*\.[A-Za-z]\w*):(\d+)(?::\d+)?:?\s+(\S.*?)\s*$/
+const RULE_AT_END = /^(.*?)\s*\(([\w@/.-]+)\)$/
+const CODE = /^[A-Z]+\d+$/
+const CODE_AT_START = /^([A-Z]+\d+)\s+(.+)$/
+const LEVEL = /^(?:error|warning)\b\s*[:-]?\s*/i
+
+/** `fileIn` gives the file's path in the checkout; null: it isn't there. */
+export async function problemLines(
+  output: string,
+  fileIn: (path: string) => Promise<string | null>,
+): Promise<Problem[]> {
+  const found = output.split('\n').flatMap(text => {
+    const [, path, line, message] = PROBLEM.exec(text) ?? []
+    return path ? [{ path, line: Number(line), message: message! }] : []
+  })
+  const paths = [...new Set(found.map(({ path }) => path))]
+  const files = new Map(await Promise.all(paths.map(async path => [path, await fileIn(path)] as const)))
+  return found.flatMap(({ path, line, message }) => {
+    const file = files.get(path)
+    return file ? [{ file, line, ...ruleOf(message) }] : []
+  })
+}
+
+function ruleOf(text: string): Pick<Problem, 'message' | 'rule'> {
+  const [, before, atEnd] = RULE_AT_END.exec(text) ?? []
+  const [, code, after] = CODE_AT_START.exec(text) ?? []
+  const [rule, message] =
+    before && atEnd
+      ? CODE.test(before)
+        ? [before, atEnd]
+        : [atEnd, before]
+      : code
+        ? [code, after!]
+        : [null, text]
+  return { rule, message: message.replace(LEVEL, '') || message }
+}
+
+/** Some linters print full paths, and a folder's name may have blanks. */
+async function withoutRoot(text: string, root: string): Promise<string> {
+  const real = await realpath(root).catch(() => root)
+  return text.replaceAll(root + sep, '').replaceAll(real + sep, '')
+}
+
+const fileBelow = (root: string) => async (path: string) => {
+  const file = normalize(path)
+  if (isAbsolute(file) || file.startsWith('..')) return null
+  const isFile = await stat(join(root, file)).then(
+    found => found.isFile(),
+    () => false,
+  )
+  return isFile ? file.split(sep).join('/') : null
+}
