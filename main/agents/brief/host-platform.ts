@@ -4,6 +4,7 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { hostLabel, type SshHost } from '../../connectors/ssh/host'
 import type { Env } from '../../core/platform'
+import { lastLine } from '../../core/process'
 import { replaceFile } from '../../core/replace-file'
 import { shell } from '../../core/shell'
 import { neighbours } from '../neighbours'
@@ -33,7 +34,7 @@ export async function hostPlatform(host: SshHost, env: Env): Promise<string | nu
   if (remembered) return remembered
   if (Date.now() - (failedAt.get(label) ?? Number.NEGATIVE_INFINITY) < SILENCE_MS) return null
   const { code, stdout } = await neighbours().ssh(host, COMMAND, env, { timeoutMs: ASK_MS })
-  const platform = stdout.trimEnd().split('\n').at(-1)?.trim() ?? ''
+  const platform = lastLine(stdout)
   if (code !== 0 || !/^linux\/[\w-]+$/.test(platform)) {
     failedAt.set(label, Date.now())
     return null

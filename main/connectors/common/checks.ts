@@ -3,21 +3,24 @@
 
 const GLANCE_MS = 1500
 
-/** As long as the one who looks may need to come back for it. */
-export const JUST_NOW_MS = 1000
+/** As long as the one who looks may need to come back for the rest. */
+const JUST_NOW_MS = 1000
+
+export type Machine<Check> = readonly [id: string, check: () => Promise<Check>]
 
 export class Checks<Check> {
-  readonly #known = new Map<string, { check: Check; at: number }>()
+  readonly #known = new Map<string, Check>()
   readonly #running = new Map<string, Promise<Check>>()
+  #endedAt = Number.NEGATIVE_INFINITY
 
-  last = (id: string): Check | undefined => this.#known.get(id)?.check
-
+  last = (id: string): Check | undefined => this.#known.get(id)
   isRunning = (id: string): boolean => this.#running.has(id)
 
   /** From a check that has been made elsewhere: one that still runs is of no more interest. */
   set(id: string, check: Check): void {
     this.#running.delete(id)
-    this.#known.set(id, { check, at: performance.now() })
+    this.#known.set(id, check)
+    this.#endedAt = performance.now()
   }
 
   forget(id: string): void {
@@ -25,10 +28,22 @@ export class Checks<Check> {
     this.#known.delete(id)
   }
 
-  /** Joins a check that runs already, and is content with one that isn't older than `age`. */
-  async renew(id: string, work: () => Promise<Check>, age = 0): Promise<void> {
-    const known = this.#known.get(id)
-    if (known && performance.now() - known.at < age) return
+  /** All at once. Joins a check that runs already. */
+  renew = async (machines: readonly Machine<Check>[]): Promise<void> =>
+    void (await Promise.all(machines.map(([id, check]) => this.#renew(id, check))))
+
+  /** Waits for a moment at most. While one is still awaited, the others aren't asked again and again. */
+  async look(machines: readonly Machine<Check>[]): Promise<void> {
+    const goesOn = this.#running.size > 0 || performance.now() - this.#endedAt < JUST_NOW_MS
+    const asked = machines.filter(([id]) => !goesOn || this.#running.has(id) || !this.#known.has(id))
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const moment = new Promise(resolve => {
+      timer = setTimeout(resolve, GLANCE_MS)
+    })
+    await Promise.race([this.renew(asked), moment]).finally(() => clearTimeout(timer))
+  }
+
+  async #renew(id: string, work: () => Promise<Check>): Promise<void> {
     const running = this.#running.get(id) ?? work()
     this.#running.set(id, running)
     try {
@@ -38,13 +53,4 @@ export class Checks<Check> {
       if (this.#running.get(id) === running) this.#running.delete(id)
     }
   }
-}
-
-/** Waits for a moment at most. */
-export async function glance(work: Promise<unknown>): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const moment = new Promise(resolve => {
-    timer = setTimeout(resolve, GLANCE_MS)
-  })
-  await Promise.race([work, moment]).finally(() => clearTimeout(timer))
 }

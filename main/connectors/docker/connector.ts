@@ -10,7 +10,7 @@ import {
   clearSealed,
   writeSealed,
 } from '../../integrations'
-import { Checks, glance, JUST_NOW_MS } from '../common/checks'
+import { Checks, type Machine } from '../common/checks'
 import { blankStatus, messageOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { sshAgentRunning } from '../ssh/client'
@@ -44,7 +44,7 @@ export const dockerConnector: Connector = {
   status: () =>
     timed(async () => {
       const env = await getShellEnv()
-      const [engine] = await Promise.all([readEngine(env), glance(checkHost(env, JUST_NOW_MS))])
+      const [engine] = await Promise.all([readEngine(env), checks.look(await hosts(env))])
       return statusOf(env, engine)
     }),
   test,
@@ -104,10 +104,10 @@ async function lookAt(host: RemoteHost, env: Env, signal?: AbortSignal): Promise
   return { ...check, ...(await askServerProgram(check.reachable ? host : null, env)) }
 }
 
-/** `age`: how old a check may be. */
-async function checkHost(env: Env, age = 0): Promise<void> {
+/** The one that is saved, if any. */
+async function hosts(env: Env): Promise<Machine<HostCheck>[]> {
   const host = await readRemote()
-  if (host) await checks.renew(HOST, () => lookAt(host, env), age)
+  return host ? [[HOST, () => lookAt(host, env)]] : []
 }
 
 async function statusOf(env: Env, engine: DockerEngine): Promise<ConnectorStatus> {
@@ -134,7 +134,7 @@ async function statusOf(env: Env, engine: DockerEngine): Promise<ConnectorStatus
 
 async function test(): Promise<ConnectorTest> {
   const env = await getShellEnv()
-  const [{ engine, container }] = await Promise.all([tryEngine(env), checkHost(env)])
+  const [{ engine, container }] = await Promise.all([tryEngine(env), checks.renew(await hosts(env))])
   const status = await statusOf(env, engine)
   // Everybody has an engine of their own.
   return { ...describe(status, container), onlyHere: true, latencyMs: container?.latencyMs ?? 0, status }

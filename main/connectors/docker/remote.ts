@@ -1,7 +1,7 @@
 // The host that products are deployed to: it counts once its Docker engine has answered over ssh.
 
 import type { Env } from '../../core/platform'
-import { firstLine, stripAnsi, tildify } from '../../core/process'
+import { firstLine, lastLine, stripAnsi, tildify } from '../../core/process'
 import { readSealed } from '../../integrations'
 import { ServiceError } from '../common/web'
 import { readTestHost, type SshHost } from '../ssh/host'
@@ -57,7 +57,7 @@ export async function checkRemote(host: RemoteHost, env: Env, signal?: AbortSign
   const unknown = { reachable: false, version: null, platform: null }
   if (problem) return { ...unknown, error: problem.message, causes: problem.causes }
   const { code, stdout, stderr } = result!
-  const engine = parsed<EngineVersion>(stdout)
+  const engine = parsed<EngineVersion>(lastLine(stdout))
   if (code === 0 && engine.Version) {
     return { reachable: true, version: engine.Version, platform: platformOf(engine), error: null, causes: [] }
   }

@@ -28,6 +28,11 @@ export function sshCommand(
       'ServerAliveCountMax=4',
       'StrictHostKeyChecking=accept-new',
       'LogLevel=ERROR',
+      // What the user has configured for their own sessions: a connection that others share and that stays open would
+      // also let in a login that no longer works, ports can be taken only once, and no command runs in place of ours.
+      'ControlPath=none',
+      'ClearAllForwardings=yes',
+      'RemoteCommand=none',
     ),
     '-T',
     ...(byKey ? ['-i', expandHome(keyPath), ...option('IdentitiesOnly=yes')] : []),
@@ -51,14 +56,20 @@ export function sshCommand(
   }
 }
 
-/** Prints what stands in its environment, so that the passphrase is never on disk. */
+/**
+ * Prints what stands in its environment, so that the passphrase is never on disk. The user's configuration may lead over
+ * other machines, each with an ssh of its own that asks the same program: for a password, or whether to trust a key.
+ */
 export const askpassScript = (family: Family): { name: string; content: string } =>
   family === 'windows'
     ? {
         name: 'ssh-askpass.cmd',
         content: `@echo off\r\nsetlocal EnableDelayedExpansion\r\necho(!${PASSPHRASE}!\r\n`,
       }
-    : { name: 'ssh-askpass.sh', content: `#!/bin/sh\nprintf '%s\\n' "$${PASSPHRASE}"\n` }
+    : {
+        name: 'ssh-askpass.sh',
+        content: `#!/bin/sh\ncase "$1" in "Enter passphrase for "*) printf '%s\\n' "$${PASSPHRASE}" ;; *) exit 1 ;; esac\n`,
+      }
 
 let written: string | null = null
 

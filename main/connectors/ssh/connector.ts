@@ -2,10 +2,10 @@
 
 import { config } from '../../core/config'
 import { type Env, OS } from '../../core/platform'
-import { firstLine, getShellEnv, tildify } from '../../core/process'
+import { getShellEnv, lastLine, tildify } from '../../core/process'
 import { fail, ok } from '../../core/result'
 import { type Connector, type ConnectorStatus, clearSealed } from '../../integrations'
-import { Checks, glance, JUST_NOW_MS } from '../common/checks'
+import { Checks, type Machine } from '../common/checks'
 import { blankStatus, messageOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { expectedSsh, readClient, type SshClient, sshAgentRunning } from './client'
@@ -14,6 +14,7 @@ import { readServers, type SshServer, savedServer, serverFrom, writeServers } fr
 import { tryLogin } from './try-login'
 
 const CHECK = 'uname -srm'
+const LONGEST_SYSTEM = 100
 
 interface ServerCheck {
   /** Null: not checked yet. */
@@ -55,7 +56,7 @@ export const sshConnector: Connector = {
     timed(async () => {
       const env = await getShellEnv()
       const client = await readClient(env)
-      if (client) await glance(checkAll(env, JUST_NOW_MS))
+      if (client) await checks.look(await logins(env))
       return statusOf(env, client)
     }),
   test,
@@ -110,7 +111,7 @@ async function checkServer(server: SshServer, env: Env, signal?: AbortSignal): P
   )
   return {
     reachable: !problem,
-    system: (result?.code === 0 && firstLine(result.stdout)) || null,
+    system: (result?.code === 0 && lastLine(result.stdout).slice(0, LONGEST_SYSTEM)) || null,
     latencyMs,
     error: problem?.message ?? null,
     causes: problem?.causes ?? [],
@@ -118,11 +119,8 @@ async function checkServer(server: SshServer, env: Env, signal?: AbortSignal): P
   }
 }
 
-/** All at once. `age`: how old a check may be. */
-const checkAll = async (env: Env, age = 0) =>
-  Promise.all(
-    (await readServers()).map(server => checks.renew(server.id, () => checkServer(server, env), age)),
-  )
+const logins = async (env: Env): Promise<Machine<ServerCheck>[]> =>
+  (await readServers()).map(server => [server.id, () => checkServer(server, env)])
 
 async function statusOf(env: Env, client: SshClient | null): Promise<ConnectorStatus> {
   const [saved, sshKeys, sshAgent] = await Promise.all([readServers(), findSshKeys(), sshAgentRunning(env)])
@@ -158,7 +156,7 @@ async function test() {
   const env = await getShellEnv()
   const { latencyMs, ...status } = await timed(async () => {
     const client = await readClient(env)
-    if (client) await checkAll(env)
+    if (client) await checks.renew(await logins(env))
     return statusOf(env, client)
   })
   // Every computer has a list of its own: what isn't reached from here says nothing about the others.

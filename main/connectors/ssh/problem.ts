@@ -1,7 +1,7 @@
 // Why a host can't be reached, and what it may come from.
 
 import { OS } from '../../core/platform'
-import { type ChildRunResult, type SshFailure, sshFailure, sshOutput } from '../../core/process'
+import { type ChildRunResult, lastLine, type SshFailure, sshFailure, sshOutput } from '../../core/process'
 import { expectedSsh } from './client'
 import type { SshHost } from './host'
 
@@ -18,7 +18,7 @@ type Words = Record<SshFailure, SshProblem>
 export function explainSsh(result: ChildRunResult, words: Words): SshProblem {
   const failure = sshFailure(result)
   if (failure) return words[failure]
-  const said = sshOutput(result).trimEnd().split('\n').at(-1)?.trim()
+  const said = lastLine(sshOutput(result))
   return { message: said || `ssh exited with code ${result.code}.`, causes: [] }
 }
 

@@ -1,14 +1,15 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { findDeployHost } from '../../../scripts/deploy-host.mjs'
-import { startSshServer } from '../../../test/deploy-host'
+import { freePort, startSshServer } from '../../../test/deploy-host'
 import { loadConfig, setConfig } from '../../core/config'
 import { setShell } from '../../core/shell'
 import { fakeShell } from '../../core/testing/fake-shell'
 import { sshConnector } from './connector'
+import { ssh } from './run'
 
 const signal = new AbortController().signal
 const configure = async (input: unknown) => {
@@ -142,6 +143,45 @@ test('a server that takes long holds nobody up who looks', async () => {
     .toMatchObject({ checking: true, reachable: true, system: 'Linux 6.1 x86_64' })
   writeFileSync(join(folder, 'awake'), '')
   await expect.poll(look, patience).toMatchObject({ checking: false, system: 'Awake' })
+})
+
+test('a server that takes long doesn’t have the others logged in to again and again', async () => {
+  await save(STAGING)
+  await save({ ...STAGING, host: 'db.example.com', name: 'database' })
+  const log = join(folder, 'log')
+  useProgram(
+    `case "$*" in *db.example.com*) while [ ! -e '${folder}/awake' ]; do sleep 0.1; done;; *) echo in >> '${log}';; esac`,
+  )
+  const look = async () => (await sshConnector.status()).ssh!.servers.map(({ checking }) => checking)
+  await expect.poll(look, { timeout: 20_000 }).toEqual([false, true])
+  await look()
+  await look()
+  writeFileSync(join(folder, 'awake'), '')
+  while ((await look()).includes(true));
+  expect(readFileSync(log, 'utf8')).toBe('in\n')
+})
+
+test.runIf(findDeployHost())('what is set up for the user’s own sessions changes no answer', async () => {
+  const real = join(folder, 'server')
+  mkdirSync(real)
+  const { login, stop } = await startSshServer(real)
+  onTestFinished(stop)
+  const port = await freePort()
+  const settings = [
+    ...['ControlMaster auto', `ControlPath ${folder}/shared`, 'ControlPersist 60'],
+    ...[`LocalForward ${port} localhost:1`, 'ExitOnForwardFailure yes', 'RemoteCommand tmux attach'],
+    `UserKnownHostsFile ${folder}/known`,
+  ]
+  writeFileSync(join(folder, 'config'), settings.join('\n'))
+  writeFileSync(join(folder, 'ssh'), `#!/bin/sh\nexec /usr/bin/ssh -F '${folder}/config' "$@"\n`)
+  // A shell that greets everybody.
+  writeFileSync(join(real, 'home', '.bashrc'), 'echo Welcome\n')
+  const answer = { reachable: true, system: expect.stringMatching(/^Linux /) }
+  expect(await save({ ...login, name: 'real' })).toMatchObject([answer])
+  expect(existsSync(join(folder, 'shared'))).toBe(false)
+  // Two at once, each of which would take the port.
+  const both = await Promise.all([1, 2].map(() => ssh(login, 'sleep 0.5', process.env)))
+  expect(both.map(({ code }) => code)).toEqual([0, 0])
 })
 
 test.runIf(findDeployHost())('a real server lets the key in, with its passphrase alone', async () => {

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -34,13 +34,18 @@ function useProgram(script: string) {
   setConfig({ ...loadConfig({ PLOVIN_ENV: 'test' }), sshCommand })
 }
 
-test('a passphrase opens the key, and is never sent to a server as a password', () => {
+test('a passphrase opens the key, and is never sent to any server as a password', () => {
   const { args, env } = sshCommand(HOST, { SSH_ASKPASS: '/usr/bin/someone-elses' })
   expect(args).toContain('PreferredAuthentications=publickey')
   expect(args.slice(-2)).toEqual(['--', HOST.host])
   expect(args.join(' ')).not.toContain('sesame')
   expect(readFileSync(env.SSH_ASKPASS!, 'utf8')).not.toContain('sesame')
-  expect(execFileSync(env.SSH_ASKPASS!, { env, encoding: 'utf8' })).toBe('open sesame\n')
+  const answer = (question: string) =>
+    spawnSync(env.SSH_ASKPASS!, [question], { env, encoding: 'utf8' }).stdout
+  expect(answer("Enter passphrase for key '/home/ana/.ssh/id': ")).toBe('open sesame\n')
+  // Machines on the way there ask for more.
+  expect(answer('ana@bastion’s password: ')).toBe('')
+  expect(answer('Are you sure you want to continue connecting (yes/no/[fingerprint])? ')).toBe('')
   const byAgent = sshCommand({ ...HOST, auth: 'agent' }, { SSH_ASKPASS: '/usr/bin/someone-elses' })
   expect(byAgent.args).toContain('BatchMode=yes')
   expect(byAgent.env).toEqual({})

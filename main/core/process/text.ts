@@ -22,6 +22,12 @@ export function firstNonEmpty(...texts: (string | null | undefined)[]): string |
 
 export const firstLine = (...texts: string[]): string => firstNonEmpty(...texts) ?? ''
 
+/** What a command says behind all that its shell's start-up files print. */
+export function lastLine(text: string): string {
+  const whole = text.trimEnd()
+  return whole.slice(whole.lastIndexOf('\n') + 1).trim()
+}
+
 /** Why a tool failed to run, in one line for people. Takes the start error, else the output. */
 export function explainFailure(text: string): string {
   if (/spawn .+ ENOENT/.test(text)) return 'Its native binary is missing (incomplete install).'
