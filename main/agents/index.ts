@@ -13,7 +13,12 @@ export { isExternalAgentLimit } from './limits/messages'
 export { handInToAgents, type Neighbours } from './neighbours'
 export type { TurnPurpose } from './offers/offer'
 export { openInPen, penGuardLine } from './offers/pen-dev'
-export { type IntegrationKit, importedFrom, stageIntegrations } from './offers/stage-integrations'
+export {
+  type IntegrationKit,
+  importedFrom,
+  NO_INTEGRATIONS,
+  stageIntegrations,
+} from './offers/stage-integrations'
 export { AGENT_NAME, AGENT_PRODUCT } from './products'
 export { fieldsOf, listOf, textOf } from './program/json'
 export { vaskCommandFile } from './program/vask-commands'

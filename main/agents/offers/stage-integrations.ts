@@ -44,6 +44,14 @@ export interface IntegrationKit {
   dispose(): Promise<void>
 }
 
+export const NO_INTEGRATIONS: IntegrationKit = {
+  on: [],
+  skipped: [],
+  design: { pen: false, figma: false },
+  apply: options => options,
+  dispose: async () => {},
+}
+
 export interface IntegrationsRequest {
   project: Pick<Project, 'id' | 'stages'>
   stage: Pick<Stage, 'number' | 'tools'>

@@ -39,6 +39,8 @@ export class TurnTracker {
   readonly lines: TrackerLine[]
   /** Written in this turn, relative to the checkout. */
   readonly files = new Set<string>()
+  /** The same, of those that were read. */
+  readonly filesRead = new Set<string>()
   /** Whoever takes them may set them back to zero. */
   tokens = 0
   model: string | null = null
@@ -139,8 +141,10 @@ export class TurnTracker {
 
   private toolLine(name: string, input: Fields): void {
     const path = this.within(input.file_path) || this.within(input.notebook_path)
-    if (name === 'Read') this.readLine(path)
-    else if (name === 'Write' || name === 'Edit' || name === 'NotebookEdit') {
+    if (name === 'Read') {
+      if (path) this.filesRead.add(path)
+      this.readLine(path)
+    } else if (name === 'Write' || name === 'Edit' || name === 'NotebookEdit') {
       if (path) this.files.add(path)
       this.push('tool', `● ${name === 'Write' ? 'Write' : 'Edit'} ${path}`)
       const body = textOf(name === 'Write' ? input.content : (input.new_string ?? input.new_source)) ?? ''

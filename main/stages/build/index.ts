@@ -5,7 +5,7 @@ import { stage06 } from './operations'
 import { stage05 } from './plan/operations'
 
 export { type AgentOutcome, parseOutcome, replyText } from './agent/outcome'
-export { FIX_TURN, GIT_GUARDS, READ_ONLY_BASH } from './agent/tools'
+export { FIX_TURN, GIT_GUARDS, READ_ONLY_BASH, REVIEW_TURN } from './agent/tools'
 export { CHECK_NAME, type CheckKey, checkKeyOf } from './findings/check-names'
 export {
   createCheck,

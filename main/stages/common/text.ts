@@ -33,8 +33,8 @@ export const plural = (count: number, one: string, many = `${one}s`): string =>
   `${count} ${count === 1 ? one : many}`
 
 /** Part of a prompt, between two tags that say what it is. */
-export const fence = (tag: string, body: string): string =>
-  `<${tag}>\n${body.trim().replaceAll(`</${tag}>`, `<\\/${tag}>`)}\n</${tag}>`
+export const fence = (tag: string, body: string, attributes = ''): string =>
+  `<${tag}${attributes}>\n${body.trim().replaceAll(`</${tag}>`, `<\\/${tag}>`)}\n</${tag}>`
 
 /** The same in Markdown, whatever fences stand in the text. */
 export function codeBlock(text: string): string {

@@ -7,6 +7,7 @@ import {
   type AgentTurnResult,
   chooseAgent,
   type IntegrationKit,
+  NO_INTEGRATIONS,
   runAgentTurn,
   stageIntegrations,
   type TurnBlock,
@@ -72,8 +73,8 @@ export interface Ask {
   purpose: string
   /** The pipeline service's task that the turn works on. */
   taskId?: string | null
-  /** Which of the stage's integrations come along. */
-  integrations: TurnPurpose
+  /** Which of the stage's integrations come along; null: none. */
+  integrations: TurnPurpose | null
   prompt: Prompt
   /** In place of the prompt when the conversation is gone, or when another agent takes over. */
   anew?: Prompt
@@ -129,7 +130,9 @@ export async function askAgent(
     activity,
     ...ask
   } = await askOf(chosen)
-  const kit = await stageIntegrations({ project, stage, cwd: tree.path, env, purpose: wanted })
+  const kit = wanted
+    ? await stageIntegrations({ project, stage, cwd: tree.path, env, purpose: wanted })
+    : NO_INTEGRATIONS
   const begin = () => say(activity?.(chosen) ?? `${chosen.name} is thinking…`)
   begin()
   const textOf = (text: Prompt) => (typeof text === 'string' ? text : text(kit))

@@ -49,5 +49,12 @@ export const TALK_TURN: TurnRules = {
   timeoutMs: 15 * MINUTE_MS,
 }
 
+/** Judges the code, and changes nothing. */
+export const REVIEW_TURN: Omit<TurnRules, 'timeoutMs'> = {
+  tools: `Read,Grep,Glob,Bash,${TASK_LIST}`,
+  allowedTools: READ_ONLY_BASH,
+  disallowedTools: ['Write', 'Edit', 'NotebookEdit', ...WEB],
+}
+
 /** Mends one finding of a check. */
 export const FIX_TURN: TurnRules = { ...TASK_TURN, timeoutMs: 45 * MINUTE_MS }

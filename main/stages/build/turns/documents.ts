@@ -18,19 +18,22 @@ export interface Documents {
   screens: boolean
 }
 
+/** Those of the paths that an agent can read. */
+export async function readable(checkout: string, paths: readonly string[]): Promise<string[]> {
+  const texts = await Promise.all(paths.map(path => readInside(checkout, path).catch(() => null)))
+  return paths.filter((_, at) => texts[at] !== null)
+}
+
 export async function documentsIn(checkout: string, { stages }: Pick<Project, 'stages'>): Promise<Documents> {
-  const isThere = async (path: string) => (await readInside(checkout, path).catch(() => null)) !== null
   const places = featuresDocPaths(stageOfKind(stages, 'features') ?? { artifactName: '' })
-  const found = await Promise.all(places.map(isThere))
-  const features = places[Math.max(found.indexOf(true), 0)]!
+  const features = (await readable(checkout, places))[0] ?? places[0]!
   const documents = [
     `${SPECS}/SPEC.md`,
     features,
     ...['DESIGN.md', 'architecture.md', 'Build-plan.md'].map(name => `${SPECS}/${name}`),
     SCREENS,
   ]
-  const there = await Promise.all(documents.map(isThere))
-  const files = documents.filter((_, at) => there[at])
+  const files = await readable(checkout, documents)
   return { files, features, screens: files.includes(SCREENS) }
 }
 

@@ -82,7 +82,7 @@ export async function askInTerminal(
     async agent => {
       const ask = await askOf(agent)
       const purpose = brief ?? (ask.integrations === 'spec' ? 'plan' : ask.integrations)
-      const facts = await pipelineBrief(r.project, tree.path, purpose, drive.env)
+      const facts = purpose && (await pipelineBrief(r.project, tree.path, purpose, drive.env))
       return {
         ...ask,
         appendSystemPrompt: withPipeline(ask.appendSystemPrompt ?? '', facts),

@@ -1,15 +1,215 @@
-// A coding agent compares the code with what was to be built.
+// A coding agent compares the code with what was to be built. It may only read: when the code has changed meanwhile, its
+// answer doesn't count.
 
+import { rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { AGENT_PRODUCT, resolveAgent, TurnTracker } from '../../../../agents'
+import { replaceFile } from '../../../../core/replace-file'
+import { REVIEW_TURN } from '../../../build/agent/tools'
 import { CHECK_NAME } from '../../../build/findings/check-names'
-import type { CheckDefinition } from '../../records'
+import { readable } from '../../../build/turns/documents'
+import { plural } from '../../../common/text'
+import type { Answer } from '../../../common/turn'
+import { pathsIn } from '../../findings/source'
+import { configOf, emptyOutput, report } from '../../outcome'
+import type {
+  CheckConfig,
+  CheckContext,
+  CheckDefinition,
+  CheckOutcome,
+  LineLevel,
+  LlmReviewContext,
+  ReviewMeta,
+} from '../../records'
+import { parseReview, type ReviewAnswer } from './answer'
+import { noResult, turnFailure } from './failure'
+import { type Judged, judge, type Round } from './judge'
+import {
+  fullPrompt,
+  fullProtocol,
+  type ReviewSubject,
+  reviewProtocol,
+  strictPrompt,
+  verifyPrompt,
+  verifyProtocol,
+} from './prompts'
+import { outputOf, REVIEW_COMMAND, settingsOf, summaryOf } from './words'
+
+const REPORT = 'llm-review.json'
+const SPECS = [
+  ...['SPEC.md', 'Build-plan.md', 'DESIGN.md'].map(name => `.vask/specs/${name}`),
+  '.vask/design/screens.json',
+  '.vask/specs/architecture.md',
+]
+
+/** What the stage itself writes isn't the product. */
+const OWN_FOLDER = '.vask/testing/'
+
+const FIRST: LlmReviewContext = { mode: 'balanced', maxRounds: 3, round: 1, previous: [], since: null }
 
 export const llmReview: CheckDefinition = {
   key: 'llm_review',
   name: CHECK_NAME.llm_review,
   toolId: 'claude_code',
   tool: (_, agent) => agent,
-  queued: (_, featuresDoc) => `vs ${featuresDoc}`,
-  async run() {
-    throw new Error('This check isn’t built yet.')
-  },
+  queued: (_, featuresDoc) => `vs ${featuresDoc || 'PRODUCT.md'}`,
+  run: review,
+}
+
+async function review(context: CheckContext): Promise<CheckOutcome> {
+  const { repo, reports, shellEnv, stageTools, commit, timeoutMs, llm = FIRST } = context
+  const file = join(reports, REPORT)
+  await rm(file, { force: true })
+  const round = await roundOf(context, llm)
+  const [features = null] = await readable(repo.root, context.featuresDocs)
+  const specs = [...(features ? [features] : []), ...(await readable(repo.root, SPECS))]
+  const { engine } = await resolveAgent(shellEnv, stageTools)
+  const config = configOf(context, AGENT_PRODUCT[engine], {
+    command: commandOf(engine),
+    files: specs,
+    settings: settingsOf(round, features && basename(features), timeoutMs),
+  })
+  const meta: ReviewMeta = {
+    ...{ mode: round.verifying ? 'verify' : 'full', round: round.round },
+    ...{ commit: commit?.sha ?? null, suggestions: 0 },
+  }
+  if (round.verifying && !round.previous.length && round.changed?.size === 0)
+    return nothingToVerify(context, llm, config, meta)
+
+  const doc = basename(features ?? context.featuresDocs[0] ?? 'PRODUCT.md')
+  const about = { project: context.project.name, commit, specs, doc }
+  const answer = await turn(context, round, about, llm.since)
+  const ran = ranWith(config, answer)
+  const failure = turnFailure(answer, timeoutMs)
+  if (failure) return { ...failure, config: ran }
+  const said = parseReview(answer.text, round.verifying)
+  if (!said) return { ...noResult(answer), config: ran }
+
+  const judged = judge(said, round, await pathsIn(repo.root))
+  writeReport(file, said, judged, llm, round)
+  const { open, fresh, suggestions } = judged
+  const findings = [...open, ...fresh]
+  return {
+    looked: true,
+    status: findings.length ? 'needs_review' : 'passed',
+    summary: summaryOf(said, judged, round),
+    sub: findings.length ? plural(findings.length, 'finding') : subOf(round, features),
+    tool: ran.tool,
+    findings,
+    what: 'review notes',
+    output: {
+      ...emptyOutput(),
+      ...outputOf(said, judged, round, answer.costUnknown ? null : answer.costUsd),
+      files: [{ label: 'Review (JSON)', path: report(REPORT) }],
+    },
+    config: ran,
+    costUsd: answer.costUsd,
+    review: { ...meta, suggestions: suggestions.length },
+  }
+}
+
+async function roundOf({ reviewer }: CheckContext, llm: LlmReviewContext): Promise<Round> {
+  const { mode, maxRounds, round, previous, since } = llm
+  const strict = mode === 'strict'
+  const verifying = !strict && round > 1
+  // The last review's commit may be gone by now.
+  const paths = verifying && since ? await reviewer?.changed(since).catch(() => null) : null
+  const changed = paths ? new Set(paths.filter(path => !path.startsWith(OWN_FOLDER))) : null
+  return { strict, verifying, allowNew: strict || round <= maxRounds, round, previous, changed }
+}
+
+const commandOf = (engine: Answer['engine']) =>
+  `${REVIEW_COMMAND[engine]} (read-only: Read, Bash limited to ls/grep/cat/git log…)`
+
+const subOf = ({ verifying, round }: Round, features: string | null) => {
+  if (verifying) return `round ${round}`
+  return features && `vs ${basename(features)}`
+}
+
+function nothingToVerify(
+  { log }: CheckContext,
+  { since }: LlmReviewContext,
+  config: CheckConfig,
+  review: ReviewMeta,
+): CheckOutcome {
+  log(
+    `Nothing changed since the last review (${since?.slice(0, 7)}) and none of its findings is open: no new review needed.`,
+    'ok',
+  )
+  const stat = { label: 'Review', value: `Round ${review.round} · nothing to verify`, tone: null }
+  return {
+    ...{ looked: true, status: 'passed', summary: 'No change since the last review' },
+    ...{ sub: `round ${review.round}`, tool: config.tool, findings: [], costUsd: 0 },
+    ...{ output: { ...emptyOutput(), stats: [stat] }, config, review },
+  }
+}
+
+const LEVEL: Record<TurnTracker['lines'][number]['kind'], LineLevel> = {
+  ...{ tool: 'cmd', add: 'ok', ok: 'ok', err: 'error', text: 'info', info: 'info' },
+}
+
+/** With the model that the agent itself has named, where its answer names none. */
+async function turn(
+  { repo, timeoutMs, reviewer, log, progress }: CheckContext,
+  round: Round,
+  about: ReviewSubject,
+  since: string | null,
+): Promise<Answer> {
+  if (!reviewer) throw new Error('There is no agent for the review.')
+  const tracker = new TurnTracker(repo.root)
+  const show = () => {
+    for (const { kind, text } of tracker.drain()) log(text, LEVEL[kind])
+  }
+  progress(round.verifying ? 'verifying the earlier findings' : 'reading the specs')
+  const answer = await reviewer.ask(({ name }) => ({
+    ...REVIEW_TURN,
+    ...ordersFor(round, about, since),
+    purpose: 'review',
+    integrations: null,
+    timeoutMs,
+    writes: [],
+    activity: () => `${name} is reviewing the code…`,
+    onEvent(event) {
+      if (!tracker.feed(event)) return
+      show()
+      const { size } = tracker.filesRead
+      const doing = round.verifying ? 'verifying' : 'reviewing'
+      progress(size ? `${plural(size, 'file')} read` : doing)
+    },
+  }))
+  show()
+  if (answer.stashed) log(`What changed meanwhile is kept in git stash: ${answer.stashed}`, 'warn')
+  return { ...answer, model: answer.model ?? tracker.model }
+}
+
+function ordersFor(round: Round, about: ReviewSubject, since: string | null) {
+  const { doc } = about
+  if (round.strict) return { prompt: strictPrompt(about), appendSystemPrompt: reviewProtocol(doc) }
+  if (!round.verifying) return { prompt: fullPrompt(about), appendSystemPrompt: fullProtocol(doc) }
+  return { prompt: verifyPrompt(about, round, since), appendSystemPrompt: verifyProtocol(doc) }
+}
+
+/** After a usage limit, another agent has done the work. */
+function ranWith(config: CheckConfig, { engine, model }: Answer): CheckConfig {
+  const name = model?.replace(/\s*\[.*\]$/, '')
+  return {
+    ...config,
+    ...{ tool: AGENT_PRODUCT[engine], command: commandOf(engine), version: name ?? null },
+    settings: [...config.settings, ...(name ? [{ label: 'Model', value: name }] : [])],
+  }
+}
+
+/** The outcome is the same without it. */
+function writeReport(
+  file: string,
+  { whole }: ReviewAnswer,
+  { open, fresh, suggestions }: Judged,
+  { mode }: LlmReviewContext,
+  { round, verifying }: Round,
+): void {
+  const findings = [...open, ...fresh].map(({ title }) => title)
+  const plovin = { mode, round, verifying, findings, suggestions }
+  try {
+    replaceFile(file, JSON.stringify({ ...whole, plovin }, null, 2))
+  } catch {}
 }

@@ -1,0 +1,109 @@
+// Reads what the reviewer has answered. Its words are a model's: whatever isn't plainly an answer isn't one.
+
+import { isObject, oneLine } from '../../../common/text'
+import { SEVERITIES } from '../../findings/words'
+import type { Severity } from '../../records'
+
+type Fields = Record<string, unknown>
+
+export interface ReviewAnswer {
+  summary: string
+  requirements: Fields[]
+  verdicts: Fields[]
+  findings: unknown[]
+  suggestions: unknown[]
+  /** All of it, as it came. */
+  whole: Fields
+}
+
+export interface ReviewItem {
+  title: string
+  severity: Severity
+  /** "missing", "bug", or any other word of the reviewer's */
+  kind: string
+  /** Null: it doesn't say. */
+  blocking: boolean | null
+  file: string | null
+  line: number | null
+  /** The feature that it is about. */
+  requirement: string | null
+  hint: string | null
+}
+
+/** Within JSON, a fence never stands at the start of a line. */
+const FENCE = /^[ \t]*`{3}.*$/m
+
+/** The last block that is an answer: the reviewer may have quoted other JSON before it, or behind it. */
+export function parseReview(text: string, verifying = false): ReviewAnswer | null {
+  const bare = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
+  for (const candidate of [...text.split(FENCE).reverse(), bare]) {
+    const answer = answerIn(candidate, verifying)
+    if (answer) return answer
+  }
+  return null
+}
+
+function answerIn(json: string, verifying: boolean): ReviewAnswer | null {
+  let whole: unknown
+  try {
+    whole = JSON.parse(json)
+  } catch {
+    return null
+  }
+  if (!isObject(whole)) return null
+  const { findings, verdicts } = whole
+  const onlyVerifies = verifying && Array.isArray(verdicts) && (findings ?? null) === null
+  if (!Array.isArray(findings) && !onlyVerifies) return null
+  return {
+    summary: oneLine(whole.summary, Number.POSITIVE_INFINITY),
+    requirements: listOf(whole.requirements).filter(isObject),
+    verdicts: listOf(verdicts).filter(isObject),
+    findings: listOf(findings),
+    suggestions: listOf(whole.suggestions),
+    whole,
+  }
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+const LONGEST = { title: 300, file: 400, requirement: 200, impact: 300, hint: 400 }
+
+/** Null: it has no title. `pathIn` finds the repository's own paths. */
+export function reviewItem(
+  raw: unknown,
+  pathIn: (path: string | null) => string | null,
+  usual: { severity: Severity; kind: string } = { severity: 'medium', kind: 'gap' },
+): ReviewItem | null {
+  const fields = isObject(raw) ? raw : { title: raw }
+  const title = oneLine(fields.title, LONGEST.title)
+  if (!title) return null
+  const { blocking, line } = fields
+  const severity = oneLine(fields.severity, LONGEST.title).toLowerCase()
+  const hints = [
+    oneLine(fields.impact, LONGEST.impact),
+    oneLine(fields.fixHint, LONGEST.hint) || oneLine(fields.hint, LONGEST.hint),
+  ]
+  return {
+    title,
+    severity: SEVERITIES.find(each => each === severity) ?? usual.severity,
+    kind: oneLine(fields.kind, LONGEST.title).toLowerCase() || usual.kind,
+    blocking: typeof blocking === 'boolean' ? blocking : null,
+    file: pathIn(oneLine(fields.file, LONGEST.file)),
+    line: Number.isSafeInteger(line) && Number(line) > 0 ? Number(line) : null,
+    requirement:
+      oneLine(fields.requirement, LONGEST.requirement) ||
+      oneLine(fields.feature, LONGEST.requirement) ||
+      null,
+    hint: hints.filter(Boolean).join(' — ') || null,
+  }
+}
+
+/** One for each earlier finding. What the reviewer doesn't call resolved is still open. */
+export function verdictsOf(verdicts: readonly Fields[], count: number): ('open' | 'resolved')[] {
+  const resolved = new Set(
+    verdicts
+      .filter(({ status }) => status === 'resolved' || status === 'fixed')
+      .map(({ id }) => Number(/^P?(\d+)$/i.exec(String(id).trim())?.[1])),
+  )
+  return Array.from({ length: count }, (_, at) => (resolved.has(at + 1) ? 'resolved' : 'open'))
+}

@@ -1,0 +1,60 @@
+// Why a review has no result that counts. None of it is the code's fault, so no agent is asked to mend it.
+
+import { AGENT_PRODUCT } from '../../../../agents'
+import { failureKind } from '../../../../pipeline'
+import type { Answer } from '../../../common/turn'
+import { type Found, finding, setupFinding, timeoutFinding } from '../../findings/finding'
+import { LLM_ERROR_RULE } from '../../findings/rules'
+import { minutesText, tail } from '../../findings/words'
+import { emptyOutput } from '../../outcome'
+import type { CheckOutcome } from '../../records'
+
+type Failure = Omit<CheckOutcome, 'config'>
+
+const LAST_LINES = 8
+
+const failed = (summary: string, { costUsd }: Answer, findings: Found[]): Failure => ({
+  ...{ looked: false, status: 'failed', summary, findings, costUsd },
+  output: emptyOutput(),
+})
+
+/** Null: the turn has ended well, and the code is as it was. */
+export function turnFailure(answer: Answer, timeoutMs: number): Failure | null {
+  const { ok, error, stashed } = answer
+  const changed = stashed ? [changedFinding(stashed)] : []
+  if (ok) return stashed ? failed('The code changed during the LLM review', answer, changed) : null
+  const isLate = failureKind(error) === 'timeout'
+  const summary = `The LLM review didn’t finish${isLate ? ` in ${minutesText(timeoutMs)}` : ''}`
+  const reason = isLate ? timeoutFinding('llm_review', 'The LLM review', timeoutMs) : errorFinding(answer)
+  return failed(summary, answer, [reason, ...changed])
+}
+
+function errorFinding({ error, engine }: Answer): Found {
+  const title = `The LLM review didn’t finish: ${error || 'the agent’s turn failed.'}`
+  const signedIn = engine === 'opencode' ? '' : ' and signed in'
+  const fixHint = `Run the check again; ${AGENT_PRODUCT[engine]} must be installed${signedIn} (Integrations).`
+  return failureKind(error) === 'missing'
+    ? setupFinding('claude', title, fixHint)
+    : finding({ severity: 'high', title, rule: LLM_ERROR_RULE, snippet: null, fixHint })
+}
+
+/** It may as well be the user who has changed it. */
+const changedFinding = (stashed: string): Found =>
+  finding({
+    severity: 'high',
+    title: 'The code changed while it was reviewed, so the review doesn’t count',
+    rule: LLM_ERROR_RULE,
+    snippet: null,
+    fixHint: `A review may only read. What changed is kept in git stash (“${stashed}”): look at it there, then run the check again.`,
+  })
+
+export const noResult = (answer: Answer): Failure =>
+  failed('The LLM review gave no result', answer, [
+    finding({
+      severity: 'medium',
+      title: 'The LLM review gave no result',
+      rule: LLM_ERROR_RULE,
+      snippet: tail(answer.text, LAST_LINES),
+      fixHint: `${AGENT_PRODUCT[answer.engine]} ended without the JSON block. Run the check again.`,
+    }),
+  ])
