@@ -6,6 +6,7 @@ import { modelName, STAGE_AGENTS, sessionAgent, stageModel } from './agent/agent
 import { branchStatus } from './git/branch-status'
 import { returnedTitle } from './notices/returned-banner'
 import { approvalNote, approvalPhrase, gateName, unlockedPhrase } from './words'
+import { goneFrom } from './work/first-number'
 
 const { claude_code: claude, opencode } = STAGE_AGENTS
 
@@ -105,3 +106,14 @@ describe('the stages around a stage', () => {
     expect(scopeOf([stages[1]!, stages[5]!, stages[4]!], stages[1]!)).toEqual(['the build plan'])
   })
 })
+
+const linesOf = (texts: string) => texts.split(' ').map(text => ({ t: '14:03:59', text }))
+
+test.each([
+  ['a b c', 'a b c d', 0],
+  ['a b c d', 'c d e f', 2],
+  ['a b c', 'b c+1 d', 1],
+  ['a a b c', 'a b c d', 1],
+])('of the lines %s, %s has lost the first %d', (before, now, gone) =>
+  expect(goneFrom(linesOf(before), linesOf(now))).toBe(gone),
+)

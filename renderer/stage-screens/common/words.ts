@@ -3,6 +3,9 @@ import type { FailureKind } from '../../../main/pipeline'
 import type { Stage } from '../../../main/session/records'
 import { formatDate, pad2 } from '../../ui/format'
 
+/** A commit, as people are shown it. */
+export const shortSha = (sha: string) => sha.slice(0, 7)
+
 type Next = Pick<Stage, 'number' | 'name'> | null
 
 /** Of a step of a stage, by the kind that its view tells. */

@@ -4,8 +4,6 @@ import type { PhaseView, Stage06View, TaskView } from '../../../main/stages/buil
 export const phaseTitle = ({ number, name }: Pick<PhaseView, 'number' | 'name'>) =>
   `Phase ${number} · ${name}`
 
-export const shortSha = (sha: string) => sha.slice(0, 7)
-
 /** "004" → "VASK-4". An id without a number stays what it is. */
 export const taskLabel = (vaskId: string) =>
   Number.isNaN(Number(vaskId)) ? vaskId : `VASK-${Number(vaskId)}`

@@ -11,15 +11,18 @@ export function useCopied() {
     return () => clearTimeout(timer)
   }, [copied])
 
+  /** Of what the main process has put there. */
+  const tellCopied = () => setCopied(last => last + 1)
+
   /** False when the clipboard refuses. */
   async function copy(text: string) {
     try {
       await navigator.clipboard.writeText(text)
-      setCopied(last => last + 1)
+      tellCopied()
       return true
     } catch {
       return false
     }
   }
-  return { copied: copied > 0, copy }
+  return { copied: copied > 0, copy, tellCopied }
 }

@@ -49,5 +49,6 @@ export {
   writeApiCache,
 } from './response-cache'
 export { useCollapsed, useInboxUnread } from './sidebar-state'
+export { useStable } from './stable'
 export { useNow, usePolling } from './timers'
 export { type UpdateCopy, updateAvailable, updateCopy, useUpdateDialog, useUpdates } from './updates'

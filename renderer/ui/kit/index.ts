@@ -53,7 +53,7 @@ export {
   StageRunHeader,
 } from './stage/run-header'
 export { type TabItem, Tabs } from './stage/tabs'
-export { useStickToEnd } from './terminal/stick-to-end'
+export { useFollowing, useStickToEnd } from './terminal/stick-to-end'
 export {
   type LogLevel,
   LogLine,

@@ -39,14 +39,25 @@ export interface StageHeadProps {
   /** What else is to be known of the run. */
   runTitle?: string
   /** Between the number of the run and its cost. `tools` are those that the stage uses. */
-  facts: (c: { agent: StageAgent; tools: string }) => (HeaderItem | false | null)[]
+  facts: (c: { agent: StageAgent; tools: string; approver: string | null }) => (HeaderItem | false | null)[]
   /** The stage’s status without it. */
   badge?: ReactNode
+  /** The facts name the branch already: its line tells only how its way to the base branch has ended. */
+  namesBranch?: boolean
   /** What the gate waits for; null: nothing to say. */
   gate: (c: GateContext) => GateCardProps | null
 }
 
-export function StageHead({ view, next, title, runTitle, facts, badge, gate }: StageHeadProps) {
+export function StageHead({
+  view,
+  next,
+  title,
+  runTitle,
+  facts,
+  badge,
+  namesBranch = false,
+  gate,
+}: StageHeadProps) {
   const { stage, projectId, run, costUsd } = view
   const agent = useStageAgent()
   const tools = toolsLabel(stageTools(stage, useToolStatuses(), agent.id))
@@ -57,7 +68,7 @@ export function StageHead({ view, next, title, runTitle, facts, badge, gate }: S
   const cost = formatCost(costUsd)
   const meta = [
     run && { icon: Hash, label: `Run #${run.number}`, title: runTitle },
-    ...facts({ agent, tools }),
+    ...facts({ agent, tools, approver }),
     cost && { icon: DollarSign, label: cost, title: `${agent.product} cost of this run` },
   ]
   return (
@@ -68,7 +79,7 @@ export function StageHead({ view, next, title, runTitle, facts, badge, gate }: S
       meta={meta.filter(item => !!item)}
       gate={card && <GateCard {...card} />}
     >
-      <StageBranch projectId={projectId} stageNumber={stage.number} />
+      <StageBranch projectId={projectId} stageNumber={stage.number} onlyEnd={namesBranch} />
     </StageRunHeader>
   )
 }

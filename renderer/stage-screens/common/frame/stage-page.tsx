@@ -15,6 +15,8 @@ type Handle = Shown<StageHandle<StageView & { runs: readonly Run[] }>>
 
 export interface StagePageProps extends Omit<TopBarProps, 'children'> {
   s: Handle
+  /** Without the stage’s runs in the top bar. */
+  withoutRuns?: boolean
   /** In the top bar, behind the stage’s runs. */
   actions: ReactNode
   /** The run header with the gate. */
@@ -26,10 +28,19 @@ export interface StagePageProps extends Omit<TopBarProps, 'children'> {
   children: ReactNode
 }
 
-export const StagePage = ({ s, actions, head, goOn, notices, children, ...bar }: StagePageProps) => (
+export const StagePage = ({
+  s,
+  withoutRuns = false,
+  actions,
+  head,
+  goOn,
+  notices,
+  children,
+  ...bar
+}: StagePageProps) => (
   <>
     <TopBar {...bar}>
-      <RunHistory runs={s.state.runs} />
+      {!withoutRuns && <RunHistory runs={s.state.runs} />}
       {actions}
     </TopBar>
     <div className={styles.head}>{head}</div>

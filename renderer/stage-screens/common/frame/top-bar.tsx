@@ -10,13 +10,15 @@ import type { StageHandle } from './stage-view'
 export interface TopBarProps {
   project?: Pick<SelectedProject, 'name'> | null
   title: string
+  /** The project’s name leads nowhere. */
+  plainProject?: boolean
   /** The actions. */
   children?: ReactNode
 }
 
-export function TopBar({ project, title, children }: TopBarProps) {
+export function TopBar({ project, title, plainProject = false, children }: TopBarProps) {
   const crumbs = [
-    ...(project ? [{ label: project.name, to: '/pipeline' }] : []),
+    ...(project ? [{ label: project.name, to: plainProject ? undefined : '/pipeline' }] : []),
     { label: 'Pipeline', to: '/pipeline' },
     { label: title },
   ]

@@ -7,11 +7,18 @@ import { branchStatus } from './branch-status'
 import styles from './stage-branch.module.css'
 import { useStageGit } from './stage-git'
 
-export function StageBranch({ projectId, stageNumber }: { projectId: string; stageNumber: number }) {
+export interface StageBranchProps {
+  projectId: string
+  stageNumber: number
+  /** Says nothing until the work is merged, or couldn’t be. */
+  onlyEnd?: boolean
+}
+
+export function StageBranch({ projectId, stageNumber, onlyEnd = false }: StageBranchProps) {
   const { state, retrying, retry } = useStageGit(projectId, stageNumber)
   if (!state?.checkout) return null
   const { branch, base, checkout, exists, merged, head, branchUrl, commitUrl, error, busy } = state
-  if (!exists && !merged && !error && !busy) return null
+  if (!merged && !error && (onlyEnd || (!exists && !busy))) return null
   const { icon, tone, text, title, warning, spin, canRetry } = branchStatus(state, retrying)
   return (
     <div className={styles.line}>

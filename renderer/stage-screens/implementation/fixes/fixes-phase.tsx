@@ -5,7 +5,8 @@ import { useNavigate } from 'react-router'
 import type { ReturnFixRound, ReturnFixTask, TaskStatus } from '../../../../main/stages/build/phases/records'
 import { pad2 } from '../../../ui/format'
 import { Button, List, ListRow, PaneSection, StatusPill } from '../../../ui/kit'
-import { countDone, shortSha } from '../words'
+import { shortSha } from '../../common'
+import { countDone } from '../words'
 import styles from './fixes.module.css'
 
 const PILL: Record<TaskStatus, ComponentProps<typeof StatusPill>> = {

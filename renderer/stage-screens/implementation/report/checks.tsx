@@ -3,7 +3,7 @@ import type { TrackerLine } from '../../../../main/stages/build/phases/records'
 import type { CheckEntry, PullRequestReport } from '../../../../main/stages/build/pull-request/records'
 import { formatDuration } from '../../../ui/format'
 import { cx, ListRow, Sign, Terminal, TerminalLine, type TermTone } from '../../../ui/kit'
-import { shortSha } from '../words'
+import { shortSha } from '../../common'
 import styles from './report.module.css'
 import { Section } from './section'
 

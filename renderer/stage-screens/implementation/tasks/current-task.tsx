@@ -1,8 +1,7 @@
 /** The task on show, or the plan of a phase that has none on show. */
 import type { PhaseView, TaskView } from '../../../../main/stages/build/phases/records'
 import { duration, relativeTime } from '../../../ui/format'
-import { useStageAgent } from '../../common'
-import { Elapsed } from '../elapsed'
+import { Elapsed, useStageAgent } from '../../common'
 import { phaseTitle, taskLabel } from '../words'
 import { Steps } from './steps'
 import { Reason, WorkCard } from './work-card'

@@ -2,7 +2,7 @@
 import type { TaskView } from '../../../../main/stages/build/phases/records'
 import { counted } from '../../../ui/format'
 import type { SignState } from '../../../ui/kit'
-import { shortSha } from '../words'
+import { shortSha } from '../../common/words'
 
 export interface TaskFlags {
   /** The agent works on it. */

@@ -4,9 +4,7 @@ import { memo } from 'react'
 import type { CommitRow, PhaseView } from '../../../../main/stages/build/phases/records'
 import { counted } from '../../../ui/format'
 import { ButtonLink, Icon, PaneSection } from '../../../ui/kit'
-import { useStageAgent } from '../../common'
-import { Ago } from '../ago'
-import { shortSha } from '../words'
+import { Ago, shortSha, useStageAgent } from '../../common'
 import styles from './commits.module.css'
 
 export function Commits({ phase }: { phase: PhaseView }) {

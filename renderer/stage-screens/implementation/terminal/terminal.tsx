@@ -11,8 +11,8 @@ import {
   type TermTone,
   useStickToEnd,
 } from '../../../ui/kit'
-import { useStageAgent } from '../../common'
-import { toneOf, useFirstNumber } from './lines'
+import { useFirstNumber, useStageAgent } from '../../common'
+import { toneOf } from './lines'
 import styles from './terminal.module.css'
 
 export interface TerminalProps {

@@ -1,7 +1,7 @@
 /** What each message of a thread is, in a few words. Only those that need the user have a colour. */
 import type { MessageMode, ReplyKind, TaskReply } from '../../../../main/stages/build/phases/records'
 import { counted } from '../../../ui/format'
-import { shortSha } from '../words'
+import { shortSha } from '../../common/words'
 
 export const USER_TAG: Record<MessageMode, string> = {
   change: 'requested changes',

@@ -7,8 +7,7 @@ import type {
   ThreadEntry,
 } from '../../../../main/stages/build/phases/records'
 import { TerminalMessage } from '../../../ui/kit'
-import { useStageAgent } from '../../common'
-import { Ago } from '../ago'
+import { Ago, useStageAgent } from '../../common'
 import { agentTag, USER_TAG } from './tags'
 import styles from './thread.module.css'
 

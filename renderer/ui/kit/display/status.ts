@@ -7,6 +7,7 @@ import {
   CircleMinus,
   CirclePause,
   CircleQuestionMark,
+  CircleSlash,
   CircleX,
   FastForward,
   GitPullRequest,
@@ -65,6 +66,7 @@ export const SIGNS = {
   running: { tone: 'accent', icon: LoaderCircle, label: 'Running', spin: true },
   queued: { tone: 'ghost', icon: CircleDashed, label: 'Queued' },
   skipped: { tone: 'ghost', icon: CircleMinus, label: 'Skipped' },
+  canceled: { tone: 'ghost', icon: CircleSlash, label: 'Canceled' },
 } as const satisfies Record<string, StatusPreset>
 
 export type SignState = keyof typeof SIGNS

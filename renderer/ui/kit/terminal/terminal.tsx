@@ -75,9 +75,15 @@ export function TerminalLine({ tone = 'text', className, ...rest }: TerminalLine
   return <div className={cx(styles.line, styles[tone], className)} {...rest} />
 }
 
-export type LogLevel = 'INFO' | 'WARN' | 'ERROR' | 'DEBUG'
+export type LogLevel = 'INFO' | 'OK' | 'WARN' | 'ERROR' | 'DEBUG'
 
-const LEVEL_TONE: Record<LogLevel, TermTone> = { INFO: 'text', WARN: 'warn', ERROR: 'error', DEBUG: 'muted' }
+const LEVEL_TONE: Record<LogLevel, TermTone> = {
+  INFO: 'text',
+  OK: 'success',
+  WARN: 'warn',
+  ERROR: 'error',
+  DEBUG: 'muted',
+}
 
 export interface LogLineProps extends ComponentProps<'div'> {
   time?: ReactNode

@@ -1,0 +1,27 @@
+// The rules of findings that are the application's own, and what follows from them for the checks and on the screen.
+
+/** The computer lacks a tool, a running service or a connection. What is missing stands behind it. */
+export const SETUP_RULE = 'plovin.setup'
+/** Stands for all findings that are too many to be listed. */
+export const MORE_RULE = 'plovin.more'
+/** The check's key stands behind it. */
+export const TIMEOUT_RULE = 'plovin.timeout'
+/** The check itself couldn't run. Its key stands behind it. */
+export const ERROR_RULE = 'plovin.error'
+/** The repository lacks what the check needs, and an agent can set it up: "plovin.missing.tests" */
+export const MISSING_RULE = 'plovin.missing'
+/** The review gave no usable result. */
+export const LLM_ERROR_RULE = 'llm.error'
+
+type Rule = string | null | undefined
+
+export const isSetup = (rule: Rule): boolean => rule?.startsWith(SETUP_RULE) ?? false
+export const isTimeout = (rule: Rule): boolean => rule?.startsWith(TIMEOUT_RULE) ?? false
+export const isMissing = (rule: Rule): boolean => rule?.startsWith(MISSING_RULE) ?? false
+
+export const isAgentFixable = (rule: Rule): boolean =>
+  !isSetup(rule) && !isTimeout(rule) && !rule?.startsWith(MORE_RULE) && rule !== LLM_ERROR_RULE
+
+/** Says why a check couldn't tell whether the product is all right. */
+export const isNoResult = (rule: Rule): boolean =>
+  isSetup(rule) || isTimeout(rule) || (rule?.startsWith(ERROR_RULE) ?? false) || rule === LLM_ERROR_RULE

@@ -1,0 +1,125 @@
+/** What can be done with stage 07 as a whole, in the top bar. */
+import { Check, Play, RefreshCw, Settings2, Share2, Square } from 'lucide-react'
+import type { Stage } from '../../../main/session/records'
+import { useCopied } from '../../ui/data'
+import { Button } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { ApprovedActions } from '../common'
+import type { LoadedStage07 } from './use-stage07'
+
+export interface Actions07Props {
+  s: LoadedStage07
+  next: Stage | null
+  onApprove: () => void
+  onSettings: () => void
+}
+
+export function Actions07({ s, next, onApprove, onSettings }: Actions07Props) {
+  const { phase, checks } = s.state
+  if (phase === 'locked') return null
+  const settings = (
+    <Button
+      variant="ghost"
+      icon={Settings2}
+      title="Time limit per test step and the LLM review (this project, this computer)"
+      onClick={onSettings}
+    >
+      Test settings
+    </Button>
+  )
+  if (phase === 'approved') {
+    return (
+      <>
+        {settings}
+        <ApprovedActions next={next} />
+      </>
+    )
+  }
+  if (phase === 'not_started' && !checks.length) return settings
+  return (
+    <>
+      {settings}
+      <ShareButton s={s} />
+      <StageActionsGuard badge>
+        <Control s={s} />
+        {phase !== 'not_started' && <ApproveButton s={s} onApprove={onApprove} />}
+      </StageActionsGuard>
+    </>
+  )
+}
+
+function ShareButton({ s }: { s: LoadedStage07 }) {
+  const { copied, tellCopied } = useCopied()
+  const share = async () => {
+    if (await s.share()) tellCopied()
+  }
+  return (
+    <Button
+      variant="ghost"
+      icon={copied ? Check : Share2}
+      title="Copies a summary of the run (Markdown)"
+      disabled={!s.state.run}
+      onClick={share}
+    >
+      {copied ? 'Copied' : 'Share run'}
+    </Button>
+  )
+}
+
+/** Begins, stops or goes on. */
+function Control({ s }: { s: LoadedStage07 }) {
+  const { phase, run, elsewhere } = s.state
+  // The notice of the other computer has the way on.
+  if (elsewhere) return null
+  const isOpen = run?.status === 'queued' || run?.status === 'running'
+  const cancel = (
+    <Button variant="danger" icon={Square} disabled={s.held} onClick={s.cancel}>
+      Cancel run
+    </Button>
+  )
+  switch (phase) {
+    case 'not_started':
+      return (
+        <Button variant="primary" icon={Play} disabled={s.busy} onClick={s.start}>
+          Run the checks again
+        </Button>
+      )
+    case 'running':
+      return cancel
+    case 'interrupted':
+      return (
+        <>
+          <Button variant="primary" icon={Play} disabled={s.busy} onClick={s.resume}>
+            Resume
+          </Button>
+          {isOpen && cancel}
+        </>
+      )
+    default:
+      return (
+        <Button
+          icon={RefreshCw}
+          disabled={s.busy}
+          title="Runs every check again in a new run (dismissals carry over)"
+          onClick={s.start}
+        >
+          Re-run all
+        </Button>
+      )
+  }
+}
+
+function ApproveButton({ s, onApprove }: Pick<Actions07Props, 's' | 'onApprove'>) {
+  const { phase, gateReasons } = s.state
+  return (
+    <Button
+      variant="primary"
+      icon={Check}
+      disabled={s.held || phase !== 'ready'}
+      title={gateReasons.join('\n') || undefined}
+      onClick={onApprove}
+    >
+      Approve Build-result.md
+    </Button>
+  )
+}

@@ -1,0 +1,91 @@
+/** The head of stage 07: its run in a line, who began it, what its gate waits for, and how its checks stand. */
+import { Clock, DollarSign, GitCommitHorizontal, Pause, ShieldCheck, User, Zap } from 'lucide-react'
+import type { Run, Stage } from '../../../main/session/records'
+import type { Stage07View } from '../../../main/stages/checks/records'
+import { useMemberName } from '../../projects/pipeline/stages/members'
+import { gateText } from '../../projects/pipeline/stages/rules'
+import { duration, formatCost } from '../../ui/format'
+import { Badge, type HeaderItem, StatusPill } from '../../ui/kit'
+import { approvalNote, Elapsed, StageHead, shortSha } from '../common'
+import { GateSummary } from './panel/gate-summary'
+
+export function Badge07({ state: { phase, stage, elsewhere } }: { state: Stage07View }) {
+  switch (phase) {
+    case 'approved':
+      return <Badge variant="done" />
+    case 'locked':
+      return <Badge status={stage.status} />
+    case 'not_started':
+      return <Badge variant="not_started" />
+    case 'running':
+      return <Badge variant="running" />
+    case 'interrupted':
+      if (elsewhere) return <Badge variant="running" />
+      return <StatusPill tone="warning" icon={Pause} label="Interrupted" />
+    default:
+      return <Badge variant="needs_review" />
+  }
+}
+
+/** How long the run takes, or took. */
+function timeOf({ phase, run }: Stage07View): HeaderItem | null {
+  if (phase === 'running' && run?.startedAt) {
+    return {
+      icon: Clock,
+      label: (
+        <>
+          Elapsed <Elapsed since={run.startedAt} />
+        </>
+      ),
+    }
+  }
+  return run?.durationMs ? { icon: Clock, label: `Took ${duration(run.durationMs)}` } : null
+}
+
+function useStarter(run: Run | null): HeaderItem {
+  const name = useMemberName(run?.triggeredBy)
+  if (run?.trigger === 'auto') return { icon: Zap, label: 'Started automatically' }
+  return { icon: User, label: `Triggered by ${name ?? 'a member'}` }
+}
+
+export function Header07({ state, next }: { state: Stage07View; next: Stage | null }) {
+  const { stage, phase, run, checks, counts, commit, costUsd } = state
+  const begun = run !== null && (phase !== 'not_started' || checks.length > 0)
+  const starter = useStarter(run)
+  const cost = formatCost(costUsd)
+  return (
+    <StageHead
+      view={{ ...state, run: begun ? run : null, costUsd: 0 }}
+      next={next}
+      badge={<Badge07 state={state} />}
+      namesBranch
+      facts={({ agent, approver }) =>
+        begun
+          ? [
+              commit && {
+                icon: GitCommitHorizontal,
+                label: (
+                  <>
+                    <code>{shortSha(commit.sha)}</code> on <code>{commit.branch}</code>
+                  </>
+                ),
+              },
+              starter,
+              timeOf(state),
+              cost !== null && {
+                icon: DollarSign,
+                label: cost,
+                title: `${agent.product}: the LLM review and the fixes`,
+              },
+              { icon: ShieldCheck, label: approvalNote(stage, approver) ?? `Gate: ${gateText(stage)}` },
+            ]
+          : []
+      }
+      gate={() =>
+        checks.length > 0
+          ? { role: 'group', 'aria-label': 'Gate summary', children: <GateSummary counts={counts} /> }
+          : null
+      }
+    />
+  )
+}

@@ -1,0 +1,132 @@
+/** What has to be said over the panes of stage 07. */
+import { Pause, RotateCcw } from 'lucide-react'
+import type { Stage } from '../../../main/session/records'
+import type { Stage07View } from '../../../main/stages/checks/records'
+import { counted } from '../../ui/format'
+import { Button, InlineAlert } from '../../ui/kit'
+import { StageActionsGuard, useStageAccess } from '../../ui/session'
+import { MissingRepository, ReturnedBanner, WayOn } from '../common'
+import { countOf } from './standing'
+import type { LoadedStage07 } from './use-stage07'
+
+export interface Notices07Props {
+  s: LoadedStage07
+  next: Stage | null
+}
+
+export function Notices07({ s, next }: Notices07Props) {
+  const { stage, phase, run, gitError } = s.state
+  const { loopReturn } = stage
+  const returned =
+    loopReturn && phase !== 'approved' && (!run?.iteration || run.iteration === loopReturn.iteration)
+  return (
+    <>
+      {returned && (
+        <ReturnedBanner
+          loopReturn={loopReturn}
+          fromName={next?.number === loopReturn.from.stageNumber ? next.name : null}
+        />
+      )}
+      <RunError s={s} />
+      {gitError && <InlineAlert tone="warning">{gitError}</InlineAlert>}
+      <Stopped state={s.state} />
+      <Held state={s.state} />
+    </>
+  )
+}
+
+function RunError({ s }: { s: LoadedStage07 }) {
+  const { working, error, missingRepository, phase } = s.state
+  if (error === null || working) return null
+  const goOn = phase === 'interrupted' ? s.resume : s.start
+  if (missingRepository) {
+    return (
+      <MissingRepository
+        repository={missingRepository}
+        message={error}
+        pending={s.pending}
+        onRetry={() => void goOn()}
+      />
+    )
+  }
+  return (
+    <InlineAlert
+      tone="danger"
+      actions={
+        <>
+          <WayOn error={error} />
+          {phase === 'interrupted' && (
+            <StageActionsGuard>
+              <Button size="sm" variant="ghost" icon={RotateCcw} disabled={s.held} onClick={s.resume}>
+                Try again
+              </Button>
+            </StageActionsGuard>
+          )}
+        </>
+      }
+    >
+      {error}
+    </InlineAlert>
+  )
+}
+
+/** The application was closed while the checks ran, and the run with it. */
+export const closedInterruption = ({ phase, run }: Pick<Stage07View, 'phase' | 'run'>) =>
+  phase === 'interrupted' && run?.status === 'failed' && run.error?.code === 'interrupted'
+
+function Stopped({ state }: { state: Stage07View }) {
+  const { phase, run, checks, error, elsewhere } = state
+  if (!run) return null
+  const said = run.error?.message
+  if (phase === 'interrupted' && error === null && !elsewhere) {
+    if (!closedInterruption(state)) {
+      return (
+        <InlineAlert tone="warning" icon={Pause}>
+          Run #{run.number} stopped before every check finished (the app quit). Resume runs what’s left.
+        </InlineAlert>
+      )
+    }
+    return (
+      <InlineAlert tone="warning" icon={Pause} title={`Run #${run.number} was interrupted`}>
+        {said || 'The app quit while the checks ran.'} Resume runs the checks again in a new run.
+      </InlineAlert>
+    )
+  }
+  if (run.status === 'canceled' && checks.length > 0 && !state.working) {
+    return (
+      <InlineAlert tone="warning" icon={Pause} title={`Run #${run.number} was canceled`}>
+        {said || 'It stopped before every check finished.'} Run the checks again to test the code.
+      </InlineAlert>
+    )
+  }
+  return null
+}
+
+/** Why an automatic gate waits all the same. */
+export function heldReason({ checks, stage }: Pick<Stage07View, 'checks' | 'stage'>): string {
+  const clauses = (['dismissed', 'fixed'] as const).flatMap(end => {
+    const count = countOf(checks, end)
+    return count ? `${counted(count, 'finding')} ${count === 1 ? 'was' : 'were'} ${end}` : []
+  })
+  const gate = stage.gateMode === 'auto' ? 'Auto-continue' : 'Pause on failure'
+  return [
+    clauses.length > 0 && `${clauses.join(' and ')} in this run.`,
+    `The “${gate}” gate only goes on by itself after a clean run: approve Build-result.md to continue.`,
+  ]
+    .filter(Boolean)
+    .join(' ')
+}
+
+function Held({ state }: { state: Stage07View }) {
+  const { phase, stage } = state
+  const { canApprove } = useStageAccess()
+  if (phase !== 'ready' || stage.status !== 'needs_review' || stage.gateMode === 'approval') return null
+  return (
+    <InlineAlert
+      tone="warning"
+      title={canApprove ? 'Waiting for your approval' : 'Waiting for a builder’s approval'}
+    >
+      {heldReason(state)}
+    </InlineAlert>
+  )
+}

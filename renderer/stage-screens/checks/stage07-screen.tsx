@@ -1,0 +1,100 @@
+/** Stage 07: the product’s checks run, and what they find is mended or dismissed until the result can be approved. */
+import { useState } from 'react'
+import { useSearchParams } from 'react-router'
+import type { Stage } from '../../../main/session/records'
+import type { CheckKey } from '../../../main/stages/checks/records'
+import type { SelectedProject } from '../../ui/session'
+import { isShown, Panes, StageLoading, StagePage, useAutoStart } from '../common'
+import { Actions07 } from './actions'
+import { TestingEmpty } from './beginning'
+import { DetailPanel } from './detail/detail-panel'
+import { tabOf } from './detail/tabs'
+import { ApproveDialog } from './dialogs/approve-dialog'
+import { DismissDialog } from './dialogs/dismiss-dialog'
+import { Header07 } from './header'
+import { Notices07 } from './notices'
+import { ChecksPanel } from './panel/checks-panel'
+import { checkToShow } from './shown'
+import styles from './stage07-screen.module.css'
+import { type LoadedStage07, useStage07 } from './use-stage07'
+
+export interface Stage07ScreenProps {
+  project: SelectedProject
+  title: string
+  next: Stage | null
+  /** The stage whose result is tested. */
+  upstream: Stage | null
+}
+
+export function Stage07Screen(props: Stage07ScreenProps) {
+  const { project, title } = props
+  const s = useStage07(project.id)
+  useAutoStart(s, ({ phase }) => phase === 'not_started', s.start)
+  if (!isShown(s)) return <StageLoading project={project} title={title} plainProject s={s} />
+  return <Loaded s={s} {...props} />
+}
+
+type Open = { dialog: 'dismiss'; findings: readonly string[] } | { dialog: 'approve' | 'settings' }
+
+function Loaded({ s, project, title, next, upstream }: Stage07ScreenProps & { s: LoadedStage07 }) {
+  const { state } = s
+  const { phase, checks } = state
+  const [address] = useSearchParams()
+  const [open, setOpen] = useState<Open | null>(null)
+  const [picked, setPicked] = useState<CheckKey | null>(null)
+  const [last, setLast] = useState<CheckKey | null>(null)
+  const check = checkToShow(state, { picked, last })
+  if ((check?.key ?? null) !== last) setLast(check?.key ?? null)
+
+  const close = () => setOpen(null)
+  // What has been settled meanwhile is no longer asked about.
+  const toDismiss =
+    open?.dialog === 'dismiss'
+      ? checks
+          .flatMap(({ findings }) => findings)
+          .filter(({ id, resolution }) => resolution === 'open' && open.findings.includes(id))
+      : []
+
+  return (
+    <>
+      <StagePage
+        project={project}
+        title={title}
+        plainProject
+        s={s}
+        withoutRuns
+        actions={
+          <Actions07
+            s={s}
+            next={next}
+            onApprove={() => setOpen({ dialog: 'approve' })}
+            onSettings={() => setOpen({ dialog: 'settings' })}
+          />
+        }
+        head={<Header07 state={state} next={next} />}
+        goOn={s.resume}
+        notices={<Notices07 s={s} next={next} />}
+      >
+        {check && phase !== 'locked' ? (
+          <Panes className={styles.panes}>
+            <ChecksPanel checks={checks} selected={check.key} onSelect={setPicked} />
+            <DetailPanel
+              key={check.key}
+              s={s}
+              check={check}
+              initialTab={tabOf(address.get('tab'))}
+              onStay={() => setPicked(check.key)}
+              onDismiss={findings => setOpen({ dialog: 'dismiss', findings })}
+            />
+          </Panes>
+        ) : (
+          <div className={styles.middle}>
+            <TestingEmpty s={s} upstream={upstream} />
+          </div>
+        )}
+      </StagePage>
+      {toDismiss.length > 0 && <DismissDialog s={s} findings={toDismiss} onClose={close} />}
+      {open?.dialog === 'approve' && <ApproveDialog s={s} next={next} onClose={close} />}
+    </>
+  )
+}

@@ -1,0 +1,85 @@
+/** How checks and findings stand, as their rows, cards and dialogs say it. */
+import { isNoResult } from '../../../main/core/bridge/finding-rules'
+import type { Resolution } from '../../../main/stages/common/records'
+import type { CheckView, FindingView, Severity } from '../../../main/stages/checks/records'
+import { counted } from '../../ui/format'
+import type { SignState } from '../../ui/kit'
+
+/** It has found something, and all of that is settled. */
+export const resolved = ({ status, findings, open }: CheckView) =>
+  (status === 'needs_review' || status === 'failed') && findings.length > 0 && open === 0
+
+/** Why nobody knows whether the product passes the check; null: the check itself tells. */
+export function whyUnknown({ status, canceled, findings }: CheckView): string | null {
+  if (canceled || status === 'queued' || status === 'running') return null
+  return findings.find(({ resolution, rule }) => resolution === 'open' && isNoResult(rule))?.title ?? null
+}
+
+const ICON: Record<CheckView['status'], SignState> = {
+  passed: 'passed',
+  needs_review: 'needs_review',
+  failed: 'failed',
+  running: 'running',
+  queued: 'queued',
+}
+
+export function checkIcon(check: CheckView): SignState {
+  if (check.canceled) return 'canceled'
+  if (resolved(check)) return 'passed'
+  return whyUnknown(check) ? 'unknown' : ICON[check.status]
+}
+
+const STATUS_LABEL: Record<CheckView['status'], string> = {
+  passed: 'passed',
+  needs_review: 'needs review',
+  failed: 'failed',
+  running: 'running',
+  queued: 'queued',
+}
+
+export function checkStatusLabel(check: CheckView): string {
+  if (check.canceled) return 'canceled'
+  if (resolved(check)) return 'resolved'
+  return whyUnknown(check) ? 'no result' : STATUS_LABEL[check.status]
+}
+
+/** The line under a check’s name. */
+export function detailOf(check: CheckView): { text: string; tone?: 'danger' | 'warning' } {
+  const why = whyUnknown(check)
+  if (why) return { text: why, tone: 'danger' }
+  const { sub, tool, open, status } = check
+  const tone = open > 0 && status !== 'running' ? (status === 'failed' ? 'danger' : 'warning') : undefined
+  return { text: sub || tool, tone }
+}
+
+interface SeverityLook {
+  label: string
+  tone: 'danger' | 'warning' | 'neutral' | 'accent'
+}
+
+export const SEVERITY: Record<Severity, SeverityLook> = {
+  critical: { label: 'Critical', tone: 'danger' },
+  high: { label: 'High', tone: 'danger' },
+  medium: { label: 'Medium', tone: 'warning' },
+  low: { label: 'Low', tone: 'neutral' },
+  info: { label: 'Info', tone: 'accent' },
+}
+
+/** "src/app.ts:41" */
+export const whereOf = ({ file, line }: Pick<FindingView, 'file' | 'line'>): string | null =>
+  file && (line === null ? file : `${file}:${line}`)
+
+/** How many findings of all checks have ended like this. */
+export const countOf = (checks: readonly CheckView[], resolution: Resolution): number =>
+  checks.flatMap(({ findings }) => findings).filter(each => each.resolution === resolution).length
+
+/** What a run has come to, for who approves it. */
+export function gateLines({ checks, counts }: { checks: readonly CheckView[]; counts: { passed: number } }) {
+  const dismissed = countOf(checks, 'dismissed')
+  const fixed = countOf(checks, 'fixed')
+  return [
+    `${counts.passed} of ${checks.length} checks passed`,
+    ...(dismissed ? [`${counted(dismissed, 'finding')} dismissed with a reason`] : []),
+    ...(fixed ? [`${counted(fixed, 'finding')} fixed`] : []),
+  ]
+}
