@@ -6,6 +6,7 @@ import { type Loaded, useApi } from '../ui/data'
 import { kindOf, pad2, stageOfKind } from '../ui/format'
 import { type SelectedProject, useSelectedProject } from '../ui/session'
 import { Stage05Screen } from './build-plan/stage05-screen'
+import { Stage07Screen } from './checks/stage07-screen'
 import { Missing, StageAgentProvider, TopBar, useActiveTime } from './common'
 import { Stage02Screen } from './features/stage02-screen'
 import { Stage06Screen } from './implementation/stage06-screen'
@@ -37,6 +38,9 @@ const SCREENS: Partial<Record<StageKind, (place: Place) => ReactNode>> = {
   ),
   implementation: ({ project, title, next, stage, stages }) => (
     <Stage06Screen project={project} title={title} next={next} upstream={upstreamOf(stages, stage)} />
+  ),
+  testing: ({ project, title, next, stage, stages }) => (
+    <Stage07Screen project={project} title={title} next={next} upstream={upstreamOf(stages, stage)} />
   ),
 }
 

@@ -1,7 +1,7 @@
 /** How checks and findings stand, as their rows, cards and dialogs say it. */
 import { isNoResult } from '../../../main/core/bridge/finding-rules'
-import type { Resolution } from '../../../main/stages/common/records'
 import type { CheckView, FindingView, Severity } from '../../../main/stages/checks/records'
+import type { Resolution } from '../../../main/stages/common/records'
 import { counted } from '../../ui/format'
 import type { SignState } from '../../ui/kit'
 

@@ -38,7 +38,8 @@ export function useStage07(projectId: string): Stage07Handle {
   return {
     ...handle,
     start: () => act(() => bridge().start(projectId)),
-    startWith: options => submit(() => ask(() => bridge().start(projectId, options), 'Couldn’t start the run.')),
+    startWith: options =>
+      submit(() => ask(() => bridge().start(projectId, options), 'Couldn’t start the run.')),
     resume: () => act(() => bridge().resume(projectId)),
     rerun: check => act(() => bridge().rerun(projectId, check)),
     cancel: () => act(() => bridge().cancel(projectId)),
@@ -54,9 +55,8 @@ export function useStage07(projectId: string): Stage07Handle {
     fix: finding => act(() => bridge().fix(projectId, finding)),
     createFixTasks: (check, findings) => act(() => bridge().createFixTasks(projectId, check, findings)),
     stopFix: () => act(() => bridge().stopFix(projectId)),
-    approve: (note, mark) => submit(() =>
-        ask(() => bridge().approve(projectId, note, mark), 'Couldn’t approve the stage.'),
-      ),
+    approve: (note, mark) =>
+      submit(() => ask(() => bridge().approve(projectId, note, mark), 'Couldn’t approve the stage.')),
     async checkLog(check) {
       const answer = await ask(() => bridge().checkLog(projectId, check))
       return answer.ok ? answer.data : []

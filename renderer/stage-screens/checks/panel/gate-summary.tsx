@@ -20,7 +20,8 @@ export const GateSummary = ({ counts }: Pick<Stage07View, 'counts'>) => (
         aria-label={`${counts[of]} ${label}`}
         label={label}
         value={counts[of]}
-        tone={tone}
+        tone={counts[of] > 0 ? tone : 'neutral'}
+        className={counts[of] > 0 ? undefined : styles.none}
       />
     ))}
   </div>

@@ -1,0 +1,158 @@
+/** The check on show: what it found, what it printed, what came of it and how it ran. */
+import { RefreshCw, Wrench } from 'lucide-react'
+import { useState } from 'react'
+import type { CheckView } from '../../../../main/stages/checks/records'
+import { Button, Tabs } from '../../../ui/kit'
+import { StageActionsGuard, useStageAccess } from '../../../ui/session'
+import { Pane, PaneBody, useStageAgent } from '../../common'
+import type { LoadedStage07 } from '../use-stage07'
+import { Config } from './config'
+import styles from './detail.module.css'
+import { Findings } from './findings'
+import { CheckLog } from './live-log'
+import { Output } from './output'
+import { type Choice, choiceOf } from './selection'
+import { TABS, type Tab } from './tabs'
+
+export interface DetailPanelProps {
+  s: LoadedStage07
+  check: CheckView
+  initialTab: Tab
+  /** The user has begun something with this check, which mustn’t make room for another. */
+  onStay: () => void
+  onDismiss: (findings: string[]) => void
+}
+
+const NOTHING_PICKED: ReadonlySet<string> = new Set()
+
+export function DetailPanel({ s, check, initialTab, onStay, onDismiss }: DetailPanelProps) {
+  const { phase, fixQueue } = s.state
+  const { canRun } = useStageAccess()
+  const [tab, setTab] = useState(initialTab)
+  const [picked, setPicked] = useState(NOTHING_PICKED)
+  const readOnly = phase === 'approved' || phase === 'locked'
+  const choice = choiceOf(check, fixQueue, picked, canRun && !readOnly)
+
+  function choose(next: Tab) {
+    setTab(next)
+    onStay()
+  }
+  function pick(next: ReadonlySet<string>) {
+    setPicked(next)
+    onStay()
+  }
+
+  return (
+    <Pane aria-label="Check detail">
+      <Tabs
+        className={styles.tabs}
+        label={`${check.name} details`}
+        tabs={TABS.map(each => (each.id === 'findings' ? { ...each, count: choice.open.length } : each))}
+        value={tab}
+        onChange={choose}
+        actions={
+          <StageActionsGuard className={styles.actions}>
+            <Rerun s={s} check={check} />
+            <CreateFixTasks s={s} check={check} choice={choice} onCreated={() => setPicked(NOTHING_PICKED)} />
+          </StageActionsGuard>
+        }
+      />
+      <section aria-label={tab} className={styles.body}>
+        {tab === 'findings' && (
+          <Findings
+            s={s}
+            check={check}
+            choice={choice}
+            picked={picked}
+            readOnly={readOnly}
+            onPick={pick}
+            onDismiss={onDismiss}
+            onOutput={() => choose('output')}
+          />
+        )}
+        {tab === 'log' && <CheckLog s={s} check={check} />}
+        {tab === 'output' && (
+          <PaneBody flush>
+            <Output s={s} check={check} />
+          </PaneBody>
+        )}
+        {tab === 'config' && (
+          <PaneBody>
+            <Config check={check} />
+          </PaneBody>
+        )}
+      </section>
+    </Pane>
+  )
+}
+
+const CLOSED: readonly unknown[] = ['done', 'failed', 'canceled']
+
+function Rerun({ s, check: { key, name, status } }: Pick<DetailPanelProps, 's' | 'check'>) {
+  const { phase, run } = s.state
+  const off = phase === 'approved' || phase === 'locked' || phase === 'not_started'
+  const title =
+    status === 'running'
+      ? `${name} is running`
+      : CLOSED.includes(run?.status)
+        ? `Run #${run!.number} is closed: every check runs again in a new run`
+        : `Runs ${name} again in run #${run?.number ?? 1}`
+  return (
+    <Button
+      variant="ghost"
+      size="sm"
+      icon={RefreshCw}
+      title={title}
+      disabled={off || s.held || status === 'running' || status === 'queued'}
+      onClick={() => s.rerun(key)}
+    >
+      Re-run {name}
+    </Button>
+  )
+}
+
+interface CreateFixTasksProps extends Pick<DetailPanelProps, 's' | 'check'> {
+  choice: Choice
+  onCreated: () => void
+}
+
+function CreateFixTasks({ s, check: { key, name }, choice, onCreated }: CreateFixTasksProps) {
+  const { phase } = s.state
+  const { product } = useStageAgent()
+  const { fixable, selected, selectedFixable } = choice
+  const some = selected.length > 0
+  const wanted = some ? selectedFixable : fixable
+  const then = `${product} works through them, then ${name} runs again`
+  const title = wanted.length
+    ? some
+      ? `A fix task per selected finding ${product} can fix (${wanted.length}); ${then}`
+      : `A fix task per open finding (${wanted.length}); ${then}`
+    : some
+      ? `None of the selected findings is one ${product} can fix`
+      : `No open finding ${product} can fix`
+  // Elsewhere the way on is to go on with the run, or to begin another.
+  const leadsOn = phase === 'running' || phase === 'review'
+
+  async function create() {
+    if (!some) await s.createFixTasks(key)
+    else if (
+      await s.createFixTasks(
+        key,
+        wanted.map(({ id }) => id),
+      )
+    )
+      onCreated()
+  }
+  return (
+    <Button
+      variant={leadsOn ? 'primary' : 'secondary'}
+      size="sm"
+      icon={Wrench}
+      title={title}
+      disabled={phase === 'approved' || s.held || !wanted.length}
+      onClick={create}
+    >
+      Create fix tasks{some && ` (${selectedFixable.length})`}
+    </Button>
+  )
+}

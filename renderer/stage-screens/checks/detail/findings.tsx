@@ -1,0 +1,165 @@
+/** What a check has found: first what is open, and at the foot whatever runs now. */
+import { ChevronDown, ChevronRight } from 'lucide-react'
+import { useState } from 'react'
+import type { CheckView, FindingView } from '../../../../main/stages/checks/records'
+import { useStable } from '../../../ui/data'
+import { counted } from '../../../ui/format'
+import { Button, Checkbox, Icon, Sign } from '../../../ui/kit'
+import { PaneBody } from '../../common'
+import { checkIcon } from '../standing'
+import type { LoadedStage07 } from '../use-stage07'
+import styles from './detail.module.css'
+import { Empty } from './empty'
+import { FindingCard } from './finding-card'
+import { LiveFoot } from './live-log'
+import type { Choice } from './selection'
+
+export interface FindingsProps {
+  s: LoadedStage07
+  check: CheckView
+  choice: Choice
+  picked: ReadonlySet<string>
+  readOnly: boolean
+  onPick: (findings: ReadonlySet<string>) => void
+  onDismiss: (findings: string[]) => void
+  onOutput: () => void
+}
+
+export function Findings(props: FindingsProps) {
+  const { s, check, choice, picked, readOnly, onPick, onDismiss, onOutput } = props
+  const { live, fixQueue, working } = s.state
+  const { findings, summary, status, output } = check
+  const [unfolded, setUnfolded] = useState(false)
+  const settled = findings.filter(({ resolution }) => resolution !== 'open')
+  const suggestions = status === 'queued' ? 0 : (output?.suggestions?.length ?? 0)
+
+  const select = useStable((id: string, on: boolean) => {
+    const next = new Set(picked)
+    if (on) next.add(id)
+    else next.delete(id)
+    onPick(next)
+  })
+  const dismiss = useStable((id: string) => onDismiss([id]))
+  const fix = useStable((id: string) => void s.fix(id))
+  const stop = useStable(() => void s.stopFix())
+  const card = (finding: FindingView) => (
+    <FindingCard
+      key={finding.id}
+      finding={finding}
+      busy={s.held}
+      queued={fixQueue.includes(finding.id)}
+      checkName={check.name}
+      toolId={check.toolId}
+      readOnly={readOnly}
+      selected={picked.has(finding.id)}
+      onSelect={choice.selectable.length ? select : undefined}
+      onDismiss={dismiss}
+      onFix={fix}
+      onStop={stop}
+    />
+  )
+
+  return (
+    <>
+      {choice.selectable.length > 0 && (
+        <Selection choice={choice} busy={s.held} onPick={onPick} onDismiss={onDismiss} />
+      )}
+      <PaneBody flush>
+        {status === 'queued' ? (
+          <Waiting check={check} checks={s.state.checks} />
+        ) : summary && !choice.open.length ? (
+          <Summary check={check} />
+        ) : (
+          !live && !working && !findings.length && <Waiting check={check} checks={s.state.checks} />
+        )}
+        {suggestions > 0 && (
+          <Button variant="link" className={styles.suggested} onClick={onOutput}>
+            {counted(suggestions, 'suggestion')} (not blocking) in Output
+          </Button>
+        )}
+        {choice.open.length > 0 && <ul className={styles.cards}>{choice.open.map(card)}</ul>}
+        {settled.length > 0 && (
+          <>
+            <button
+              type="button"
+              aria-expanded={unfolded}
+              className={styles.settled}
+              onClick={() => setUnfolded(!unfolded)}
+            >
+              <Icon icon={unfolded ? ChevronDown : ChevronRight} />
+              Resolved ({settled.length})
+            </button>
+            {unfolded && <ul className={styles.cards}>{settled.map(card)}</ul>}
+          </>
+        )}
+      </PaneBody>
+      <LiveFoot s={s} />
+    </>
+  )
+}
+
+interface SelectionProps extends Pick<FindingsProps, 'choice' | 'onPick' | 'onDismiss'> {
+  busy: boolean
+}
+
+function Selection({ choice: { selectable, selected }, busy, onPick, onDismiss }: SelectionProps) {
+  const all = selected.length === selectable.length
+  const ids = (findings: readonly FindingView[]) => findings.map(({ id }) => id)
+  return (
+    <div role="toolbar" aria-label="Selected findings" className={styles.selection}>
+      <Checkbox
+        label={
+          selected.length
+            ? `${selected.length} of ${selectable.length} selected`
+            : `Select all (${selectable.length})`
+        }
+        checked={all}
+        indeterminate={selected.length > 0 && !all}
+        onChange={() => onPick(new Set(all ? [] : ids(selectable)))}
+      />
+      {selected.length ? (
+        <>
+          <Button variant="ghost" size="sm" onClick={() => onPick(new Set())}>
+            Clear
+          </Button>
+          <Button size="sm" disabled={busy} onClick={() => onDismiss(ids(selected))}>
+            Dismiss {selected.length} with reason
+          </Button>
+        </>
+      ) : (
+        <span className={styles.hint}>
+          Select findings to dismiss them together or create fix tasks for just those
+        </span>
+      )}
+    </div>
+  )
+}
+
+function Summary({ check }: { check: CheckView }) {
+  const { name, status, findings, summary } = check
+  const title = findings.length ? 'Every finding is resolved' : status === 'passed' ? 'No findings' : name
+  return (
+    <div className={styles.summary}>
+      <Sign state={checkIcon(check)} />
+      <div>
+        <strong className={styles.strong}>{title}</strong>
+        <p className={styles.said}>{summary}</p>
+      </div>
+    </div>
+  )
+}
+
+/** In the place of results. */
+function Waiting({ check, checks }: { check: CheckView; checks: readonly CheckView[] }) {
+  const { name, status, canceled } = check
+  const isBehind = checks
+    .slice(0, checks.indexOf(check))
+    .some(before => before.status === 'queued' || before.status === 'running')
+  if (canceled) return <Empty>{name} was canceled. Re-run it to see its findings.</Empty>
+  if (status !== 'queued') return <Empty>Nothing to show yet.</Empty>
+  return (
+    <Empty>
+      {isBehind ? `${name} is queued: it runs after the checks ahead of it.` : `${name} runs next.`}
+    </Empty>
+  )
+}

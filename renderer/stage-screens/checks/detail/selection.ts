@@ -1,0 +1,39 @@
+/** Which findings of a check can be taken together, and which of them are. */
+import type { CheckView, FindingView } from '../../../../main/stages/checks/records'
+
+export interface Choice {
+  open: FindingView[]
+  /** Those that the agent can be asked to mend. */
+  fixable: FindingView[]
+  /** None, unless there are several. */
+  selectable: FindingView[]
+  selected: FindingView[]
+  selectedFixable: FindingView[]
+}
+
+const isFixing = ({ fix }: FindingView) => fix?.status === 'running'
+
+/** What is picked counts only while it can be selected. */
+export function choiceOf(
+  { findings }: Pick<CheckView, 'findings'>,
+  fixQueue: readonly string[],
+  picked: ReadonlySet<string>,
+  canSelect: boolean,
+): Choice {
+  const open = findings.filter(({ resolution }) => resolution === 'open')
+  const isFixable = (finding: FindingView) =>
+    finding.fixable &&
+    !isFixing(finding) &&
+    finding.fix?.status !== 'queued' &&
+    !fixQueue.includes(finding.id)
+  const free = canSelect ? open.filter(finding => !isFixing(finding)) : []
+  const selectable = free.length > 1 ? free : []
+  const selected = selectable.filter(({ id }) => picked.has(id))
+  return {
+    open,
+    fixable: open.filter(isFixable),
+    selectable,
+    selected,
+    selectedFixable: selected.filter(isFixable),
+  }
+}
