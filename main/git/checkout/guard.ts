@@ -1,10 +1,9 @@
 // Looks after a stage's branch while others' programs, an agent or a test, run in its folder. What they change where they
 // have no business goes into git's stash: it may as well be the user who changed it.
 
-import { copyFile, mkdir, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Env } from '../../core/platform'
-import { addPossible } from '../commands/add'
 import { currentBranch } from '../commands/current-branch'
 import { differing } from '../commands/differing'
 import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
@@ -17,6 +16,7 @@ import { sha } from '../commands/sha'
 import { storable, store } from '../commands/stash'
 import type { StageTarget } from '../stage-branches/records'
 import { keepKeysOut } from './keep-keys-out'
+import { inOwnIndex, treeOfFolder, writeTree } from './own-index'
 import { lockedGit } from './queue'
 
 export interface Guarded<T> {
@@ -41,7 +41,7 @@ export async function guard<T>(
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
   const before = await inFolder(async handle => ({
     head: await headOf(handle),
-    files: writes ? await filesOf(handle) : '',
+    files: writes ? await treeOfFolder(handle) : '',
   }))
   const [done] = await Promise.allSettled([work()])
   const cleanUp = inFolder(async handle => {
@@ -76,21 +76,13 @@ interface FolderState {
 
 const headOf = async (handle: CheckoutHandle) => (await sha(handle, 'HEAD')) ?? ''
 
-const filesOf = (handle: CheckoutHandle) =>
-  inOwnIndex(handle, async own => {
-    await addPossible(own)
-    return writeTree(own)
-  })
-
-const writeTree = async (handle: CheckoutHandle) => (await must(handle, ['write-tree'])).trim()
-
 async function stashOthers(
   handle: CheckoutHandle,
   branch: string,
   before: FolderState,
   { label, writes }: { label: string; writes: readonly string[] },
 ): Promise<string | null> {
-  const now: FolderState = { head: await headOf(handle), files: await filesOf(handle) }
+  const now: FolderState = { head: await headOf(handle), files: await treeOfFolder(handle) }
   const isMeant = (path: string) => writes.some(own => path === own || path.startsWith(`${own}/`))
   const others = (await differing(handle, before.files, now.files)).filter(path => !isMeant(path))
   if (!others.length) return null
@@ -131,20 +123,4 @@ async function restore(handle: CheckoutHandle, files: string, paths: string[]): 
   }
   for (const path of paths)
     if (!found.includes(path)) await rm(join(handle.dir, path), { recursive: true, force: true })
-}
-
-/** With a copy of the index, so that the user's own isn't touched. */
-async function inOwnIndex<T>(
-  handle: CheckoutHandle,
-  work: (handle: CheckoutHandle) => Promise<T>,
-): Promise<T> {
-  const folder = join(handle.gitDir, 'plovin')
-  const index = join(folder, 'guard.index')
-  await mkdir(folder, { recursive: true })
-  await copyFile(join(handle.gitDir, 'index'), index).catch(() => {})
-  try {
-    return await work({ ...handle, env: { ...handle.env, GIT_INDEX_FILE: index } })
-  } finally {
-    await rm(index, { force: true })
-  }
 }

@@ -1,7 +1,6 @@
 import { add } from '../commands/add'
 import { commit } from '../commands/commit'
 import { type CheckoutHandle, git, must } from '../commands/git'
-import { only } from '../commands/pathspec'
 
 /** Where a project's pipeline stands in its repository. */
 export const PIPELINE_FILE_PATH = '.vask/pipeline.yaml'
@@ -28,7 +27,12 @@ export async function commitTree(
   // The pipeline file has commits of its own on the base branch.
   const left = [PIPELINE_FILE_PATH, ...leaveOut, ...keep.filter((_, at) => committed[at])]
   const out = staged.filter(isBelow(left))
-  if (out.length) await must(handle, ['reset', '--quiet', 'HEAD', ...only(out)])
+  if (out.length) {
+    // What tests have written may be thousands of files.
+    const from = ['--pathspec-from-file=-', '--pathspec-file-nul']
+    const input = out.join('\0')
+    await must(handle, ['--literal-pathspecs', 'reset', '--quiet', ...from, 'HEAD'], { input })
+  }
   const kept = staged.filter(file => !out.includes(file))
   const changed = paths ? kept.filter(isBelow(paths)) : kept
   const others = Object.entries(overrides)

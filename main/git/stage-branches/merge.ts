@@ -18,7 +18,7 @@ import { afterBaseWork } from './listeners'
 import { mergeInto } from './merge-into'
 import { branchOf, message, stageSubject, trailers } from './names'
 import { note } from './notes'
-import { scopeOf } from './paths'
+import { isNamedOnly, scopeOf } from './paths'
 import { pushBranch } from './push-branch'
 import type { RunRef, StageTarget } from './records'
 import { stageJob } from './stage-job'
@@ -26,8 +26,6 @@ import { stageJob } from './stage-job'
 interface MergeOptions {
   env?: Env
   run?: RunRef | null
-  /** Paths that stay uncommitted: what checks wrote. */
-  leaveOut?: readonly string[]
   /** As they were approved: they reach the base branch like this, whatever the stage's branch has. */
   files?: readonly StageFile[]
 }
@@ -35,7 +33,7 @@ interface MergeOptions {
 /** Never fails: the stage’s note and the run’s log say how it went. */
 export async function mergeStage(
   target: StageTarget,
-  { env, run, leaveOut = [], files = [] }: MergeOptions = {},
+  { env, run, files = [] }: MergeOptions = {},
 ): Promise<void> {
   const { project, stage, checkout } = target
   const work = async (handle: CheckoutHandle): Promise<void> => {
@@ -59,7 +57,8 @@ export async function mergeStage(
       message(`${stageSubject(stage)} ${how}`, trailers(project, stage, run?.number))
     // First, so that what the user has written into an approved file stays in the branch's history.
     const how = files.length ? 'as it was in the checkout' : 'as approved'
-    const rest = tips.current ? await commitLeftover(handle, target, text(how), leaveOut) : null
+    const isAll = tips.current && !isNamedOnly(stage)
+    const rest = isAll ? await commitTree(handle, text(how), await scopeOf(handle, target)) : null
     const brought = files.length
       ? await onBranch(handle, target, branch, it => commitAlone(it, text('as approved'), files))
       : null
@@ -105,14 +104,4 @@ async function onBranch<T>(
     return work(place)
   }
   return handle.dir === checkout.path ? beside(handle, there) : there(handle)
-}
-
-async function commitLeftover(
-  handle: CheckoutHandle,
-  target: StageTarget,
-  text: string,
-  leaveOut: readonly string[],
-): Promise<string | null> {
-  const scope = await scopeOf(handle, target)
-  return commitTree(handle, text, { ...scope, leaveOut: [...(scope.leaveOut ?? []), ...leaveOut] })
 }

@@ -40,6 +40,12 @@ export async function scopeOf(
   return { leaveOut: [...Object.values(STAGE_PATHS).flat(), ...features.flatMap(featuresDocPaths)] }
 }
 
+/**
+ * What checks have written, and what is left of a fix that was stopped, lies in the folder beside the work: there only files that are
+ * named are ever committed.
+ */
+export const isNamedOnly = (stage: Pick<Stage, 'number' | 'kind'>): boolean => kindOf(stage) === 'testing'
+
 /** The file name of the features document, which the pipeline's template may choose. */
 export function featuresDocName({ artifactName }: Pick<Stage, 'artifactName'>): string {
   const name = artifactName?.trim() ?? ''

@@ -6,6 +6,7 @@ import { commitStage } from './commit'
 import { mergeStage } from './merge'
 import { stageSubject } from './names'
 import { note } from './notes'
+import { isNamedOnly } from './paths'
 import type { StageGitState } from './records'
 import { stageFor, state } from './state'
 
@@ -18,6 +19,9 @@ export async function retry(projectId: string, stageNumber: number): Promise<Res
   const target = { ...found.data, checkout }
   note(target, { error: null })
   if (approved(target.stage)) await mergeStage(target)
-  else await commitStage(target, { subject: stageSubject(target.stage) })
+  else {
+    const files = isNamedOnly(target.stage) ? { paths: [] } : {}
+    await commitStage(target, { subject: stageSubject(target.stage) }, files)
+  }
   return state(projectId, stageNumber)
 }

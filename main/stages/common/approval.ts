@@ -15,8 +15,8 @@ import { exclusive } from './work'
 export interface ApprovalOptions {
   /** Saves what is left to save, and gives what is approved; null: the gate has opened by itself meanwhile. */
   body(): Promise<Result<Approval | null>>
-  /** Null: the stage has no branch of its own. `leaveOut` are files that its checks have written. */
-  merge?: { leaveOut?: string[] } | null
+  /** The stage has no branch of its own. */
+  merge?: null
   /** What the next stage needs at once. It never fails. */
   approved?(): Promise<unknown>
   /** When the work is on the base branch, or the merge has failed. */
@@ -41,7 +41,7 @@ export const approve = <K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
   mark: unknown,
-  { body, merge: merging = {}, approved: followUp, merged, shown }: ApprovalOptions,
+  { body, merge: merging, approved: followUp, merged, shown }: ApprovalOptions,
 ): Promise<Result<StageViews[K]>> => {
   const current = mustBeShown(store, r, mark)
   if (!current.ok) return Promise.resolve(current)
@@ -63,7 +63,7 @@ export const approve = <K extends StageKind, R extends StageRecord>(
       dropStep(r)
       await followUp?.()
       await store.refresh(r)
-      if (merging) void merge(store, r, merging).then(merged)
+      if (merging !== null) void merge(store, r).then(merged)
       else merged?.()
       return approved
     },
@@ -75,11 +75,10 @@ export const approve = <K extends StageKind, R extends StageRecord>(
 export async function merge<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
-  { leaveOut }: { leaveOut?: string[] } = {},
 ): Promise<void> {
   if (!r.checkout) return
   const files = await otherFiles(store, r).catch(() => [])
-  await mergeStage(targetOf(r), { run: newestRun(r), leaveOut, files })
+  await mergeStage(targetOf(r), { run: newestRun(r), files })
 }
 
 /** What was approved and isn't in the repository yet. */

@@ -1,0 +1,66 @@
+// Looks at a checkout's folder through a copy of git's index, so that the user's own isn't touched.
+
+import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { addPossible } from '../commands/add'
+import { type CheckoutHandle, must } from '../commands/git'
+
+export async function inOwnIndex<T>(
+  handle: CheckoutHandle,
+  work: (handle: CheckoutHandle) => Promise<T>,
+): Promise<T> {
+  const folder = join(handle.gitDir, 'plovin')
+  const index = join(folder, 'guard.index')
+  await mkdir(folder, { recursive: true })
+  await copyFile(join(handle.gitDir, 'index'), index).catch(() => {})
+  try {
+    return await work({ ...handle, env: { ...handle.env, GIT_INDEX_FILE: index } })
+  } finally {
+    await rm(index, { force: true })
+  }
+}
+
+/** Everything in the folder, committed or not, as a tree of the repository. */
+export const treeOfFolder = (handle: CheckoutHandle): Promise<string> =>
+  inOwnIndex(handle, async own => {
+    await addPossible(own)
+    return writeTree(own)
+  })
+
+export const writeTree = async (handle: CheckoutHandle): Promise<string> =>
+  (await must(handle, ['write-tree'])).trim()
+
+/** By path: the mode and the content's name. */
+export type Files = ReadonlyMap<string, string>
+
+/**
+ * The same as a list. Nothing of it is kept in the repository: what tests leave in the folder may be large, and may hold tokens.
+ */
+export const filesInFolder = (handle: CheckoutHandle): Promise<Files> =>
+  inOwnIndex(handle, async own => {
+    const objects = join(handle.gitDir, 'plovin', 'objects')
+    const known = resolve(handle.dir, (await must(handle, ['rev-parse', '--git-path', 'objects'])).trim())
+    await rm(objects, { recursive: true, force: true })
+    await mkdir(join(objects, 'info'), { recursive: true })
+    await writeFile(join(objects, 'info', 'alternates'), `${known}\n`)
+    const apart = { ...own, env: { ...own.env, GIT_OBJECT_DIRECTORY: objects } }
+    try {
+      await addPossible(apart)
+      return listed(await must(apart, ['ls-files', '--stage', '-z']))
+    } finally {
+      await rm(objects, { recursive: true, force: true })
+    }
+  })
+
+export const filesIn = async (handle: CheckoutHandle, commit: string): Promise<Files> =>
+  listed(await must(handle, ['ls-tree', '-r', '-z', commit]))
+
+/** "100644 blob 1a2b…\tREADME.md", or "100644 1a2b… 0\tREADME.md" */
+function listed(entries: string): Files {
+  const files = new Map<string, string>()
+  for (const entry of entries.split('\0')) {
+    const [, mode, blob, path] = /^(\d+) (?:(?:blob|commit) )?(\w+)[ \d]*\t(.+)$/s.exec(entry) ?? []
+    if (path) files.set(path, `${mode} ${blob}`)
+  }
+  return files
+}

@@ -1,0 +1,109 @@
+// The state of the code, with real git: what changes it, what doesn't, and what an approval commits.
+
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { hold } from '../checkout/hold'
+import { gitProject } from '../testing'
+import { checkCode, codeNow, commitCode } from './code'
+import { commitFiles, commitStage } from './commit'
+import { enterStage } from './enter'
+import { mergeStage } from './merge'
+import { noteOf } from './notes'
+
+const wording = { subject: 'fix: a thing' }
+
+/** The testing stage's branch is checked out, with a file that a check stamps and one that the user hasn't committed. */
+async function product() {
+  const shop = gitProject()
+  shop.commit('src/version.ts', 'v0\n')
+  shop.git('push', '--quiet')
+  const target = shop.stage(7)
+  await enterStage(target)
+  shop.write('src/new/pay.ts', 'pay()\n')
+  const check = (...files: string[]) =>
+    hold(target, {}, () =>
+      checkCode(target, async () => {
+        for (const file of files) shop.write(file, `written ${Math.random()}\n`)
+      }),
+    )
+  return { shop, target, check }
+}
+
+test('what a check writes, a document and a key are no part of the code, and everything else is', async () => {
+  const { shop, target, check } = await product()
+  const code = await codeNow(target)
+  const staged = shop.git('diff', '--cached', '--name-only')
+  const { wrote } = await check(
+    'src/version.ts',
+    'coverage/lib/a.html',
+    'src/new/pay.snap',
+    '.vask/testing/x.md',
+  )
+  expect(wrote).toEqual(['coverage', 'src/new/pay.snap', 'src/version.ts'])
+  // Its second attempt judges the same code, also where it finds what the first has left.
+  expect(await check('src/version.ts', 'coverage/lib/b.html')).toMatchObject({ code })
+  await commitFiles(target, wording, [{ path: '.vask/testing/Build-result.md', content: 'fine\n' }])
+  shop.write('.vask/specs/SPEC.md', 'edited\n')
+  shop.write('.env.local', 'KEY=1\n')
+  expect(await codeNow(target)).toBe(code)
+  expect(shop.git('diff', '--cached', '--name-only')).toBe(staged)
+
+  const states = [code]
+  const changes = [
+    () => shop.write('README.md', 'Mine\n'),
+    () => rmSync(join(shop.path, 'src/new/pay.ts')),
+    // What a fix commits is the product's, whoever had written there before.
+    () => commitStage(target, wording, { paths: ['src/version.ts'] }),
+  ]
+  for (const change of changes) {
+    await change()
+    states.push(await codeNow(target))
+  }
+  expect(new Set(states).size).toBe(4)
+})
+
+test('a commit of what was there already changes nothing, nor does another branch in the folder', async () => {
+  const { shop, target } = await product()
+  const code = await codeNow(target)
+  await commitStage(target, wording)
+  expect(await codeNow(target)).toBe(code)
+  shop.git('switch', '--quiet', 'main')
+  shop.write('README.md', 'Mine\n')
+  expect(await codeNow(target)).toBe(code)
+})
+
+test('an approval merges what was checked, and leaves what the checks wrote', async () => {
+  const { shop, target, check } = await product()
+  const { code } = await check('test-results/trace.json', 'src/version.ts', 'src/new/pay.snap')
+  const left = ['src/new/pay.snap', 'src/version.ts', 'test-results']
+  const committed = await commitCode(target, code!, wording)
+  expect({ ...committed, left: committed.left.sort() }).toEqual({ code, left })
+  // From now on it isn't what anybody has approved.
+  shop.write('README.md', 'Half a fix\n')
+  shop.approve(7)
+  await mergeStage(target)
+  expect(noteOf('p1', 7)).toEqual({ busy: null, error: null })
+  const merged = shop.remote.git('ls-tree', '-r', '--name-only', 'main').split('\n')
+  expect(merged).toEqual(['README.md', 'src/new/pay.ts', 'src/version.ts'])
+  expect([shop.at('main', 'README.md'), shop.at('main', 'src/version.ts')]).toEqual(['A shop', 'v0'])
+  expect(shop.read('README.md')).toBe('Half a fix\n')
+})
+
+test('other code than was checked isn’t committed, whoever has changed it', async () => {
+  const { shop, target, check } = await product()
+  const { code } = await check()
+  shop.write('README.md', 'Mine\n')
+  const refused = await commitCode(target, code!, wording)
+  expect(refused.code).not.toBe(code)
+  expect(shop.subjects('HEAD')).not.toContain(wording.subject)
+  shop.git('checkout', '--quiet', 'README.md')
+  await commitStage(target, wording)
+
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', 'plovin/stage-07-testing')
+  colleague.commit('README.md', 'Theirs\n')
+  colleague.git('push', '--quiet')
+  expect((await commitCode(target, code!, wording)).code).not.toBe(code)
+  expect(shop.read('README.md')).toBe('Theirs\n')
+})

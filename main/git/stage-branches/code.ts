@@ -1,0 +1,166 @@
+// The state of the code that checks judge: all that an approval would merge. Documents are no part of it, nor is what the checks
+// themselves write into the folder. It has the same name on every computer.
+
+import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Env } from '../../core/platform'
+import { replaceFile } from '../../core/replace-file'
+import { beside } from '../checkout/beside'
+import { mustBeIdle } from '../checkout/must-be-idle'
+import { type Files, filesIn, filesInFolder } from '../checkout/own-index'
+import { lockedGit } from '../checkout/queue'
+import { tipsOf } from '../commands/branch-tips'
+import { currentBranch } from '../commands/current-branch'
+import { fetch } from '../commands/fetch'
+import type { CheckoutHandle } from '../commands/git'
+import { commitTree, PIPELINE_FILE_PATH } from './commit-tree'
+import { joinRemote } from './join-remote'
+import { branchOf, message, oneLine, trailers } from './names'
+import { scopeOf } from './paths'
+import type { CommitMessage, StageTarget } from './records'
+import { stageJob } from './stage-job'
+
+/** The checks' own results. */
+const RESULTS = '.vask/testing'
+
+interface Options {
+  env?: Env
+}
+
+/** Null: the stage has no branch. With another one checked out, it is the branch's last commit. */
+export const codeNow = (target: StageTarget, { env }: Options = {}): Promise<string | null> =>
+  lockedGit(target.checkout, async handle => (await look(handle, target)).code, { env, by: target })
+
+export interface Checked<T> {
+  result: T
+  /** What the work has judged. */
+  code: string | null
+  /** What it has written beside its results. Folders that are new stand for all below them. */
+  wrote: string[]
+}
+
+/** Goes around one check, for who has the folder to itself. */
+export async function checkCode<T>(
+  target: StageTarget,
+  work: () => Promise<T>,
+  { env }: Options = {},
+): Promise<Checked<T>> {
+  const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
+    lockedGit(target.checkout, job, { env, by: target, inFolder: true })
+  const before = await inFolder(filesInFolder)
+  const result = await work()
+  return inFolder(async handle => {
+    const after = await filesInFolder(handle)
+    const isResult = coveredBy([RESULTS])
+    const changed = changedIn(before, after).filter(path => !isResult(path))
+    const wrote = withFolders(changed, before)
+    await noteWritten(handle, wrote, after)
+    return { result, wrote, code: (await look(handle, target, before)).code }
+  })
+}
+
+export interface Committed {
+  /** The state of the code now. Another one than was asked for is left as it is. */
+  code: string | null
+  /** What isn't committed, because checks wrote it. It may as well be the user's. */
+  left: string[]
+}
+
+/** Before an approval: commits all that belongs to this state of the code, and nothing when there is another one by now. */
+export function commitCode(
+  target: StageTarget,
+  code: string,
+  { subject, body, run }: CommitMessage,
+  { env }: Options = {},
+): Promise<Committed> {
+  const { project, stage, checkout } = target
+  const work = async (handle: CheckoutHandle): Promise<Committed> => {
+    const branch = await branchOf(handle, target)
+    const isOwn = (await currentBranch(handle)) === branch
+    if (!isOwn && handle.dir === checkout.path) return beside(handle, work)
+    await mustBeIdle(handle)
+    await fetch(handle)
+    // The merge would bring it along unseen.
+    await joinRemote(handle, target, branch)
+    const seen = await look(handle, target)
+    if (seen.code !== code || !isOwn) return { code: seen.code, left: [] }
+    const { leaveOut = [] } = await scopeOf(handle, target)
+    const text = message(oneLine(subject), body, trailers(project, stage, run?.number))
+    await commitTree(handle, text, { leaveOut: [...leaveOut, ...seen.left] })
+    return { code, left: seen.left }
+  }
+  return stageJob(target, work, { env })
+}
+
+/** `folder` are the files to look at, in place of those that are there now. */
+async function look(handle: CheckoutHandle, target: StageTarget, folder?: Files): Promise<Committed> {
+  const { local, remote, current } = await tipsOf(handle, await branchOf(handle, target))
+  const tip = local ?? remote
+  if (!tip) return { code: null, left: [] }
+  const { leaveOut = [] } = await scopeOf(handle, target)
+  const isOther = coveredBy([RESULTS, PIPELINE_FILE_PATH, ...leaveOut])
+  const committed = await filesIn(handle, tip)
+  if (!current) return { code: nameOf(committed, isOther), left: [] }
+
+  const files = folder ?? (await filesInFolder(handle))
+  const written = await writtenIn(handle)
+  const coverOf = coveredBy(written)
+  const left = written.length ? changedIn(committed, files).flatMap(path => coverOf(path) ?? []) : []
+  const merged = new Map([...files].filter(([path]) => !coverOf(path)))
+  for (const [path, content] of written.length ? committed : []) if (coverOf(path)) merged.set(path, content)
+  return { code: nameOf(merged, isOther), left: [...new Set(left)] }
+}
+
+function nameOf(files: Files, isOther: (path: string) => unknown): string {
+  const hash = createHash('sha256')
+  for (const path of [...files.keys()].sort())
+    if (!isOther(path)) hash.update(`${path}\0${files.get(path)}\0`)
+  return hash.digest('hex').slice(0, 40)
+}
+
+const changedIn = (before: Files, after: Files): string[] => [
+  ...[...after].flatMap(([path, content]) => (before.get(path) === content ? [] : path)),
+  ...[...before.keys()].filter(path => !after.has(path)),
+]
+
+/** A folder that there was nothing of before stands for all that is new in it. */
+function withFolders(paths: readonly string[], before: Files): string[] {
+  const folders = new Set(['.vask', ...[...before.keys()].flatMap(parentsOf)])
+  const newFolder = (path: string) => parentsOf(path).find(folder => !folders.has(folder))
+  return [...new Set(paths.map(path => (before.has(path) ? path : (newFolder(path) ?? path))))]
+}
+
+/** "a/b/c.ts" is in "a" and in "a/b". */
+const parentsOf = (path: string): string[] =>
+  path
+    .split('/')
+    .slice(0, -1)
+    .map((_, at, names) => names.slice(0, at + 1).join('/'))
+
+/** The first of these that is the path, or a folder above it. */
+function coveredBy(paths: readonly string[]): (path: string) => string | undefined {
+  const known = new Set(paths)
+  return path => [path, ...parentsOf(path)].find(each => known.has(each))
+}
+
+// ── What checks wrote ────────────────────────────────────────────────────────────────────────────────────────────
+
+/** It lies in this folder alone, so that is where it is remembered: for later runs too. */
+const listFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'written-by-checks.json')
+
+async function writtenIn(handle: CheckoutHandle): Promise<string[]> {
+  try {
+    const paths = JSON.parse(await readFile(listFile(handle), 'utf8'))
+    return Array.isArray(paths) ? paths.filter(path => typeof path === 'string') : []
+  } catch {
+    return []
+  }
+}
+
+/** What has been committed or removed since is as good as any other file. */
+async function noteWritten(handle: CheckoutHandle, wrote: readonly string[], now: Files): Promise<void> {
+  const coverOf = coveredBy(await writtenIn(handle))
+  const known = changedIn(await filesIn(handle, 'HEAD'), now).flatMap(path => coverOf(path) ?? [])
+  replaceFile(listFile(handle), JSON.stringify([...new Set([...known, ...wrote])]))
+}
