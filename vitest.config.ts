@@ -12,7 +12,7 @@ const browser = findBrowser()
 const retry = process.env.CI ? 1 : 0
 
 /** They start a Docker engine, whose networks come and go: each time, a browser breaks off what it is loading. */
-const ON_HOSTS = ['connectors/docker', 'deploy/host', 'deploy/way-back'].map(
+const ON_HOSTS = ['connectors/docker', 'deploy/host', 'deploy/way-back', 'stages/checks/kinds/docker'].map(
   folder => `main/${folder}/**/*.test.ts`,
 )
 

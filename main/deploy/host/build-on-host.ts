@@ -158,5 +158,5 @@ function whyNot(result: ChildRunResult): { fallback: boolean; error: string } {
 export const failedLine = (output: string): string | undefined =>
   tail(output, Number.POSITIVE_INFINITY)
     .split('\n')
-    .findLast(line => /error|failed/i.test(line))
+    .findLast(line => /error|failed|non-zero code/i.test(line))
     ?.replace(/^#\d+\s+(?:[\d.]+\s+)?/, '')

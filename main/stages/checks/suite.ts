@@ -1,7 +1,7 @@
 // Which checks there are, in the order in which they run and are shown, and which of them a stage runs.
 
 import type { Stage } from '../../session/records'
-import { build } from './kinds/docker'
+import { build } from './kinds/docker/check'
 import { lint } from './kinds/lint'
 import { playwright } from './kinds/playwright'
 import { llmReview } from './kinds/review/check'

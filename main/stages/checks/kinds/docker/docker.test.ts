@@ -1,0 +1,208 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { describeOnHost } from '../../../../../test/deploy-host'
+import { loadConfig, setConfig } from '../../../../core/config'
+import type { CheckContext } from '../../records'
+import { testContext, testProduct } from '../../testing'
+import { build } from './check'
+
+/** A product whose image runs a script of Node.js. */
+const dockerfile = (script: string, ...more: string[]) =>
+  ['FROM node:22-slim', ...more, `CMD ["node", "-e", ${JSON.stringify(script)}]`, ''].join('\n')
+
+const server = (status: number, host = '0.0.0.0') =>
+  `console.log('ready'); require('http').createServer((_, a) => a.writeHead(${status}).end()).listen(3000, '${host}')`
+
+/** Its folder goes first on the search path. */
+function dockerScript(script: string): string {
+  const folder = mkdtempSync(join(tmpdir(), 'docker '))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  writeFileSync(join(folder, 'docker'), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  return folder
+}
+
+await describeOnHost('with a real engine', ({ engine }) => {
+  const contextOf = (content: string, more: Partial<CheckContext> = {}) =>
+    testContext(testProduct({ 'package.json': { name: 'Shop & Café' }, Dockerfile: content }), {
+      ...{ shellEnv: engine.env, commit: { sha: '1a2b3c4d5e', branch: 'stage' } },
+      ...more,
+    })
+  const containers = () => engine.docker('ps', '-a', '--format', '{{.Names}}').split('\n').filter(Boolean)
+
+  test('the image is built, started and asked, and only the image stays', async () => {
+    const name = (ageMs: number) => `plovin-ci-shop-${(Date.now() - ageMs).toString(36)}`
+    const leave = (project: string, container: string) => {
+      const labels = ['--label', 'plovin.purpose=ci', '--label', `plovin.project=${project}`]
+      engine.docker('create', '--name', container, ...labels, 'node:22-slim', 'node')
+    }
+    const [old, young, foreign] = [name(11 * 60_000), name(60_000), name(12 * 60_000)]
+    leave('prj_1', old)
+    leave('prj_1', young)
+    leave('prj_2', foreign)
+
+    const { context, lines } = await contextOf(dockerfile(server(302), 'EXPOSE 3000', 'VOLUME /data'))
+    expect(await build.run(context)).toMatchObject({
+      ...{ looked: true, status: 'passed', findings: [] },
+      summary: 'Image built; the container answers HTTP 302 on port 3000',
+      config: {
+        tool: expect.stringMatching(/^Docker \d+\./),
+        command: expect.stringMatching(/^docker build .* && docker run -d --name plovin-ci-shop-cafe-\w+ /),
+        settings: [{ label: 'Image', value: 'plovin-ci/shop-cafe:1a2b3c4' }],
+      },
+      output: {
+        stats: [
+          { label: 'Image' },
+          { label: 'Build time' },
+          { label: 'Image size', value: expect.stringMatching(/^\d+ MB$/) },
+          { label: 'Port', value: '3000/tcp' },
+          { label: 'HTTP', value: '302' },
+        ],
+      },
+    })
+    expect(lines.map(({ text }) => text)).toContain('HTTP 302')
+    expect(containers().sort()).toEqual([foreign, young].sort())
+    expect(engine.docker('volume', 'ls', '-q')).toBe('')
+    engine.docker('rm', young, foreign)
+  })
+
+  /** At the same time: each of them takes a while to be believed. */
+  async function runAll(
+    cases: readonly (readonly [content: string, more: Partial<CheckContext>, ...unknown[]])[],
+  ) {
+    const contexts = cases.map(([content, more], at) =>
+      contextOf(content, { commit: { sha: `${at}234567`, branch: 'stage' }, ...more }),
+    )
+    return Promise.all((await Promise.all(contexts)).map(({ context }) => build.run(context)))
+  }
+
+  test('what the product does wrong is a finding of its own', async () => {
+    const run = (status: string, summary: string, found?: object) => ({
+      ...{ looked: true, status, summary, findings: found ? [found] : [] },
+    })
+    const crash = `console.log('no DATABASE_URL'); process.exit(3)`
+    const cases: [content: string, outcome: object][] = [
+      [dockerfile(''), run('passed', 'Image built; the container ran and exited cleanly')],
+      [dockerfile('setInterval(() => {}, 1000)'), run('passed', 'Image built; the container keeps running')],
+      [
+        dockerfile(crash),
+        run('failed', 'The container exited with code 3', {
+          title: 'The container exits with code 3 right after starting',
+          ...{ severity: 'high', rule: 'docker.run', snippet: 'no DATABASE_URL' },
+        }),
+      ],
+      // It ends while it is being asked.
+      [
+        dockerfile(`setTimeout(() => { ${crash} }, 12_000)`, 'EXPOSE 3000'),
+        run('failed', 'The container exited with code 3', { snippet: 'no DATABASE_URL' }),
+      ],
+      [
+        'FROM node:22-slim\nCMD ["not-there"]\n',
+        run('failed', 'The container didn’t start', {
+          ...{
+            rule: 'docker.run',
+            snippet: expect.stringContaining('"not-there": executable file not found'),
+          },
+        }),
+      ],
+      [
+        dockerfile(server(503), 'EXPOSE 3000'),
+        run('needs_review', 'The container answers HTTP 503 on port 3000', {
+          ...{
+            severity: 'medium',
+            title: 'The app answers HTTP 503 on /',
+            rule: 'docker.http',
+            snippet: 'ready',
+          },
+        }),
+      ],
+      [
+        dockerfile(server(200, '127.0.0.1'), 'EXPOSE 3000'),
+        run('needs_review', 'The container runs but doesn’t answer on port 3000', {
+          ...{ rule: 'docker.http', fixHint: expect.stringContaining('0.0.0.0') },
+        }),
+      ],
+      [
+        dockerfile('', `RUN node -e "console.log('Error: no left-pad'); process.exit(4)"`),
+        run('failed', 'docker build failed', {
+          title: expect.stringMatching(/^docker build failed: (?!#).*exit code: 4$/),
+          ...{ file: 'Dockerfile', rule: 'docker.build', snippet: expect.stringContaining('no left-pad') },
+        }),
+      ],
+    ]
+    expect(await runAll(cases.map(([content]) => [content, {}]))).toMatchObject(
+      cases.map(([, outcome]) => outcome),
+    )
+    expect(containers()).toEqual([])
+  })
+
+  const instead = (script: string) => {
+    const PATH = `${dockerScript(`${script}\nexec '${engine.folder}/bin/docker' "$@"`)}:${engine.env.PATH}`
+    return { shellEnv: { ...engine.env, PATH } }
+  }
+  const setup = (title: string | RegExp) => ({
+    ...{ looked: false, status: 'failed' },
+    findings: [{ rule: 'plovin.setup.docker', title: expect.stringMatching(title) }],
+  })
+
+  test('what this computer lacks is no fault of the product, and proves nothing', async () => {
+    const silent = (command: string) => instead(`[ "$1" = ${command} ] && exit 1`)
+    const noBuildx = instead(
+      `[ "$DOCKER_BUILDKIT" = 1 ] && echo 'ERROR: BuildKit is enabled but the buildx component is missing or broken.' >&2 && exit 1`,
+    )
+    const asked = dockerfile(server(200), 'EXPOSE 3000')
+    const cases: [content: string, more: Partial<CheckContext>, outcome: object][] = [
+      ['FROM acme/none:1\n', {}, setup('Docker couldn’t download the base image')],
+      [asked, silent('inspect'), setup('Docker stopped answering')],
+      [asked, silent('port'), setup('Docker stopped answering')],
+      [dockerfile('', 'RUN node --version'), noBuildx, { status: 'passed' }],
+      [
+        dockerfile('', 'RUN node -e "process.exit(4)"'),
+        noBuildx,
+        { looked: true, findings: [{ title: expect.stringMatching(/non-zero code: 4$/) }] },
+      ],
+      [dockerfile('', 'RUN --mount=type=cache,target=/cache true'), noBuildx, setup(/buildx/)],
+    ]
+    expect(await runAll(cases)).toMatchObject(cases.map(([, , outcome]) => outcome))
+    expect(containers()).toEqual([])
+  })
+
+  test.each([
+    ['building', dockerfile('', 'RUN node -e "setTimeout(() => {}, 1e8)"')],
+    ['starting', dockerfile(server(200), 'EXPOSE 3000')],
+    ['probing HTTP', dockerfile(server(200, '127.0.0.1'), 'EXPOSE 3000')],
+  ])('nothing is left of a check that is stopped while it is %s', async (step, content) => {
+    const stop = new AbortController()
+    const { context } = await contextOf(content, {
+      signal: stop.signal,
+      progress: sub => void (sub === step && setTimeout(() => stop.abort(), step === 'building' ? 3000 : 0)),
+    })
+    expect(await build.run(context)).not.toMatchObject({ status: 'passed' })
+    expect(containers()).toEqual([])
+  })
+})
+
+test.each([
+  [
+    null,
+    'Docker isn’t installed on this computer.',
+    /^Install Docker Desktop .*, then run Build & run again\.$/,
+  ],
+  ['Cannot connect to the Docker daemon', 'Docker isn’t running.', /^Start Docker Desktop, then/],
+  ['500 Internal Server Error', 'Docker Desktop is open, but its engine isn’t answering.', /^Start/],
+  [
+    'Got permission denied while trying to connect',
+    'Docker is running, but your user may not use it.',
+    /group/,
+  ],
+])('Docker that says “%s” can’t build', async (said, message, hint) => {
+  const PATH = dockerScript(`echo '${said}' >&2; exit 1`)
+  const root = testProduct({ Dockerfile: dockerfile('') })
+  const { context } = await testContext(root, { shellEnv: { PATH: said ? PATH : root } })
+  setConfig(loadConfig({ PLOVIN_ENV: 'test', PLOVIN_SHELL_ENV: 'inherit' }))
+  expect(await build.run(context)).toMatchObject({
+    ...{ looked: false, status: 'failed', summary: message },
+    findings: [{ title: message, rule: 'plovin.setup.docker', fixHint: expect.stringMatching(hint) }],
+  })
+})
