@@ -6,6 +6,7 @@ import { MISSING_RULE } from '../../findings/rules'
 import { configOf, emptyOutput } from '../../outcome'
 import type { CheckContext, CheckDefinition, CheckOutcome, CheckStat } from '../../records'
 import { commandLine } from '../../repository/commands'
+import { scriptOutcome } from '../script'
 import { buildArgs, buildImage, imageTag } from './build-image'
 import { dockerIn, dockerReady, removeLeftBehind, withContainer } from './engine'
 import { tryContainer } from './try-container'
@@ -74,16 +75,31 @@ const noDockerfile = (): Found =>
   })
 
 async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
-  return {
-    looked: true,
-    status: 'needs_review',
-    summary: 'Nothing to build: no Dockerfile and no build script',
+  const { node } = context.repo
+  const lacking = {
+    status: 'needs_review' as const,
     sub: '1 finding',
-    tool: 'Docker',
     findings: [noDockerfile()],
-    output: emptyOutput(),
-    config: configOf(context, 'Docker', {
-      settings: [{ label: 'Looked for', value: 'Dockerfile, a "build" script' }],
-    }),
   }
+  if (!node?.scripts.build) {
+    return {
+      ...lacking,
+      looked: true,
+      summary: 'Nothing to build: no Dockerfile and no build script',
+      tool: 'Docker',
+      output: emptyOutput(),
+      config: configOf(context, 'Docker', {
+        settings: [{ label: 'Looked for', value: 'Dockerfile, a "build" script' }],
+      }),
+    }
+  }
+  const outcome = await scriptOutcome(context, 'build', {
+    tool: `${node.pm} run build`,
+    passed: 'The build script passed',
+    failed: 'The build failed',
+    hint: 'The log has the build’s output.',
+  })
+  return outcome.status === 'passed'
+    ? { ...outcome, ...lacking, summary: 'Built with the build script; no Dockerfile' }
+    : { ...outcome, findings: [...outcome.findings, noDockerfile()] }
 }

@@ -206,3 +206,16 @@ test.each([
     findings: [{ title: message, rule: 'plovin.setup.docker', fixHint: expect.stringMatching(hint) }],
   })
 })
+
+test.each([
+  [null, 'needs_review', 'Nothing to build: no Dockerfile and no build script', []],
+  ['exit 0', 'needs_review', 'Built with the build script; no Dockerfile', []],
+  ['echo no-such-module; exit 1', 'failed', 'The build failed', ['script.build']],
+])('without a Dockerfile, and with the build script “%s”', async (script, status, summary, rules) => {
+  const { context } = await testContext(
+    testProduct({ 'package.json': { scripts: script ? { build: script } : {} } }),
+  )
+  const outcome = await build.run(context)
+  expect(outcome).toMatchObject({ status, summary })
+  expect(outcome.findings.map(({ rule }) => rule)).toEqual([...rules, 'plovin.missing.dockerfile'])
+})
