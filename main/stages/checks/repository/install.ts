@@ -1,8 +1,8 @@
 // Installing the product's own packages: the command for it, when it has to run, and why it failed.
 
 import { stat } from 'node:fs/promises'
-import { join } from 'node:path'
-import type { Env } from '../../../core/platform'
+import { basename, join } from 'node:path'
+import { type Env, OS } from '../../../core/platform'
 import { type ChildRunResult, firstNonEmpty, redact } from '../../../core/process'
 import { clip } from '../findings/words'
 import type { RepoFacts } from './records'
@@ -41,10 +41,18 @@ export async function installStale({ root, node }: Repo): Promise<boolean> {
 }
 
 const LONGEST_REASON = 300
-/** npm's own marks, and those of its lines that only matter to whoever debugs it. */
-const MARK = /^npm (?:error|ERR!) ?/
-const SAYS_NOTHING =
-  /^(?:(?:code|errno|syscall|path|dest|command)\s|A complete log of this run|command failed$)/
+
+/** Each package manager has its own way to put the line that matters among the others. */
+const REASONS = [
+  /^npm (?:error|ERR!) (?!(?:code|errno|syscall|path|dest) |command failed$|A complete log of this run)(\S.*)/m,
+  // pnpm, today and before
+  /╰─▶ (.+)/,
+  /^\s*ERR_PNPM_\w+ +(\S.*)/m,
+  // Yarn 1 and Bun
+  /^error:? (.+)/m,
+  // Later Yarns warn in the same form, and stop at the error.
+  /[\s\S]*^➤ YN(?!0000)\d+: (?:│ )?(.+)/m,
+]
 
 /** One line for people. */
 export function installFailure({
@@ -52,12 +60,9 @@ export function installFailure({
   stderr,
   spawnError,
 }: Pick<ChildRunResult, 'stdout' | 'stderr' | 'spawnError'>): string {
-  const lines = `${stderr}\n${stdout}`.split('\n').map(line => line.trim())
-  const errors = lines.filter(line => MARK.test(line)).map(line => line.replace(MARK, ''))
-  const why = firstNonEmpty(
-    errors.find(line => line && !SAYS_NOTHING.test(line)),
-    ...lines,
-    spawnError,
-  )
-  return clip(redact(why ?? 'it failed'), LONGEST_REASON)
+  const missing = /^spawn (.+) ENOENT$/.exec(spawnError ?? '')?.[1]
+  if (missing) return `${basename(missing)} isn’t installed on ${OS.thisDevice}`
+  const output = redact(`${stderr}\n${stdout}`)
+  const reason = REASONS.map(pattern => pattern.exec(output)?.[1]).find(Boolean)
+  return clip(firstNonEmpty(reason, output, spawnError) ?? 'it failed', LONGEST_REASON)
 }

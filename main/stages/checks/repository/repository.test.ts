@@ -92,13 +92,38 @@ test('nothing in the reports folder is committed, and no link leads its files el
   expect(existsSync(join(outside, 'reports'))).toBe(false)
 })
 
-const LOG = 'npm error A complete log of this run can be found in: /home/ana/.npm/_logs/2026-debug-0.log'
+const npmLog = 'npm error A complete log of this run can be found in: /home/ana/.npm/_logs/2026-debug-0.log'
 
 test.each([
   [
-    `npm error code ETARGET\nnpm error notarget No matching version found for zod@99.1.1.\n${LOG}`,
-    'No matching version found for zod@99.1.1.',
+    'No matching version found',
+    `npm error code ETARGET\nnpm error notarget No matching version found for zod@99.\n${npmLog}`,
   ],
-])('an install that fails says why in one line', (stderr, why) => {
-  expect(installFailure({ stdout: 'up to date', stderr })).toContain(why)
+  [
+    'command sh -c node build.js',
+    `npm error code 1\nnpm error path /shop/node_modules/zod\nnpm error command failed\nnpm error command sh -c node build.js\n${npmLog}`,
+  ],
+  [
+    'Cannot install with',
+    'Error: ERR_PNPM_OUTDATED_LOCKFILE\n\n  × installing dependencies\n  ╰─▶ Cannot install with "frozen-lockfile"\n\n        Failure reason:',
+  ],
+  [
+    'Cannot install with',
+    'Progress: resolved 1\n ERR_PNPM_OUTDATED_LOCKFILE  Cannot install with "frozen-lockfile"\n\nNote that',
+  ],
+  ['Couldn’t find', 'warning shop: No license field\nerror Couldn’t find any versions for "zod"'],
+  ['lockfile had changes', 'bun install v1.5.0\nerror: lockfile had changes, but lockfile is frozen'],
+  [
+    'zod@npm:99: No candidates',
+    '➤ YN0000: ┌ Resolution step\n➤ YN0002: │ shop doesn’t provide react\n➤ YN0082: │ zod@npm:99: No candidates\n➤ YN0000: · Failed with errors in 0s',
+  ],
+])('an install that fails says why in one line: %s', (why, stderr) => {
+  const reason = installFailure({ stdout: 'up to date', stderr })
+  expect(reason).toContain(why)
+  expect(reason).not.toContain('\n')
+})
+
+test('a package manager that isn’t there is named', () => {
+  const spawnError = 'spawn /usr/bin/pnpm ENOENT'
+  expect(installFailure({ stdout: '', stderr: '', spawnError })).toMatch(/^pnpm isn’t installed on this /)
 })
