@@ -7,6 +7,8 @@ import type { NewFinding } from '../records'
 import { type Found, LONGEST_SNIPPET, shown } from './finding'
 
 const LONGEST_FILE = 2_000_000
+/** A system lets a program open only so many. */
+const FILES_AT_ONCE = 50
 
 /** From a tool's path to the repository's. Tools resolve links, so the root's real place counts as well as its name. */
 export async function pathsIn(
@@ -30,20 +32,21 @@ const isBelow = (path: string) => path !== '' && !path.startsWith('..') && !isAb
 
 /** Those that name a line and bring no text of their own get that line. */
 export async function withSnippets(root: string, findings: readonly Found[]): Promise<NewFinding[]> {
-  const files = new Map<string, Promise<string[] | null>>()
-  const linesOf = (file: string) => {
-    const known = files.get(file) ?? readLines(root, file)
-    files.set(file, known)
-    return known
-  }
-  return Promise.all(
-    findings.map(async found => {
-      if (found.snippet !== undefined) return { ...found, snippet: found.snippet }
-      const { file, line } = found
-      const text = file && line ? (await linesOf(file))?.[line - 1]?.trimEnd() : null
-      return { ...found, snippet: shown(text, LONGEST_SNIPPET) }
-    }),
+  const wanted = findings.flatMap(({ snippet, file, line }) =>
+    snippet === undefined && file && line ? [file] : [],
   )
+  const files = new Map<string, string[] | null>()
+  const paths = [...new Set(wanted)]
+  while (paths.length) {
+    const some = paths.splice(-FILES_AT_ONCE)
+    const read = await Promise.all(some.map(path => readLines(root, path)))
+    some.forEach((path, at) => void files.set(path, read[at]!))
+  }
+  return findings.map(found => {
+    const { snippet, file, line } = found
+    const text = file && line ? files.get(file)?.[line - 1] : null
+    return { ...found, snippet: snippet === undefined ? shown(text?.trimEnd(), LONGEST_SNIPPET) : snippet }
+  })
 }
 
 async function readLines(root: string, file: string): Promise<string[] | null> {

@@ -2,15 +2,17 @@
 
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { firstLine } from '../../../core/process'
+import { firstLine, redact } from '../../../core/process'
 import { plural } from '../../common/text'
 import { type Found, finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
 import { pathsIn } from '../findings/source'
 import { tail } from '../findings/words'
 import { configOf, emptyOutput, report } from '../outcome'
-import type { CheckContext, CheckOutcome } from '../records'
+import type { CheckConfig, CheckContext, CheckOutcome } from '../records'
 import { commandLine, versionOf } from '../repository/commands'
+import { isConfigFile, isTypeScript, typeScriptFiles } from '../repository/sources'
+import { outputOf } from './script'
 
 const REPORT = 'eslint.json'
 const RULES_PAGE = 'https://eslint.org/docs/latest/rules/'
@@ -33,7 +35,7 @@ interface FileResult {
 export async function eslint(context: CheckContext, program: string): Promise<CheckOutcome> {
   const { repo, reports, timeoutMs } = context
   const file = join(reports, REPORT)
-  await rm(file, { force: true })
+  await rm(file, { recursive: true, force: true })
   const version = await versionOf(context, program)
   const args = ['.', '--format', 'json', '--output-file', file, '--no-error-on-unmatched-pattern']
   const config = configOf(context, version ? `ESLint ${version}` : 'ESLint', {
@@ -41,76 +43,45 @@ export async function eslint(context: CheckContext, program: string): Promise<Ch
     command: commandLine(program, args),
     files: repo.eslintConfig ? [repo.eslintConfig] : [],
   })
-  const { stdout, stderr } = await context.exec(program, args, { timeoutMs })
+  const result = await context.exec(program, args, { timeoutMs })
   const results = await readReport(file)
-  if (!results) return couldntRun(config, `${stderr}\n${stdout}`)
+  if (!results) return couldntRun(config, outputOf(result))
 
   const pathIn = await pathsIn(repo.root)
-  const findings = results.flatMap(({ filePath, messages }) =>
-    messages.map(message => findingOf(message, pathIn(filePath))),
+  const files = results.map(each => ({ ...each, path: pathIn(each.filePath) ?? '' }))
+  const findings = findingsOf(files)
+  const unseen = await notLinted(
+    context,
+    files.map(({ path }) => path),
   )
   const sum = (count: 'errorCount' | 'warningCount') =>
-    results.reduce((total, result) => total + result[count], 0)
+    results.reduce((total, each) => total + each[count], 0)
   const [errors, warnings] = [sum('errorCount'), sum('warningCount')]
-  const output = {
-    ...emptyOutput(),
-    stats: [
-      { label: 'Files linted', value: String(results.length), tone: null },
-      { label: 'Errors', value: String(errors), tone: errors ? ('danger' as const) : null },
-      { label: 'Warnings', value: String(warnings), tone: warnings ? ('warning' as const) : null },
-    ],
-    files: [{ label: 'ESLint report (JSON)', path: report(REPORT) }],
-  }
-  const common = { looked: true, tool: 'ESLint', what: 'ESLint problems', output, config }
-  const seen = results.filter(({ filePath }) => !isConfig(filePath, repo.eslintConfig))
-  if (!seen.length) return { ...common, ...nothingLinted() }
-  const troubled = results.filter(({ messages }) => messages.length).length
   const counts = [errors && plural(errors, 'error'), warnings && plural(warnings, 'warning')].filter(Boolean)
+  const troubled = results.filter(({ messages }) => messages.length).length
+  const all = unseen ? [...findings, unseen] : findings
   return {
-    ...common,
-    status: errors ? 'failed' : findings.length ? 'needs_review' : 'passed',
-    summary: findings.length
+    looked: !unseen,
+    status: errors ? 'failed' : all.length ? 'needs_review' : 'passed',
+    summary: counts.length
       ? `${counts.join(', ')} in ${plural(troubled, 'file')}`
-      : `No problems in ${plural(results.length, 'file')}`,
-    sub: findings.length ? plural(findings.length, 'finding') : null,
-    findings,
+      : (unseen?.title ?? `No problems in ${plural(results.length, 'file')}`),
+    sub: all.length ? plural(all.length, 'finding') : null,
+    tool: 'ESLint',
+    findings: all,
+    what: 'ESLint problems',
+    output: {
+      ...emptyOutput(),
+      stats: [
+        { label: 'Files linted', value: String(results.length), tone: null },
+        { label: 'Errors', value: String(errors), tone: errors ? 'danger' : null },
+        { label: 'Warnings', value: String(warnings), tone: warnings ? 'warning' : null },
+      ],
+      files: [{ label: 'ESLint report (JSON)', path: report(REPORT) }],
+    },
+    config,
   }
 }
-
-const isConfig = (path: string, name: string | null) => name !== null && path.split(/[/\\]/).at(-1) === name
-
-/** Everything is ignored, or in a language that the configuration doesn't know. */
-const nothingLinted = (): Pick<CheckOutcome, 'status' | 'summary' | 'sub' | 'findings'> => ({
-  status: 'needs_review',
-  summary: 'ESLint looked at no file of the product',
-  sub: '1 finding',
-  findings: [
-    finding({
-      severity: 'medium',
-      title: 'ESLint looks at no file of the product',
-      rule: `${MISSING_RULE}.linter`,
-      fixHint:
-        'Its config ignores all files, or doesn’t know their language (TypeScript needs its own parser and a “files” entry).',
-    }),
-  ],
-})
-
-const couldntRun = (config: CheckOutcome['config'], output: string): CheckOutcome => ({
-  looked: false,
-  status: 'failed',
-  summary: 'ESLint couldn’t run',
-  findings: [
-    finding({
-      severity: 'high',
-      title: 'ESLint couldn’t run',
-      rule: 'eslint',
-      snippet: tail(output),
-      fixHint: 'Check the ESLint config; the log has ESLint’s own message.',
-    }),
-  ],
-  output: emptyOutput(),
-  config,
-})
 
 async function readReport(file: string): Promise<FileResult[] | null> {
   try {
@@ -121,7 +92,58 @@ async function readReport(file: string): Promise<FileResult[] | null> {
   }
 }
 
-function findingOf({ ruleId, severity, fatal, message, line }: Message, file: string | null): Found {
+/** Everything is ignored, or in a language that the configuration doesn't know. */
+async function notLinted(context: CheckContext, paths: readonly string[]): Promise<Found | null> {
+  const seen = paths.filter(path => !isConfigFile(path))
+  const missing = !seen.length
+    ? 'file of the product'
+    : !seen.some(isTypeScript) && (await typeScriptFiles(context)).length
+      ? 'TypeScript file'
+      : null
+  return (
+    missing &&
+    finding({
+      severity: 'medium',
+      title: `ESLint looks at no ${missing}`,
+      rule: `${MISSING_RULE}.linter`,
+      fixHint:
+        'Its config ignores all files, or doesn’t know their language (TypeScript needs its own parser and a “files” entry).',
+    })
+  )
+}
+
+const couldntRun = (config: CheckConfig, output: string): CheckOutcome => ({
+  looked: false,
+  status: 'failed',
+  summary: 'ESLint couldn’t run',
+  findings: [
+    finding({
+      severity: 'high',
+      title: 'ESLint couldn’t run',
+      rule: 'eslint',
+      snippet: tail(redact(output)),
+      fixHint: 'Check the ESLint config; the log has ESLint’s own message.',
+    }),
+  ],
+  output: emptyOutput(),
+  config,
+})
+
+/** A product that was never linted has the same message a hundred thousand times: each is worded once. */
+function findingsOf(files: readonly (FileResult & { path: string })[]): Found[] {
+  const worded = new Map<string, Found>()
+  const wordingOf = (message: Message) => {
+    const key = JSON.stringify([message.ruleId, message.severity, message.fatal, message.message])
+    const known = worded.get(key) ?? findingOf(message)
+    worded.set(key, known)
+    return known
+  }
+  return files.flatMap(({ path, messages }) =>
+    messages.map(message => ({ ...wordingOf(message), file: path || null, line: message.line || null })),
+  )
+}
+
+function findingOf({ ruleId, severity, fatal, message }: Message): Found {
   const rule = ruleId ?? (fatal ? 'eslint.parse' : 'eslint')
   const hint =
     ruleId &&
@@ -129,8 +151,6 @@ function findingOf({ ruleId, severity, fatal, message, line }: Message, file: st
   return finding({
     severity: fatal ? 'high' : severity === 2 ? 'medium' : 'low',
     title: firstLine(message),
-    file,
-    line,
     rule,
     fixHint: fatal ? 'ESLint couldn’t parse this file.' : hint,
   })

@@ -1,6 +1,8 @@
-import { writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { REPORTS_DIR } from '../outcome'
 import { testContext, testProduct } from '../testing'
 import { lint } from './lint'
 
@@ -13,16 +15,18 @@ test('ESLint’s messages are findings, and nothing else is', async () => {
       'package.json': PACKAGE,
       'eslint.config.js': CONFIG,
       'src/pay.js': 'let a = 1\n  debugger\nif (a) {}\n',
+      'src/torn.js': 'let = = 1\n',
     },
     { tools: ['eslint'] },
   )
   const { context } = await testContext(root)
   const outcome = await lint.run(context)
   expect(outcome).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '1 error, 1 warning in 1 file', tool: 'ESLint' },
+    ...{ looked: true, status: 'failed', summary: '2 errors, 1 warning in 2 files', tool: 'ESLint' },
     findings: [
       { severity: 'medium', file: 'src/pay.js', line: 2, rule: 'no-debugger' },
       { severity: 'low', file: 'src/pay.js', line: 3, rule: 'no-empty' },
+      { severity: 'high', file: 'src/torn.js', line: 1, rule: 'eslint.parse' },
     ],
     config: { tool: expect.stringMatching(/^ESLint \d+\./), files: ['eslint.config.js'] },
   })
@@ -34,8 +38,88 @@ test('ESLint’s messages are findings, and nothing else is', async () => {
     status: 'failed',
     summary: 'ESLint couldn’t run',
   })
-  writeFileSync(join(root, 'eslint.config.js'), `export default [{ ignores: ['src'] }]\n`)
-  expect(await lint.run(context)).toMatchObject({
-    ...{ status: 'needs_review', findings: [{ rule: 'plovin.missing.linter' }] },
+})
+
+test('a link in place of ESLint’s report leads to nobody’s file', async () => {
+  const files = { 'package.json': PACKAGE, 'eslint.config.js': CONFIG, 'src/pay.js': '', notes: 'mine' }
+  const root = testProduct(files, { tools: ['eslint'] })
+  const { context } = await testContext(root)
+  symlinkSync(join(root, 'notes'), join(root, REPORTS_DIR, 'eslint.json'))
+  expect(await lint.run(context)).toMatchObject({ status: 'passed', summary: 'No problems in 2 files' })
+  expect(readFileSync(join(root, 'notes'), 'utf8')).toBe('mine')
+})
+
+const TYPESCRIPT = { 'src/pay.ts': 'export const a: number = 1\n', 'tsconfig.json': {} }
+
+test.each([
+  [
+    'everything is ignored',
+    `export default [{ ignores: ['src', '*'] }]\n`,
+    TYPESCRIPT,
+    'file of the product',
+  ],
+  ['only configuration is left', CONFIG, { 'vite.config.js': '', ...TYPESCRIPT }, 'file of the product'],
+  ['its language isn’t known', CONFIG, { 'scripts/build.js': '', ...TYPESCRIPT }, 'TypeScript file'],
+])('a product that ESLint doesn’t look at isn’t linted: %s', async (_, config, files, missing) => {
+  const root = testProduct(
+    { 'package.json': PACKAGE, 'eslint.config.js': config, ...files },
+    { tools: ['eslint'] },
+  )
+  execFileSync('git', ['add', ...Object.keys(files)], { cwd: root })
+  const outcome = await lint.run((await testContext(root)).context)
+  expect(outcome).toMatchObject({
+    ...{ looked: false, status: 'needs_review', summary: `ESLint looks at no ${missing}` },
+    findings: [{ rule: 'plovin.missing.linter' }],
+  })
+})
+
+test('Biome passes only what it has looked at and found nothing in', async () => {
+  const biome = (severity: string, includes = ['**']) =>
+    writeFileSync(
+      join(root, 'biome.json'),
+      JSON.stringify({ files: { includes }, linter: { rules: { suspicious: { noDebugger: severity } } } }),
+    )
+  const root = testProduct(
+    { 'package.json': PACKAGE, 'biome.json': {}, 'src/pay.js': 'debugger\n' },
+    { tools: ['@biomejs/biome'] },
+  )
+  const { context } = await testContext(root)
+  // Of another check
+  writeFileSync(join(context.reports, 'vitest.json'), JSON.stringify({ text: 'x'.repeat(2 ** 21) }))
+  const outcomes = []
+  for (const change of [
+    () => biome('error'),
+    () => biome('warn'),
+    () => biome('off'),
+    () => biome('error', ['docs/**', 'package.json']),
+    () => writeFileSync(join(root, 'biome.json'), '{'),
+  ]) {
+    change()
+    const { looked, status, summary, findings } = await lint.run(context)
+    outcomes.push([looked, status, summary, ...findings.map(({ severity, rule }) => `${severity} ${rule}`)])
+  }
+  expect(outcomes).toEqual([
+    [true, 'failed', 'Biome reported problems', 'medium biome'],
+    [true, 'needs_review', 'Biome reported problems', 'low biome'],
+    [true, 'passed', 'Biome found no problems'],
+    [false, 'needs_review', 'Biome looks at no file of the product', 'medium plovin.missing.linter'],
+    [false, 'failed', 'Biome couldn’t run', 'high biome'],
+  ])
+})
+
+test('without a linter of its own a product is linted by its script, or not at all', async () => {
+  const root = testProduct({
+    'package.json': { ...PACKAGE, scripts: { lint: 'node lint.js' } },
+    'eslint.config.js': CONFIG,
+    'src/pay.js': '',
+    'lint.js': `console.log('src/pay.js:1:1: Unexpected var (no-var)'); process.exitCode = 1`,
+  })
+  expect(await lint.run((await testContext(root)).context)).toMatchObject({
+    ...{ looked: true, status: 'failed', tool: 'npm run lint', summary: '1 problem in 1 file' },
+  })
+  writeFileSync(join(root, 'package.json'), '{}')
+  expect(await lint.run((await testContext(root)).context)).toMatchObject({
+    ...{ looked: false, status: 'needs_review', summary: 'No linter is set up' },
+    findings: [{ severity: 'low', rule: 'plovin.missing.linter' }],
   })
 })

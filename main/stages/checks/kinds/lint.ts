@@ -6,7 +6,9 @@ import { MISSING_RULE } from '../findings/rules'
 import { configOf, emptyOutput } from '../outcome'
 import type { CheckContext, CheckDefinition, CheckOutcome } from '../records'
 import { localBin } from '../repository/commands'
+import { biome } from './biome'
 import { eslint } from './eslint'
+import { type ScriptCheck, scriptOutcome } from './script'
 
 export const lint: CheckDefinition = {
   key: 'lint',
@@ -15,14 +17,25 @@ export const lint: CheckDefinition = {
   tool: ({ eslintConfig, biomeConfig }) => (!eslintConfig && biomeConfig ? 'Biome' : 'ESLint'),
   async run(context) {
     const { repo } = context
-    const program = repo.eslintConfig ? await localBin(repo, 'eslint') : null
-    if (program) return eslint(context, program)
+    const ownEslint = repo.eslintConfig && (await localBin(repo, 'eslint'))
+    if (ownEslint) return eslint(context, ownEslint)
+    const ownBiome = repo.biomeConfig && (await localBin(repo, 'biome'))
+    if (ownBiome) return biome(context, ownBiome)
+    if (repo.node?.scripts.lint) return scriptOutcome(context, 'lint', lintScript(repo.node.pm))
     return noLinter(context)
   },
 }
 
+const lintScript = (manager: string): ScriptCheck => ({
+  tool: `${manager} run lint`,
+  passed: 'The lint script passed',
+  failed: 'The lint script failed',
+  hint: 'The log has the linter’s output.',
+  problems: true,
+})
+
 const noLinter = (context: CheckContext): CheckOutcome => ({
-  looked: true,
+  looked: false,
   status: 'needs_review',
   summary: 'No linter is set up',
   sub: '1 finding',

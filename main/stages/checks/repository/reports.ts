@@ -2,7 +2,7 @@
 // committed, and no link of the repository leads its files elsewhere.
 
 import { rm, writeFile } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { fail, ok, type Result } from '../../../core/result'
 import { placeInside } from '../../../git'
 import { REPORTS_DIR } from '../outcome'
@@ -10,15 +10,20 @@ import { REPORTS_DIR } from '../outcome'
 /** Its full path. */
 export async function ensureReportsDir(root: string, display: string): Promise<Result<string>> {
   try {
-    const ignore = await placeInside({ dir: root, display }, `${REPORTS_DIR}/.gitignore`)
-    // The repository may bring another, or a link in its place.
-    await rm(ignore, { recursive: true, force: true })
-    await writeFile(ignore, '*\n', { flag: 'wx' })
-    return ok(dirname(ignore))
+    const folder = dirname(await placeInside({ dir: root, display }, `${REPORTS_DIR}/.gitignore`))
+    await writeReportsFile(folder, '.gitignore', '*\n')
+    return ok(folder)
   } catch (error) {
     return fail(
       'no_reports_folder',
       `Couldn’t make the folder for the checks’ reports: ${(error as Error).message}`,
     )
   }
+}
+
+/** The repository may bring another, or a link in its place. */
+export async function writeReportsFile(folder: string, name: string, text: string): Promise<void> {
+  const path = join(folder, name)
+  await rm(path, { recursive: true, force: true })
+  await writeFile(path, text, { flag: 'wx' })
 }

@@ -1,0 +1,19 @@
+// Which files of a repository are the product's own code. A tool that has only looked at configuration has looked at nothing.
+
+import type { CheckContext } from '../records'
+
+/** "vite.config.ts", ".prettierrc.cjs", "package.json" */
+const CONFIG_FILE = /(?:^|\/)(?:\.[^/]+|[^/]+\.(?:config|conf|workspace)\.[cm]?[jt]s|[^/]+\.jsonc?)$/
+
+export const isConfigFile = (path: string): boolean => CONFIG_FILE.test(path)
+
+/** Components of Vue and Svelte count: their scripts may be in it. */
+export const isTypeScript = (path: string): boolean => /\.(?:[cm]?tsx?|vue|svelte|astro)$/.test(path)
+
+/** Without those that only declare or configure. */
+export async function typeScriptFiles({ exec, repo, shellEnv }: CheckContext): Promise<string[]> {
+  if (!repo.tsconfigs.length) return []
+  const args = ['-c', 'core.fsmonitor=false', 'ls-files', '-z', '*.ts', '*.tsx', '*.mts', '*.cts']
+  const { stdout } = await exec('git', args, { echo: false, env: shellEnv })
+  return stdout.split('\0').filter(path => path && !path.endsWith('.d.ts') && !isConfigFile(path))
+}
