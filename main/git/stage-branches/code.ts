@@ -30,7 +30,7 @@ interface Options {
 
 /** Null: the stage has no branch. With another one checked out, it is the branch's last commit. */
 export const codeNow = (target: StageTarget, { env }: Options = {}): Promise<string | null> =>
-  lockedGit(target.checkout, async handle => (await look(handle, target)).code, { env, by: target })
+  lockedGit(target.checkout, async handle => (await look(handle, target)).now, { env, by: target })
 
 export interface Checked<T> {
   result: T
@@ -56,7 +56,7 @@ export async function checkCode<T>(
     const changed = changedIn(before, after).filter(path => !isResult(path))
     const wrote = withFolders(changed, before)
     await noteWritten(handle, wrote, after)
-    return { result, wrote, code: (await look(handle, target, before)).code }
+    return { result, wrote, code: (await look(handle, target, before)).now }
   })
 }
 
@@ -75,41 +75,61 @@ export function commitCode(
   { env }: Options = {},
 ): Promise<Committed> {
   const { project, stage, checkout } = target
+  const text = message(oneLine(subject), body, trailers(project, stage, run?.number))
   const work = async (handle: CheckoutHandle): Promise<Committed> => {
     const branch = await branchOf(handle, target)
-    const isOwn = (await currentBranch(handle)) === branch
-    if (!isOwn && handle.dir === checkout.path) return beside(handle, work)
+    if (handle.dir === checkout.path && (await currentBranch(handle)) !== branch) return beside(handle, work)
     await mustBeIdle(handle)
     await fetch(handle)
-    // The merge would bring it along unseen.
-    await joinRemote(handle, target, branch)
-    const seen = await look(handle, target)
-    if (seen.code !== code || !isOwn) return { code: seen.code, left: [] }
-    const { leaveOut = [] } = await scopeOf(handle, target)
-    const text = message(oneLine(subject), body, trailers(project, stage, run?.number))
-    await commitTree(handle, text, { leaveOut: [...leaveOut, ...seen.left] })
-    return { code, left: seen.left }
+    const { now, left } = await commitSeen(handle, target, code, text)
+    return { code: now, left }
   }
   return stageJob(target, work, { env })
 }
 
+interface Seen {
+  /** The state of the code. */
+  now: string | null
+  /** The one that is committed. */
+  committed: string | null
+  /** What checks wrote. */
+  left: string[]
+}
+
+/** The same inside a job, for a branch that was just fetched. `commit` is the new one. */
+export async function commitSeen(
+  handle: CheckoutHandle,
+  target: StageTarget,
+  code: string,
+  text: string,
+): Promise<Seen & { commit: string | null }> {
+  // The merge would bring it along unseen.
+  await joinRemote(handle, target, await branchOf(handle, target))
+  const seen = await look(handle, target)
+  if (seen.now !== code || seen.committed === code) return { ...seen, commit: null }
+  const { leaveOut = [] } = await scopeOf(handle, target)
+  const commit = await commitTree(handle, text, { leaveOut: [...leaveOut, ...seen.left] })
+  return { ...seen, committed: code, commit }
+}
+
 /** `folder` are the files to look at, in place of those that are there now. */
-async function look(handle: CheckoutHandle, target: StageTarget, folder?: Files): Promise<Committed> {
+async function look(handle: CheckoutHandle, target: StageTarget, folder?: Files): Promise<Seen> {
   const { local, remote, current } = await tipsOf(handle, await branchOf(handle, target))
   const tip = local ?? remote
-  if (!tip) return { code: null, left: [] }
+  if (!tip) return { now: null, committed: null, left: [] }
   const { leaveOut = [] } = await scopeOf(handle, target)
   const isOther = coveredBy([RESULTS, PIPELINE_FILE_PATH, ...leaveOut])
-  const committed = await filesIn(handle, tip)
-  if (!current) return { code: nameOf(committed, isOther), left: [] }
+  const last = await filesIn(handle, tip)
+  const committed = nameOf(last, isOther)
+  if (!current) return { now: committed, committed, left: [] }
 
   const files = folder ?? (await filesInFolder(handle))
   const written = await writtenIn(handle)
   const coverOf = coveredBy(written)
-  const left = written.length ? changedIn(committed, files).flatMap(path => coverOf(path) ?? []) : []
+  const left = written.length ? changedIn(last, files).flatMap(path => coverOf(path) ?? []) : []
   const merged = new Map([...files].filter(([path]) => !coverOf(path)))
-  for (const [path, content] of written.length ? committed : []) if (coverOf(path)) merged.set(path, content)
-  return { code: nameOf(merged, isOther), left: [...new Set(left)] }
+  for (const [path, content] of written.length ? last : []) if (coverOf(path)) merged.set(path, content)
+  return { now: nameOf(merged, isOther), committed, left: [...new Set(left)] }
 }
 
 function nameOf(files: Files, isOther: (path: string) => unknown): string {

@@ -9,7 +9,9 @@ import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git, must } from '../commands/git'
+import { GitError } from '../commands/git-error'
 import { remoteRef } from '../commands/refs'
+import { commitSeen } from './code'
 import { commitAlone, type StageFile } from './commit'
 import { commitTree } from './commit-tree'
 import { joinRemote } from './join-remote'
@@ -28,12 +30,14 @@ interface MergeOptions {
   run?: RunRef | null
   /** As they were approved: they reach the base branch like this, whatever the stage's branch has. */
   files?: readonly StageFile[]
+  /** The state of the code that was approved: no other one is merged. */
+  code?: string | null
 }
 
 /** Never fails: the stage’s note and the run’s log say how it went. */
 export async function mergeStage(
   target: StageTarget,
-  { env, run, files = [] }: MergeOptions = {},
+  { env, run, files = [], code }: MergeOptions = {},
 ): Promise<void> {
   const { project, stage, checkout } = target
   const work = async (handle: CheckoutHandle): Promise<void> => {
@@ -58,7 +62,11 @@ export async function mergeStage(
     // First, so that what the user has written into an approved file stays in the branch's history.
     const how = files.length ? 'as it was in the checkout' : 'as approved'
     const isAll = tips.current && !isNamedOnly(stage)
-    const rest = isAll ? await commitTree(handle, text(how), await scopeOf(handle, target)) : null
+    const rest = isAll
+      ? await commitTree(handle, text(how), await scopeOf(handle, target))
+      : code && !(await isSettled(handle, target, tips, base))
+        ? await commitApproved(handle, target, code, text('as approved'))
+        : null
     const brought = files.length
       ? await onBranch(handle, target, branch, it => commitAlone(it, text('as approved'), files))
       : null
@@ -80,6 +88,20 @@ export async function mergeStage(
   // It changes branches: while anybody works in the folder, it goes on elsewhere.
   await stageJob(target, work, { env, by: undefined }).catch(() => {})
   afterBaseWork(project.id)
+}
+
+async function commitApproved(
+  handle: CheckoutHandle,
+  target: StageTarget,
+  code: string,
+  text: string,
+): Promise<string | null> {
+  const { committed, commit } = await commitSeen(handle, target, code, text)
+  if (committed === code) return commit
+  const branch = await branchOf(handle, target)
+  throw new GitError(
+    `${branch} isn’t what was approved anymore. Look at it, then retry to merge it as it is.`,
+  )
 }
 
 async function hasFiles(handle: CheckoutHandle, base: string, files: readonly StageFile[]): Promise<boolean> {

@@ -78,7 +78,7 @@ export async function merge<K extends StageKind, R extends StageRecord>(
 ): Promise<void> {
   if (!r.checkout) return
   const files = await otherFiles(store, r).catch(() => [])
-  await mergeStage(targetOf(r), { run: newestRun(r), files })
+  await mergeStage(targetOf(r), { run: newestRun(r), files, code: store.checkedCode(r) })
 }
 
 /** What was approved and isn't in the repository yet. */

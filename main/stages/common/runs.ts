@@ -46,6 +46,8 @@ export interface Ending {
   outputs: ArtifactVersionRef[]
   /** Why even an automatic gate must wait for a person. */
   holdReasons?: string[]
+  /** The gate has opened by itself, and the work is on the base branch, or the merge has failed. */
+  merged?(): void
 }
 
 /** Hands the run over to people, or on to the next stage when the gate opens by itself. */
@@ -53,7 +55,7 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
   run: Run,
-  { status = 'needs_review', costUsd, outputs, holdReasons }: Ending,
+  { status = 'needs_review', costUsd, outputs, holdReasons, merged }: Ending,
 ): Promise<void> {
   const stopped = r.controller?.signal.aborted === true
   // Whoever reviews the run reads its log, and an automatic gate acts at once.
@@ -75,9 +77,12 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   if (!finishedRun.ok)
     throw new Error(`Couldn’t mark run #${run.number} for review: ${finishedRun.error.message}`)
   put(r, finishedRun.data)
-  await store.refresh(r)
-  if (!isStageDone(r.stage)) return
-  void merge(store, r)
+  const read = await store.refresh(r)
+  if (!isStageDone(r.stage)) {
+    if (read.ok) startReturnedStages(read.data).catch(() => {})
+    return
+  }
+  void merge(store, r).then(merged)
   startNextStage(r.project, r.stage.number).catch(() => {})
 }
 

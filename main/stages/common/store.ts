@@ -68,6 +68,8 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   waits?(r: R): string | null
   /** The stage's documents as they were approved, for the base branch. */
   approvedFiles?(r: R): Promise<StageFile[]>
+  /** The state of the code that the stage was approved for. Without it, its branch is merged as it is. */
+  checkedCode?(r: R): string | null
 }
 
 export interface StageStore<K extends StageKind, R extends StageRecord> {
@@ -94,6 +96,7 @@ export interface StageStore<K extends StageKind, R extends StageRecord> {
   /** What is up for approval now. */
   approves(r: R): StageView['approves']
   approvedFiles(r: R): Promise<StageFile[]>
+  checkedCode(r: R): string | null
 
   /** Into the record at once, and into the run's log in time: it never fails and never waits. */
   log(r: R, run: Run, lines: readonly RunLogChunk[]): void
@@ -371,6 +374,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     },
     approves,
     approvedFiles: async r => (await spec.approvedFiles?.(r)) ?? [],
+    checkedCode: r => spec.checkedCode?.(r) ?? null,
 
     log(r, run, lines) {
       if (!lines.length) return

@@ -144,7 +144,9 @@ export async function isIdle(r: StageRecord, withinMs: number): Promise<boolean>
 
 /** First in every operation that changes something: the work here, or on another computer, must end before. */
 export function refusedNow(r: StageRecord, words: string): Result<never> | null {
-  if (isBusy(r)) return fail('busy', words)
-  if (elsewhereOf(r)) return fail('driven_elsewhere', 'Another computer is working on this stage right now.')
-  return null
+  return isBusy(r) ? fail('busy', words) : refusedElsewhere(r)
 }
+
+/** For what may be done beside the work here. */
+export const refusedElsewhere = (r: StageRecord): Result<never> | null =>
+  elsewhereOf(r) && fail('driven_elsewhere', 'Another computer is working on this stage right now.')
