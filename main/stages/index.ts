@@ -1,7 +1,7 @@
 // All stages that are built. Each area adds its line.
 
 import { registerBuildStages } from './build'
-import { registerTestingHandlers } from './checks/policy/policy'
+import { registerTestingStage } from './checks'
 import { registerDefinitionStages } from './definition'
 
 export { exportDocumentsWith } from './common/obsidian'
@@ -10,5 +10,5 @@ export { exportDocumentsWith } from './common/obsidian'
 export function registerStages(): void {
   registerDefinitionStages()
   registerBuildStages()
-  registerTestingHandlers()
+  registerTestingStage()
 }

@@ -5,7 +5,7 @@ import { eventOf, type LogLine } from '../common/log'
 import { newestRun } from '../common/record'
 import type { Stage07Memory } from './memory'
 import type { FixState, LoggedEvent } from './records'
-import { rowOf } from './rows'
+import { findingIn, rowOf } from './rows'
 
 type Handlers = {
   [Type in LoggedEvent['type']]?: (r: Stage07Memory, event: Extract<LoggedEvent, { type: Type }>) => void
@@ -63,6 +63,12 @@ const HANDLERS: Handlers = {
       reason: outcome === 'stopped' ? STOPPED_FIX : reason,
       costUsd: known.costUsd + costUsd,
     })
+  },
+  dismissed(r, { findingId, reason, resolvedBy, resolvedAt }) {
+    const finding = findingIn(r, findingId)?.finding
+    if (finding?.resolution !== 'open') return
+    const settled = { resolution: 'dismissed', resolutionReason: reason, autoDismissed: false } as const
+    Object.assign(finding, { ...settled, resolvedBy, resolvedAt })
   },
 }
 

@@ -51,6 +51,10 @@ export function hasOldResults(r: Pick<Stage07Memory, 'checks' | 'code' | 'events
   )
 }
 
+/** The code that all results are of, when the gate is open. */
+export const checkedCode = ({ checks }: Pick<Stage07Memory, 'checks'>): string | null =>
+  checks.find(({ def, code }) => def.key !== 'llm_review' && code)?.code ?? null
+
 export function stagePhase(r: Stage07Memory): Stage07Phase {
   const run = newestRun(r)
   const hasRows = r.checks.length > 0

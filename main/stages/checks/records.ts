@@ -278,6 +278,11 @@ export type Stage07Event =
       left?: string[]
     }
   | { type: 'artifact'; artifactId: string; version: number; sha256: string }
+  /** By a person. The pipeline service knows it already: this is for who has the stage open elsewhere. */
+  | ({ type: 'dismissed'; findingId: string; reason: string } & Pick<
+      FindingRecord,
+      'resolvedBy' | 'resolvedAt'
+    >)
   | { type: 'canceled' }
 
 export type LoggedEvent = Stage07Event & { runNumber: number; ts: string }

@@ -13,6 +13,7 @@ import { newestRun, type StageRecord } from '../common/record'
 import { type StageStore, stageStore } from '../common/store'
 import { approves } from './approves'
 import { fold } from './fold'
+import { checkedCode } from './gate'
 import type { Stage07Memory } from './memory'
 import { testingPolicy } from './policy/policy'
 import type { Stage07Event } from './records'
@@ -37,6 +38,7 @@ export const store: StageStore<'testing', Stage07Memory> = stageStore<'testing',
   paceMs: PACE_MS,
   view,
   approves,
+  checkedCode,
 })
 
 function blank(): Omit<Stage07Memory, keyof StageRecord> {
@@ -121,6 +123,7 @@ const NAMES = [
   'code',
   'artifactId',
   'sha256',
+  'resolvedBy',
 ]
 
 /** Into the record at once, and into the run's log in time. */

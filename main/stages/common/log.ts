@@ -27,6 +27,10 @@ export interface LogEvent {
 /** Of a terminal, in one line of the log. */
 const LINES_TOGETHER = 100
 
+interface TerminalLine {
+  text: string
+}
+
 const chunk = (stream: RunLogChunk['stream'], kind: string, body: string): RunLogChunk => ({
   stream,
   text: `${PREFIX}${kind} ${body}`,
@@ -41,7 +45,7 @@ export const line = {
   event: <Event extends Pick<LogEvent, 'type'>>(event: Event) =>
     chunk('system', 'event', JSON.stringify(event, withoutSecrets)),
   /** What a program's terminal shows. The key finds it again. */
-  terminal: (key: string, lines: readonly TrackerLine[]): RunLogChunk[] =>
+  terminal: (key: string, lines: readonly TerminalLine[]): RunLogChunk[] =>
     Array.from({ length: Math.ceil(lines.length / LINES_TOGETHER) }, (_, at) => {
       const together = lines.slice(at * LINES_TOGETHER, (at + 1) * LINES_TOGETHER)
       const text = JSON.stringify(together, withoutSecrets)
@@ -49,8 +53,8 @@ export const line = {
     }),
 }
 
-/** What `line.terminal` has written. */
-export function terminalIn(text: string): TrackerLine[] {
+/** What `line.terminal` has written, as whoever wrote it knows its lines. */
+export function terminalIn<Line extends TerminalLine = TrackerLine>(text: string): Line[] {
   const written = parseLine(text, '', 0, '')
   const lines = written?.kind === 'term' ? parseJson(written.body) : null
   return Array.isArray(lines) ? lines.filter(each => typeof each?.text === 'string') : []

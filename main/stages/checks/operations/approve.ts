@@ -1,0 +1,78 @@
+// The user's approval of a run's results. What is merged then is the code that was checked, and nothing that the checks have
+// written.
+
+import { getShellEnv } from '../../../core/process'
+import { fail, ok, type Result } from '../../../core/result'
+import { commitCode } from '../../../git'
+import { ownVersions } from '../../../pipeline'
+import type { Approval, Run } from '../../../session/records'
+import { approve as approveShown } from '../../common/approval'
+import { isBusy, newestRun, pad2, targetOf, workNow } from '../../common/record'
+import { exclusive } from '../../common/work'
+import { CODE_CHANGED, checkedCode, gateReasons } from '../gate'
+import type { Stage07Memory } from '../memory'
+import { writeBuildResult } from '../run/document'
+import { BUILD_RESULT, store } from '../store'
+import { startTestDeployment } from '../test-deployment'
+import { type Answer, refuse } from './control'
+
+const LONGEST_NOTE = 2000
+
+export const approve = (projectId: string, given: string | null, mark: unknown): Answer =>
+  store.use(projectId, async r => {
+    if (isBusy(r)) return fail('busy', 'Wait for the checks and fixes to finish.')
+    const refused = refuse(r)
+    if (refused) return refused
+    const reasons = gateReasons(r)
+    const run = newestRun(r)
+    if (reasons.length || !run) return fail('gate_not_satisfied', reasons.join(' '))
+    const note = (typeof given === 'string' && given.trim().slice(0, LONGEST_NOTE)) || null
+    let isWritten = false
+    const approved = await approveShown(store, r, mark, {
+      shown: workOn(`Approving ${BUILD_RESULT}…`),
+      async body() {
+        const current = await commitChecked(r, run)
+        if (!current.ok) return current
+        isWritten = true
+        await writeBuildResult(r, { run, env: await getShellEnv(), approval: { note } })
+        const artifactVersions = ownVersions(r.stage.number, [r.buildResult])
+        return ok<Approval>({ comment: note, ...(artifactVersions.length && { artifactVersions }) })
+      },
+      merged: () => startTestDeployment(r.project.id),
+    })
+    if (approved.ok || !isWritten) return approved
+    await takeBack(r, run)
+    const { code, message } = approved.error
+    return code === 'gate_not_satisfied' ? fail(code, `The Pipeline API refused: ${message}`) : approved
+  })
+
+const workOn = (activity: string) => ({ ...workNow(activity), check: null, fix: null })
+
+/** Without a checkout here, the code is as it was checked, as far as anybody can tell: the merge looks again. */
+async function commitChecked(r: Stage07Memory, run: Run): Promise<Result<unknown>> {
+  const code = checkedCode(r)
+  if (!r.checkout || !code) return ok(null)
+  const subject = `chore(stage-${pad2(r.stage.number)}): what run #${run.number} has checked`
+  const { code: now, left } = await commitCode(targetOf(r), code, { subject, run })
+  r.code = now
+  if (now !== code) return fail('gate_not_satisfied', CODE_CHANGED)
+  r.gitError = left.length ? notMerged(left) : null
+  return ok(null)
+}
+
+const NAMED = 3
+
+function notMerged(left: readonly string[]): string {
+  const names = left.slice(0, NAMED).join(', ')
+  const more = left.length > NAMED ? ` and ${left.length - NAMED} more` : ''
+  return `Not merged, because a check wrote it: ${names}${more}. Commit it yourself if it’s yours.`
+}
+
+/** The document says that the stage is approved, and it isn't. */
+const takeBack = (r: Stage07Memory, run: Run): Promise<unknown> =>
+  exclusive(
+    store,
+    r,
+    async () => ok(await writeBuildResult(r, { run, env: await getShellEnv() })),
+    workOn(`Writing ${BUILD_RESULT}…`),
+  )

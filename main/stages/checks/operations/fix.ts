@@ -1,0 +1,91 @@
+// Hands findings to the coding agent. The pass that is under way, or a new one, takes them up.
+
+import { OS } from '../../../core/platform'
+import { fail } from '../../../core/result'
+import { isClosedRun } from '../../../pipeline'
+import { path } from '../../../session'
+import type { Run } from '../../../session/records'
+import { createFixTask } from '../../build'
+import { newestRun } from '../../common/record'
+import { isAgentFixable, isSetup, isTimeout } from '../findings/rules'
+import { rankOf } from '../findings/words'
+import { isOpenFinding } from '../gate'
+import type { Stage07Memory } from '../memory'
+import type { FindingRecord } from '../records'
+import { findingIn, rowOf } from '../rows'
+import { drive } from '../run/drive'
+import { dropFix, queueFix, stopFix as stopRunning } from '../run/queue'
+import { store } from '../store'
+import { type Answer, no, refuse } from './control'
+import { picked } from './dismiss'
+
+const closed = ({ number }: Run) =>
+  no(`Run #${number} is closed: run the checks again to fix what they find.`)
+
+export const fix = (projectId: string, id: string): Answer =>
+  store.use(projectId, r => {
+    const refused = refuse(r)
+    if (refused) return refused
+    const run = newestRun(r)
+    if (!run || run.status === 'canceled') return no('Run the checks first.')
+    if (isClosedRun(run)) return closed(run)
+    const finding = findingIn(r, id)?.finding
+    if (!finding) return fail('not_found', 'That finding isn’t in the current run.')
+    const reason = unfixable(r, finding)
+    if (reason) return no(reason)
+    queueFix(r, id)
+    return drive(r)
+  })
+
+function unfixable({ agent }: Stage07Memory, finding: FindingRecord): string | null {
+  const { rule } = finding
+  const cant = (why: string) => `${agent} can’t fix this one: ${why}`
+  if (isSetup(rule)) return cant(`it’s about ${OS.thisDevice}’s setup.`)
+  if (isTimeout(rule))
+    return cant('the check ran out of time. Raise the time limit in Test settings, then run it again.')
+  if (!isAgentFixable(rule)) return cant('run the check again, or dismiss it.')
+  return isOpenFinding(finding) ? null : 'That finding is already resolved.'
+}
+
+/** With tasks that the build stage lists as well. Without ids, all that the agent can mend. */
+export const createFixTasks = (projectId: string, key: string, ids?: string[]): Answer =>
+  store.use(projectId, async r => {
+    const refused = refuse(r)
+    if (refused) return refused
+    const [row, run] = [rowOf(r, key), newestRun(r)]
+    if (!row || !run) return fail('not_found', 'That check isn’t in the current run.')
+    if (isClosedRun(run)) return closed(run)
+    const wanted = picked(ids)
+    const findings = row.findings.filter(
+      finding =>
+        isOpenFinding(finding) && isAgentFixable(finding.rule) && (!wanted || wanted.has(finding.id)),
+    )
+    if (!findings.length)
+      return no(
+        wanted
+          ? `None of the selected findings is one ${r.agent} can fix.`
+          : `${row.def.name} has no open finding ${r.agent} can fix.`,
+      )
+    for (const { id } of findings.toSorted((one, other) => rankOf(one) - rankOf(other))) {
+      const task = r.fixes.get(id)?.taskId ? null : await createFixTask(id)
+      // It may have been dismissed meanwhile.
+      const now = findingIn(r, id)?.finding
+      if (now && isOpenFinding(now)) queueFix(r, id, task?.ok ? task.data.id : null)
+    }
+    return drive(r)
+  })
+
+/** What waits and what is being made; the checks go on. */
+export const stopFix = (projectId: string): Answer =>
+  store.use(projectId, r => {
+    for (const job of r.queue) {
+      const taskId = job.kind === 'fix' && r.fixes.get(job.findingId)?.taskId
+      if (job.kind !== 'fix') continue
+      dropFix(r, job.findingId)
+      const told = { status: 'canceled', reason: `Stopped before ${r.agent} started it.` }
+      if (taskId) store.post(r, { method: 'PATCH', path: path`/tasks/${taskId}`, body: told })
+    }
+    stopRunning(r)
+    store.emit(r)
+    return store.reply(r)
+  })

@@ -1,0 +1,29 @@
+// Stage 07, as the screens and the rest of the application ask it.
+
+import type { StageDriver } from '../../../pipeline'
+import { store } from '../store'
+import { approve } from './approve'
+import { begin, cancel, rerun, resume, start, state } from './control'
+import { dismiss, dismissMany } from './dismiss'
+import { createFixTasks, fix, stopFix } from './fix'
+import { checkLog, reveal, share } from './show'
+
+export const stage07 = {
+  ...store.driver,
+  state,
+  begin,
+  start,
+  resume,
+  rerun,
+  cancel,
+  dismiss,
+  dismissMany,
+  fix,
+  createFixTasks,
+  stopFix,
+  approve,
+  approveShown: (projectId, mark, { note } = {}) => approve(projectId, note ?? null, mark),
+  checkLog,
+  share,
+  reveal,
+} satisfies StageDriver<'testing'>

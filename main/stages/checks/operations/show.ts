@@ -1,0 +1,70 @@
+// What is read beside the stage's view: terminals, the text to share, files.
+
+import { join, normalize } from 'node:path'
+import { OS } from '../../../core/platform'
+import { fail, ok, type Result } from '../../../core/result'
+import { shell } from '../../../core/shell'
+import { getRunLogsWhere } from '../../../session'
+import type { Run } from '../../../session/records'
+import { terminalIn } from '../../common/log'
+import { newestRun } from '../../common/record'
+import { shareText } from '../document/share-text'
+import type { OutputLine } from '../records'
+import { rowOf } from '../rows'
+import { store } from '../store'
+import { commitPage, viewCheck } from '../view'
+import { no } from './control'
+
+const FIX = /^fix:[\w-]+$/
+
+/** Of a check's last attempt, or of a fix: "fix:fnd_1" */
+export const checkLog = (projectId: string, key: string): Promise<Result<OutputLine[]>> =>
+  store.use(projectId, async r => {
+    if (r.live?.key === key) return ok(r.live.lines)
+    if (FIX.test(key)) {
+      for (const run of r.runs.toReversed()) {
+        const lines = await readTerminal(run, key)
+        if (lines.ok && lines.data.length) return lines
+      }
+      return ok([])
+    }
+    const [row, run] = [rowOf(r, key), newestRun(r)]
+    if (!row || !run || row.lines.length || !row.attempt) return ok(row?.lines ?? [])
+    const { attempt } = row
+    const lines = await readTerminal(run, `check:${key}:${attempt}`)
+    // Another computer's check may still be writing.
+    const isOver = row.status !== 'running' && row.attempt === attempt
+    if (lines.ok && isOver && !row.lines.length) row.lines = lines.data
+    return lines
+  })
+
+async function readTerminal({ id }: Run, key: string): Promise<Result<OutputLine[]>> {
+  const read = await getRunLogsWhere(id, { stream: 'stdout', toolInvocationId: key })
+  if (!read.ok) return fail('read_failed', read.error.message)
+  return ok(read.data.flatMap(({ text }) => terminalIn<OutputLine>(text)))
+}
+
+/** What the run has found, on the clipboard too. */
+export const share = (projectId: string): Promise<Result<string>> =>
+  store.use(projectId, async r => {
+    const { project, stage, commit } = r
+    const run = newestRun(r)
+    if (!run) return no('There is no run to share yet.')
+    const text = shareText({
+      ...{ projectName: project.name, stage, run, commit, url: commitPage(r) },
+      checks: r.checks.map(row => viewCheck(r, row)),
+    })
+    await shell().system.copyText(text)
+    return ok(text)
+  })
+
+/** Shows a file of the checkout in the system's file manager. */
+export const reveal = (projectId: string, path: string): Promise<Result<null>> =>
+  store.use(projectId, async ({ checkout }) => {
+    if (!checkout || typeof path !== 'string')
+      return fail('not_found', `There is no checkout on ${OS.thisDevice}.`)
+    const place = normalize(path).replace(/^[\\/]+/, '')
+    if (place.startsWith('..')) return fail('invalid_path', 'That path is outside the checkout.')
+    await shell().system.reveal(join(checkout.path, place))
+    return ok(null)
+  })
