@@ -1,11 +1,8 @@
 // A small phase, built by the programs that people use in place of Claude Code: the rules and words of the implementation
 // stage have to suit them as well.
 
-import { mkdtempSync, rmSync } from 'node:fs'
-import type { ServerResponse } from 'node:http'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { call, createPhases } from '../../main/session'
 import { must } from '../../main/session/testing'
 import { drive } from '../../main/stages/build/drives'
@@ -14,10 +11,8 @@ import { stagePhase } from '../../main/stages/build/phases/standing'
 import { store } from '../../main/stages/build/phases/store'
 import { isIdle } from '../../main/stages/common/work'
 import { testStages } from '../../main/stages/testing'
-import { readCalls } from '../doubles/log'
-import { makeModel, type Reply } from '../doubles/model'
-import { startWebDoubles } from '../doubles/web'
-import { CALLS, realEnv } from './programs'
+import type { Reply } from '../doubles/model'
+import { CALLS, realEnv, startModel } from './programs'
 
 const LONG = 120_000
 
@@ -31,23 +26,6 @@ const STEPS: Record<'gemini' | 'opencode', Reply['call']> = {
     tool: 'todowrite',
     input: { todos: [{ content: 'Write the basket', status: 'in_progress', priority: 'high' }] },
   },
-}
-
-async function startModel() {
-  const folder = mkdtempSync(join(tmpdir(), 'model-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  const log = join(folder, 'calls.jsonl')
-  const model = makeModel(log)
-  const list = (response: ServerResponse) => {
-    response.writeHead(200, { 'content-type': 'application/json' })
-    response.end(JSON.stringify({ data: [{ id: 'm1' }] }))
-  }
-  const web = await startWebDoubles(log, {
-    model: (request, response, path) =>
-      path === '/v1/models' ? list(response) : model.serve(request, response, path),
-  })
-  onTestFinished(() => web.close())
-  return { ...model, address: web.address('model'), asked: () => readCalls(log) }
 }
 
 /** The implementation is the given agent's, and the only phase has one feature. */

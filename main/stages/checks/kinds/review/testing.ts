@@ -7,6 +7,7 @@ import type { Drive } from '../../../common/drive'
 import { askAgent, inCheckout } from '../../../common/turn'
 import { testStages } from '../../../testing'
 import type { CheckContext, LlmReviewContext } from '../../records'
+import { ensureReportsDir } from '../../repository/reports'
 import { store } from '../../store'
 import { testContext } from '../../testing'
 import { llmReview } from './check'
@@ -26,6 +27,7 @@ export async function testReviews(tools: string[] = []) {
     const drive = { run, env: process.env, signal, say() {}, async check() {} } as unknown as Drive
     return inCheckout(store, r, drive, async tree => {
       const sha = (await tree.head())!
+      must(await ensureReportsDir(tree.path, tree.path))
       const { context, lines } = await testContext(tree.path, {
         ...{ shellEnv: process.env, stageTools: r.stage.tools, project: r.project },
         featuresDocs: featuresDocPaths({ artifactName: '' }),
