@@ -1,14 +1,169 @@
 // What the compiler says of the project's own TypeScript projects.
 
 import { CHECK_NAME } from '../../build/findings/check-names'
-import type { CheckDefinition } from '../records'
+import { plural } from '../../common/text'
+import { finding } from '../findings/finding'
+import { MISSING_RULE } from '../findings/rules'
+import { pathsIn } from '../findings/source'
+import { configOf, emptyOutput } from '../outcome'
+import type { CheckConfig, CheckContext, CheckDefinition, CheckOutcome } from '../records'
+import { commandLine, localBin, versionOf } from '../repository/commands'
+import type { RepoFacts } from '../repository/records'
+import { endedByItself, failedRun, outputOf, runScript } from './script'
+import { tscErrors } from './tsc-errors'
+
+const TOOL = 'tsc'
+/** The first that the product has counts. */
+const TYPECHECK_SCRIPTS = ['typecheck', 'type-check', 'check-types', 'types:check', 'tsc']
 
 export const typecheck: CheckDefinition = {
   key: 'typecheck',
   name: CHECK_NAME.typecheck,
   toolId: 'lint_typecheck',
-  tool: () => 'tsc',
-  async run() {
-    throw new Error('This check isn’t built yet.')
+  tool: () => TOOL,
+  async run(context) {
+    const { repo } = context
+    if (!repo.tsconfigs.length) return notTypeScript(context)
+    const script = scriptOf(repo)
+    const program = await localBin(repo, 'tsc')
+    const version = program ? versionOf(context, program) : null
+    const runs = script
+      ? [await checkByScript(context, script)]
+      : program
+        ? await checkProjects(context, program)
+        : null
+    if (!runs) return noCompiler(context)
+    const known = await version
+    const config = configOf(context, known ? `${TOOL} ${known}` : TOOL, {
+      version: known,
+      command: runs.map(({ command }) => command).join(' && '),
+      files: repo.tsconfigs,
+      settings: script ? [{ label: 'Script', value: repo.node!.scripts[script]! }] : [],
+    })
+    return outcomeOf(context, config, runs, script ? `script.${script}` : TOOL)
   },
 }
+
+/** A bare `tsc` doesn't follow the references of a configuration that has nothing else. */
+const BARE = /^(?:npx )?tsc(?: --(?:noEmit|pretty|skipLibCheck|incremental)(?: (?:true|false))?)*$/
+
+function scriptOf({ node, tsconfigs }: RepoFacts): string | null {
+  const script = TYPECHECK_SCRIPTS.find(name => node?.scripts[name])
+  const looksAtNothing =
+    tsconfigs[0] !== 'tsconfig.json' && script && BARE.test(node!.scripts[script]!.trim())
+  return script && !looksAtNothing ? script : null
+}
+
+interface Run {
+  command: string
+  output: string
+  /** By its exit code, or because it was ended. */
+  failed: boolean
+  ended: boolean
+  /** How many files it has read. Only the compiler itself is asked; null: it hasn't said. */
+  files?: number | null
+}
+
+async function checkByScript(context: CheckContext, script: string): Promise<Run> {
+  const { result, output, config } = await runScript(context, script, TOOL)
+  return { command: config.command!, output, failed: result.code !== 0, ended: endedByItself(result) }
+}
+
+async function checkProjects({ exec, repo, signal, timeoutMs }: CheckContext, tsc: string): Promise<Run[]> {
+  const runs: Run[] = []
+  for (const project of repo.tsconfigs) {
+    if (signal.aborted) break
+    const args = ['--noEmit', '--pretty', 'false', '-p', project, '--diagnostics']
+    const result = await exec(tsc, args, { timeoutMs })
+    const [output = '', files] = outputOf(result).split(/^Files:\s+(\d+)$/m)
+    runs.push({
+      ...{ command: commandLine(tsc, args), output, files: files ? Number(files) : null },
+      ...{ failed: result.code !== 0, ended: endedByItself(result) },
+    })
+  }
+  return runs
+}
+
+async function outcomeOf(
+  { repo }: CheckContext,
+  config: CheckConfig,
+  runs: readonly Run[],
+  rule: string,
+): Promise<CheckOutcome> {
+  const pathIn = await pathsIn(repo.root)
+  const results = runs.map(run => ({ ...run, errors: tscErrors(run.output) }))
+  const errors = results.flatMap(run => run.errors)
+  const broken = results.filter(run => !run.ended || run.files === null || (run.failed && !run.errors.length))
+  const unseen = results.every(({ files }) => files === 0) && !broken.length
+  const findings = [
+    ...errors.map(({ file, line, code, message, more }) =>
+      finding({
+        ...{ severity: 'high', title: message, file: pathIn(file), line, rule: code },
+        fixHint: more.join('\n'),
+      }),
+    ),
+    ...broken.map(({ output }) =>
+      failedRun('The typecheck failed', rule, output, 'tsc exited with an error the log explains.'),
+    ),
+    ...(unseen ? [noFiles()] : []),
+  ]
+  const files = new Set(errors.map(({ file }) => file)).size
+  const projects = repo.tsconfigs.length
+  return {
+    looked: !broken.length && !unseen,
+    status: unseen ? 'needs_review' : findings.length ? 'failed' : 'passed',
+    summary: errors.length
+      ? `${plural(errors.length, 'type error')} in ${plural(files, 'file')}`
+      : (findings[0]?.title ?? `No type errors${projects > 1 ? ` (${projects} projects)` : ''}`),
+    sub: findings.length ? plural(findings.length, 'finding') : null,
+    tool: TOOL,
+    findings,
+    what: 'type errors',
+    output: {
+      ...emptyOutput(),
+      stats: [
+        { label: 'Projects', value: repo.tsconfigs.join(', '), tone: null },
+        { label: 'Type errors', value: String(errors.length), tone: errors.length ? 'danger' : null },
+      ],
+    },
+    config,
+  }
+}
+
+const noFiles = () =>
+  finding({
+    severity: 'medium',
+    title: 'TypeScript looks at no file of the product',
+    rule: `${MISSING_RULE}.typescript`,
+    fixHint: 'See “files”, “include” and “references” in tsconfig.json.',
+  })
+
+const notTypeScript = (context: CheckContext): CheckOutcome => ({
+  looked: true,
+  status: 'passed',
+  summary: 'Not a TypeScript project — nothing to typecheck',
+  sub: 'not TypeScript',
+  tool: TOOL,
+  findings: [],
+  output: emptyOutput(),
+  config: configOf(context, TOOL, { settings: [{ label: 'Looked for', value: 'tsconfig.json' }] }),
+})
+
+const noCompiler = (context: CheckContext): CheckOutcome => ({
+  looked: false,
+  status: 'failed',
+  summary: 'TypeScript isn’t installed in the project',
+  sub: '1 finding',
+  tool: TOOL,
+  findings: [
+    finding({
+      severity: 'medium',
+      title: 'TypeScript isn’t installed in the project',
+      rule: `${MISSING_RULE}.typescript`,
+      fixHint:
+        'The repository has a tsconfig.json but no `typescript` dev dependency (or node_modules is missing). Add it so the code can be typechecked.',
+    }),
+  ],
+  output: emptyOutput(),
+  config: configOf(context, TOOL, { files: context.repo.tsconfigs }),
+})

@@ -48,7 +48,7 @@ export async function detect(root: string): Promise<RepoFacts> {
       installed: names.has('node_modules'),
       installs: hasInstall(pack),
     },
-    tsconfigs: names.has('tsconfig.json') ? await projectsOf(await text('tsconfig.json'), text) : [],
+    tsconfigs: names.has('tsconfig.json') ? await projectsOf('tsconfig.json', text) : [],
     eslintConfig: first('eslint') ?? (pack?.eslintConfig ? 'package.json' : null),
     biomeConfig: first('biome'),
     vitestConfig: first('vitest'),
@@ -86,22 +86,29 @@ const textsIn = (value: unknown): Record<string, string> =>
       )
     : {}
 
-/** A configuration without files of its own only points at the projects that have them. */
-async function projectsOf(
-  config: string | null,
-  text: (path: string) => Promise<string | null>,
-): Promise<string[]> {
-  const { references, files, include } = recordIn(config) ?? {}
-  const onlyPoints = Array.isArray(files) && !files.length && include === undefined
-  if (!onlyPoints || !Array.isArray(references)) return ['tsconfig.json']
-  const paths = references.flatMap(reference =>
-    isObject(reference) && typeof reference.path === 'string' ? [reference.path] : [],
-  )
-  const projects = paths.map(path => posix.normalize(path.endsWith('.json') ? path : `${path}/tsconfig.json`))
-  const there = await Promise.all(projects.map(async path => (await text(path)) !== null))
-  const found = projects.filter((_, at) => there[at])
-  return found.length ? found : ['tsconfig.json']
+/** A configuration without files of its own only points at the projects that have them, or at others like itself. */
+async function projectsOf(config: string, text: (path: string) => Promise<string | null>): Promise<string[]> {
+  const projects = new Set<string>()
+  const pointers = new Set<string>()
+  const look = async (path: string): Promise<void> => {
+    const content = await text(path)
+    if (content === null || pointers.has(path)) return
+    const { references, files, include } = recordIn(content) ?? {}
+    const named = [files, include].filter(Array.isArray)
+    if (!named.length || named.some(({ length }) => length) || !Array.isArray(references)) {
+      projects.add(path)
+      return
+    }
+    pointers.add(path)
+    for (const reference of references)
+      if (isObject(reference) && typeof reference.path === 'string')
+        await look(projectFile(posix.join(posix.dirname(path), reference.path)))
+  }
+  await look(config)
+  return projects.size ? [...projects] : [config]
 }
+
+const projectFile = (path: string) => (path.endsWith('.json') ? path : posix.join(path, 'tsconfig.json'))
 
 export function readProperties(text: string): Record<string, string> {
   const lines = text.split('\n').map(line => /^\s*([^\s#!=:][^\s=:]*)\s*[=:]\s*(.*?)\s*$/.exec(line))

@@ -1,0 +1,121 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { testContext, testProduct } from '../testing'
+import { tscErrors } from './tsc-errors'
+import { typecheck } from './typecheck'
+
+const TOOLS = { tools: ['typescript'] }
+const FAST = { types: [], lib: ['es5'], skipLibCheck: true }
+
+/** As the usual templates write it: what stands between the two slashes and stars is no comment. */
+const SOLUTION = `{
+  // The projects are in their own files.
+  "files": [],
+  "references": [{ "path": "./tsconfig.app.json" }, { "path": "packages/mail" }],
+  "compilerOptions": { "paths": { "@/*": ["./src/*"] } },
+  "exclude": ["**/dist",],
+}`
+const WRONG = 'export const price: string = 1\n'
+
+test('every project behind a tsconfig.json without files is checked', async () => {
+  const root = testProduct(
+    {
+      // It would look at nothing.
+      'package.json': { name: 'shop', scripts: { typecheck: 'tsc --noEmit' } },
+      'tsconfig.json': SOLUTION,
+      'tsconfig.app.json': { include: ['src'], compilerOptions: FAST },
+      'src/pay.ts': `${WRONG}export const item: { name: string } = { name: 2 }\n`,
+      'packages/mail/tsconfig.json': { files: [], references: [{ path: './tsconfig.lib.json' }] },
+      'packages/mail/tsconfig.lib.json': { compilerOptions: FAST },
+      'packages/mail/send.ts': WRONG,
+    },
+    TOOLS,
+  )
+  const { context } = await testContext(root)
+  expect(await typecheck.run(context)).toMatchObject({
+    ...{ looked: true, status: 'failed', summary: '3 type errors in 2 files', sub: '3 findings' },
+    findings: [
+      { severity: 'high', file: 'src/pay.ts', line: 1, rule: 'TS2322' },
+      { file: 'src/pay.ts', line: 2, rule: 'TS2322' },
+      { file: 'packages/mail/send.ts', line: 1 },
+    ],
+    config: {
+      tool: expect.stringMatching(/^tsc \d/),
+      files: ['tsconfig.app.json', 'packages/mail/tsconfig.lib.json'],
+      command: expect.stringMatching(
+        /-p tsconfig\.app\.json .*&& tsc .*-p packages\/mail\/tsconfig\.lib\.json/,
+      ),
+    },
+  })
+  for (const path of ['src/pay.ts', 'packages/mail/send.ts'])
+    writeFileSync(join(root, path), 'export const price = 1\n')
+  expect(await typecheck.run(context)).toMatchObject({
+    ...{ looked: true, status: 'passed', summary: 'No type errors (2 projects)', findings: [] },
+  })
+})
+
+test('a compiler that had nothing to read has checked nothing', async () => {
+  const root = testProduct({ 'package.json': {}, 'src/pay.ts': WRONG, 'lib/a.ts': '' }, TOOLS)
+  const outcomes = []
+  for (const config of [
+    // It says so itself only when there are no references.
+    { include: ['source'], references: [{ path: './lib' }] },
+    { include: ['source'] },
+  ]) {
+    writeFileSync(join(root, 'tsconfig.json'), JSON.stringify(config))
+    writeFileSync(join(root, 'lib/tsconfig.json'), '{ "compilerOptions": { "composite": true } }')
+    const { looked, status, summary, findings } = await typecheck.run((await testContext(root)).context)
+    outcomes.push([looked, status, summary, findings.map(({ rule }) => rule)])
+  }
+  expect(outcomes).toEqual([
+    [false, 'needs_review', 'TypeScript looks at no file of the product', ['plovin.missing.typescript']],
+    [false, 'failed', 'The typecheck failed', ['tsc']],
+  ])
+  rmSync(join(root, 'node_modules'), { recursive: true })
+  expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
+    ...{ looked: false, status: 'failed', findings: [{ rule: 'plovin.missing.typescript' }] },
+  })
+  rmSync(join(root, 'tsconfig.json'))
+  expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
+    ...{ looked: true, status: 'passed', sub: 'not TypeScript' },
+  })
+})
+
+test('the product’s own script checks its types; what it said before it was killed isn’t all', async () => {
+  const root = testProduct({
+    'package.json': { name: 'shop', scripts: { tsc: 'exit 3', 'check-types': 'node check.js' } },
+    'tsconfig.json': {},
+    'check.js': `console.log("src/pay.ts(3,1): error TS1: No.")\nprocess.exitCode = 2`,
+  })
+  const run = async () => typecheck.run((await testContext(root)).context)
+  expect(await run()).toMatchObject({
+    ...{ looked: true, status: 'failed', summary: '1 type error in 1 file' },
+    config: { command: 'npm run check-types', settings: [{ label: 'Script', value: 'node check.js' }] },
+  })
+  writeFileSync(join(root, 'check.js'), `console.log("src/pay.ts(3,1): error TS1: No.")\nprocess.abort()`)
+  expect(await run()).toMatchObject({
+    ...{ looked: false, status: 'failed', findings: [{ rule: 'TS1' }, { rule: 'script.check-types' }] },
+  })
+})
+
+test('an error’s indented lines belong to it, in both of the compiler’s forms', () => {
+  const more = Array.from({ length: 8 }, (_, at) => `  Type ${at}`)
+  const output = [
+    'src/a (1).ts(2,3): error TS2322: No.',
+    ...more,
+    'src/b.ts:7:1 - error TS7: Neither.',
+    '',
+    'x',
+  ]
+  expect(tscErrors(output.join('\n'))).toEqual([
+    {
+      file: 'src/a (1).ts',
+      line: 2,
+      code: 'TS2322',
+      message: 'No.',
+      more: more.slice(0, 6).map(text => text.trim()),
+    },
+    { file: 'src/b.ts', line: 7, code: 'TS7', message: 'Neither.', more: [] },
+  ])
+})
