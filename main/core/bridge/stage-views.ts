@@ -6,6 +6,7 @@ import type { Stage05View } from '../../stages/build/plan/records'
 import type { Stage07View } from '../../stages/checks/records'
 import type { Stage02View } from '../../stages/definition/features/records'
 import type { Stage01View } from '../../stages/definition/premise/records'
+import type { Stage08View } from '../../stages/test-deploy/records'
 
 /** A piece of work under way. */
 export interface Work {
@@ -36,4 +37,5 @@ export interface StageViews extends Record<StageKind, StageView> {
   phase_breakdown: Stage05View
   implementation: Stage06View
   testing: Stage07View
+  deploy_test: Stage08View
 }

@@ -1,5 +1,7 @@
 // Stage 08, the deployment to the test environment.
 
+import type { DeployStepKey } from '../../deploy/records'
+import type { SetupInput, Stage08View, StepLine } from '../../stages/test-deploy/records'
 import type { Result } from '../result'
 
 export const Stage08Channels = {
@@ -25,19 +27,16 @@ export const Stage08Channels = {
   event: 'stage08:event',
 } as const
 
-type Stage08View = unknown
-type TerminalLine = unknown
-
 export interface Stage08Requests {
   'stage08:state': (projectId: string, refresh?: boolean) => Result<Stage08View>
-  'stage08:save-setup': (projectId: string, setup: unknown) => Result<Stage08View>
+  'stage08:save-setup': (projectId: string, setup: SetupInput) => Result<Stage08View>
   'stage08:start': (projectId: string) => Result<Stage08View>
   'stage08:resume': (projectId: string) => Result<Stage08View>
   'stage08:retry': (projectId: string) => Result<Stage08View>
-  'stage08:rollback': (projectId: string) => Result<Stage08View>
+  'stage08:rollback': (projectId: string, mark: string) => Result<Stage08View>
   'stage08:cancel': (projectId: string) => Result<Stage08View>
-  'stage08:approve': (projectId: string, note?: string | null) => Result<Stage08View>
-  'stage08:step-log': (projectId: string, key: string) => Result<TerminalLine[]>
+  'stage08:approve': (projectId: string, note: string | null, mark: string) => Result<Stage08View>
+  'stage08:step-log': (projectId: string, key: DeployStepKey) => Result<StepLine[]>
   'stage08:download-logs': (projectId: string) => Result<string | null>
   'stage08:deploy-phase': (projectId: string, phase: number) => Result<Stage08View>
   'stage08:diagnose': (projectId: string) => Result<Stage08View>

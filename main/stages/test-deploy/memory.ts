@@ -1,0 +1,50 @@
+// What the test deployment stage remembers of a project while the application runs.
+
+import type { SshHost } from '../../connectors/ssh/host'
+import type { ComposeModel } from '../../deploy/compose/model'
+import type { Deployment, DeployStepKey, EnvironmentRecord } from '../../deploy/records'
+import type { DeploySetup } from '../../deploy/setup'
+import type { IntegrationRecord } from '../../integrations/records'
+import type { Stage } from '../../session/records'
+import type { StageRecord } from '../common/record'
+import type {
+  DeployFacts,
+  DeploymentIndexEntry,
+  Diagnosis,
+  LoggedEvent,
+  PhaseRequest,
+  Stage08Working,
+  StepLine,
+} from './records'
+
+export interface Stage08Memory extends StageRecord {
+  working: Stage08Working | null
+  /** The stage that must be approved before: testing, or else the one before. */
+  upstream: Stage | null
+  /** Of the test environment, the newest first. */
+  deployments: Deployment[]
+  /** By the deployment's id. */
+  index: Record<string, DeploymentIndexEntry>
+  integrations: IntegrationRecord[]
+  /** By the tool's id: since when it hasn't answered. */
+  since: Record<string, string>
+  /** Of the newest deployment, in the order of their times. */
+  events: LoggedEvent[]
+  /** By the step's key: of the newest deployment, as far as this process knows them. */
+  lines: Map<DeployStepKey, StepLine[]>
+  setup: DeploySetup | null
+  /** Why the setup can't be read: its key store is locked. There is one, and nothing may replace it. */
+  setupProblem: string | null
+  host: SshHost | null
+  facts: DeployFacts
+  input: { name: string; approved: boolean } | null
+  /** A waiting deployment was looked at, and has begun by itself or not. */
+  autoTried: boolean
+  phaseRequest: PhaseRequest | null
+  diagnosis: Diagnosis | null
+  /** The earliest step that the next retry must begin with. */
+  retryAt: DeployStepKey | null
+  /** As the newest preflight has resolved it. */
+  composeModel: ComposeModel | null
+  environment: EnvironmentRecord | null
+}

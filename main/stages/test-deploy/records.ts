@@ -1,0 +1,412 @@
+// What the test deployment stage knows and tells: its events, what its agents found and said, and what its screen is shown.
+
+import type { StageView, Work } from '../../core/bridge/stage-views'
+import type { ComposeFacts } from '../../deploy/compose/facts'
+import type { DeployRoute, DeployStep, DeployStepKey } from '../../deploy/records'
+import type { HostPort } from '../../deploy/setup'
+import type { DeployPlan, LineLevel, StepResult } from '../../deploy/steps/records'
+import type { Undone } from '../../deploy/way-back/undo'
+import type { IntegrationRecord } from '../../integrations/records'
+import type { Run } from '../../session/records'
+
+/** A line of a step's log. */
+export interface StepLine {
+  /** The local time: "14:03:59" */
+  t: string
+  level: LineLevel
+  text: string
+}
+
+// ── The setup, as it is sent and shown ───────────────────────────────────────────────────────────────────────────
+
+/** What the setup's dialogs send. A field that is left out keeps its value. */
+export interface SetupInput {
+  hostname?: string
+  containerPort?: number | string | null
+  /** The application's own port first: "3000→8080, 5432:5432", or rows. Empty: chosen automatically. */
+  ports?: string | readonly { container: number | string; host: number | string }[] | null
+  /** Of older callers: the application's own port on the host. */
+  hostPorts?: unknown
+  forwardHost?: string | null
+  dnsTarget?: string | null
+  proxied?: boolean
+  smokePaths?: readonly string[]
+  dockerfile?: string | null
+  composeFile?: string | null
+  composeService?: string | null
+  /** Lines "NAME=value". */
+  env?: string
+  /** They are laid over what is set, instead of replacing it. */
+  envMerge?: boolean
+  buildOn?: 'host' | 'local'
+  extraHosts?: string | readonly string[] | null
+  vercelTeam?: string | null
+  vercelProject?: string | null
+  githubActionsWorkflow?: string | null
+}
+
+/** Without any variable's value. */
+export interface SetupView {
+  hostname: string
+  containerPort: number | null
+  forwardHost: string | null
+  dnsTarget: string | null
+  proxied: boolean
+  smokePaths: string[]
+  dockerfile: string | null
+  /** Undefined: never decided. Null: no compose file. */
+  composeFile?: string | null
+  composeService: string | null
+  envKeys: string[]
+  /** Those that the application has worked out itself. */
+  derivedKeys: string[]
+  buildOn: 'host' | 'local'
+  ports: HostPort[]
+  extraHosts: string[]
+  vercelTeam: string | null
+  vercelProject: string | null
+  githubActionsWorkflow: string | null
+}
+
+/** What only this computer knows of a deployment, for the way back to its version. */
+export interface DeploymentIndexEntry {
+  sha?: string | null
+  version?: string
+  image?: string
+  compose?: { file: string; service: string } | null
+  /** Of a preview. */
+  phase?: { id: string; number: number; name: string }
+  runIds?: string[]
+  vercel?: {
+    deploymentId: string | null
+    url: string | null
+    teamId: string | null
+    projectId: string | null
+  }
+  githubActions?: { runId: number | null; url: string | null; workflow: string }
+}
+
+/** A merged phase that is to be looked at before the product is tested. */
+export interface PhaseRequest {
+  id: string
+  number: number
+  name: string
+  /** Of its merge. */
+  sha: string
+}
+
+// ── Before deploying ─────────────────────────────────────────────────────────────────────────────────────────────
+
+/** In this order they are shown. */
+export const PREFLIGHT_KEYS = ['host', 'host_ports', 'proxy', 'dns', 'tls', 'variables', 'port'] as const
+
+export interface PreflightItem {
+  key: (typeof PREFLIGHT_KEYS)[number]
+  label: string
+  /** "fixed": it was wrong, and the preflight or a later step puts it right. Only "fail" blocks. */
+  status: 'ok' | 'fixed' | 'warn' | 'fail'
+  detail: string
+}
+
+export interface VariableNeed {
+  name: string
+  /** What the example file has for it. */
+  example: string | null
+}
+
+export interface PreflightResult {
+  deploymentId: string
+  at: string
+  checks: PreflightItem[]
+  /** Variables that the application may need and nobody has set. */
+  needs: VariableNeed[]
+}
+
+// ── What an agent finds out about a failure ──────────────────────────────────────────────────────────────────────
+
+export type SetupChanges = Partial<
+  Pick<SetupView, 'hostname' | 'smokePaths' | 'proxied' | 'extraHosts'> & {
+    containerPort: number
+    dockerfile: string
+    forwardHost: string
+    dnsTarget: string
+  }
+>
+
+export interface DiagnosisFix {
+  title: string
+  where: 'code' | 'setup' | 'host' | 'integration'
+  detail: string
+  files: string[]
+  /** A unified diff. */
+  patch: string | null
+  setup: SetupChanges | null
+  /** For the test host. The application never runs them. */
+  commands: string[]
+}
+
+export interface Diagnosis {
+  deploymentId: string
+  step: DeployStepKey
+  /** When that step failed: a new failure of it has no diagnosis yet. */
+  failedAt: string | null
+  status: 'running' | 'done' | 'failed' | 'stopped'
+  startedAt: string
+  finishedAt: string | null
+  agent: string | null
+  model: string | null
+  costUsd: number
+  activity: string | null
+  /** The agent's latest lines. */
+  trail: string[]
+  summary: string | null
+  rootCause: string | null
+  confidence: 'high' | 'medium' | 'low' | null
+  evidence: string[]
+  fixes: DiagnosisFix[]
+  /** What the agent said when its answer couldn't be read. */
+  raw: string | null
+  error: string | null
+}
+
+// ── The conversation about the deployment ────────────────────────────────────────────────────────────────────────
+
+export interface AgentCommit {
+  sha: string
+  subject: string
+  /** The base branch. */
+  branch: string
+  files: number
+  additions: number
+  deletions: number
+  pushed: boolean
+  pushError: string | null
+  /** The local branch that has the commit while it isn't on the base branch. */
+  keptOn: string | null
+}
+
+export interface SetupChangeRow {
+  /** "Container port" */
+  field: string
+  before: string
+  after: string
+}
+
+export interface DeployChatMessage {
+  id: string
+  from: 'user' | 'agent'
+  /** The application itself has asked. */
+  by?: 'plovin'
+  at: string
+  text: string
+  kind?: 'answer' | 'changed' | 'blocked' | 'failed' | 'stopped'
+  model?: string | null
+  costUsd?: number
+  /** To be set by the user. */
+  variables?: { name: string; why: string | null; set: boolean }[]
+  /** To be run by the user, on the test host. */
+  commands?: string[]
+  change?: { setup: SetupChangeRow[]; commit: AgentCommit | null }
+  /** Proposed from what the product printed: it counts only when the user applies it. */
+  suggested?: SetupChanges | null
+}
+
+/** What the conversation has changed and no deployment has yet. */
+export interface UndeployedChange {
+  sha: string | null
+  setup: boolean
+  /** The image must be built again. */
+  rebuild: boolean
+}
+
+export interface DeployChatView {
+  messages: DeployChatMessage[]
+  working: { since: string; activity: string; trail: string[] } | null
+  undeployed: UndeployedChange | null
+}
+
+// ── Fixing by itself ─────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface AutoFixNote {
+  step: DeployStepKey
+  /** A known failure's rule, "diagnosis", "agent", "loop", or "plovin". */
+  source: string
+  title: string
+  detail: string
+  outcome: 'applied' | 'asked' | 'failed' | 'gave_up' | 'returned'
+  at: string
+}
+
+export interface AutoFixView {
+  enabled: boolean
+  attempts: number
+  max: number
+  active: { since: string; activity: string } | null
+  trail: AutoFixNote[]
+}
+
+// ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export type StepFact = NonNullable<StepResult['fact']>
+
+export type Stage08Event =
+  /** Whenever the plan has grown. */
+  | { type: 'plan'; plan: DeployPlan }
+  | { type: 'preflight'; deploymentId: string; preflight: PreflightResult }
+  | {
+      type: 'step'
+      deploymentId: string
+      key: DeployStepKey
+      status: 'succeeded' | 'skipped'
+      detail: string
+      fact: StepFact | null
+    }
+  | {
+      type: 'step'
+      deploymentId: string
+      key: DeployStepKey
+      status: 'failed'
+      detail: null
+      failure: { toolId: string | null; unreachable: boolean }
+    }
+  | { type: 'canceled'; deploymentId: string }
+  /** What a failed deployment has put back. */
+  | { type: 'undone'; deploymentId: string; undone: Undone[] }
+  | { type: 'cleanup'; deploymentId: string; stopped: string[]; removed: string[] }
+  | { type: 'diagnosis'; deploymentId: string; diagnosis: Diagnosis }
+
+export type LoggedEvent = Stage08Event & { ts: string }
+
+// ── What the screen is shown ─────────────────────────────────────────────────────────────────────────────────────
+
+export type Stage08Phase =
+  'locked' | 'running' | 'approved' | 'setup' | 'idle' | 'waiting' | 'interrupted' | 'failed' | 'live'
+
+export interface Stage08Working extends Work {
+  step: DeployStepKey | null
+}
+
+/** What was found about the project and its tools, for the setup. */
+export interface DeployFacts {
+  host: { label: string; address: string; user: string } | null
+  proxyManager: { url: string; host: string } | null
+  cloudflare: boolean
+  dockerfile: string | null
+  exposedPort: number | null
+  suggestedHostname: string | null
+  compose: ComposeFacts | null
+  envExample: { file: string; text: string; keys: string[] } | null
+  autoHostPorts: [number, number]
+  vercel: {
+    authorized: boolean
+    teams: { id: string; slug: string; name: string }[] | null
+    error: string | null
+    suggestedProject: string
+  } | null
+  githubActions: {
+    authorized: boolean
+    repository: string | null
+    workflows: { id: number; name: string; path: string; file: string }[]
+    error: string | null
+    suggested: string | null
+  } | null
+}
+
+export interface DeployStepView {
+  key: DeployStepKey
+  label: string
+  toolId: string
+  tool: string
+  status: DeployStep['status']
+  detail: string | null
+  durationMs: number | null
+  startedAt: string | null
+  error: string | null
+  likelyCauses: string[]
+  /** The end of its log, of a step that runs or has failed. */
+  lines: StepLine[]
+}
+
+export interface PhaseDeploy {
+  phase: number
+  /** Empty while there is none yet. */
+  deploymentId: string
+  version: string
+  state: 'waiting' | 'running' | 'interrupted' | 'failed' | 'live' | 'replaced'
+  at: string
+  url: string | null
+}
+
+export interface Stage08View extends StageView {
+  working: Stage08Working | null
+  projectName: string
+  route: DeployRoute
+  runs: Run[]
+  phase: Stage08Phase
+  deployment: {
+    id: string
+    version: string
+    commit: string | null
+    image: string | null
+    result: 'in_progress' | 'succeeded' | 'failed' | 'rolled_back'
+    /** The version that it brings back. */
+    rollbackTo: string | null
+    /** The service has made it by itself, and it hasn't begun. */
+    automatic: boolean
+    phase: { number: number; name: string } | null
+    createdAt: string
+    finishedAt: string | null
+  } | null
+  steps: DeployStepView[]
+  counts: { done: number; failed: number; skipped: number; running: number; pending: number }
+  problem: { toolId: string | null; title: string; body: string; reachable: boolean } | null
+  outcome: { tone: 'success' | 'warning' | 'danger'; title: string; body: string } | null
+  environment: {
+    hostname: string | null
+    url: string | null
+    /** The version that answers at the address now. */
+    live: { version: string; at: string | null } | null
+    pending: { version: string; state: string; tone: 'default' | 'warning' | 'danger' } | null
+    host: string | null
+    container: string | null
+    proxy: { value: string; tone: StepFact['tone'] | 'danger' } | null
+    dns: { value: string; tone: StepFact['tone'] } | null
+  }
+  tools: (Pick<IntegrationRecord, 'toolId' | 'status'> & {
+    name: string
+    lastUsedAt: string | null
+    /** Since when it hasn't answered. */
+    since: string | null
+    tokenExpiry: string | null
+    optional: boolean
+  })[]
+  recent: {
+    id: string
+    version: string
+    at: string
+    state: 'waiting' | 'running' | 'failed' | 'rolled_back' | 'live' | 'replaced'
+    phase: { number: number; name: string } | null
+    rollbackOf: string | null
+  }[]
+  config: SetupView | null
+  /** Why the setup can't be read, which isn't that there is none. */
+  configProblem: string | null
+  facts: DeployFacts
+  rollbackTarget: { deploymentId: string; version: string; at: string } | null
+  /** The step that a retry begins with. */
+  retryFrom: DeployStepKey | null
+  input: { name: string; approved: boolean } | null
+  gateReasons: string[]
+  error: string | null
+  /** A run that failed before it made a deployment. */
+  runFailure: { run: number; message: string } | null
+  checkout: string | null
+  /** Testing isn't approved yet: only merged phases can be looked at. */
+  early: boolean
+  pendingPhase: { number: number; name: string } | null
+  phaseDeploys: PhaseDeploy[]
+  diagnosis: Diagnosis | null
+  agent: DeployChatView
+  preflight: PreflightResult | null
+  autoFix: AutoFixView
+}

@@ -1,0 +1,43 @@
+// The record of the test deployment stage: deployments and their environment from the pipeline service, the setup from this
+// computer, and what happened from the logs of the runs that worked on the newest deployment.
+
+import { stageOfKind } from '../../session'
+import { type StageStore, stageStore } from '../common/store'
+import { approves } from './approves'
+import type { Stage08Memory } from './memory'
+import { fold } from './record/fold'
+import { blank, load, refresh } from './record/load'
+import { view } from './view/view'
+
+const PACE_MS = 300
+
+export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deploy_test', Stage08Memory>({
+  kind: 'deploy_test',
+  name: 'Deploy to test environment',
+  busy: 'A deployment is running.',
+  blank,
+  place(r) {
+    const { project, stage } = r
+    const testing = stageOfKind(project.stages, 'testing')
+    const before = project.stages.find(({ number }) => number === stage.number - 1) ?? null
+    r.upstream = testing && testing.number < stage.number ? testing : before
+  },
+  load,
+  refresh,
+  fold,
+  // Which logs tell of the newest deployment is known only once it is: `load` reads them.
+  logs: () => ({ runs: [], only: 'system' }),
+  // Deployments, tools and the setup change without any activity of the project: the screen asks for a reload on opening.
+  watched: () => '',
+  keep: (old, { deployments: [newest] }) => ({
+    autoTried: old.autoTried,
+    phaseRequest: old.phaseRequest,
+    retryAt: old.retryAt,
+    composeModel: old.composeModel,
+    // What failed on this computer counts until somebody has deployed again.
+    ...(newest?.id === old.deployments[0]?.id && { lines: old.lines, diagnosis: old.diagnosis }),
+  }),
+  paceMs: PACE_MS,
+  view,
+  approves,
+})
