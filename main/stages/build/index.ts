@@ -21,6 +21,7 @@ export {
 } from './findings/client'
 export { commitFix, type FixRequest, type FixResult, fixFinding, fixSubject } from './findings/fix'
 export { FIX_PROTOCOL } from './findings/prompt'
+export { documentsIn } from './turns/documents'
 export { deployTarget, type PhaseDeployTarget } from './operations/pull-request'
 
 /** Once, at start-up. */

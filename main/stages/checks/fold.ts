@@ -11,6 +11,7 @@ type Handlers = {
   [Type in LoggedEvent['type']]?: (r: Stage07Memory, event: Extract<LoggedEvent, { type: Type }>) => void
 }
 
+export const CUT_OFF_FIX = 'Interrupted (the app quit).'
 export const STOPPED_FIX = 'Stopped before it finished.'
 
 const blankFix = (taskId: string | null): FixState => ({
@@ -39,22 +40,21 @@ const HANDLERS: Handlers = {
     // Whatever it showed before, it says nothing of the code as it is now.
     if (row) Object.assign(row, { attempt, startedAt: ts, code: null })
   },
-  check(r, { key, tool, sub, output, config, attempt, costUsd, review, code, blind, wrote }) {
-    r.folder.wrote = [...new Set([...r.folder.wrote, ...(wrote ?? [])])]
+  check(r, { key, tool, sub, output, config, attempt, costUsd, review, code, blind }) {
     const row = rowOf(r, key)
     if (!row) return
     const spent = { costUsd: row.costUsd + costUsd }
     Object.assign(row, { tool, sub, output, config, attempt, code, blind: blind ?? [], ...spent })
     if (review) row.review = review
   },
-  folder(r, { wrote, left }) {
-    r.folder = { wrote, left }
+  left(r, { files }) {
+    r.left = files
   },
   'fix-start'(r, { findingId, taskId }) {
     r.fixes.set(findingId, { ...blankFix(taskId), costUsd: r.fixes.get(findingId)?.costUsd ?? 0 })
   },
   fix(r, { findingId, taskId, outcome, commit, reason, costUsd, left }) {
-    r.folder.left = left ?? []
+    r.left = left ?? []
     const known = r.fixes.get(findingId) ?? blankFix(taskId)
     r.fixes.set(findingId, {
       status: outcome === 'stopped' ? 'failed' : outcome,

@@ -8,7 +8,6 @@ import type {
   CheckState,
   Commit,
   FixState,
-  Leftovers,
   LiveTerminal,
   LoggedEvent,
   ReviewCarry,
@@ -40,7 +39,8 @@ export interface Stage07Memory extends StageRecord {
   /** The coding agent's product name. */
   agent: string
   commit: Commit | null
-  folder: Leftovers
+  /** Files that a fix has left changed that was stopped. They belong to the next one. */
+  left: string[]
   /** The state of the code on the stage's branch, as last read. What is approved must have been checked in this one. */
   code: string | null
   live: LiveTerminal | null

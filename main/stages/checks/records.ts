@@ -221,13 +221,6 @@ export interface ReviewCarry {
 
 // ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export interface Leftovers {
-  /** By checks: it is no part of the product, and isn't merged. */
-  wrote: string[]
-  /** By a fix that was stopped or cut off: it belongs to the next one. */
-  left: string[]
-}
-
 export type FixEnd = 'done' | 'blocked' | 'failed' | 'stopped'
 
 export type Stage07Event =
@@ -263,8 +256,8 @@ export type Stage07Event =
       wrote: string[]
       blind: string[]
     }
-  /** What earlier work has left changed in the checkout, at the beginning of a run and after a check that was stopped. */
-  | ({ type: 'folder' } & Leftovers)
+  /** A fix of an earlier run was stopped or cut off: what it has left changed belongs to the next one. */
+  | { type: 'left'; files: string[] }
   | { type: 'fix-start'; findingId: string; taskId: string | null; key: CheckKey }
   | {
       type: 'fix'

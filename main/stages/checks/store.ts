@@ -7,18 +7,18 @@ import { ok, type Result } from '../../core/result'
 import { featuresDocName, githubOf, githubRepo } from '../../git'
 import { stageOfKind } from '../../session'
 import type { Artifact, Run } from '../../session/records'
-import { listChecks, listFindings } from '../build/findings/client'
+import { listChecks, listFindings } from '../build'
 import { line } from '../common/log'
-import { newestRun, type StageRecord } from '../common/record'
+import { elsewhereOf, newestRun, type StageRecord } from '../common/record'
 import { type StageStore, stageStore } from '../common/store'
 import { approves } from './approves'
-import { fold } from './fold'
+import { CUT_OFF_FIX, fold } from './fold'
 import { checkedCode } from './gate'
 import type { Stage07Memory } from './memory'
 import { testingPolicy } from './policy/policy'
-import type { Stage07Event } from './records'
+import type { Stage07Event, Stage07Working } from './records'
 import { detect } from './repository/detect'
-import { rowsOf } from './rows'
+import { rowOf, rowsOf } from './rows'
 import { suiteFor } from './suite'
 import { view } from './view'
 
@@ -35,6 +35,8 @@ export const store: StageStore<'testing', Stage07Memory> = stageStore<'testing',
   fold,
   // What its tools printed is most of the log. Each terminal is read when somebody looks at it.
   logs: r => ({ runs: [newestRun(r)].filter(run => run !== null), only: 'system' }),
+  keep,
+  loaded,
   paceMs: PACE_MS,
   view,
   approves,
@@ -55,7 +57,7 @@ function blank(): Omit<Stage07Memory, keyof StageRecord> {
     repo: null,
     agent: '',
     commit: null,
-    folder: { wrote: [], left: [] },
+    left: [],
     code: null,
     live: null,
     jobController: null,
@@ -111,6 +113,25 @@ async function load(r: Stage07Memory): Promise<Result<unknown>> {
   return ok(null)
 }
 
+/** The terminals of this computer's own attempts, and what went wrong until somebody has got further. */
+function keep(old: Stage07Memory, loaded: Stage07Memory): Partial<Stage07Memory> {
+  const isSameRun = newestRun(old)?.id === newestRun(loaded)?.id
+  for (const row of isSameRun ? loaded.checks : []) {
+    const known = rowOf(old, row.def.key)
+    if (known?.id === row.id && known.attempt === row.attempt) row.lines = known.lines
+  }
+  const { error, gitError, missingRepository } = old
+  const isNews = !isSameRun || loaded.events.length !== old.events.length
+  return { gitError, missingRepository, ...(!isNews && { error }) }
+}
+
+/** What nobody works on any more has been cut off. */
+function loaded(r: Stage07Memory): void {
+  if (elsewhereOf(r)) return
+  for (const [id, fix] of r.fixes)
+    if (fix.status === 'running') r.fixes.set(id, { ...fix, status: 'failed', reason: CUT_OFF_FIX })
+}
+
 /** What is read on to find something by: a secret may be called the same. */
 const NAMES = [
   'key',
@@ -142,3 +163,9 @@ export const log = (r: Stage07Memory, run: Run, ...events: Stage07Event[]): void
       ),
     ),
   )
+
+/** What is being done now. */
+export function workOn(r: Stage07Memory, change: Partial<Stage07Working>): void {
+  if (r.working) r.working = { ...r.working, ...change }
+  store.emit(r)
+}

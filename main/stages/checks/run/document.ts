@@ -2,8 +2,16 @@
 // are done, and again when the stage is approved.
 
 import type { Env } from '../../../core/platform'
+import { commitStageFile } from '../../../git'
 import type { Run } from '../../../session/records'
+import { digestOf, upload } from '../../common/documents'
+import { pad2, targetOf } from '../../common/record'
+import { buildResult, withoutDate } from '../document/build-result'
 import type { Stage07Memory } from '../memory'
+import { BUILD_RESULT, log } from '../store'
+import { viewCheck } from '../view'
+
+const PLACE = `.vask/testing/${BUILD_RESULT}`
 
 export interface ResultOptions {
   run: Run
@@ -13,6 +21,26 @@ export interface ResultOptions {
 }
 
 /** Into the repository and the pipeline service, if it says anything new. Throws when one of them doesn't take it. */
-export async function writeBuildResult(_r: Stage07Memory, _options: ResultOptions): Promise<void> {
-  throw new Error('This isn’t built yet.')
+export async function writeBuildResult(
+  r: Stage07Memory,
+  { run, env, approval }: ResultOptions,
+): Promise<void> {
+  const { project, stage, commit, policy: testing } = r
+  const content = buildResult({
+    ...{ projectName: project.name, repository: r.github ?? project.facts.repository ?? '' },
+    ...{ stage, run, commit, testing, checks: r.checks.map(row => viewCheck(r, row)) },
+    ...(approval && { approval }),
+  })
+  const sha256 = digestOf(withoutDate(content))
+  const last = r.events.findLast(event => event.type === 'artifact')
+  if (r.buildResult && last?.type === 'artifact' && last.sha256 === sha256) return
+  const note = `Run #${run.number}`
+  if (r.checkout) {
+    const subject = `docs(stage-${pad2(stage.number)}): ${BUILD_RESULT} (run #${run.number})`
+    await commitStageFile(targetOf(r), { subject, run }, { path: PLACE, content }, { env })
+  }
+  // Last, so that whoever finds it in the log needn't look for the others.
+  r.buildResult = await upload(r, r.buildResult, { file: BUILD_RESULT, content, note, run })
+  const { id: artifactId, currentVersion: version } = r.buildResult
+  log(r, run, { type: 'artifact', artifactId, version, sha256 })
 }

@@ -1,14 +1,85 @@
 // One pass over the queue: runs what is asked for, one job after the other, and closes the run when nothing is left.
 
 import type { Result } from '../../../core/result'
+import { workNow } from '../../common/record'
+import { isStopped, type Job, start } from '../../common/work'
+import { STOPPED_FIX } from '../fold'
 import type { Stage07Memory } from '../memory'
-import type { Stage07View } from '../records'
+import type { FixState, Stage07View } from '../records'
+import { isUnfinished } from '../rows'
 import { store } from '../store'
+import { closePass, queueOutdated } from './close'
+import { runJob } from './job'
+import { queueRest } from './queue'
+import { replaceEarlier } from './replace'
+import { takeRun } from './take-run'
 
 /**
  * Goes on by itself. While a pass goes on, it takes up what is queued meanwhile, and this only shows it. What nobody has
  * asked for fails in silence: somebody else may be quicker, or allowed to.
  */
-export function drive(r: Stage07Memory, _isAsked = true): Result<Stage07View> {
-  return store.reply(r)
+export function drive(r: Stage07Memory, isAsked = true): Result<Stage07View> {
+  if (r.working) {
+    store.emit(r)
+    return store.reply(r)
+  }
+  let isTaken = false
+  const work = { ...workNow('Starting…'), check: null, fix: null }
+  return start(store, r, work, {
+    async run(job) {
+      try {
+        await pass(r, job, () => {
+          isTaken = true
+        })
+      } catch (error) {
+        r.queue = []
+        throw error
+      } finally {
+        if (job.signal.aborted) r.queue = []
+        endFixes(r)
+        Object.assign(r, { live: null, jobController: null })
+      }
+    },
+    async failed({ message, stopped }) {
+      if (!stopped && (isAsked || isTaken)) r.error = message
+    },
+    ended(stopped) {
+      // It came too late for the pass.
+      if (!stopped && r.queue.length) drive(r)
+    },
+  })
+}
+
+async function pass(r: Stage07Memory, job: Job, taken: () => void): Promise<void> {
+  const { drive, isNew, left } = await takeRun(r, job)
+  taken()
+  const isResume = r.queue[0]?.kind === 'resume'
+  if (isNew) r.queue = []
+  else if (isResume) r.queue.shift()
+  if (isNew || isResume) queueRest(r)
+  if (!r.events.some(({ type }) => type === 'superseded')) await replaceEarlier(r, drive, isNew ? left : null)
+
+  for (let isRenewed = false; ; ) {
+    for (let next = r.queue.shift(); next; next = r.queue.shift()) {
+      await drive.check()
+      await runJob(r, drive, next)
+      if (isStopped(drive)) return
+      store.emit(r)
+    }
+    if (isStopped(drive) || r.checks.some(isUnfinished)) return
+    if (!isRenewed && (await queueOutdated(r, drive))) isRenewed = true
+    else if (await closePass(r, drive)) return
+  }
+}
+
+/** Those that still wait belong to the next pass, when there is one. */
+function endFixes(r: Stage07Memory): void {
+  const reasons: Partial<Record<FixState['status'], string>> = {
+    running: STOPPED_FIX,
+    ...(!r.queue.length && { queued: 'Didn’t start: the run stopped.' }),
+  }
+  for (const [id, fix] of r.fixes) {
+    const reason = reasons[fix.status]
+    if (reason) r.fixes.set(id, { ...fix, status: 'failed', reason })
+  }
 }

@@ -3,7 +3,7 @@
 import type { LineLevel, OutputLine } from '../records'
 
 const LONGEST_LINE = 400
-const MAX_LINES = 2000
+export const MAX_LINES = 2000
 
 const LEVELS: readonly [LineLevel, RegExp][] = [
   ['error', /\b(?:ERROR|FAIL|FAILED|FAILURE|FATAL)\b|(?<!\S)ERR!(?!\S)|[✗✖]|error(?: TS\d+)?:/i],

@@ -4,6 +4,8 @@
 import { STOPPED } from '../../common/work'
 import type { Stage07Memory } from '../memory'
 import type { CheckKey } from '../records'
+import { isUnfinished, newRow, rowOf } from '../rows'
+import { inSuiteOrder } from '../suite'
 
 type Waiting = Pick<Stage07Memory, 'queue' | 'fixes'>
 
@@ -45,4 +47,11 @@ export function dropFix(r: Waiting, findingId: string): void {
 /** Only the fix that is being made: the pass goes on with what waits. */
 export function stopFix({ working, jobController }: Pick<Stage07Memory, 'working' | 'jobController'>): void {
   if (working?.fix) jobController?.abort(STOPPED)
+}
+
+/** What the run still lacks: checks that have no result, and those of the suite that it hasn't at all. */
+export function queueRest(r: Stage07Memory): void {
+  const missing = r.defs.filter(({ key }) => !rowOf(r, key)).map(def => newRow(def, r))
+  r.checks = inSuiteOrder([...r.checks, ...missing])
+  for (const row of r.checks) if (isUnfinished(row) || row.canceled) queueCheck(r, row.def.key)
 }

@@ -1,0 +1,163 @@
+// One attempt of one check: runs it, shows it, and tells what it came to. Whatever goes wrong in it is a result.
+
+import { redact } from '../../../core/process'
+import { checkCode } from '../../../git'
+import { path } from '../../../session'
+import type { RunCheck } from '../../../session/records'
+import { createCheck } from '../../build'
+import type { Drive } from '../../common/drive'
+import { targetOf } from '../../common/record'
+import { isStopped, messageOf } from '../../common/work'
+import { finding, timeoutFinding } from '../findings/finding'
+import { ERROR_RULE } from '../findings/rules'
+import { minutesText, tail } from '../findings/words'
+import type { Stage07Memory } from '../memory'
+import { configOf, emptyOutput } from '../outcome'
+import type { CheckOutcome, CheckState, LineLevel, OutputLine, Verdict } from '../records'
+import { CANCELED } from '../rows'
+import { log, store, workOn } from '../store'
+import { contextOf, type Place, stepMs } from './context'
+import { keepFindings } from './keep-findings'
+import { withTerminal } from './terminal'
+
+const LONGEST_SUMMARY = 300
+const ENDS: Record<Verdict, [string, LineLevel]> = {
+  passed: ['✓', 'ok'],
+  needs_review: ['⚠', 'warn'],
+  failed: ['✗', 'error'],
+}
+
+export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row: CheckState): Promise<void> {
+  const { def } = row
+  const { run } = drive
+  const { key, name } = def
+  const startedAt = Date.now()
+  const lines: OutputLine[] = []
+  const sub = r.repo && def.queued ? def.queued(r.repo, r.featuresDoc) : null
+  Object.assign(row, { status: 'running', sub, progress: null, canceled: false, lines })
+  workOn(r, { activity: `${name} · running…` })
+  const checkId = await sayItRuns(r, drive, row)
+  const attempt = row.attempt + 1
+  log(r, run, { type: 'check-start', key, checkId, attempt })
+  const live = {
+    key: `check:${key}`,
+    title: `${key === 'llm_review' ? commandName(r.agent) : key} · live`,
+    lines,
+  }
+  await withTerminal(r, drive, { ...live, logged: `check:${key}:${attempt}` }, async add => {
+    let isLate = false
+    const onLimit = () => {
+      isLate = true
+    }
+    const context = contextOf(r, drive, place, row, { add, onLimit })
+    const attempted = () =>
+      place.tree
+        .guard(name, () => def.run(context))
+        .then(
+          ({ result }) => result,
+          error => {
+            if (!drive.signal.aborted) context.log(messageOf(error), 'error')
+            return couldntRun(row, context.display, messageOf(error), lines)
+          },
+        )
+    const { result: given, code, wrote } = await checkCode(targetOf(r), attempted, { env: drive.env })
+    const durationMs = Date.now() - startedAt
+    if (isStopped(drive)) {
+      add('Canceled.', 'warn')
+      Object.assign(row, { status: 'failed', canceled: true, summary: CANCELED, durationMs, progress: null })
+      tell(r, checkId, { status: 'failed', summary: CANCELED, durationMs })
+      return
+    }
+    const outcome = isLate ? withTimeLimit(given, row, stepMs(r), lines) : given
+    const { status, output, review, looked, costUsd = 0 } = outcome
+    const summary = redact(outcome.summary)
+    const blind = await keepFindings(r, row, checkId, outcome, place.tree.path)
+    const config = { ...outcome.config }
+    config.command = config.command?.replaceAll(`${place.tree.path}/`, '') ?? null
+    add(`${ENDS[status][0]} ${summary}`, ENDS[status][1])
+    log(r, run, {
+      ...{ type: 'check', key, checkId, attempt, tool: outcome.tool ?? row.tool, status, summary },
+      ...{ sub: outcome.sub ?? null, durationMs, output, config, costUsd, ...(review && { review }) },
+      ...{ code, wrote, blind: looked ? [] : blind },
+    })
+    Object.assign(row, { status, summary, durationMs, progress: null })
+    // Behind its event: whoever reads that it has passed, knows on what.
+    tell(r, checkId, { status, summary: summary.slice(0, LONGEST_SUMMARY), durationMs })
+  })
+}
+
+/** It hasn't come to a result. */
+export function failCheck(r: Stage07Memory, row: CheckState, message: string): void {
+  const summary = `${row.def.name} couldn’t finish: ${message}`
+  Object.assign(row, { status: 'failed', summary, progress: null })
+  if (row.id) tell(r, row.id, { status: 'failed', summary: summary.slice(0, LONGEST_SUMMARY) })
+}
+
+const tell = (
+  r: Stage07Memory,
+  checkId: string,
+  change: Partial<Pick<RunCheck, 'status' | 'summary' | 'durationMs'>>,
+): void => store.post(r, { method: 'PATCH', path: path`/checks/${checkId}`, body: change })
+
+/** Gives the id of its record. */
+async function sayItRuns(r: Stage07Memory, { run }: Drive, row: CheckState): Promise<string> {
+  if (row.id) tell(r, row.id, { status: 'running', summary: 'Running…' })
+  else row.id = await newCheck(run.id, row, 'running')
+  return row.id
+}
+
+export async function newCheck(
+  runId: string,
+  { def: { toolId, name } }: CheckState,
+  status: 'queued' | 'running',
+): Promise<string> {
+  const made = await createCheck(runId, { toolId, name, status })
+  if (!made.ok) throw new Error(`Couldn’t create the ${name} check: ${made.error.message}`)
+  return made.data.id
+}
+
+/** "claude-code" */
+export const commandName = (product: string): string => product.toLowerCase().replaceAll(' ', '-')
+
+// ── What went wrong ──────────────────────────────────────────────────────────────────────────────────────────────
+
+const textOf = (lines: readonly OutputLine[]) => lines.map(({ text }) => text).join('\n')
+
+const couldntRun = (
+  { def: { key, name }, tool }: CheckState,
+  display: string,
+  message: string,
+  lines: readonly OutputLine[],
+): CheckOutcome => ({
+  looked: false,
+  status: 'failed',
+  summary: `${name} couldn’t run`,
+  findings: [
+    finding({
+      severity: 'high',
+      title: `${name} couldn’t run: ${message}`,
+      rule: `${ERROR_RULE}.${key}`,
+      snippet: tail(textOf(lines), 8),
+    }),
+  ],
+  output: emptyOutput(),
+  config: configOf({ display }, tool),
+})
+
+/** What it had found until then may be less than there is. */
+function withTimeLimit(
+  outcome: CheckOutcome,
+  { def: { key, name } }: CheckState,
+  limitMs: number,
+  lines: readonly OutputLine[],
+): CheckOutcome {
+  if (outcome.status === 'passed') return outcome
+  return {
+    ...outcome,
+    looked: false,
+    status: 'failed',
+    summary: `${name} didn’t finish in ${minutesText(limitMs)} (the time limit)`,
+    sub: 'timed out',
+    findings: [timeoutFinding(key, name, limitMs, tail(textOf(lines), 10))],
+  }
+}

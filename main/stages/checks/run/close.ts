@@ -1,0 +1,42 @@
+// The end of a pass: what it came to is written down, and the run goes on to people or to the next stage.
+
+import { codeNow } from '../../../git'
+import { ownVersions } from '../../../pipeline'
+import type { Drive } from '../../common/drive'
+import { targetOf } from '../../common/record'
+import { finish } from '../../common/runs'
+import { gateReasons } from '../gate'
+import type { Stage07Memory } from '../memory'
+import { store, workOn } from '../store'
+import { totalCost } from '../view'
+import { writeBuildResult } from './document'
+import { queueCheck } from './queue'
+
+/**
+ * A fix has changed the code that other checks had passed. The review has rounds of its own, and costs money. Whoever has
+ * stopped a fix isn't done with the code yet. False: all results are of the code as it is now.
+ */
+export async function queueOutdated(r: Stage07Memory, { env }: Drive): Promise<boolean> {
+  r.code = await codeNow(targetOf(r), { env })
+  if (r.left.length) return false
+  const outdated = r.checks.filter(
+    ({ def, code }) => def.key !== 'llm_review' && code !== null && code !== r.code,
+  )
+  for (const { def } of outdated) queueCheck(r, def.key)
+  return outdated.length > 0
+}
+
+/** False: something was asked for meanwhile, so the run goes on. */
+export async function closePass(r: Stage07Memory, drive: Drive): Promise<boolean> {
+  const { run, env } = drive
+  workOn(r, { activity: 'Writing Build-result.md…', check: null, fix: null })
+  await drive.check()
+  await writeBuildResult(r, { run, env })
+  if (r.queue.length) return false
+  await finish(store, r, run, {
+    status: gateReasons(r).length ? 'needs_review' : 'done',
+    costUsd: totalCost(r),
+    outputs: ownVersions(r.stage.number, [r.buildResult]),
+  })
+  return true
+}

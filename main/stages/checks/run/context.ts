@@ -1,0 +1,85 @@
+// What a check is given: where it runs, with what, and how its terminal and its progress are shown.
+
+import { redact } from '../../../core/process'
+import type { Tree } from '../../../git'
+import { featuresDocPaths } from '../../../git'
+import { stageOfKind } from '../../../session'
+import type { Drive } from '../../common/drive'
+import { askAgent } from '../../common/turn'
+import { isAgentFixable } from '../findings/rules'
+import type { Stage07Memory } from '../memory'
+import type { CheckContext, CheckState, FindingRecord, LlmReviewContext, NewFinding } from '../records'
+import { repoEnv } from '../repository/commands'
+import { store } from '../store'
+import { execIn } from './exec'
+import type { AddLine } from './terminal'
+
+/** The folder that a check works in, once everything is ready there. */
+export interface Place {
+  tree: Tree
+  /** The folder for the tools' reports. */
+  reports: string
+}
+
+export const stepMs = ({ policy }: Pick<Stage07Memory, 'policy'>): number => policy.timeoutMinutes * 60_000
+
+export function contextOf(
+  r: Stage07Memory,
+  drive: Drive,
+  { tree, reports }: Place,
+  row: CheckState,
+  { add, onLimit }: { add: AddLine; onLimit(): void },
+): CheckContext {
+  const { project, stage } = r
+  const { env: shellEnv, signal, run } = drive
+  const repo = r.repo!
+  const common = { repo, signal, env: repoEnv(repo, shellEnv), timeoutMs: stepMs(r) }
+  const isReview = row.def.key === 'llm_review'
+  return {
+    ...common,
+    ...{ shellEnv, reports, stageTools: stage.tools, runId: run.id, commit: r.commit },
+    featuresDocs: featuresDocPaths(stageOfKind(project.stages, 'features') ?? { artifactName: '' }),
+    display: r.checkout?.display ?? tree.path,
+    project: { id: project.id, name: project.name },
+    repository: r.github ?? project.facts.repository ?? '',
+    ...(isReview && {
+      llm: reviewContext(r, row),
+      reviewer: {
+        ask: askOf => askAgent(r, drive, tree, askOf),
+        changed: since => tree.changed(since),
+      },
+    }),
+    log: (text, level) => add(redact(text), level),
+    progress(sub, fraction = null) {
+      Object.assign(row, { sub, progress: fraction })
+      store.emit(r)
+    },
+    exec: execIn({ ...common, add, onLimit }),
+  }
+}
+
+/** It goes on from the last review of this run, else from that of an earlier one. */
+export function reviewContext(
+  { policy, reviewCarry }: Pick<Stage07Memory, 'policy' | 'reviewCarry'>,
+  { review, findings }: Pick<CheckState, 'review' | 'findings'>,
+): LlmReviewContext {
+  const last = review ? { meta: review, previous: reviewable(findings) } : reviewCarry
+  return {
+    mode: policy.llmReview,
+    maxRounds: policy.llmReviewRounds,
+    round: (last?.meta.round ?? 0) + 1,
+    previous: last?.previous ?? [],
+    since: last?.meta.commit ?? null,
+  }
+}
+
+/** What the next review has to verify. */
+export const reviewable = (
+  findings: readonly FindingRecord[],
+  isOpen = ({ resolution }: FindingRecord) => resolution === 'open',
+): NewFinding[] =>
+  findings
+    .filter(finding => isOpen(finding) && isAgentFixable(finding.rule))
+    .map(({ severity, title, file, line, rule, snippet, fixHint }) => ({
+      ...{ severity, title, file, line, rule, snippet, fixHint },
+    }))

@@ -1,0 +1,186 @@
+// A coding agent mends one finding, and what it has changed becomes one commit on the stage's branch. The finding stays open
+// until its check has run again.
+
+import { pipelineBrief, type TrackerLine, TurnTracker, withPipeline } from '../../../agents'
+import type { Tree } from '../../../git'
+import { path, type updateTask } from '../../../session'
+import { commitFix, createFixTask, documentsIn, type FixResult, fixFinding, fixSubject } from '../../build'
+import type { Drive } from '../../common/drive'
+import { targetOf } from '../../common/record'
+import { type Ask, askAgent, type ChosenAgent } from '../../common/turn'
+import { isStopped } from '../../common/work'
+import type { Stage07Memory } from '../memory'
+import type { CheckKey, CheckState, FindingRecord, FixEnd, LineLevel } from '../records'
+import { findingIn } from '../rows'
+import { log, store, workOn } from '../store'
+import { commandName } from './attempt'
+import type { Place } from './context'
+import { noteCommit } from './prepare'
+import { type AddLine, withTerminal } from './terminal'
+
+const LONGEST_TITLE = 80
+const LEVELS: Record<TrackerLine['kind'], LineLevel> = {
+  tool: 'cmd',
+  add: 'ok',
+  ok: 'ok',
+  err: 'error',
+  text: 'info',
+  info: 'info',
+}
+
+interface Fix {
+  row: CheckState
+  finding: FindingRecord
+  taskId: string | null
+  add: AddLine
+}
+
+interface End {
+  outcome: FixEnd
+  reason?: string | null
+  commit?: string | null
+  left?: string[]
+}
+
+/** Gives the check that has to run again; null: nothing was committed. */
+export async function runFix(
+  r: Stage07Memory,
+  drive: Drive,
+  place: Place,
+  findingId: string,
+): Promise<CheckKey | null> {
+  const found = findingIn(r, findingId)
+  if (found?.finding.resolution !== 'open') {
+    r.fixes.delete(findingId)
+    return null
+  }
+  const { key, name } = found.row.def
+  const taskId = r.fixes.get(findingId)?.taskId ?? (await newTask(findingId))
+  const left = await leftBehind(r)(place.tree)
+  tellTask(r, taskId, { status: 'in_progress', reason: null })
+  log(r, drive.run, { type: 'fix-start', findingId, taskId, key })
+
+  const title = `${commandName(r.agent)} · fix · ${name.toLowerCase()}`
+  const live = { key: `fix:${findingId}`, title, lines: [] }
+  return withTerminal(r, drive, { ...live, logged: live.key }, async add => {
+    const fix = { ...found, taskId, add }
+    const result = await mend(r, drive, place, fix, left)
+    const { outcome, reason = null, commit = null, left: files } = await endOf(r, drive, place, fix, result)
+    tellTask(r, taskId, { status: outcome === 'stopped' ? 'pending' : outcome, commitSha: commit, reason })
+    const { costUsd } = result
+    log(r, drive.run, {
+      ...{ type: 'fix', findingId, taskId, outcome, commit, reason, costUsd },
+      ...(files?.length && { left: files }),
+    })
+    return outcome === 'done' ? key : null
+  })
+}
+
+/** Something else than the agent has failed. */
+export function failFix(r: Stage07Memory, { run }: Drive, findingId: string, reason: string): void {
+  const taskId = r.fixes.get(findingId)?.taskId ?? null
+  tellTask(r, taskId, { status: 'failed', commitSha: null, reason })
+  const outcome = { outcome: 'failed', commit: null, reason, costUsd: 0 } as const
+  log(r, run, { type: 'fix', findingId, taskId, ...outcome })
+}
+
+async function newTask(findingId: string): Promise<string | null> {
+  const made = await createFixTask(findingId)
+  return made.ok ? made.data.id : null
+}
+
+const tellTask = (r: Stage07Memory, id: string | null, body: Parameters<typeof updateTask>[1]): void => {
+  if (id) store.post(r, { method: 'PATCH', path: path`/tasks/${id}`, body })
+}
+
+/**
+ * Files that a fix has left changed that was stopped: they belong to the next one. After a crash nobody knows what was the
+ * agent's, but for what the checks have written. Asked before the record forgets the run.
+ */
+export function leftBehind({ events, left }: Pick<Stage07Memory, 'events' | 'left'>): LeftBehind {
+  const isCutOff = events.findLast(({ type }) => type === 'fix' || type === 'fix-start')?.type === 'fix-start'
+  const wrote = events.flatMap(event => (event.type === 'check' ? event.wrote : []))
+  const isWritten = (file: string) => wrote.some(place => file === place || file.startsWith(`${place}/`))
+  return async tree => (isCutOff ? (await tree.changed()).filter(file => !isWritten(file)) : left)
+}
+
+export type LeftBehind = (tree: Pick<Tree, 'changed'>) => Promise<string[]>
+
+/** One turn, shown as it goes on. */
+async function mend(
+  r: Stage07Memory,
+  drive: Drive,
+  { tree }: Place,
+  { row, finding, taskId, add }: Fix,
+  left: readonly string[],
+): Promise<FixResult> {
+  const { key } = row.def
+  const activity = `${r.agent} is fixing “${finding.title.slice(0, LONGEST_TITLE)}”…`
+  workOn(r, { activity })
+  const tracker = new TurnTracker(tree.path)
+  const showLines = () => {
+    const lines = tracker.drain()
+    for (const { kind, text } of lines) add(text, LEVELS[kind])
+    const tool = lines.findLast(({ kind }) => kind === 'tool')
+    if (tool) drive.say(`${r.agent} · ${tool.text.replace(/^● /, '')}`)
+  }
+  const ask = (askOf: (agent: ChosenAgent) => Ask) =>
+    askAgent(r, drive, tree, async agent => {
+      const asked = askOf(agent)
+      // It has to build where the pipeline does.
+      const brief = key === 'build' ? await pipelineBrief(r.project, tree.path, 'fix', drive.env) : null
+      return {
+        ...asked,
+        appendSystemPrompt: withPipeline(asked.appendSystemPrompt ?? '', brief),
+        activity: () => activity,
+        onEvent: event => void (tracker.feed(event) && showLines()),
+      }
+    })
+  const { features } = await documentsIn(tree.path, r.project)
+  const request = {
+    ...{ project: r.project.name, finding, taskId, left, featuresDoc: features },
+    ...{ check: key, tool: row.tool, command: row.config?.command },
+  }
+  const result = await fixFinding(drive, tree, request, ask)
+  showLines()
+  return result
+}
+
+async function endOf(
+  r: Stage07Memory,
+  drive: Drive,
+  { tree }: Place,
+  { row, finding, taskId, add }: Fix,
+  result: FixResult,
+): Promise<End> {
+  const { changed } = result
+  await drive.check().catch(() => {})
+  if (isStopped(drive) || result.outcome === 'stopped') {
+    add('Stopped. Its partial changes stay in the checkout.', 'warn')
+    return { outcome: 'stopped', left: changed }
+  }
+  const { name } = row.def
+  if (result.outcome !== 'commit') {
+    const { outcome, reason } = result
+    if (reason.endsWith(' finished without changing any file.')) add(reason, 'warn')
+    else add(`${outcome === 'blocked' ? 'Blocked' : 'Failed'}: ${reason}`, 'error')
+    // The merge would take it along.
+    const stash = await tree.putAside(`“${finding.title}” fix (not committed)`, changed).catch(() => null)
+    if (stash) add(`What was changed is in git stash: ${stash}`)
+    return { outcome, reason, left: stash ? [] : changed }
+  }
+  const subject = fixSubject(result.subject, finding, r.stage.number)
+  add(`● git commit — ${subject}`, 'cmd')
+  drive.say('Committing the fix…')
+  const commit = await commitFix(drive, tree, targetOf(r), {
+    ...{ finding, checkName: name, taskId, subject, changed },
+  })
+  if (!commit) {
+    add('The commit didn’t go through (see the branch note).', 'error')
+    return { outcome: 'failed', reason: 'Couldn’t commit the fix.', left: changed }
+  }
+  add(`  ✓ ${commit.slice(0, 7)} on ${tree.branch}`, 'ok')
+  await noteCommit(r, drive.run, tree)
+  tellTask(r, taskId, { filesChanged: changed })
+  return { outcome: 'done', commit }
+}

@@ -1,0 +1,49 @@
+// One job of a pass: a check, or the fix of a finding, with the checkout's folder to itself.
+
+import type { Drive } from '../../common/drive'
+import { inCheckout } from '../../common/turn'
+import { isStopped, messageOf } from '../../common/work'
+import type { Stage07Memory } from '../memory'
+import type { Stage07Job } from '../records'
+import { findingIn, rowOf } from '../rows'
+import { store, workOn } from '../store'
+import { failCheck, runCheck } from './attempt'
+import type { Place } from './context'
+import { failFix, runFix } from './fix'
+import { prepare } from './prepare'
+import { queueCheck } from './queue'
+
+/** What goes wrong in the job is its result. Throws when the folder can't be got ready: then nothing else can run either. */
+export async function runJob(r: Stage07Memory, drive: Drive, job: Stage07Job): Promise<void> {
+  const fix = job.kind === 'fix' ? job.findingId : null
+  const row = job.kind === 'check' ? rowOf(r, job.key) : fix && findingIn(r, fix)?.row
+  if (!row) return
+  const controller = new AbortController()
+  r.jobController = controller
+  const own = { ...drive, signal: AbortSignal.any([drive.signal, controller.signal]) }
+  workOn(r, { check: row.def.key, fix })
+  const work = (place: Place) => (fix ? mend(r, own, place, fix) : runCheck(r, own, place, row))
+  try {
+    await inCheckout(store, r, own, async tree => {
+      const place = await prepare(r, own, tree)
+      await work(place).catch(error => {
+        if (isStopped(own)) throw error
+        r.error = messageOf(error)
+        if (fix) failFix(r, drive, fix, r.error)
+        else failCheck(r, row, r.error)
+      })
+    })
+  } catch (error) {
+    // Only this job was stopped, before it had begun.
+    if (!fix || drive.signal.aborted || !controller.signal.aborted) throw error
+    r.fixes.delete(fix)
+  } finally {
+    r.jobController = null
+  }
+}
+
+/** Its check sees the fixes that still wait as well: they come first. */
+async function mend(r: Stage07Memory, drive: Drive, place: Place, findingId: string): Promise<void> {
+  const key = await runFix(r, drive, place, findingId)
+  if (key) queueCheck(r, key)
+}

@@ -1,0 +1,110 @@
+// A new run takes the place of the earlier ones. What people have decided about their findings goes on to count, and the review
+// goes on where the last one has ended. What they left open is closed once the new run has checks of its own: until then they
+// are the last good results.
+
+import { getRunLogsAfter } from '../../../session'
+import type { Run, RunCheck } from '../../../session/records'
+import { CHECK_NAME, listChecks, listFindings, updateCheck } from '../../build'
+import { eventOf, parseLine } from '../../common/log'
+import { fingerprint } from '../findings/fingerprint'
+import type { Stage07Memory } from '../memory'
+import type { FindingRecord, LoggedEvent, ReviewCarry, ReviewMeta } from '../records'
+import { CANCELED, isUnfinished } from '../rows'
+import { log } from '../store'
+import { reviewable } from './context'
+import { resolveSurely, sideBySide } from './resolve'
+
+interface EarlierCheck {
+  run: Run
+  check: RunCheck
+  findings: FindingRecord[]
+}
+
+/** The newest first. What can't be read is left out. */
+export async function readEarlier(
+  { runs }: Pick<Stage07Memory, 'runs'>,
+  { id }: Run,
+): Promise<EarlierCheck[]> {
+  const others = runs.filter(run => run.id !== id).toReversed()
+  const lists = await sideBySide(others, async run => {
+    const checks = await listChecks(run.id)
+    return checks.ok ? checks.data.map(check => ({ run, check })) : []
+  })
+  return sideBySide(lists.flat(), async ({ run, check }) => {
+    const findings = check.findingCount ? await listFindings(check.id) : null
+    return { run, check, findings: findings?.ok ? findings.data : [] }
+  })
+}
+
+/** Into the log, so that a resume after a restart knows it too. */
+export async function carryOver(r: Stage07Memory, run: Run, earlier: readonly EarlierCheck[]): Promise<void> {
+  const reasons = carriedReasons(earlier)
+  if (Object.keys(reasons).length) log(r, run, { type: 'carry', reasons })
+  const review = await lastReview(earlier)
+  if (review) log(r, run, { type: 'review_carry', ...review })
+}
+
+const SUPERSEDED = 'Superseded by run #'
+const LONGEST_REASON = 500
+const CARRIED = / \(dismissed in run #\d+\)$/
+
+export function carriedReasons(earlier: readonly EarlierCheck[]): Record<string, string> {
+  const reasons = new Map<string, string>()
+  for (const { run, findings } of earlier) {
+    for (const finding of findings) {
+      const { resolution, resolutionReason: reason } = finding
+      const print = fingerprint(finding)
+      if (resolution !== 'dismissed' || !reason || isSuperseded(finding) || reasons.has(print)) continue
+      const mark = CARRIED.exec(reason)?.[0] ?? ` (dismissed in run #${run.number})`
+      const words = reason.replace(CARRIED, '')
+      reasons.set(print, words.slice(0, LONGEST_REASON - mark.length) + mark)
+    }
+  }
+  return Object.fromEntries(reasons)
+}
+
+const isSuperseded = ({ resolution, resolutionReason }: FindingRecord) =>
+  resolution === 'dismissed' && (resolutionReason?.startsWith(SUPERSEDED) ?? false)
+
+/** A run that was cut off before its own review may have closed what the last one had found. */
+async function lastReview(
+  earlier: readonly EarlierCheck[],
+): Promise<(ReviewCarry & { fromRun: number }) | null> {
+  const last = earlier.find(
+    ({ check }) => check.name === CHECK_NAME.llm_review && !isUnfinished(check) && check.summary !== CANCELED,
+  )
+  const meta = last && (await reviewMetaOf(last.run.id))
+  if (!meta) return null
+  const waits = (finding: FindingRecord) => finding.resolution === 'open' || isSuperseded(finding)
+  return { fromRun: last.run.number, meta, previous: reviewable(last.findings, waits) }
+}
+
+async function reviewMetaOf(runId: string): Promise<ReviewMeta | null> {
+  const read = await getRunLogsAfter(runId, 0, 'system')
+  const events = (read.ok ? read.data : []).flatMap(({ text, ts }) => {
+    const line = parseLine(text, '', 0, ts)
+    return ((line && eventOf(line)) as LoggedEvent | null) ?? []
+  })
+  const review = events.findLast(
+    event => event.type === 'check' && event.key === 'llm_review' && event.review,
+  )
+  return (review?.type === 'check' && review.review) || null
+}
+
+/** Never fails. */
+export async function supersede(r: Stage07Memory, run: Run, earlier: readonly EarlierCheck[]): Promise<void> {
+  const unfinished = earlier.filter(({ check }) => isUnfinished(check))
+  const open = earlier.flatMap(({ run: { number }, findings }) =>
+    findings.filter(({ resolution }) => resolution === 'open').map(finding => ({ number, finding })),
+  )
+  await sideBySide(unfinished, ({ check }) => updateCheck(check.id, { status: 'failed', summary: CANCELED }))
+  await sideBySide(open, ({ finding }) =>
+    resolveSurely(r, finding, 'dismissed', `${SUPERSEDED}${run.number}.`),
+  )
+  const touched = [...unfinished.map(each => each.run.number), ...open.map(({ number }) => number)]
+  log(r, run, {
+    type: 'superseded',
+    runs: [...new Set(touched)].sort((one, other) => other - one),
+    findings: open.length,
+  })
+}

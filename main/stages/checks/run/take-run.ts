@@ -1,0 +1,68 @@
+// The run that a pass works in: the newest one, as long as it can go on, or a new one with the whole suite.
+
+import { AGENT_PRODUCT, resolveAgent } from '../../../agents'
+import { isClosedRun } from '../../../pipeline'
+import { patchRun } from '../../../session'
+import type { Run } from '../../../session/records'
+import { claim, type Drive } from '../../common/drive'
+import { elsewhereOf, newestRun } from '../../common/record'
+import { runsOf } from '../../common/store'
+import type { Job } from '../../common/work'
+import type { Stage07Memory } from '../memory'
+import { testingPolicy } from '../policy/policy'
+import { newRow } from '../rows'
+import { log } from '../store'
+import { suiteFor } from '../suite'
+import { type LeftBehind, leftBehind } from './fix'
+
+export interface Taken {
+  drive: Drive
+  /** It has no checks yet. */
+  isNew: boolean
+  /** By the run before. */
+  left: LeftBehind
+}
+
+export async function takeRun(r: Stage07Memory, job: Job): Promise<Taken> {
+  const known = newestRun(r)
+  const runs = await runsOf(r.project, r.stage)
+  const newest = (runs.ok ? runs.data.at(-1) : known) ?? null
+  const asksForNew = r.queue[0]?.kind === 'new-run'
+  if (!asksForNew && (!newest || newest.status === 'canceled'))
+    throw new Error('There is no run to continue. Run the checks first.')
+  const goesOn = !asksForNew && !isClosedRun(newest) ? newest : null
+  // What was asked for belongs to the run that the user has seen.
+  if (goesOn && goesOn.id !== known?.id) job.lose()
+  job.signal.throwIfAborted()
+
+  // Only a run that is under way can be worked on.
+  if (goesOn?.status === 'needs_review') await patchRun(goesOn.id, { status: 'running' })
+  const testing = r.nextOverride
+  const takes = ({ id, status }: Run) => (goesOn ? id === goesOn.id : status === 'queued')
+  const params = { checks: suiteFor(r.stage).map(({ key }) => key), ...(testing && { testing }) }
+  const drive = await claim(r, job, takes, params).catch(async error => {
+    // Two people have begun at once: whoever comes second sees the other one at work, and nothing has failed.
+    const now = await runsOf(r.project, r.stage)
+    if (now.ok && elsewhereOf({ runs: now.data })) job.lose()
+    throw error
+  })
+  const { engine } = await resolveAgent(drive.env, r.stage.tools)
+  r.agent = AGENT_PRODUCT[engine]
+  const isNew = drive.run.id !== goesOn?.id
+  const left = leftBehind(r)
+  if (isNew) beginAnew(r, drive.run)
+  else r.policy = testingPolicy(r.project.id, r.override)
+  return { drive, isNew, left }
+}
+
+function beginAnew(r: Stage07Memory, run: Run): void {
+  const override = r.nextOverride
+  const defs = suiteFor(r.stage)
+  Object.assign(r, {
+    ...{ defs, override, nextOverride: null, policy: testingPolicy(r.project.id, override) },
+    ...{ checks: defs.map(def => newRow(def, r)), events: [], fixes: new Map(), left: [] },
+    ...{ carry: new Map(), reviewCarry: null },
+  })
+  const { timeoutMinutes, llmReview, llmReviewRounds } = r.policy
+  log(r, run, { type: 'policy', override, effective: { timeoutMinutes, llmReview, llmReviewRounds } })
+}
