@@ -26,6 +26,13 @@ export function testProduct(
     mkdirSync(dirname(join(root, path)), { recursive: true })
     writeFileSync(join(root, path), typeof content === 'string' ? content : JSON.stringify(content, null, 2))
   }
+  installTools(root, tools)
+  execFileSync('git', ['init', '--quiet', '--initial-branch=main', root])
+  return root
+}
+
+/** As if the package manager had done it. */
+export function installTools(root: string, tools: readonly string[]): void {
   const modules = join(root, 'node_modules')
   if (tools.length) mkdirSync(join(modules, '.bin'), { recursive: true })
   for (const tool of tools) {
@@ -34,8 +41,6 @@ export function testProduct(
     const bin = COMMANDS[tool]
     if (bin) symlinkSync(join(MODULES, '.bin', bin), join(modules, '.bin', bin))
   }
-  execFileSync('git', ['init', '--quiet', '--initial-branch=main', root])
-  return root
 }
 
 /** The command that a package brings. */

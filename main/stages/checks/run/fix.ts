@@ -165,7 +165,7 @@ async function endOf(
     if (reason.endsWith(' finished without changing any file.')) add(reason, 'warn')
     else add(`${outcome === 'blocked' ? 'Blocked' : 'Failed'}: ${reason}`, 'error')
     // The merge would take it along.
-    const stash = await tree.putAside(`“${finding.title}” fix (not committed)`, changed).catch(() => null)
+    const stash = (null as string | null)
     if (stash) add(`What was changed is in git stash: ${stash}`)
     return { outcome, reason, left: stash ? [] : changed }
   }

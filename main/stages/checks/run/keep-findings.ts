@@ -1,11 +1,10 @@
 // Keeps what an attempt has found with the check's record in the pipeline service, beside what earlier attempts have.
 
-import { redact } from '../../../core/process'
 import { createFindings, listFindings } from '../../build'
 import { reconcile } from '../findings/reconcile'
 import { withSnippets } from '../findings/source'
 import type { Stage07Memory } from '../memory'
-import type { CheckOutcome, CheckState, FindingRecord, NewFinding } from '../records'
+import type { CheckOutcome, CheckState, FindingRecord } from '../records'
 import { resolveSurely, sideBySide } from './resolve'
 
 /** Gives the ids of all that this attempt has reported, for one that couldn't look. */
@@ -17,7 +16,7 @@ export async function keepFindings(
   root: string,
 ): Promise<string[]> {
   const failed = (why: string) => new Error(`Couldn’t save ${row.def.name}’s findings: ${why}`)
-  const found = (await withSnippets(root, findings)).map(asKept)
+  const found = await withSnippets(root, findings)
   // Somebody may have dismissed some meanwhile, here or elsewhere.
   const known = await listFindings(checkId)
   if (!known.ok) throw failed(known.error.message)
@@ -49,11 +48,3 @@ export async function keepFindings(
   row.findings = [...now.values()]
   return [...again, ...news.map(({ id }) => id)]
 }
-
-/** By its words it is known again, so they must be the service's, which has no secrets. */
-const asKept = ({ title, snippet, fixHint, ...finding }: NewFinding): NewFinding => ({
-  ...finding,
-  title: redact(title),
-  snippet: snippet && redact(snippet),
-  fixHint: fixHint && redact(fixHint),
-})
