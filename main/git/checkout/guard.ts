@@ -91,21 +91,48 @@ async function stashOthers(
     await keepCommits(handle, 'HEAD', branch)
     await must(handle, ['reset', '--soft', before.head])
   }
+  return moveToStash(handle, label, others, { now: now.files, before: before.files })
+}
+
+/** What was changed in these files since the last commit. Null: nothing. */
+export const stashFiles = (
+  target: StageTarget,
+  label: string,
+  files: readonly string[],
+  { env }: { env?: Env } = {},
+): Promise<string | null> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      const now = await treeOfFolder(handle)
+      const changed = (await differing(handle, 'HEAD', now)).filter(path => files.includes(path))
+      return changed.length ? moveToStash(handle, label, changed, { now, before: 'HEAD' }) : null
+    },
+    { env, by: target, inFolder: true },
+  )
+
+/** The files get back what they had in the tree `before`. Gives the name of the entry. */
+async function moveToStash(
+  handle: CheckoutHandle,
+  label: string,
+  files: string[],
+  { now, before }: { now: string; before: string },
+): Promise<string> {
   const tree = await inOwnIndex(handle, async own => {
     await must(own, ['read-tree', 'HEAD'])
-    const args = ['ls-tree', '-r', '-z', now.files, ...only(others)]
+    const args = ['ls-tree', '-r', '-z', now, ...only(files)]
     const entries = (await must(own, args)).split('\0').filter(Boolean)
     const there = entries.map(entry => entry.slice(entry.indexOf('\t') + 1))
-    const gone = others
+    const gone = files
       .filter(path => !there.includes(path))
-      .map(path => `0 ${'0'.repeat(now.files.length)}\t${path}`)
+      .map(path => `0 ${'0'.repeat(now.length)}\t${path}`)
     await must(own, ['update-index', '-z', '--index-info'], {
       input: `${[...entries, ...gone].join('\0')}\0`,
     })
     return writeTree(own)
   })
   await store(handle, label, await storable(handle, label, tree, 'HEAD^{tree}'))
-  await restore(handle, before.files, others)
+  await restore(handle, before, files)
   return `plovin: ${label}`
 }
 

@@ -77,6 +77,19 @@ test('who wants the folder waits for it in line, reads for whom, and can stop', 
   ])
 })
 
+test('what came to nothing goes into the stash, and the rest of the folder stays as it is', async () => {
+  const shop = gitProject()
+  await hold(shop.stage(7), {}, async tree => {
+    shop.write('README.md', 'Half\n')
+    shop.write('new folder/b é.ts', 'half')
+    shop.write('mine.ts', 'the user’s')
+    expect(await tree.stash('a fix', ['README.md', 'new folder/b é.ts', 'gone.ts'])).toBe('plovin: a fix')
+    expect([shop.read('README.md'), shop.status()]).toEqual(['A shop\n', '?? mine.ts'])
+    expect(shop.at('stash@{0}', 'new folder/b é.ts')).toBe('half')
+    expect(await tree.stash('a fix', ['README.md'])).toBeNull()
+  })
+})
+
 test('what an agent changes where it has no business goes into the stash, and the user’s files are as they were', async () => {
   const shop = gitProject()
   shop.write('README.md', 'Mine\n')

@@ -10,7 +10,7 @@ import { enterPhase } from '../phase-branches/enter'
 import type { PhaseTarget } from '../phase-branches/records'
 import { enterStage } from '../stage-branches/enter'
 import type { StageTarget } from '../stage-branches/records'
-import { type Guarded, guard } from './guard'
+import { type Guarded, guard, stashFiles } from './guard'
 import { letGo, lockedGit, occupied } from './queue'
 
 /** The folder, for who has it to itself. */
@@ -27,6 +27,8 @@ export interface Tree {
    * waits in git's stash then, under the name that comes back as `stashed`.
    */
   guard<T>(label: string, work: () => Promise<T>, writes?: readonly string[]): Promise<Guarded<T>>
+  /** Moves what was changed in these files since the last commit into git's stash, and gives the name of the entry. */
+  stash(label: string, files: readonly string[]): Promise<string | null>
   /** The last commit. */
   head(): Promise<string | null>
   /** The files that differ from that commit, or from the last one, whether or not they were committed meanwhile. */
@@ -64,6 +66,7 @@ export async function hold<T>(
       path: checkout.path,
       ...entered,
       guard: (label, job, writes) => guard(target, branch, { env, label, writes }, job),
+      stash: (label, files) => stashFiles(target, label, files, { env }),
       head: () => inFolder(handle => sha(handle, 'HEAD')),
       changed: since => inFolder(handle => changedSince(handle, since)),
     })

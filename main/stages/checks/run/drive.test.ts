@@ -14,103 +14,122 @@ const NEW_RUN = { kind: 'new-run' } as const
 const RESUME = { kind: 'resume' } as const
 const FLAWED = 'debugger\nif (1) {\n}\n'
 
-test('a finding is mended, what else has passed runs again on the new code, and a dismissal counts in the next run', async () => {
-  const t = await testShop({ 'pay.js': FLAWED })
-  t.planTurn(/Unexpected 'debugger'/, [
-    { write: 'pay.js', content: 'if (1) {\n}\n' },
-    { say: 'COMMIT: fix(pay): go on' },
-  ])
-  const r = await t.run(NEW_RUN)
-  expect([r.error, await t.findings('lint')]).toEqual([null, ['no-debugger: open', 'no-empty: open']])
-  expect(r.runs.at(-1)).toMatchObject({ status: 'needs_review', outputs: [{ version: 1 }] })
-  expect(t.remote.at('plovin/stage-07-testing', '.vask/testing/Build-result.md')).toContain(
-    '**2 open findings to resolve.** 2 checks: 1 passed, 0 need review, 1 failed.',
-  )
+test(
+  'a finding is mended, what else has passed runs again on the new code, and a dismissal counts in the next run',
+  async () => {
+    const t = await testShop({ 'pay.js': FLAWED })
+    t.planTurn(/Unexpected 'debugger'/, [
+      { write: 'pay.js', content: 'if (1) {\n}\n' },
+      { say: 'COMMIT: fix(pay): go on' },
+    ])
+    const r = await t.run(NEW_RUN)
+    expect([r.error, await t.findings('lint')]).toEqual([null, ['no-debugger: open', 'no-empty: open']])
+    expect(r.runs.at(-1)).toMatchObject({ status: 'needs_review', outputs: [{ version: 1 }] })
+    expect(t.remote.at('plovin/stage-07-testing', '.vask/testing/Build-result.md')).toContain(
+      '**2 open findings to resolve.** 2 checks: 1 passed, 0 need review, 1 failed.',
+    )
 
-  const [mended, settled] = (await t.row('lint')).findings
-  must(await resolveFinding(settled!.id, 'dismissed', 'It will be filled'))
-  queueFix(r, mended!.id)
-  await t.run()
-  expect([r.error, await t.findings('lint')]).toEqual([null, ['no-debugger: fixed', 'no-empty: dismissed']])
-  expect(r.fixes.get(mended!.id)).toMatchObject({ status: 'done', commit: r.commit?.sha })
-  expect(t.remote.subjects('plovin/stage-07-testing')[1]).toBe('fix(pay): go on')
-  expect(r.checks.map(({ attempt, status, code }) => [attempt, status, code === r.code])).toEqual([
-    [2, 'needs_review', true],
-    [2, 'passed', true],
-  ])
-  expect(r.runs).toMatchObject([{ status: 'done' }])
+    const [mended, settled] = (await t.row('lint')).findings
+    must(await resolveFinding(settled!.id, 'dismissed', 'It will be filled'))
+    queueFix(r, mended!.id)
+    await t.run()
+    expect([r.error, await t.findings('lint')]).toEqual([null, ['no-debugger: fixed', 'no-empty: dismissed']])
+    expect(r.fixes.get(mended!.id)).toMatchObject({ status: 'done', commit: r.commit?.sha })
+    expect(t.remote.subjects('plovin/stage-07-testing')[1]).toBe('fix(pay): go on')
+    expect(r.checks.map(({ attempt, status, code }) => [attempt, status, code === r.code])).toEqual([
+      [2, 'needs_review', true],
+      [2, 'passed', true],
+    ])
+    expect(r.runs).toMatchObject([{ status: 'done' }])
 
-  await t.run(NEW_RUN)
-  expect(r.runs).toHaveLength(2)
-  expect((await t.row('lint')).findings).toMatchObject([
-    { rule: 'no-empty', resolutionReason: 'It will be filled (dismissed in run #1)' },
-  ])
-}, LONG)
+    await t.run(NEW_RUN)
+    expect(r.runs).toHaveLength(2)
+    expect((await t.row('lint')).findings).toMatchObject([
+      { rule: 'no-empty', resolutionReason: 'It will be filled (dismissed in run #1)' },
+    ])
+  },
+  LONG,
+)
 
-test('a check that can’t look closes nothing', async () => {
-  const t = await testShop({ 'pay.js': FLAWED })
-  await t.run(NEW_RUN)
-  t.checkout.write('eslint.config.js', 'export default [')
-  const lintAgain = { kind: 'check', key: 'lint' } as const
-  const r = await t.run(lintAgain)
-  const found = ['no-debugger: open', 'no-empty: open']
-  expect(await t.findings('lint')).toEqual([...found, 'eslint: open'])
-  expect(r.runs).toMatchObject([{ status: 'needs_review' }])
-  t.checkout.write('eslint.config.js', t.seed.read('eslint.config.js'))
-  await t.run(lintAgain)
-  expect(await t.findings('lint')).toEqual([...found, 'eslint: fixed'])
-}, LONG)
+test(
+  'a check that can’t look closes nothing',
+  async () => {
+    const t = await testShop({ 'pay.js': FLAWED })
+    await t.run(NEW_RUN)
+    t.checkout.write('eslint.config.js', 'export default [')
+    const lintAgain = { kind: 'check', key: 'lint' } as const
+    const r = await t.run(lintAgain)
+    const found = ['no-debugger: open', 'no-empty: open']
+    expect(await t.findings('lint')).toEqual([...found, 'eslint: open'])
+    expect(r.runs).toMatchObject([{ status: 'needs_review' }])
+    t.checkout.write('eslint.config.js', t.seed.read('eslint.config.js'))
+    await t.run(lintAgain)
+    expect(await t.findings('lint')).toEqual([...found, 'eslint: fixed'])
+  },
+  LONG,
+)
 
-test('the last good results stay until the product can be checked again, and a restart forgets nothing', async () => {
-  const t = await testShop({ 'pay.js': FLAWED })
-  await t.run(NEW_RUN)
-  const { id, findings } = await t.row('lint')
-  must(await resolveFinding(findings[0]!.id, 'dismissed', 'On purpose'))
-  t.checkout.write('package.json', '{ "dependencies": { "gone": "file:./gone.tgz" } }')
-  t.checkout.git('clean', '-fdXq')
-  const r = await t.run(NEW_RUN)
-  expect(r.error).toMatch(/^Installing dependencies failed \(npm install\): .*gone/)
-  const before = async () => must(await listFindings(id!)).map(({ resolutionReason }) => resolutionReason)
-  expect(await before()).toEqual(['On purpose', null])
+test(
+  'the last good results stay until the product can be checked again, and a restart forgets nothing',
+  async () => {
+    const t = await testShop({ 'pay.js': FLAWED })
+    await t.run(NEW_RUN)
+    const { id, findings } = await t.row('lint')
+    must(await resolveFinding(findings[0]!.id, 'dismissed', 'On purpose'))
+    t.checkout.write('package.json', '{ "dependencies": { "gone": "file:./gone.tgz" } }')
+    t.checkout.git('clean', '-fdXq')
+    const r = await t.run(NEW_RUN)
+    expect(r.error).toMatch(/^Installing dependencies failed \(npm install\): .*gone/)
+    const before = async () => must(await listFindings(id!)).map(({ resolutionReason }) => resolutionReason)
+    expect(await before()).toEqual(['On purpose', null])
 
-  t.checkout.git('checkout', '--quiet', 'package.json')
-  t.install()
-  store.driver.forget(t.id)
-  const again = await t.run(RESUME)
-  expect([again === r, again.runs.length, again.error]).toEqual([false, 2, null])
-  expect(await before()).toEqual(['On purpose', 'Superseded by run #2.'])
-  expect((await t.row('lint')).findings).toMatchObject([
-    { resolutionReason: 'On purpose (dismissed in run #1)' },
-    { resolution: 'open' },
-  ])
-}, LONG)
+    t.checkout.git('checkout', '--quiet', 'package.json')
+    t.install()
+    store.driver.forget(t.id)
+    const again = await t.run(RESUME)
+    expect([again === r, again.runs.length, again.error]).toEqual([false, 2, null])
+    expect(await before()).toEqual(['On purpose', 'Superseded by run #2.'])
+    expect((await t.row('lint')).findings).toMatchObject([
+      { resolution: 'open' },
+      { resolutionReason: 'On purpose (dismissed in run #1)' },
+    ])
+  },
+  LONG,
+)
 
-test('what a stopped fix has left belongs to the next one, and what a blocked one has left is kept apart', async () => {
-  const t = await testShop({ 'pay.js': FLAWED })
-  const half = { write: 'half.js', content: 'export const half = 1\n' }
-  t.planTurn(/Unexpected 'debugger'/, [half, { hang: true }])
-  t.planTurn(/Unexpected 'debugger'/, [{ write: 'pay.js', content: 'if (1) {\n}\n' }, { say: 'COMMIT: fix: a' }])
-  t.planTurn(/Empty block/, [{ write: 'more.js', content: '' }, { say: 'BLOCKED: What belongs there?' }])
-  const r = await t.run(NEW_RUN)
-  const [first, second] = (await t.row('lint')).findings.map(({ id }) => id)
-  queueFix(r, first!)
-  queueFix(r, second!)
-  drive(r)
-  await vi.waitFor(() => expect(t.checkout.status()).toContain('half.js'), LONG)
-  stopFix(r)
-  await t.idle()
-  expect([...r.fixes.values()].map(({ status, reason }) => [status, reason])).toEqual([
-    ['failed', 'Stopped before it finished.'],
-    ['blocked', 'What belongs there?'],
-  ])
-  expect([r.error, t.checkout.status()]).toEqual([null, '?? half.js'])
-  expect(t.checkout.git('stash', 'list')).toContain('“Empty block statement.” fix (not committed)')
-  // Nobody is done with the code yet.
-  expect(r.checks.map(({ attempt }) => attempt)).toEqual([1, 1])
+test(
+  'what a stopped fix has left belongs to the next one, and what a blocked one has left is kept apart',
+  async () => {
+    const t = await testShop({ 'pay.js': FLAWED })
+    const half = { write: 'half.js', content: 'export const half = 1\n' }
+    t.planTurn(/Unexpected 'debugger'/, [half, { hang: true }])
+    t.planTurn(/Unexpected 'debugger'/, [
+      { write: 'pay.js', content: 'if (1) {\n}\n' },
+      { say: 'COMMIT: fix: a' },
+    ])
+    t.planTurn(/Empty block/, [{ write: 'more.js', content: '' }, { say: 'BLOCKED: What belongs there?' }])
+    const r = await t.run(NEW_RUN)
+    const [first, second] = (await t.row('lint')).findings.map(({ id }) => id)
+    queueFix(r, first!)
+    queueFix(r, second!)
+    drive(r)
+    await vi.waitFor(() => expect(t.checkout.status()).toContain('half.js'), LONG)
+    stopFix(r)
+    await t.idle()
+    expect([...r.fixes.values()].map(({ status, reason }) => [status, reason])).toEqual([
+      ['failed', 'Stopped before it finished.'],
+      ['blocked', 'What belongs there?'],
+    ])
+    expect([r.error, t.checkout.status()]).toEqual([null, '?? half.js'])
+    expect(t.checkout.git('stash', 'list')).toContain('“Empty block statement.” fix (not committed)')
+    // Nobody is done with the code yet.
+    expect(r.checks.map(({ attempt }) => attempt)).toEqual([1, 1])
 
-  queueFix(r, first!)
-  await t.run()
-  expect(t.checkout.status()).toBe('')
-  expect(t.remote.at('plovin/stage-07-testing', 'half.js')).toBe(half.content.trim())
-  expect(await t.findings('lint')).toEqual(['no-debugger: fixed', 'no-empty: open'])
-}, LONG)
+    queueFix(r, first!)
+    await t.run()
+    expect(t.checkout.status()).toBe('')
+    expect(t.remote.at('plovin/stage-07-testing', 'half.js')).toBe(half.content.trim())
+    expect(await t.findings('lint')).toEqual(['no-debugger: fixed', 'no-empty: open'])
+  },
+  LONG,
+)

@@ -32,6 +32,8 @@ interface Fix {
   row: CheckState
   finding: FindingRecord
   taskId: string | null
+  /** What a stopped fix has left changed. */
+  left: readonly string[]
   add: AddLine
 }
 
@@ -63,8 +65,8 @@ export async function runFix(
   const title = `${commandName(r.agent)} · fix · ${name.toLowerCase()}`
   const live = { key: `fix:${findingId}`, title, lines: [] }
   return withTerminal(r, drive, { ...live, logged: live.key }, async add => {
-    const fix = { ...found, taskId, add }
-    const result = await mend(r, drive, place, fix, left)
+    const fix = { ...found, taskId, left, add }
+    const result = await mend(r, drive, place, fix)
     const { outcome, reason = null, commit = null, left: files } = await endOf(r, drive, place, fix, result)
     tellTask(r, taskId, { status: outcome === 'stopped' ? 'pending' : outcome, commitSha: commit, reason })
     const { costUsd } = result
@@ -111,8 +113,7 @@ async function mend(
   r: Stage07Memory,
   drive: Drive,
   { tree }: Place,
-  { row, finding, taskId, add }: Fix,
-  left: readonly string[],
+  { row, finding, taskId, left, add }: Fix,
 ): Promise<FixResult> {
   const { key } = row.def
   const activity = `${r.agent} is fixing “${finding.title.slice(0, LONGEST_TITLE)}”…`
@@ -150,7 +151,7 @@ async function endOf(
   r: Stage07Memory,
   drive: Drive,
   { tree }: Place,
-  { row, finding, taskId, add }: Fix,
+  { row, finding, taskId, left, add }: Fix,
   result: FixResult,
 ): Promise<End> {
   const { changed } = result
@@ -165,9 +166,10 @@ async function endOf(
     if (reason.endsWith(' finished without changing any file.')) add(reason, 'warn')
     else add(`${outcome === 'blocked' ? 'Blocked' : 'Failed'}: ${reason}`, 'error')
     // The merge would take it along.
-    const stash = (null as string | null)
+    const own = changed.filter(path => !left.includes(path))
+    const stash = await tree.stash(`“${finding.title}” fix (not committed)`, own).catch(() => null)
     if (stash) add(`What was changed is in git stash: ${stash}`)
-    return { outcome, reason, left: stash ? [] : changed }
+    return { outcome, reason, left: stash ? changed.filter(path => !own.includes(path)) : changed }
   }
   const subject = fixSubject(result.subject, finding, r.stage.number)
   add(`● git commit — ${subject}`, 'cmd')
