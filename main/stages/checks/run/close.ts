@@ -8,6 +8,7 @@ import { finish } from '../../common/runs'
 import { gateReasons } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { store, workOn } from '../store'
+import { startTestDeployment } from '../test-deployment'
 import { totalCost } from '../view'
 import { writeBuildResult } from './document'
 import { queueCheck } from './queue'
@@ -37,6 +38,7 @@ export async function closePass(r: Stage07Memory, drive: Drive): Promise<boolean
     status: gateReasons(r).length ? 'needs_review' : 'done',
     costUsd: totalCost(r),
     outputs: ownVersions(r.stage.number, [r.buildResult]),
+    merged: () => startTestDeployment(r.project.id),
   })
   return true
 }
