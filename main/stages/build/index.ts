@@ -21,8 +21,8 @@ export {
 } from './findings/client'
 export { commitFix, type FixRequest, type FixResult, fixFinding, fixSubject } from './findings/fix'
 export { FIX_PROTOCOL } from './findings/prompt'
-export { documentsIn } from './turns/documents'
 export { deployTarget, type PhaseDeployTarget } from './operations/pull-request'
+export { documentsIn } from './turns/documents'
 
 /** Once, at start-up. */
 export function registerBuildStages(): void {
