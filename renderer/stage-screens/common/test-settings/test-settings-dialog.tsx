@@ -1,0 +1,164 @@
+/** How the stages that test a project go about it, on this computer: kept for the project, or for one run alone. */
+import { Play } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type {
+  TestingFields,
+  TestingOverrides,
+  TestingPolicyState,
+} from '../../../../main/core/bridge/testing-policy'
+import { type Failure, ok, type Result } from '../../../../main/core/result'
+import { ask, useAction } from '../../../ui/data'
+import { Button, Dialog, InlineAlert, reveal, SkeletonBar, SkeletonBlock } from '../../../ui/kit'
+import { formOf, runOverrides, type SettingsForm, savedOverrides, timeoutError } from './form'
+import { SettingsFields } from './settings-fields'
+import styles from './test-settings.module.css'
+
+export interface TestSettingsDialogProps {
+  projectId: string
+  onClose: () => void
+  /** Starts one run of the stage with these: the refusal, or null. Left out when no run can start now. */
+  onRunOnce?: (overrides: TestingFields) => Promise<Failure | null>
+  onSaved?: (state: TestingPolicyState) => void
+}
+
+export function TestSettingsDialog({ projectId, onClose, onRunOnce, onSaved }: TestSettingsDialogProps) {
+  const { policy, refusal, retry } = usePolicy(projectId)
+  const [edited, setEdited] = useState<SettingsForm | null>(null)
+  const { busy, error, run } = useAction<'save' | 'reset' | 'run'>()
+  const form = edited ?? (policy && formOf(policy.project))
+  const ready = form !== null && !timeoutError(form.timeout) && busy === null
+
+  async function save(kind: 'save' | 'reset', overrides: TestingOverrides) {
+    const saved = await run(
+      kind,
+      () => window.plovin!.testing.savePolicy(projectId, overrides),
+      `Couldn’t ${kind} the test settings.`,
+    )
+    if (!saved.ok) return
+    onSaved?.(saved.data)
+    onClose()
+  }
+
+  async function runOnce() {
+    if (!ready || !policy || !onRunOnce) return
+    const overrides = runOverrides(form, policy.appTimeoutMinutes)
+    const start = async () => resultOf(await onRunOnce(overrides))
+    if ((await run('run', start, 'Couldn’t start the run.')).ok) onClose()
+  }
+
+  return (
+    <Dialog
+      title="Test settings"
+      width={640}
+      subtitle="For the Testing and Automated validation stages of this project, on this computer."
+      busy={busy !== null}
+      onClose={onClose}
+      onSubmit={() => {
+        if (ready) void save('save', savedOverrides(form))
+      }}
+      footer={
+        <>
+          <Button variant="ghost" disabled={busy !== null} onClick={onClose}>
+            Cancel
+          </Button>
+          {onRunOnce && (
+            <Button
+              icon={Play}
+              title="Starts a run with these settings; the project keeps its own"
+              loading={busy === 'run'}
+              disabled={!ready && busy !== 'run'}
+              onClick={runOnce}
+            >
+              Run once with these settings
+            </Button>
+          )}
+          <Button
+            type="submit"
+            variant="primary"
+            loading={busy === 'save'}
+            disabled={!ready && busy !== 'save'}
+          >
+            {busy === 'save' ? 'Saving…' : 'Save for this project'}
+          </Button>
+        </>
+      }
+    >
+      {policy && form ? (
+        <div className={styles.form}>
+          <SettingsFields
+            policy={policy}
+            form={form}
+            busy={busy}
+            onEdit={change => setEdited({ ...form, ...change })}
+            onReset={() => save('reset', {})}
+          />
+          {error && (
+            <InlineAlert ref={reveal} tone="danger">
+              {error}
+            </InlineAlert>
+          )}
+        </div>
+      ) : refusal !== null ? (
+        <InlineAlert
+          tone="danger"
+          title="Couldn’t read the test settings"
+          actions={
+            <Button size="sm" onClick={retry}>
+              Try again
+            </Button>
+          }
+        >
+          {refusal}
+        </InlineAlert>
+      ) : (
+        <SettingsSkeleton />
+      )}
+    </Dialog>
+  )
+}
+
+const resultOf = (refusal: Failure | null): Result<null> =>
+  refusal ? { ok: false, error: refusal } : ok(null)
+
+/** Read anew each time the dialog opens: what an earlier one has known may have been saved over since. */
+function usePolicy(projectId: string) {
+  const [read, setRead] = useState<Result<TestingPolicyState> | null>(null)
+  const [attempt, setAttempt] = useState(1)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads again
+  useEffect(() => {
+    let current = true
+    setRead(null)
+    // Without an answer, there is no more to say than that.
+    void ask(() => window.plovin!.testing.policy(projectId), '').then(answer => {
+      if (current) setRead(answer)
+    })
+    return () => {
+      current = false
+    }
+  }, [projectId, attempt])
+  return {
+    policy: read?.ok ? read.data : null,
+    refusal: read && !read.ok ? read.error.message : null,
+    retry: () => setAttempt(last => last + 1),
+  }
+}
+
+/** In the shape of the form. */
+const SettingsSkeleton = () => (
+  <SkeletonBlock label="Loading the test settings" className={styles.form}>
+    <SkeletonBar onRaised className={styles.boneStatus} />
+    <div className={styles.part}>
+      <SkeletonBar onRaised className={styles.boneLabel} />
+      <SkeletonBar onRaised className={styles.boneControl} />
+    </div>
+    <div className={styles.part}>
+      <SkeletonBar onRaised className={styles.boneLabel} />
+      <SkeletonBar onRaised className={styles.boneCard} />
+      <SkeletonBar onRaised className={styles.boneCard} />
+    </div>
+    <div className={styles.part}>
+      <SkeletonBar onRaised className={styles.boneLabel} />
+      <SkeletonBar onRaised className={styles.boneControl} />
+    </div>
+  </SkeletonBlock>
+)
