@@ -28,6 +28,12 @@ export async function pathsIn(
   }
 }
 
+/** Where the checkout lies is nobody else's business, and another machine has it elsewhere. */
+export async function withoutRoot(root: string): Promise<(text: string) => string> {
+  const real = await realpath(root).catch(() => root)
+  return text => text.replaceAll(root + sep, '').replaceAll(real + sep, '')
+}
+
 const isBelow = (path: string) => path !== '' && !path.startsWith('..') && !isAbsolute(path)
 
 /** Those that name a line and bring no text of their own get that line. */

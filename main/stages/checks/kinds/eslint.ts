@@ -36,14 +36,16 @@ export async function eslint(context: CheckContext, program: string): Promise<Ch
   const { repo, reports, timeoutMs } = context
   const file = join(reports, REPORT)
   await rm(file, { recursive: true, force: true })
-  const version = await versionOf(context, program)
   const args = ['.', '--format', 'json', '--output-file', file, '--no-error-on-unmatched-pattern']
+  const [version, result] = await Promise.all([
+    versionOf(context, program),
+    context.exec(program, args, { timeoutMs }),
+  ])
   const config = configOf(context, version ? `ESLint ${version}` : 'ESLint', {
     version,
     command: commandLine(program, args),
     files: repo.eslintConfig ? [repo.eslintConfig] : [],
   })
-  const result = await context.exec(program, args, { timeoutMs })
   const results = await readReport(file)
   if (!results) return couldntRun(config, outputOf(result))
 

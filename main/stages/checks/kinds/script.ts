@@ -1,10 +1,11 @@
 // A check by one of the scripts in the product's package.json: its exit code counts, and its output tells what is wrong.
 
-import { realpath, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { isAbsolute, join, normalize, sep } from 'node:path'
 import { type ChildRunResult, firstLine, redact, which } from '../../../core/process'
 import { plural } from '../../common/text'
 import { type Found, finding } from '../findings/finding'
+import { withoutRoot } from '../findings/source'
 import { minutesText, tail } from '../findings/words'
 import { configOf, emptyOutput } from '../outcome'
 import type { CheckConfig, CheckContext, CheckOutcome, CheckStat } from '../records'
@@ -35,7 +36,8 @@ export async function scriptOutcome(
   const { root } = context.repo
   const found =
     problems && endedByItself(result)
-      ? await problemLines(await withoutRoot(output, root), fileBelow(root))
+      ? // Some linters print full paths, and a folder's name may have blanks.
+        await problemLines((await withoutRoot(root))(output), fileBelow(root))
       : []
   if (found.length) {
     const rule = `script.${script}`
@@ -107,16 +109,18 @@ export const endedByItself = ({
 
 /** What Node's own test runner, Jest and ESLint print at their end. */
 const COUNTS: readonly [label: string, patterns: RegExp[], toneOf: (count: number) => CheckStat['tone']][] = [
-  ['Tests', [/^\s*ℹ tests (\d+)/m, /^\s*Tests:.*?(\d+) total/m], () => null],
-  ['Passed', [/^\s*ℹ pass (\d+)/m, /^\s*Tests:.*?(\d+) passed/m], () => 'success'],
-  ['Failed', [/^\s*ℹ fail (\d+)/m, /^\s*Tests:.*?(\d+) failed/m], count => (count ? 'danger' : null)],
-  ['Problems', [/✖ (\d+) problems?/], count => (count ? 'danger' : null)],
+  ['Tests', [/^\s*[ℹ#] tests (\d+)/gm, /^\s*Tests:.*?(\d+) total/gm], () => null],
+  ['Passed', [/^\s*[ℹ#] pass (\d+)/gm, /^\s*Tests:.*?(\d+) passed/gm], () => 'success'],
+  ['Failed', [/^\s*[ℹ#] fail (\d+)/gm, /^\s*Tests:.*?(\d+) failed/gm], count => (count ? 'danger' : null)],
+  ['Problems', [/✖ (\d+) problems?/g], count => (count ? 'danger' : null)],
 ]
 
 export function scriptStats(output: string, code: number | null): CheckStat[] {
   const counts = COUNTS.flatMap(([label, patterns, toneOf]): CheckStat[] => {
-    const value = patterns.map(pattern => pattern.exec(output)?.[1]).find(Boolean)
-    return value ? [{ label, value, tone: toneOf(Number(value)) }] : []
+    const found = patterns.map(pattern => [...output.matchAll(pattern)]).find(matches => matches.length)
+    // Each part of a repository may have tests of its own.
+    const value = found?.reduce((sum, [, count]) => sum + Number(count), 0)
+    return value === undefined ? [] : [{ label, value: String(value), tone: toneOf(value) }]
   })
   const lines = output.split('\n').filter(line => line.trim()).length
   return [
@@ -169,12 +173,6 @@ function ruleOf(text: string): Pick<Problem, 'message' | 'rule'> {
         ? [code, after!]
         : [null, text]
   return { rule, message: message.replace(LEVEL, '') || message }
-}
-
-/** Some linters print full paths, and a folder's name may have blanks. */
-async function withoutRoot(text: string, root: string): Promise<string> {
-  const real = await realpath(root).catch(() => root)
-  return text.replaceAll(root + sep, '').replaceAll(real + sep, '')
 }
 
 const fileBelow = (root: string) => async (path: string) => {

@@ -1,0 +1,95 @@
+// The report that both Vitest and Jest write, and what it says of the tests that failed.
+
+import { readFile } from 'node:fs/promises'
+import { stripAnsi } from '../../../core/process'
+import { type Found, finding } from '../findings/finding'
+import { pathsIn, withoutRoot } from '../findings/source'
+import type { CheckContext } from '../records'
+
+interface Assertion {
+  status: string
+  fullName?: string
+  ancestorTitles?: string[]
+  title?: string
+  failureMessages?: string[] | null
+  location?: { line?: number } | null
+}
+
+interface TestFile {
+  name?: string
+  testFilePath?: string
+  status: string
+  message?: string
+  assertionResults?: Assertion[]
+}
+
+export interface TestReport {
+  numTotalTests?: number
+  numPassedTests?: number
+  numFailedTests?: number
+  numPendingTests?: number
+  testResults: TestFile[]
+}
+
+/** Null: there is none, or only part of one. */
+export async function readTestReport(path: string): Promise<TestReport | null> {
+  try {
+    const report = JSON.parse(await readFile(path, 'utf8'))
+    return Array.isArray(report?.testResults) ? report : null
+  } catch {
+    return null
+  }
+}
+
+const MESSAGE_LINES = 6
+
+export async function testFindings(
+  { repo: { root } }: Pick<CheckContext, 'repo'>,
+  { testResults }: TestReport,
+): Promise<Found[]> {
+  const pathIn = await pathsIn(root)
+  const short = await withoutRoot(root)
+  return testResults.flatMap(({ name, testFilePath, status, message = '', assertionResults = [] }) => {
+    const path = name || testFilePath || ''
+    const file = pathIn(path)
+    const failed = assertionResults.filter(each => each.status === 'failed')
+    if (status === 'failed' && !failed.length)
+      return finding({
+        severity: 'high',
+        title: `${file ?? 'A test file'} couldn’t run`,
+        file,
+        rule: 'test.suite',
+        snippet: cleanFailure(short(message)),
+        fixHint: 'The file failed before its tests ran (an import, a syntax error…).',
+      })
+    return failed.map(({ fullName, ancestorTitles = [], title = '', failureMessages, location }) => {
+      const messages = failureMessages ?? []
+      const line = location?.line ?? stackLine(messages, path)
+      const failure = cleanFailure(short(messages.join('\n')))
+      return finding({
+        severity: 'high',
+        title: `${fullName || [...ancestorTitles, title].join(' › ')} failed`,
+        ...{ file, line, rule: 'test.failed', fixHint: failure },
+        // Without a line there is nothing to show but what the test said.
+        ...(!line && { snippet: failure }),
+      })
+    })
+  })
+}
+
+/** Where the failure's stack passes through the test's own file. */
+export function stackLine(messages: readonly string[], path: string): number | null {
+  const name = path.split(/[/\\]/).at(-1)
+  if (!name) return null
+  const place = new RegExp(`(?:^|[/\\\\(\\s])${name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}:(\\d+):\\d+`, 'm')
+  const line = messages.map(message => place.exec(message)?.[1]).find(Boolean)
+  return line ? Number(line) : null
+}
+
+/** What went wrong, without the way that led there. */
+export const cleanFailure = (message: string): string =>
+  stripAnsi(message)
+    .split('\n')
+    .filter(line => line.trim() && !/^\s*at /.test(line))
+    .slice(0, MESSAGE_LINES)
+    .join('\n')

@@ -1,0 +1,145 @@
+import { chmodSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { testContext, testProduct } from '../testing'
+import { stackLine } from './test-report'
+import { unitTests } from './unit-tests'
+
+const outcomeOf = async (root: string) => unitTests.run((await testContext(root)).context)
+
+const VITEST = { 'package.json': { name: 'shop', type: 'module', devDependencies: { vitest: '4' } } }
+const IMPORT = `import { expect, test } from 'vitest'\n`
+
+test('Vitest’s failed tests are findings, and so is what is thrown outside them', async () => {
+  const root = testProduct(
+    {
+      ...VITEST,
+      // Neither may keep anything from being found.
+      'vitest.config.js': 'export default { test: { bail: 1, outputFile: "mine.json", maxWorkers: 1 } }\n',
+      'src/pay.test.js': `${IMPORT}
+test('has a price', () => {})
+test('adds tax', () => {
+  expect(1).toBe(2)
+})
+test.skip('later', () => {})\n`,
+      'src/torn.test.js': `import './gone'\n`,
+      'src/words.test.js': `${IMPORT}test('says so', () => { throw new Error('No tests found') })\n`,
+    },
+    { tools: ['vitest'] },
+  )
+  expect(await outcomeOf(root)).toMatchObject({
+    ...{ looked: true, status: 'failed', summary: '2 of 4 tests failed', sub: '3 findings', tool: 'vitest' },
+    findings: expect.arrayContaining([
+      expect.objectContaining({
+        ...{ severity: 'high', title: 'adds tax failed', file: 'src/pay.test.js', line: 5 },
+        fixHint: expect.stringMatching(/^AssertionError: expected 1 to be 2/),
+      }),
+      expect.objectContaining({
+        ...{ title: 'src/torn.test.js couldn’t run', rule: 'test.suite' },
+        snippet: 'Cannot find module ‘./gone’ imported from src/torn.test.js'.replace(/[‘’]/g, "'"),
+      }),
+      expect.objectContaining({ title: 'says so failed' }),
+    ]),
+    config: { tool: expect.stringMatching(/^Vitest \d/), files: ['vitest.config.js'] },
+  })
+
+  for (const name of ['torn', 'words']) rmSync(join(root, `src/${name}.test.js`))
+  writeFileSync(
+    join(root, 'src/pay.test.js'),
+    `${IMPORT}
+test('sends a receipt', () => { setTimeout(() => { throw new Error('too late') }, 20) })
+test('waits', () => new Promise(done => setTimeout(done, 200)))\n`,
+  )
+  expect(await outcomeOf(root)).toMatchObject({
+    ...{ looked: true, status: 'failed', summary: '1 error outside the tests' },
+    findings: [{ rule: 'test.unhandled', snippet: expect.stringMatching(/^Error: too late/) }],
+  })
+})
+
+test('tests pass only when some ran and all were read', async () => {
+  const root = testProduct(VITEST, { tools: ['vitest'] })
+  const outcomes = []
+  for (const content of [
+    null,
+    `test.skip('later', () => {})`,
+    `test.skip('later', () => {})\ntest('now', () => {})`,
+  ]) {
+    if (content) writeFileSync(join(root, 'pay.test.js'), IMPORT + content)
+    const { looked, status, summary, findings } = await outcomeOf(root)
+    outcomes.push([looked, status, summary, ...findings.map(({ rule }) => rule)])
+  }
+  // The report of the attempt before is still there.
+  writeFileSync(join(root, 'vitest.config.js'), 'export default {')
+  const { looked, status, summary } = await outcomeOf(root)
+  expect([...outcomes, [looked, status, summary]]).toEqual([
+    [false, 'needs_review', 'No unit tests in the repository', 'plovin.missing.tests'],
+    [false, 'needs_review', 'No unit test ran', 'plovin.missing.tests'],
+    [true, 'passed', '1 test passed in 1 file, 1 skipped'],
+    [false, 'failed', 'vitest couldn’t run'],
+  ])
+})
+
+/** It writes a report that the real one has written. */
+function jestProduct(recorded: string, then = '') {
+  const root = testProduct({
+    'package.json': { name: 'shop', devDependencies: { jest: '30' } },
+    'test/pay.test.js': 'test()\n'.repeat(9),
+    'node_modules/.bin/jest': `#!/usr/bin/env node
+const file = process.argv.find(arg => arg.startsWith('--outputFile='))
+if (!file) return console.log('30.5.0')
+const report = require('node:fs').readFileSync(${JSON.stringify(join(import.meta.dirname, 'recorded', recorded))}, 'utf8')
+require('node:fs').writeFileSync(file.slice(13), report.replaceAll('/shop/', process.cwd() + '/'))
+${then}`,
+  })
+  chmodSync(join(root, 'node_modules/.bin/jest'), 0o755)
+  return root
+}
+
+test('Jest’s report is read in the same way', async () => {
+  expect(await outcomeOf(jestProduct('jest-failing.json', 'process.exitCode = 1'))).toMatchObject({
+    ...{ looked: true, status: 'failed', summary: '1 of 6 tests failed', tool: 'jest' },
+    findings: [
+      { title: 'test/torn.test.js couldn’t run', rule: 'test.suite' },
+      { title: 'cart adds tax failed', file: 'test/pay.test.js', line: 4, rule: 'test.failed' },
+    ],
+    config: { tool: 'Jest 30.5.0' },
+  })
+  // A coverage threshold, for one: no test has failed.
+  expect(await outcomeOf(jestProduct('jest-only.json', 'process.exitCode = 1'))).toMatchObject({
+    ...{ looked: true, status: 'passed', summary: '1 test passed in 1 file, 2 skipped' },
+  })
+})
+
+test('a server that a test has left open doesn’t keep Jest until the time limit', async () => {
+  const open = `console.error('Jest did not exit one second after the test run has completed.')
+setInterval(() => {}, 1000)`
+  const { context, lines } = await testContext(jestProduct('jest-only.json', open), { timeoutMs: 600_000 })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  const outcome = unitTests.run(context)
+  await vi.waitFor(
+    () => expect(lines.some(({ text }) => text.startsWith('Jest did not exit'))).toBe(true),
+    60_000,
+  )
+  vi.advanceTimersByTime(10_000)
+  expect(await outcome).toMatchObject({ looked: true, status: 'passed' })
+})
+
+test.each([
+  ['node --test', true, 'passed', 'The test script passed'],
+  ['node --test nothing.js', false, 'failed', 'The test script failed'],
+  [`echo '# tests 2' && echo '# pass 0' && echo '# skipped 2'`, false, 'needs_review', 'No unit test ran'],
+  ['echo "Error: no test specified" && exit 1', false, 'needs_review', 'No unit tests in the repository'],
+])('without a known runner, the test script counts: %s', async (script, looked, status, summary) => {
+  const root = testProduct({
+    'package.json': { name: 'shop', scripts: { test: script } },
+    'pay.test.js': `require('node:test').test('pays', () => {})`,
+  })
+  expect(await outcomeOf(root)).toMatchObject({ looked, status, summary })
+})
+
+test('a failure’s line is the one in the test’s own file', () => {
+  const stack = 'Error: x\n    at f (/shop/src/data.test.js:3:4)\n    at /shop/src/a.test.js:12:5'
+  expect(stackLine([stack], '/shop/src/a.test.js')).toBe(12)
+  expect(stackLine([stack], '/shop/src/b.test.js')).toBe(null)
+})
