@@ -3,8 +3,8 @@ import { useState } from 'react'
 import { useSearchParams } from 'react-router'
 import type { Stage } from '../../../main/session/records'
 import type { CheckKey } from '../../../main/stages/checks/records'
-import type { SelectedProject } from '../../ui/session'
-import { isShown, Panes, StageLoading, StagePage, useAutoStart } from '../common'
+import { type SelectedProject, useStageAccess } from '../../ui/session'
+import { isShown, Panes, StageLoading, StagePage, TestSettingsDialog, useAutoStart } from '../common'
 import { Actions07 } from './actions'
 import { TestingEmpty } from './beginning'
 import { DetailPanel } from './detail/detail-panel'
@@ -16,6 +16,7 @@ import { Notices07 } from './notices'
 import { ChecksPanel } from './panel/checks-panel'
 import { checkToShow } from './shown'
 import styles from './stage07-screen.module.css'
+import { canStart07 } from './standing'
 import { type LoadedStage07, useStage07 } from './use-stage07'
 
 export interface Stage07ScreenProps {
@@ -39,6 +40,7 @@ type Open = { dialog: 'dismiss'; findings: readonly string[] } | { dialog: 'appr
 function Loaded({ s, project, title, next, upstream }: Stage07ScreenProps & { s: LoadedStage07 }) {
   const { state } = s
   const { phase, checks } = state
+  const { canRun } = useStageAccess()
   const [address] = useSearchParams()
   const [open, setOpen] = useState<Open | null>(null)
   const [picked, setPicked] = useState<CheckKey | null>(null)
@@ -95,6 +97,14 @@ function Loaded({ s, project, title, next, upstream }: Stage07ScreenProps & { s:
       </StagePage>
       {toDismiss.length > 0 && <DismissDialog s={s} findings={toDismiss} onClose={close} />}
       {open?.dialog === 'approve' && <ApproveDialog s={s} next={next} onClose={close} />}
+      {open?.dialog === 'settings' && (
+        <TestSettingsDialog
+          projectId={project.id}
+          onRunOnce={canRun && canStart07(state) ? testing => s.startWith({ testing }) : undefined}
+          onSaved={() => void s.reload()}
+          onClose={close}
+        />
+      )}
     </>
   )
 }

@@ -1,9 +1,16 @@
 /** How checks and findings stand, as their rows, cards and dialogs say it. */
 import { isNoResult } from '../../../main/core/bridge/finding-rules'
-import type { CheckView, FindingView, Severity } from '../../../main/stages/checks/records'
+import type { CheckView, FindingView, Severity, Stage07View } from '../../../main/stages/checks/records'
 import type { Resolution } from '../../../main/stages/common/records'
 import { counted } from '../../ui/format'
 import type { SignState } from '../../ui/kit'
+
+/** Whether a new run may begin. One that was cut off and is still open goes on instead. */
+export function canStart07({ working, elsewhere, phase, run }: Stage07View): boolean {
+  if (working || elsewhere) return false
+  if (phase === 'interrupted') return run !== null && run.status !== 'queued' && run.status !== 'running'
+  return phase === 'not_started' || phase === 'review' || phase === 'ready'
+}
 
 /** It has found something, and all of that is settled. */
 export const resolved = ({ status, findings, open }: CheckView) =>
