@@ -3,7 +3,7 @@
 import type { Stage } from '../../session/records'
 import { build } from './kinds/docker/check'
 import { lint } from './kinds/lint'
-import { playwright } from './kinds/playwright'
+import { playwright } from './kinds/playwright/check'
 import { llmReview } from './kinds/review/check'
 import { semgrep } from './kinds/semgrep'
 import { sonarqube } from './kinds/sonar/check'

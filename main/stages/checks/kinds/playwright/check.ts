@@ -1,0 +1,80 @@
+// The project's own tests of its screens, run by its own Playwright.
+
+import { rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import type { Env } from '../../../../core/platform'
+import { CHECK_NAME } from '../../../build/findings/check-names'
+import { readable } from '../../../build/turns/documents'
+import { configOf, emptyOutput } from '../../outcome'
+import type { CheckContext, CheckDefinition, CheckOutcome } from '../../records'
+import { commandLine, localBin, versionOf } from '../../repository/commands'
+import { type Attempt, judge, messagesOf, noTests, REPORT, RESULTS } from './judge'
+import { readReport } from './report'
+import { missingBrowsers } from './setup'
+
+export const playwright: CheckDefinition = {
+  key: 'playwright',
+  name: CHECK_NAME.playwright,
+  toolId: 'playwright',
+  tool: () => 'Playwright',
+  queued: () => 'UI tests',
+  async run(context) {
+    const { repo } = context
+    const program = repo.playwrightConfig ? await localBin(repo, 'playwright') : null
+    return program ? runTests(context, program) : noPlaywright(context)
+  },
+}
+
+async function runTests(context: CheckContext, program: string): Promise<CheckOutcome> {
+  const { repo, reports, env, timeoutMs, signal, log, exec } = context
+  const [file, results] = [join(reports, REPORT), join(reports, RESULTS)]
+  // A test that is picked out hides all others, also from the report.
+  const args = ['test', '--reporter=list,json', `--output=${results}`, '--forbid-only']
+  const options = {
+    timeoutMs,
+    env: { ...env, PLAYWRIGHT_JSON_OUTPUT_FILE: file, PLAYWRIGHT_JSON_OUTPUT_NAME: file },
+  }
+  const attempt = async (): Promise<Attempt> => {
+    for (const old of [file, results]) await rm(old, { recursive: true, force: true })
+    const result = await exec(program, args, options)
+    return { result, report: await readReport(file) }
+  }
+  const version = await versionOf(context, program)
+  let last = await attempt()
+  const missing = missingBrowsers(messagesOf(last))
+  if (missing && mayDownload(env) && !signal.aborted) {
+    log('Installing the browsers this Playwright version needs…')
+    const { code } = await exec(program, ['install', ...missing], options)
+    if (code === 0) last = await attempt()
+  }
+  return {
+    tool: 'Playwright',
+    output: emptyOutput(),
+    config: configOf(context, version ? `Playwright ${version}` : 'Playwright', {
+      version,
+      command: commandLine(program, args),
+      files: [repo.playwrightConfig!],
+    }),
+    ...(await judge(last, repo.root)),
+  }
+}
+
+/** Playwright itself asks for this only when its package is installed. */
+const mayDownload = ({ PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: skip }: Env): boolean =>
+  !skip || ['0', 'false'].includes(skip)
+
+async function noPlaywright(context: CheckContext): Promise<CheckOutcome> {
+  const { repo, featuresDocs } = context
+  const features = (await readable(repo.root, featuresDocs))[0] ?? featuresDocs[0] ?? 'PRODUCT.md'
+  return {
+    ...noTests(
+      'No Playwright tests in the repository',
+      `Fix adds @playwright/test with smoke tests for the screens in .vask/design/screens.json and the main flows in ${basename(features)}. Stage 09 builds on them.`,
+    ),
+    tool: 'Playwright',
+    output: emptyOutput(),
+    config: configOf(context, 'Playwright', {
+      settings: [{ label: 'Looked for', value: 'playwright.config.* and @playwright/test' }],
+    }),
+  }
+}

@@ -1,0 +1,200 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { findBrowser } from '../../../../../scripts/browser.mjs'
+import { freePort } from '../../../../../test/deploy-host'
+import type { CheckContext } from '../../records'
+import { testContext, testProduct } from '../../testing'
+import { playwright } from './check'
+import { findingsOf } from './report'
+
+const CONFIG = {
+  'package.json': { type: 'module' },
+  'playwright.config.js': `
+    const { BROWSER, SERVER, PORT, RETRIES } = process.env
+    export default {
+      retries: Number(RETRIES ?? 0),
+      use: { launchOptions: BROWSER ? { executablePath: BROWSER } : {} },
+      webServer: SERVER && { command: SERVER, url: 'http://127.0.0.1:' + PORT },
+    }`,
+}
+
+/** Its Playwright is this project's own and drives the installed browser. It downloads none. */
+async function product(files: Record<string, string>, more: Partial<CheckContext> & { env?: object } = {}) {
+  const root = testProduct({ ...CONFIG, ...files }, { tools: ['playwright'] })
+  const env = {
+    PATH: process.env.PATH,
+    HOME: root,
+    BROWSER: findBrowser() ?? undefined,
+    PLAYWRIGHT_BROWSERS_PATH: join(root, 'browsers'),
+    PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: '1',
+    ...more.env,
+  }
+  const { env: _, ...rest } = more
+  return { root, ...(await testContext(root, { shellEnv: env, ...rest })) }
+}
+
+const spec = (...tests: string[]) =>
+  [`import { test, expect } from 'playwright/test'`, ...tests, ''].join('\n')
+const PASSES = `test('opens', async ({ page }) => { await page.setContent('<h1>Shop</h1>') })`
+
+const missing = (summary: string) => ({
+  ...{ looked: false, status: 'needs_review', summary },
+  findings: [{ title: 'No Playwright tests', rule: 'plovin.missing.playwright' }],
+})
+
+test('each scenario that doesn’t pass is a finding', async () => {
+  const { root, context } = await product(
+    {
+      'tests/shop.spec.js': spec(
+        PASSES,
+        `test.describe('cart', () => {`,
+        `  test('adds up', async ({ page }) => {`,
+        `    await page.setContent('<b>1</b>')`,
+        `    await expect(page.locator('b')).toHaveText('2', { timeout: 100 })`,
+        `  })`,
+        `})`,
+        `test('at last', async ({}, { retry }) => expect(retry).toBe(1))`,
+        `test.skip('later', async () => {})`,
+      ),
+    },
+    { env: { RETRIES: '1' } },
+  )
+  const outcome = await playwright.run(context)
+  expect(outcome).toMatchObject({
+    ...{ looked: true, status: 'failed', summary: '1 failed, 1 flaky of 4 scenarios', sub: '2 findings' },
+    findings: [
+      {
+        ...{ severity: 'low', title: 'tests/shop.spec.js › at last passed on retry' },
+        ...{ rule: 'playwright.flaky', file: 'tests/shop.spec.js', line: 9 },
+      },
+      {
+        ...{ severity: 'high', title: 'cart › adds up failed', rule: 'playwright.failed', line: 6 },
+        fixHint: expect.stringMatching(/^Error: expect\(locator\)\.toHaveText\(expected\) failed\n/),
+      },
+    ],
+    config: { tool: expect.stringMatching(/^Playwright \d/), files: ['playwright.config.js'] },
+  })
+  expect(outcome.output.stats.map(({ label, value }) => `${label} ${value}`)).toEqual([
+    ...['Scenarios 4', 'Passed 1', 'Failed 1', 'Flaky 1', 'Skipped 1'],
+  ])
+  for (const { path } of outcome.output.files) expect(existsSync(join(root, path)), path).toBe(true)
+
+  // Its own report of before is still there.
+  writeFileSync(join(root, 'playwright.config.js'), 'export default {')
+  expect(await playwright.run(context)).toMatchObject({
+    ...{ looked: false, status: 'failed', summary: 'Playwright couldn’t run' },
+    findings: [{ rule: 'playwright', snippet: expect.stringContaining('SyntaxError') }],
+  })
+})
+
+test('with several projects, a finding names its own', async () => {
+  const failed = (projectName: string, error?: object) => ({
+    ...{ status: 'unexpected' as const, projectName },
+    results: [{}, { error: { message: '\u001b[31mError: no\u001b[39m cart', ...error } }],
+  })
+  const tests = [failed('desktop'), failed('phone', { location: { file: '/shop/e2e/steps.js', line: 7 } })]
+  const specs = [{ title: 'opens', file: 'cart.spec.ts', line: 3, tests }]
+  const report = {
+    suites: [{ title: 'cart.spec.ts', specs }],
+    errors: [],
+    config: { rootDir: '/shop/e2e' },
+  }
+  expect(await findingsOf(report, '/shop', () => true)).toMatchObject([
+    {
+      title: 'cart.spec.ts › opens [desktop] failed',
+      file: 'e2e/cart.spec.ts',
+      line: 3,
+      fixHint: 'Error: no cart',
+    },
+    { title: 'cart.spec.ts › opens [phone] failed', file: 'e2e/steps.js', line: 7 },
+  ])
+})
+
+test('green is only what ran, to its end', async () => {
+  const { root, context } = await product({ 'tests/a.spec.js': spec(PASSES, `test.skip('later', () => {})`) })
+  const write = (...tests: string[]) => writeFileSync(join(root, 'tests/a.spec.js'), spec(...tests))
+  expect(await playwright.run(context)).toMatchObject({
+    ...{ looked: true, status: 'passed', summary: '1 scenario passed, 1 skipped', findings: [] },
+  })
+  write(`test.skip('later', () => {})`)
+  expect(await playwright.run(context)).toMatchObject(missing('Playwright ran no test'))
+  write(`test.only('one', () => {})`, `test('other', () => expect(1).toBe(2))`)
+  expect(await playwright.run(context)).toMatchObject({
+    ...{ looked: false, status: 'failed', summary: '1 high of 0 scenarios' },
+    findings: [{ rule: 'playwright.error', title: expect.stringContaining('.only'), line: 2 }],
+  })
+  write(`test('one', () => {})`, `test('other', () => process.kill(process.ppid, 'SIGINT'))`)
+  expect(await playwright.run(context)).toMatchObject({ looked: false, status: 'failed' })
+  write()
+  expect(await playwright.run(context)).toMatchObject(missing('Playwright found no tests'))
+  rmSync(join(root, 'node_modules/.bin/playwright'))
+  expect(await playwright.run(context)).toMatchObject(missing('No Playwright tests in the repository'))
+})
+
+test('a missing browser is downloaded once, and is never the product’s fault', async () => {
+  const files = { 'tests/a.spec.js': spec(PASSES, `test('without', () => {})`) }
+  const noBrowser = {
+    ...{ looked: false, status: 'failed', summary: 'The browser for the UI tests isn’t installed' },
+    findings: [{ rule: 'plovin.setup.playwright.browser' }],
+  }
+  const forbidden = await product(files, { env: { BROWSER: undefined } })
+  expect(await playwright.run(forbidden.context)).toMatchObject(noBrowser)
+
+  // Its "install" is a stand-in: the real one would load hundreds of megabytes.
+  const env = { BROWSER: undefined, PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: undefined }
+  const { root, context } = await product(files, { env })
+  const bin = join(root, 'node_modules/.bin/playwright')
+  const calls = () => readFileSync(join(root, 'calls'), 'utf8').trim().split('\n')
+  const installs = (result: string) => {
+    rmSync(bin)
+    rmSync(join(root, 'calls'), { force: true })
+    writeFileSync(
+      bin,
+      `#!/bin/sh
+echo "$1 $2" >>calls
+if [ "$1" = install ]; then ${result}; fi
+[ -e installed ] && export BROWSER='${findBrowser()}'
+exec node node_modules/playwright/cli.js "$@"\n`,
+      { mode: 0o755 },
+    )
+  }
+  installs('exit 1')
+  expect(await playwright.run(context)).toMatchObject(noBrowser)
+  expect(calls()).toEqual(['--version ', 'test --reporter=list,json', 'install chromium'])
+  installs('touch installed; exit')
+  expect(await playwright.run(context)).toMatchObject({ status: 'passed', summary: '2 scenarios passed' })
+  expect(
+    calls()
+      .slice(1)
+      .map(call => call.split(' ')[0]),
+  ).toEqual(['test', 'install', 'test'])
+})
+
+test('the app that the tests start is this code’s, and ends with them', async () => {
+  const port = await freePort()
+  const server = `node -e "require('http').createServer((_, a) => a.end()).listen(${port}, '127.0.0.1')"`
+  const stop = new AbortController()
+  const { root, context } = await product(
+    { 'tests/a.spec.js': spec(`test('hangs', () => new Promise(() => {}))`) },
+    { env: { SERVER: server, PORT: String(port) }, signal: stop.signal },
+  )
+  const running = playwright.run(context)
+  const answers = () =>
+    fetch(`http://127.0.0.1:${port}`).then(
+      ({ ok }) => ok,
+      () => false,
+    )
+  await expect.poll(answers, { timeout: 60_000 }).toBe(true)
+  stop.abort()
+  expect(await running).not.toMatchObject({ status: 'passed' })
+  expect(await answers()).toBe(false)
+
+  const other = createServer((_, answer) => answer.end()).listen(port, '127.0.0.1')
+  onTestFinished(() => void other.close())
+  const again = await testContext(root, { shellEnv: context.shellEnv })
+  expect(await playwright.run(again.context)).toMatchObject({
+    ...{ looked: false, status: 'failed', findings: [{ rule: 'plovin.setup.playwright.port' }] },
+  })
+})

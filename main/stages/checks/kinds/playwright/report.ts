@@ -1,0 +1,134 @@
+// Playwright's JSON report: which tests ran, and what each of those found that didn't pass.
+
+import { readFile } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { firstLine, redact, stripAnsi } from '../../../../core/process'
+import { isObject } from '../../../common/text'
+import { type Found, finding } from '../../findings/finding'
+import { pathsIn } from '../../findings/source'
+import { tail } from '../../findings/words'
+
+interface ReportError {
+  message?: string
+  location?: { file: string; line: number }
+}
+
+export interface ReportTest {
+  status: 'expected' | 'unexpected' | 'flaky' | 'skipped'
+  projectName?: string
+  results: { status?: string; error?: ReportError }[]
+}
+
+interface Spec {
+  title: string
+  file?: string
+  line?: number
+  tests: ReportTest[]
+}
+
+interface Suite {
+  title: string
+  specs?: Spec[]
+  suites?: Suite[]
+}
+
+export interface PlaywrightReport {
+  suites: Suite[]
+  /** Outside of any test. */
+  errors: ReportError[]
+  stats?: Partial<Record<'expected' | 'unexpected' | 'flaky' | 'skipped', number>>
+  config?: { rootDir?: string }
+}
+
+/** It has none then, which is no error of its own. */
+const NO_TESTS = /^(?:Error: )?No tests found/
+
+export async function readReport(file: string): Promise<PlaywrightReport | null> {
+  try {
+    const report: unknown = JSON.parse(await readFile(file, 'utf8'))
+    if (!isObject(report) || !Array.isArray(report.suites)) return null
+    const { errors = [], ...rest } = report as Partial<PlaywrightReport> & Pick<PlaywrightReport, 'suites'>
+    return { ...rest, errors: errors.filter(error => !NO_TESTS.test(messageOf(error))) }
+  } catch {
+    return null
+  }
+}
+
+const TEST_FILE = /\.(?:spec|test)\.[cm]?[jt]sx?$/
+
+/** In their order, each with the titles that lead to it. A file's own is only named where nothing else is. */
+export function walkSpecs(
+  suites: readonly Suite[],
+  path: readonly string[] = [],
+): { spec: Spec; titles: string[] }[] {
+  return suites.flatMap(({ title, specs = [], suites: inner = [] }) => {
+    const titles = [...path, title].filter(Boolean)
+    return [
+      ...specs.map(spec => ({ spec, titles })),
+      ...walkSpecs(inner, TEST_FILE.test(title) ? path : titles),
+    ]
+  })
+}
+
+export const testsOf = ({ suites }: Pick<PlaywrightReport, 'suites'>): ReportTest[] =>
+  walkSpecs(suites).flatMap(({ spec }) => spec.tests)
+
+/** The run ended before them, or in the middle of them: nobody knows whether they pass. */
+export const didNotRun = ({ status, results }: ReportTest): boolean =>
+  status === 'skipped' && (!results.length || results.some(result => result.status === 'interrupted'))
+
+export const messageOf = (error: ReportError | undefined): string => stripAnsi(error?.message ?? '')
+
+export const errorOf = ({ results }: ReportTest): ReportError | undefined =>
+  results.find(({ error }) => error)?.error
+
+/** `tells`: whether an error's message says something of the product. */
+export async function findingsOf(
+  report: PlaywrightReport,
+  root: string,
+  tells: (message: string) => boolean,
+): Promise<Found[]> {
+  const pathIn = await pathsIn(root)
+  const specs = walkSpecs(report.suites)
+  const projects = new Set(testsOf(report).map(({ projectName }) => projectName ?? ''))
+  const ofTests = specs.flatMap(({ spec, titles }) =>
+    spec.tests.flatMap(test => {
+      const error = errorOf(test)
+      const message = messageOf(error)
+      if (!['unexpected', 'flaky'].includes(test.status) || !tells(message)) return []
+      const project = projects.size > 1 && test.projectName ? ` [${test.projectName}]` : ''
+      const name = `${[...titles, spec.title].join(' › ')}${project}`
+      const flaky = test.status === 'flaky'
+      const file = error?.location?.file ?? (spec.file && resolve(report.config?.rootDir ?? root, spec.file))
+      const line = error?.location?.line ?? spec.line
+      return finding({
+        severity: flaky ? 'low' : 'high',
+        title: `${name} ${flaky ? 'passed on retry' : 'failed'}`,
+        rule: flaky ? 'playwright.flaky' : 'playwright.failed',
+        ...{ file: pathIn(file), line },
+        ...((!file || !line) && { snippet: tail(redact(message), 6) }),
+        fixHint: firstLines(redact(message), 5),
+      })
+    }),
+  )
+  const others = report.errors
+    .filter(error => tells(messageOf(error)))
+    .map(error => {
+      const message = messageOf(error)
+      return finding({
+        severity: 'high',
+        title: firstLine(message) || 'Playwright reported an error',
+        rule: 'playwright.error',
+        snippet: tail(redact(message), 8),
+        ...(error.location && { file: pathIn(error.location.file), line: error.location.line }),
+      })
+    })
+  return [...ofTests, ...others]
+}
+
+const firstLines = (text: string, lines: number): string =>
+  text
+    .split('\n')
+    .filter(line => line.trim())
+    .slice(0, lines)
+    .join('\n')
