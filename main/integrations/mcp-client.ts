@@ -6,6 +6,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { Env } from '../core/platform'
 import { redact, trackTransport } from '../core/process'
 import { shell } from '../core/shell'
+import { within } from '../core/time-limit'
 import type { ConnectorTool } from './connector'
 
 const STDERR_TAIL = 2000
@@ -126,10 +127,8 @@ const EXCHANGE_MS = 15_000
 /** For the exchanges around a connection, each of which is over soon or not at all. */
 export const boundedFetch =
   (signal?: AbortSignal) =>
-  (url: string | URL, init?: RequestInit): Promise<Response> => {
-    const signals = [AbortSignal.timeout(EXCHANGE_MS), signal, init?.signal].filter(each => each != null)
-    return fetch(url, { ...init, signal: AbortSignal.any(signals) })
-  }
+  (url: string | URL, init?: RequestInit): Promise<Response> =>
+    fetch(url, { ...init, signal: within(EXCHANGE_MS, signal, init?.signal) })
 
 /** The protocol's own number for a request that was not answered. */
 const NO_ANSWER = -32001
@@ -137,15 +136,17 @@ const NO_ANSWER = -32001
 /** Why a server can't be used, in a sentence, without the page that something on the way has sent in its place. */
 export function explainMcpError(error: unknown): string {
   const { name, message, code, cause } = error as Error & { code?: unknown }
+  const someoneElse =
+    'Something else answered in place of the MCP server: a proxy, or the sign-in page of a network.'
+  // The library has found no message of the protocol in the answer.
+  if (/ZodError$/.test(name)) return someoneElse
   if (name === 'TimeoutError' || code === NO_ANSWER) return 'The MCP server didn’t answer in time.'
   if (message === 'fetch failed') {
     const reason = (cause as { code?: string } | undefined)?.code
     return `Couldn’t reach the MCP server${reason ? ` (${reason})` : ''}.`
   }
   if (typeof code === 'number' && message.startsWith('Streamable HTTP error')) {
-    return code >= 400
-      ? `The MCP server answered with an error (HTTP ${code}).`
-      : 'Something else answered in place of the MCP server: a proxy, or the sign-in page of a network.'
+    return code >= 400 ? `The MCP server answered with an error (HTTP ${code}).` : someoneElse
   }
   const isPage = !message || /Raw body:|<!doctype|<html/i.test(message)
   return isPage ? 'Couldn’t reach the MCP server.' : message

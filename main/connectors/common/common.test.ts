@@ -1,8 +1,9 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { gzipSync } from 'node:zlib'
 import { expect, onTestFinished, test } from 'vitest'
 import { serverAddress } from './addresses'
-import { webRequest } from './web'
+import { exchange } from './web'
 
 const WORDS = { missing: 'Enter the address.', login: 'enter them below', plain: 'Use https.' }
 
@@ -31,9 +32,14 @@ test.each([
   expect(taken()).toBe(expected)
 })
 
+/** Hardly anything on its way, and 100 MB here. */
+const bomb = gzipSync(Buffer.alloc(100_000_000))
+
 test('a login is not carried on to where a server sends it, and every failure is a sentence', async () => {
   const server = createServer((request, response) => {
     if (request.url === '/slow') return
+    if (request.url === '/stalled') return void response.write('{')
+    if (request.url === '/bomb') return response.writeHead(200, { 'content-encoding': 'gzip' }).end(bomb)
     response.writeHead(302, { location: 'https://elsewhere.example.com/' }).end()
   }).listen(0, '127.0.0.1')
   onTestFinished(() => void server.closeAllConnections())
@@ -41,12 +47,17 @@ test('a login is not carried on to where a server sends it, and every failure is
   await new Promise(resolve => server.once('listening', resolve))
   const { port } = server.address() as AddressInfo
   const host = `127.0.0.1:${port}`
-  expect((await webRequest(`http://${host}/`)).status).toBe(302)
-  await expect(webRequest(`http://${host}/slow`, { timeoutMs: 200 })).rejects.toMatchObject({
+  expect((await exchange(`http://${host}/`)).status).toBe(302)
+  await expect(exchange(`http://${host}/slow`, { timeoutMs: 200 })).rejects.toMatchObject({
     message: `${host} didn’t answer within 0.2 s.`,
     unreachable: true,
   })
-  await expect(webRequest('http://127.0.0.1:1/', { name: 'Ollama' })).rejects.toThrow('Couldn’t reach Ollama')
+  await expect(exchange('http://127.0.0.1:1/', { name: 'Ollama' })).rejects.toThrow('Couldn’t reach Ollama')
+  await expect(exchange(`http://${host}/stalled`, { timeoutMs: 200 })).rejects.toThrow('didn’t answer within')
+  await expect(exchange(`http://${host}/bomb`)).rejects.toMatchObject({
+    message: `${host} answered with far more than it was asked for.`,
+    unreachable: false,
+  })
   const signal = AbortSignal.abort()
-  await expect(webRequest(`http://${host}/`, { signal })).rejects.toThrow('Canceled.')
+  await expect(exchange(`http://${host}/`, { signal })).rejects.toThrow('Canceled.')
 })

@@ -14,8 +14,11 @@ export const blankStatus = (
   ...about,
 })
 
-export const messageOf = (error: unknown): string =>
-  (error instanceof Error && error.message) || 'Unexpected error.'
+export function messageOf(error: unknown): string {
+  // A field was missing, or of another kind than this service has ever had there.
+  if (error instanceof TypeError) return 'It answered with something that Plovin doesn’t understand.'
+  return (error instanceof Error && error.message) || 'Unexpected error.'
+}
 
 /** The same with the time that it took. */
 export async function timed<T extends object>(work: () => Promise<T>): Promise<T & { latencyMs: number }> {

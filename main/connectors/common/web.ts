@@ -1,6 +1,8 @@
 // Requests to the services that users bring along. Whatever goes wrong on the way comes back as one error with a
 // sentence, and says whether the service was reached at all.
 
+import { within } from '../../core/time-limit'
+
 const TIMEOUT_MS = 12_000
 
 /** The message is a whole sentence for the user. */
@@ -24,24 +26,42 @@ export interface WebRequest extends Omit<RequestInit, 'signal'> {
   name?: string
 }
 
-/** Redirects are not followed: they could carry a login to another server. */
-export const webRequest = (url: string, request?: WebRequest): Promise<Response> =>
-  attempt(url, request, async response => response)
-
 export interface WebAnswer<T> {
   status: number
+  statusText: string
   headers: Headers
   text: string
   /** Null when the text is something else. */
   json: T | null
 }
 
-/** The same, with all that the server has answered. */
-export const exchange = <T>(url: string, request?: WebRequest): Promise<WebAnswer<T>> =>
-  attempt(url, request, async response => {
-    const text = await response.text()
-    return { status: response.status, headers: response.headers, text, json: parsed<T>(text) }
-  })
+/** Redirects are not followed: they could carry a login to another server. */
+export async function exchange<T>(
+  url: string,
+  { name, timeoutMs = TIMEOUT_MS, signal, ...request }: WebRequest = {},
+): Promise<WebAnswer<T>> {
+  const who = name ?? new URL(url).host
+  const end = within(timeoutMs, signal)
+  try {
+    const response = await fetch(url, { redirect: 'manual', ...request, signal: end })
+    const { status, statusText, headers } = response
+    const text = await textOf(response)
+    if (text === null) throw new ServiceError(`${who} answered with far more than it was asked for.`)
+    return { status, statusText, headers, text, json: parsed<T>(text) }
+  } catch (error) {
+    if (signal?.aborted) throw new ServiceError('Canceled.')
+    if (error instanceof ServiceError) throw error
+    const code = codeOf(error)
+    const message = end.aborted
+      ? `${who} didn’t answer within ${timeoutMs / 1000} s.`
+      : `Couldn’t reach ${who}${code ? ` (${code})` : ''}.`
+    throw new ServiceError(message, { unreachable: true, cause: error })
+  }
+}
+
+/** What should be a word or a number, and is shown as it is; null for anything else. */
+export const wordOf = (value: unknown): string | null =>
+  (typeof value === 'string' && value) || (typeof value === 'number' && String(value)) || null
 
 function parsed<T>(text: string): T | null {
   try {
@@ -51,29 +71,20 @@ function parsed<T>(text: string): T | null {
   }
 }
 
-async function attempt<T>(
-  url: string,
-  { name, timeoutMs = TIMEOUT_MS, signal, ...request }: WebRequest = {},
-  read: (response: Response) => Promise<T>,
-): Promise<T> {
-  const limit = AbortSignal.timeout(timeoutMs)
-  try {
-    const signals = signal ? AbortSignal.any([signal, limit]) : limit
-    return await read(await fetch(url, { redirect: 'manual', ...request, signal: signals }))
-  } catch (error) {
-    if (signal?.aborted) throw new ServiceError('Canceled.')
-    const who = name ?? new URL(url).host
-    if (limit.aborted)
-      throw new ServiceError(`${who} didn’t answer within ${timeoutMs / 1000} s.`, {
-        unreachable: true,
-        cause: error,
-      })
-    const code = codeOf(error)
-    throw new ServiceError(`Couldn’t reach ${who}${code ? ` (${code})` : ''}.`, {
-      unreachable: true,
-      cause: error,
-    })
+/** No service has that much to say, and an answer without end would fill the memory. */
+const MOST = 32 * 1024 * 1024
+
+/** Null when it goes on and on. */
+export async function textOf({ body }: Pick<Response, 'body'>): Promise<string | null> {
+  const decoder = new TextDecoder()
+  let text = ''
+  let size = 0
+  for await (const part of (body ?? []) as AsyncIterable<Uint8Array>) {
+    size += part.length
+    if (size > MOST) return null
+    text += decoder.decode(part, { stream: true })
   }
+  return text + decoder.decode()
 }
 
 /** "ECONNREFUSED": what lies below "fetch failed". */

@@ -2,7 +2,8 @@
 // user's key was saved for.
 
 import { X509Certificate } from 'node:crypto'
-import { codeOf, ServiceError } from '../common/web'
+import { within } from '../../core/time-limit'
+import { codeOf, ServiceError, textOf } from '../common/web'
 import { type ObsidianSettings, trustOf } from './settings'
 import { isCertificateProblem, type Trust, withTrust } from './trust'
 
@@ -134,12 +135,11 @@ interface Request {
 }
 
 function web(base: string, path: string, trust: Trust, { key, signal }: Request = {}) {
-  const limit = AbortSignal.timeout(REQUEST_MS)
   return withTrust(trust, async ask => {
     const response = await ask(base + path, {
       headers: { accept: 'application/json', ...(key && { authorization: `Bearer ${key}` }) },
-      signal: signal ? AbortSignal.any([signal, limit]) : limit,
+      signal: within(REQUEST_MS, signal),
     })
-    return { status: response.status, text: await response.text() }
+    return { status: response.status, text: (await textOf(response)) ?? '' }
   })
 }

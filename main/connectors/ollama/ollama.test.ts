@@ -144,11 +144,18 @@ test.each([
   [{ status: 500 }, 'Ollama answered 500: As planned.'],
   [{ status: 502, text: '\n<html>\nBad' }, 'Ollama answered 502: <html>.'],
   [{ status: 200, text: 'Hello' }, /isn’t Ollama \(no JSON from \/api\/version\)\.$/],
+  [{ status: 200, text: '["other"]' }, /isn’t Ollama \(no JSON from \/api\/version\)\.$/],
   ['silence', /^Ollama at http.* didn’t answer within 3 s\.$/],
 ] as const)('a server that answers %j is explained', async (answer, message) => {
   const { ollama, connector } = await setUp()
   ollama.plan('GET /api/version', answer)
   expect((await connector.status()).error).toMatch(message)
+})
+
+test('a list that is none is told in a sentence', async () => {
+  const { ollama, connector } = await setUp()
+  ollama.plan('GET /api/tags', { status: 200, text: '{"models":5}' })
+  expect((await connector.status()).error).toMatch(/^It answered with something that/)
 })
 
 test('a server that is gone is told apart from one that others share', async () => {

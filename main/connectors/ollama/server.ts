@@ -3,7 +3,7 @@
 import { isLoopback } from '../../core/config'
 import { OS } from '../../core/platform'
 import { firstNonEmpty } from '../../core/process'
-import { ServiceError, webRequest } from '../common/web'
+import { exchange, ServiceError, type WebRequest, wordOf } from '../common/web'
 
 const PING_TIMEOUT_MS = 3000
 const LIST_TIMEOUT_MS = 8000
@@ -51,13 +51,13 @@ export async function askVersion(server: OllamaServer, signal?: AbortSignal): Pr
     timeoutMs: PING_TIMEOUT_MS,
     signal,
   })
-  return answer?.version || null
+  return wordOf(answer.version)
 }
 
 /** Those that call tools come first, and the newest among them. */
 export async function listModels(server: OllamaServer, signal?: AbortSignal): Promise<OllamaModel[]> {
   const answer = await call<{ models?: Tag[] }>(server, '/api/tags', { timeoutMs: LIST_TIMEOUT_MS, signal })
-  const models = await Promise.all((answer?.models ?? []).map(tag => modelOf(server, tag, signal)))
+  const models = await Promise.all((answer.models ?? []).map(tag => modelOf(server, tag, signal)))
   const age = ({ modifiedAt }: OllamaModel) => Date.parse(modifiedAt ?? '') || 0
   return models
     .filter(({ name }) => name)
@@ -68,20 +68,20 @@ export async function listModels(server: OllamaServer, signal?: AbortSignal): Pr
 const known = new Map<string, Details>()
 
 async function modelOf(server: OllamaServer, tag: Tag, signal?: AbortSignal): Promise<OllamaModel> {
-  const name = tag.name || tag.model || ''
+  const name = wordOf(tag.name) ?? wordOf(tag.model) ?? ''
   const { capabilities, model_info } = (name && (await detailsOf(server, name, tag, signal))) || {}
   const { family, parameter_size, quantization_level } = tag.details ?? {}
   const cloud = Boolean(tag.remote_host) || /[-:]cloud$/.test(name)
   return {
     name,
-    family: family || null,
-    parameterSize: parameter_size || null,
-    quantization: quantization_level || null,
+    family: wordOf(family),
+    parameterSize: wordOf(parameter_size),
+    quantization: wordOf(quantization_level),
     sizeBytes: !cloud && positive(tag.size) ? tag.size : null,
     contextWindow: contextOf(model_info ?? {}),
     toolUse: capabilities?.includes('tools') ?? false,
     cloud,
-    modifiedAt: tag.modified_at ?? null,
+    modifiedAt: wordOf(tag.modified_at),
   }
 }
 
@@ -104,63 +104,47 @@ function contextOf(info: Record<string, unknown>): number | null {
   return lengths.map(([, value]) => value).find(positive) ?? null
 }
 
-interface Request {
-  body?: object
-  timeoutMs: number
-  signal?: AbortSignal
-}
+type Request = Pick<WebRequest, 'signal'> & { body?: object; timeoutMs: number }
 
-async function call<T>(server: OllamaServer, path: string, request: Request): Promise<T | null> {
+async function call<T>(server: OllamaServer, path: string, request: Request): Promise<T> {
   const { url, key } = server
-  const { body, timeoutMs, signal } = request
-  const { status, ok, text } = await answerOf(server, path, {
-    method: body ? 'POST' : 'GET',
-    headers: {
-      accept: 'application/json',
-      ...(body && { 'content-type': 'application/json' }),
-      ...(key && { authorization: `Bearer ${key}` }),
-    },
-    body: body && JSON.stringify(body),
-    timeoutMs,
-    signal,
-  })
+  const { status, text, json } = await answerOf<T>(server, path, request)
   if (status === 401 || status === 403) {
     throw new ServiceError(
       key ? `The server at ${url} rejected the API key.` : `The server at ${url} asks for an API key.`,
     )
   }
-  const answer = parsed(text)
-  if (!ok) {
-    const { error } = (answer ?? {}) as { error?: unknown }
-    const reason = answer === undefined ? firstNonEmpty(text) : error && String(error)
+  if (status < 200 || status >= 300) {
+    const { error } = (json ?? {}) as { error?: unknown }
+    const reason = json === null ? firstNonEmpty(text) : error && String(error)
     throw new ServiceError(`Ollama answered ${status}${reason ? `: ${reason}` : ''}.`)
   }
-  if (answer === undefined)
+  if (typeof json !== 'object' || json === null || Array.isArray(json))
     throw new ServiceError(`What answers at ${url} isn’t Ollama (no JSON from ${path}).`)
-  return answer as T | null
+  return json
 }
 
-function parsed(text: string): unknown {
+async function answerOf<T>(server: OllamaServer, path: string, request: Request) {
+  const { url, key } = server
+  const { body, timeoutMs, signal } = request
   try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
-/** The time limit holds until the answer is there as a whole. */
-async function answerOf({ url }: OllamaServer, path: string, request: Parameters<typeof webRequest>[1]) {
-  try {
-    const response = await webRequest(url + path, request)
-    return { status: response.status, ok: response.ok, text: await response.text() }
+    return await exchange<T>(url + path, {
+      method: body ? 'POST' : 'GET',
+      headers: {
+        accept: 'application/json',
+        ...(body && { 'content-type': 'application/json' }),
+        ...(key && { authorization: `Bearer ${key}` }),
+      },
+      body: body && JSON.stringify(body),
+      timeoutMs,
+      signal,
+    })
   } catch (error) {
-    if (request?.signal?.aborted) throw new ServiceError('Canceled.')
-    const { cause = error } = error as Error
-    if ((cause as Error).name === 'TimeoutError') {
-      const limit = `within ${request!.timeoutMs! / 1000} s`
-      throw new ServiceError(`Ollama at ${url} didn’t answer ${limit}.`, { unreachable: true, cause })
-    }
-    throw new ServiceError(notAnswering(url), { unreachable: true, cause })
+    const { unreachable, cause } = error as ServiceError
+    if (!unreachable) throw error
+    const isLate = (cause as Error).name === 'TimeoutError'
+    const late = `Ollama at ${url} didn’t answer within ${timeoutMs / 1000} s.`
+    throw new ServiceError(isLate ? late : notAnswering(url), { unreachable, cause })
   }
 }
 

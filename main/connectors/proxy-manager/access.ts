@@ -1,6 +1,6 @@
 // What the saved user may do at the user's Nginx Proxy Manager. Whether this works decides whether the tool does.
 
-import { exchange, ServiceError } from '../common/web'
+import { exchange, ServiceError, wordOf } from '../common/web'
 import { refusesLogin } from './client'
 import type { ProxyLogin } from './login'
 
@@ -35,7 +35,7 @@ export async function checkLogin(login: ProxyLogin, signal?: AbortSignal): Promi
     ...(admin || proxyHosts === 'manage' ? [] : ['Proxy Hosts']),
     ...(admin || certificates === 'manage' ? [] : ['SSL Certificates']),
   ]
-  return { version, user: user.name || login.email, admin, proxyHosts, certificates, missing }
+  return { version, user: wordOf(user.name) ?? login.email, admin, proxyHosts, certificates, missing }
 }
 
 interface User {

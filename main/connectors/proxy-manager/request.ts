@@ -1,6 +1,6 @@
 // One request to Nginx Proxy Manager's interface, and how it fails: the log of a deployment shows both.
 
-import { ServiceError, webRequest } from '../common/web'
+import { exchange, type WebAnswer } from '../common/web'
 
 const TIMEOUT_MS = 15_000
 
@@ -48,7 +48,7 @@ export async function req<T>(base: string, path: string, options: Options = {}):
   const request = `${method} ${url}`
   onRequest?.(request)
   try {
-    const response = await webRequest(url, {
+    const answer = await exchange<T>(url, {
       method,
       headers: {
         accept: 'application/json',
@@ -59,7 +59,7 @@ export async function req<T>(base: string, path: string, options: Options = {}):
       signal,
       timeoutMs,
     })
-    return read<T>(await response.text(), response, request)
+    return read(answer, request)
   } catch (error) {
     if (error instanceof ProxyError) throw error
     if (signal?.aborted) throw new ProxyError('Canceled.', { request })
@@ -67,28 +67,18 @@ export async function req<T>(base: string, path: string, options: Options = {}):
   }
 }
 
-function read<T>(text: string, { ok, status, statusText }: Response, request: string): T {
-  const answer = parsed(text)
-  if (ok && answer !== NO_JSON) return answer as T
-  const { error } = (answer ?? {}) as { error?: { message?: unknown } }
+function read<T>({ status, statusText, text, json }: WebAnswer<T>, request: string): T {
+  const ok = status >= 200 && status < 300
+  if (ok && (json !== null || !text)) return (json ?? undefined) as T
+  const { error } = (json ?? {}) as { error?: { message?: unknown } }
   const reason = ok ? 'something else than Nginx Proxy Manager answered' : `${status} ${statusText}`.trim()
   const message = `${request} → ${status}: ${error?.message || reason}`
   throw new ProxyError(message, { network: status >= 502, status, request })
 }
 
-const NO_JSON = Symbol()
-
-function parsed(text: string): unknown {
-  if (!text) return undefined
-  try {
-    return JSON.parse(text)
-  } catch {
-    return NO_JSON
-  }
-}
-
 function noAnswer(error: unknown, host: string, request: string, timeoutMs: number): ProxyError {
-  const failed = (error instanceof ServiceError ? error.cause : error) as Error
+  const { cause = error } = error as Error
+  const failed = cause as Error
   if (failed.name === 'TimeoutError') {
     const message = `connect ETIMEDOUT ${host} (no answer in ${timeoutMs / 1000} s)`
     return new ProxyError(message, { network: true, request })

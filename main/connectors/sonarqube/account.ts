@@ -1,6 +1,6 @@
 // Whose token it is, and what SonarQube it opens.
 
-import { exchange, ServiceError, type WebAnswer } from '../common/web'
+import { exchange, ServiceError, type WebAnswer, wordOf } from '../common/web'
 import { PLATFORM, type SonarLogin } from './settings'
 
 export interface SonarAccount {
@@ -71,11 +71,11 @@ async function userOf(ask: Ask) {
   if (status === 401 || status === 403 || (status === 200 && json && !json.isLoggedIn)) {
     throw new ServiceError('SonarQube rejected the token: it was revoked, it expired, or it was mistyped.')
   }
-  if (status !== 200 || !json?.login)
-    throw new ServiceError(`SonarQube couldn’t check the token (HTTP ${status}).`)
+  const user = wordOf(json?.login)
+  if (status !== 200 || !user) throw new ServiceError(`SonarQube couldn’t check the token (HTTP ${status}).`)
   const expiry = headers.get('sonarqube-authentication-token-expiration') ?? ''
   const expires = new Date(expiry.replace(/([+-]\d\d)(\d\d)$/, '$1:$2'))
-  return { user: json.login, tokenExpiry: Number.isNaN(expires.getTime()) ? null : expires.toISOString() }
+  return { user, tokenExpiry: Number.isNaN(expires.getTime()) ? null : expires.toISOString() }
 }
 
 async function organizationOf({ platform, organization }: SonarLogin, user: string, ask: Ask) {

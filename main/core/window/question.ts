@@ -2,6 +2,7 @@
 // person's own click or key answers it.
 
 import { shell } from '../shell'
+import { within } from '../time-limit'
 
 export interface Question {
   title: string
@@ -24,8 +25,7 @@ export function askPerson(question: Question): Promise<'yes' | 'no' | 'late'> {
 }
 
 async function ask({ title, detail, yes, no, signal }: Question): Promise<'yes' | 'no' | 'late'> {
-  const ends = [AbortSignal.timeout(PATIENCE_MS), signal].filter(end => end !== undefined)
-  const end = AbortSignal.any(ends)
+  const end = within(PATIENCE_MS, signal)
   if (end.aborted) return 'late'
   const { dialogs, windows } = shell()
   const parent = windows.focused() ?? windows.all()[0] ?? null

@@ -6,6 +6,7 @@ import { hostLabel, type SshHost } from '../../connectors/ssh/host'
 import { pipeTo } from '../../connectors/ssh/pipe'
 import { ssh, sshFailed } from '../../connectors/ssh/run'
 import { type ChildRunResult, shellQuoted, which } from '../../core/process'
+import { within } from '../../core/time-limit'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { lineLevel, sizeText, tail } from '../steps/text'
@@ -105,7 +106,7 @@ async function send(
     // Without it, the tar of macOS adds files of its own.
     { ...env, COPYFILE_DISABLE: '1' },
     {
-      signal: AbortSignal.any([signal, AbortSignal.timeout(TRANSFER_TIMEOUT_MS)]),
+      signal: within(TRANSFER_TIMEOUT_MS, signal),
       onProgress: bytes => activity(`Sending the commit to ${label}… ${sizeText(bytes)}`),
     },
   )
