@@ -12,7 +12,11 @@ import { isUnfinished } from './rows'
 export const isOpenFinding = ({ resolution }: FindingRecord): boolean => resolution === 'open'
 
 /** Whatever it found is settled. */
-export const isSettled = ({ status, findings, canceled }: CheckState): boolean =>
+export const isSettled = ({
+  status,
+  findings,
+  canceled,
+}: Pick<CheckState, 'status' | 'findings' | 'canceled'>): boolean =>
   status === 'passed' ||
   (!isUnfinished({ status }) && !canceled && findings.length > 0 && !findings.some(isOpenFinding))
 

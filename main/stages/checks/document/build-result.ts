@@ -3,6 +3,7 @@
 import { describeTestingPolicy, type TestingPolicy } from '../../../core/bridge/testing-policy'
 import { pad2 } from '../../common/record'
 import { plural } from '../../common/text'
+import { isSettled } from '../gate'
 import type { CheckView, FindingView, Suggestion } from '../records'
 import { counts, duration, isResolved, type RunResults, shortSha } from './results'
 
@@ -63,13 +64,11 @@ function verdict(checks: readonly CheckView[]): string {
   if (checks.some(({ status }) => status === 'queued' || status === 'running')) return 'Checks still running'
   const { open } = counts(checks)
   if (open) return `${plural(open, 'open finding')} to resolve`
-  if (checks.some(({ status, findings }) => status === 'failed' && !findings.length))
-    return 'Some checks didn’t finish'
-  return 'Gate satisfied'
+  return checks.every(isSettled) ? 'Gate satisfied' : 'Some checks didn’t finish'
 }
 
 function countLine(checks: readonly CheckView[]): string {
-  const settled = checks.filter(each => each.status === 'passed' || isResolved(each))
+  const settled = checks.filter(isSettled)
   const having = (status: CheckView['status']) =>
     checks.filter(each => each.status === status && !settled.includes(each)).length
   const { open, dismissed, fixed } = counts(checks)

@@ -125,6 +125,7 @@ test.each<[what: string, checks: CheckView[], verdict: string]>([
     '1 open finding to resolve',
   ],
   ['one was canceled', [check('Lint', { status: 'failed', canceled: true })], 'Some checks didn’t finish'],
+  ['a re-run was canceled', [{ ...CHECKS[0]!, canceled: true }], 'Some checks didn’t finish'],
   ['all is settled', [CHECKS[0]!, CHECKS[2]!], 'Gate satisfied'],
 ])('the verdict when %s', (_, checks, verdict) => {
   const written = buildResult({ ...RUN, commit: null, checks, testing: null })

@@ -2,6 +2,7 @@
 
 import type { Run, Stage } from '../../../session/records'
 import type { Resolution } from '../../common/records'
+import { isSettled } from '../gate'
 import type { CheckView, Commit } from '../records'
 
 export interface RunResults {
@@ -14,8 +15,7 @@ export interface RunResults {
 }
 
 /** It found something, and all of that is settled. */
-export const isResolved = ({ status, findings, open, canceled }: CheckView): boolean =>
-  (status === 'needs_review' || status === 'failed') && findings.length > 0 && open === 0 && !canceled
+export const isResolved = (check: CheckView): boolean => check.status !== 'passed' && isSettled(check)
 
 /** Of all checks' findings, by what became of them. */
 export function counts(checks: readonly CheckView[]): Record<Resolution, number> {
