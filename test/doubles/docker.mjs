@@ -1,10 +1,16 @@
-// Docker, as far as it runs the MCP server of SonarQube: an engine with a list of images. It also reads compose files, for
-// machines without Compose. For everything else there is a real one (`test/deploy-host`).
+// Docker, as far as it runs what can't be downloaded here: the MCP server of SonarQube, and scanners. An engine with a list of
+// images. It also reads compose files, for machines without Compose. For everything else there is a real one
+// (`test/deploy-host`).
 
 import { readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 
 const TOOLS = ['search_my_sonarqube_projects', 'get_project_quality_gate_status']
+
+/** Their images work on a folder of this machine, which they know by another name. */
+const SCANNERS = {
+  'semgrep/semgrep': () => import('./semgrep.mjs'),
+}
 
 /** State: `off`, `images` and `damaged`, the images among them that don't start. */
 export default async function docker({ args, state }) {
@@ -18,7 +24,8 @@ export default async function docker({ args, state }) {
     const { parse } = await import('yaml')
     return say(JSON.stringify(parse(readFileSync(args[args.indexOf('-f') + 1], 'utf8'))))
   }
-  const image = args.at(-1)
+  const scanner = args[0] === 'run' ? args.find(arg => Object.hasOwn(SCANNERS, arg)) : undefined
+  const image = scanner ?? args.at(-1)
   const client = { Version: '28.2.2', Context: 'default' }
   if (off) {
     if (args[0] === 'version') say(JSON.stringify({ Client: client, Server: null }))
@@ -26,6 +33,7 @@ export default async function docker({ args, state }) {
   }
   switch (args.slice(0, args[0] === 'image' ? 2 : 1).join(' ')) {
     case 'version':
+      if (args.at(-1) === '{{.Server.Version}}') return say('28.2.2')
       return say(
         JSON.stringify({ Client: client, Server: { Version: '28.2.2', Os: 'linux', Arch: 'amd64' } }),
       )
@@ -40,12 +48,25 @@ export default async function docker({ args, state }) {
       state.set({ images: [...images, image] })
       return say(`Status: Downloaded newer image for ${image}:latest`)
     case 'run':
-      if (!images.includes(image)) return refuse(`Unable to find image '${image}:latest' locally`)
+      if (!images.includes(image)) {
+        refuse(`Unable to find image '${image}:latest' locally`)
+        return 125
+      }
       if (damaged.includes(image)) return refuse('Error: Invalid or corrupt jarfile /app/server.jar')
-      return serveSonarQube()
+      return scanner ? scan(scanner, args, state) : serveSonarQube()
+    case 'rm':
+      return refuse(`Error: No such container: ${image}`)
     default:
       return refuse(`docker: '${args[0]}' is not a docker command.`)
   }
+}
+
+async function scan(image, args, state) {
+  const [folder, mount] = args[args.indexOf('-v') + 1].split(':')
+  process.chdir(folder)
+  const own = args.slice(args.indexOf(image) + 1).map(arg => arg.replace(`${mount}/`, `${folder}/`))
+  const { default: run } = await SCANNERS[image]()
+  return run({ args: own[0] === 'semgrep' ? own.slice(1) : own, state })
 }
 
 async function serveSonarQube() {

@@ -1,24 +1,48 @@
-// Semgrep: finds every "eval(" of a Python file, which is what the connection test plants.
+// Semgrep: finds every "eval(", in the file that the connection test plants and in a whole repository.
 
-import { readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 
-/** State: `version`. */
+const REGISTERED = 'javascript.browser.security.eval-detected'
+
+/** State: `version`; `code`, with which a scan ends whose report is there all the same. */
 export default function semgrep({ args, state }) {
-  const { version = '1.140.0' } = state.get()
+  const { version = '1.140.0', code = 0 } = state.get()
   if (args[0] === '--version') return void console.log(version)
   if (args[0] === 'login') {
     console.log('Login enables additional proprietary Semgrep Registry rules.')
     console.log('Login at: https://semgrep.dev/login?cli-token=double')
     return void console.log('Saved API Token')
   }
-  if (args[0] === 'scan' && args.at(-1) === 'target.py') {
-    const [, id] = /id: (\S+)/.exec(readFileSync('rule.yaml', 'utf8'))
-    const lines = readFileSync('target.py', 'utf8').split('\n')
-    const found = lines.flatMap((line, at) =>
-      line.includes('eval(') ? [{ check_id: id, start: { line: at + 1 } }] : [],
+  if (args[0] === 'scan') {
+    const option = name => args[args.indexOf(name) + 1]
+    const rules = option('--config')
+    const id = existsSync(rules) ? /id: (\S+)/.exec(readFileSync(rules, 'utf8'))?.[1] : REGISTERED
+    const scanned = args.at(-1) === '.' ? filesIn('.') : [args.at(-1)]
+    const results = scanned.flatMap(path =>
+      readFileSync(path, 'utf8')
+        .split('\n')
+        .flatMap((line, at) => (line.includes('eval(') ? [resultOf(id, path, line, at + 1)] : [])),
     )
-    return void console.log(JSON.stringify({ version, results: found, errors: [] }))
+    const report = JSON.stringify({ version, results, errors: [], paths: { scanned } })
+    if (args.includes('--output')) writeFileSync(option('--output'), report)
+    else console.log(report)
+    return code
   }
   console.error(`Error: No such command '${args[0]}'.`)
   return 2
 }
+
+const resultOf = (check_id, path, line, number) => ({
+  check_id,
+  path,
+  start: { line: number },
+  extra: { severity: 'ERROR', message: 'Runs any text as code.', lines: line, metadata: {} },
+})
+
+/** Rules and whatever else is hidden are no code. */
+const filesIn = folder =>
+  readdirSync(folder, { withFileTypes: true }).flatMap(entry => {
+    const path = folder === '.' ? entry.name : `${folder}/${entry.name}`
+    if (entry.name.startsWith('.') || entry.name === 'node_modules') return []
+    return entry.isDirectory() ? filesIn(path) : [path]
+  })

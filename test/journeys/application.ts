@@ -137,6 +137,8 @@ function environment(world: World, port: number): Record<string, string> {
     PLOVIN_DNS_SERVERS: '',
     PLOVIN_TEST_DEBUG_PORT: String(port),
     HOME: join(folder, 'home'),
+    // The checks of a product would.
+    PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: '1',
   }
 }
 

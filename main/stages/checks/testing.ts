@@ -52,15 +52,19 @@ const COMMANDS: Record<string, string> = {
   playwright: 'playwright',
 }
 
+/** A browser is hundreds of megabytes, from outside of the registries. */
+export const NO_DOWNLOADS = { PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: '1' }
+
 /** `lines` is its terminal, `log` adds to it. */
 export async function testContext(root: string, more: Partial<CheckContext> = {}) {
-  setConfig(loadConfig({ PLOVIN_ENV: 'test' }))
+  // The search path alone decides which programs there are.
+  setConfig(loadConfig({ PLOVIN_ENV: 'test', PLOVIN_SHELL_ENV: 'inherit' }))
   const repo = await detect(root)
   const reports = join(root, REPORTS_DIR)
   mkdirSync(reports, { recursive: true })
   const lines: OutputLine[] = []
   const log = (text: string, level?: LineLevel) => addLine(lines, text, level)
-  const shellEnv = more.shellEnv ?? { PATH: process.env.PATH, HOME: root }
+  const shellEnv = more.shellEnv ?? { PATH: process.env.PATH, HOME: root, ...NO_DOWNLOADS }
   const scene = {
     ...{ repo, env: repoEnv(repo, shellEnv), timeoutMs: 60_000, signal: new AbortController().signal },
     ...more,

@@ -1,14 +1,213 @@
-// Looks for patterns of insecure and wrong code.
+// Looks for patterns of insecure and wrong code, by the project's own rules or else by Semgrep's usual ones.
 
+import { readFile, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { OS } from '../../../core/platform'
+import { firstLine, redact } from '../../../core/process'
 import { CHECK_NAME } from '../../build/findings/check-names'
-import type { CheckDefinition } from '../records'
+import { plural } from '../../common/text'
+import { type Found, finding, setupFinding } from '../findings/finding'
+import { MISSING_RULE, SETUP_RULE } from '../findings/rules'
+import { pathsIn } from '../findings/source'
+import { countBySeverity, tail } from '../findings/words'
+import { configOf, emptyOutput, report } from '../outcome'
+import type { CheckContext, CheckDefinition, CheckOutcome, CheckOutput, Severity } from '../records'
+import { findScanner, type Scan } from './docker/scanner'
+
+const CONTAINER_ROOT = '/src'
+const SCANNER = {
+  ...{ program: 'semgrep', image: 'semgrep/semgrep', mount: CONTAINER_ROOT },
+  entry: ['semgrep'],
+}
+const REPORT = 'semgrep.json'
+const RULE_FILES = ['.semgrep.yml', '.semgrep.yaml', '.semgrep']
+const DEFAULT_RULES = 'p/default'
+const RULE_PAGES = 'https://semgrep.dev/r/'
+const LINKS = 6
 
 export const semgrep: CheckDefinition = {
   key: 'semgrep',
   name: CHECK_NAME.semgrep,
   toolId: 'semgrep',
   tool: () => 'Semgrep',
-  async run() {
-    throw new Error('This check isn’t built yet.')
-  },
+  run,
+}
+
+async function run(context: CheckContext): Promise<CheckOutcome> {
+  const { repo, reports, progress, log } = context
+  const own = await ownRules(repo.root)
+  const rules = own ?? DEFAULT_RULES
+  const settings = [{ label: 'Rules', value: own ?? `${DEFAULT_RULES} (Semgrep Registry)` }]
+  const common = {
+    tool: 'Semgrep',
+    output: emptyOutput(),
+    config: configOf(context, 'Semgrep', { settings }),
+  }
+  const scanner = await findScanner(context, SCANNER)
+  if (scanner.label === null) return { ...common, ...notInstalled(scanner.hasDocker) }
+
+  const file = join(reports, REPORT)
+  await rm(file, { recursive: true, force: true })
+  progress('scanning')
+  const scan = await scanner.scan([
+    ...['scan', '--config', rules, '--json', '--metrics', 'off', '--disable-version-check'],
+    ...['--exclude', '.vask', '--exclude', 'node_modules', '--timeout', '30'],
+    ...['--output', `${scanner.root}/${report(REPORT)}`, '.'],
+  ])
+  const read = await readReport(file)
+  Object.assign(common.config, {
+    tool: read?.version ? `Semgrep ${read.version}` : 'Semgrep',
+    version: read?.version ?? null,
+    command: scan.command,
+    files: own ? [own] : [],
+    settings: [
+      ...settings,
+      { label: 'Runs with', value: scanner.label },
+      { label: 'Excluded', value: '.vask, node_modules, files in .semgrepignore / .gitignore' },
+    ],
+  })
+  if (!read) return { ...common, ...couldntRun(scan, own !== null) }
+
+  for (const { message } of read.errors) log(firstLine(message ?? ''), 'warn')
+  const pathIn = await pathsIn(repo.root, CONTAINER_ROOT)
+  const findings = read.results.map(result => findingOf(result, pathIn(result.path)))
+  const done = { ...common, output: outputOf(read), what: 'Semgrep findings' }
+  if (!FINISHED.includes(scan.result.code)) {
+    const failed = couldntRun(scan, own !== null)
+    return { ...done, ...failed, findings: [...failed.findings, ...findings] }
+  }
+  const files = read.scanned.length
+  if (!findings.length && !files) return { ...done, ...nothingScanned() }
+  const sub = findings.length ? plural(findings.length, 'finding') : null
+  return {
+    ...done,
+    looked: true,
+    status: sub ? 'needs_review' : 'passed',
+    summary: sub ? `${sub} (${countBySeverity(findings)})` : `No findings in ${plural(files, 'file')}`,
+    sub,
+    findings,
+  }
+}
+
+/** It has an exit code of its own for having found something. */
+const FINISHED: readonly (number | null)[] = [0, 1]
+
+/** The file or folder in the repository that has them. */
+async function ownRules(root: string): Promise<string | null> {
+  for (const name of RULE_FILES) if (await stat(join(root, name)).catch(() => null)) return name
+  return null
+}
+
+// ── What isn't a result ──────────────────────────────────────────────────────────────────────────────────────────
+
+type Verdict = Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'sub' | 'findings'>
+
+function notInstalled(hasDocker: boolean): Verdict {
+  const title = `Semgrep isn’t installed on ${OS.thisDevice}`
+  const install =
+    'Install it with `brew install semgrep` (or `pipx install semgrep`), then run the check again.'
+  const orDocker = hasDocker ? ' Or start Docker: Plovin then runs the semgrep/semgrep image.' : ''
+  return {
+    ...{ looked: false, status: 'failed', summary: title },
+    findings: [setupFinding('semgrep', title, install + orDocker)],
+  }
+}
+
+/** Where the repository has no rules of its own, nothing in it can be the reason. */
+function couldntRun({ result, notStarted }: Scan, hasOwnRules: boolean): Verdict {
+  const title = 'Semgrep couldn’t run'
+  return {
+    ...{ looked: false, status: 'failed', summary: title },
+    findings: [
+      finding({
+        ...{ severity: 'high', title },
+        rule: hasOwnRules && !notStarted ? 'semgrep' : `${SETUP_RULE}.semgrep`,
+        snippet: tail(redact(`${result.stderr}\n${result.stdout}`)),
+        fixHint: 'The log has Semgrep’s own message (fetching p/default needs the network).',
+      }),
+    ],
+  }
+}
+
+const nothingScanned = (): Verdict => ({
+  ...{ looked: false, status: 'needs_review', summary: 'Semgrep looked at no file', sub: '1 finding' },
+  findings: [
+    finding({
+      severity: 'medium',
+      title: 'Semgrep looks at no file of the product',
+      rule: `${MISSING_RULE}.semgrep`,
+      fixHint:
+        'All files are ignored (.semgrepignore, .gitignore), or in languages that its rules don’t know.',
+    }),
+  ],
+})
+
+// ── The report ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+interface Result {
+  check_id: string
+  path?: string
+  start?: { line?: number }
+  extra?: {
+    severity?: string
+    message?: string
+    fix?: string
+    lines?: string
+    metadata?: { shortDescription?: string; vulnerability_class?: string[] }
+  }
+}
+
+interface Report {
+  version: string | null
+  results: Result[]
+  errors: { message?: string }[]
+  scanned: string[]
+}
+
+async function readReport(file: string): Promise<Report | null> {
+  try {
+    const { version = null, results, errors = [], paths } = JSON.parse(await readFile(file, 'utf8'))
+    return Array.isArray(results) ? { version, results, errors, scanned: paths?.scanned ?? [] } : null
+  } catch {
+    return null
+  }
+}
+
+function findingOf({ check_id: rule, start, extra = {} }: Result, file: string | null): Found {
+  const { severity, message, fix, lines, metadata = {} } = extra
+  return finding({
+    severity: severityOf(severity),
+    title: metadata.shortDescription || metadata.vulnerability_class?.[0] || humanize(rule),
+    ...{ file, line: start?.line, rule },
+    // Without an account, the registry's rules keep the code to themselves.
+    ...(lines && !/requires login/i.test(lines) && { snippet: lines }),
+    fixHint: [message?.trim(), fix && `Suggested fix: ${fix}`].filter(Boolean).join('\n'),
+  })
+}
+
+const SEVERITY: Record<string, Severity> = {
+  ...{ CRITICAL: 'critical', ERROR: 'high', HIGH: 'high' },
+  ...{ WARNING: 'medium', MEDIUM: 'medium', INFO: 'low', LOW: 'low' },
+}
+
+export const severityOf = (severity: string | undefined): Severity =>
+  SEVERITY[severity?.toUpperCase() ?? ''] ?? 'medium'
+
+/** "javascript.browser.eval-detected" is "Eval detected" */
+export function humanize(rule: string): string {
+  const words = rule.split('.').at(-1)!.replace(/[-_]+/g, ' ').trim()
+  return words.charAt(0).toUpperCase() + words.slice(1)
+}
+
+function outputOf({ results, errors, scanned }: Report): CheckOutput {
+  const registered = new Set(results.map(({ check_id }) => check_id).filter(id => id.includes('.')))
+  return {
+    stats: [
+      { label: 'Files scanned', value: String(scanned.length), tone: null },
+      { label: 'Findings', value: String(results.length), tone: results.length ? 'warning' : 'success' },
+      { label: 'Scan errors', value: String(errors.length), tone: errors.length ? 'warning' : null },
+    ],
+    files: [{ label: 'Semgrep report (JSON)', path: report(REPORT) }],
+    links: [...registered].slice(0, LINKS).map(label => ({ label, url: `${RULE_PAGES}${label}` })),
+  }
 }

@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { describeOnHost } from '../../../../../test/deploy-host'
-import { loadConfig, setConfig } from '../../../../core/config'
 import type { CheckContext } from '../../records'
 import { testContext, testProduct } from '../../testing'
 import { build } from './check'
@@ -200,7 +199,6 @@ test.each([
   const PATH = dockerScript(`echo '${said}' >&2; exit 1`)
   const root = testProduct({ Dockerfile: dockerfile('') })
   const { context } = await testContext(root, { shellEnv: { PATH: said ? PATH : root } })
-  setConfig(loadConfig({ PLOVIN_ENV: 'test', PLOVIN_SHELL_ENV: 'inherit' }))
   expect(await build.run(context)).toMatchObject({
     ...{ looked: false, status: 'failed', summary: message },
     findings: [{ title: message, rule: 'plovin.setup.docker', fixHint: expect.stringMatching(hint) }],

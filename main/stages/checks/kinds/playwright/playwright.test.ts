@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../../../../../scripts/browser.mjs'
 import { freePort } from '../../../../../test/deploy-host'
 import type { CheckContext } from '../../records'
-import { testContext, testProduct } from '../../testing'
+import { NO_DOWNLOADS, testContext, testProduct } from '../../testing'
 import { playwright } from './check'
 import { findingsOf } from './report'
 
@@ -28,7 +28,7 @@ async function product(files: Record<string, string>, more: Partial<CheckContext
     HOME: root,
     BROWSER: findBrowser() ?? undefined,
     PLAYWRIGHT_BROWSERS_PATH: join(root, 'browsers'),
-    PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: '1',
+    ...NO_DOWNLOADS,
     ...more.env,
   }
   const { env: _, ...rest } = more
