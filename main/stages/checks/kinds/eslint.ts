@@ -11,6 +11,7 @@ import { tail } from '../findings/words'
 import { configOf, emptyOutput, report } from '../outcome'
 import type { CheckConfig, CheckContext, CheckOutcome } from '../records'
 import { commandLine, versionOf } from '../repository/commands'
+import type { RepoFacts } from '../repository/records'
 import { isConfigFile, isTypeScript, typeScriptFiles } from '../repository/sources'
 import { outputOf } from './script'
 
@@ -36,7 +37,10 @@ export async function eslint(context: CheckContext, program: string): Promise<Ch
   const { repo, reports, timeoutMs } = context
   const file = join(reports, REPORT)
   await rm(file, { recursive: true, force: true })
-  const args = ['.', '--format', 'json', '--output-file', file, '--no-error-on-unmatched-pattern']
+  const args = [
+    ...['.', '--format', 'json', '--output-file', file, '--no-error-on-unmatched-pattern'],
+    ...languages(repo),
+  ]
   const [version, result] = await Promise.all([
     versionOf(context, program),
     context.exec(program, args, { timeoutMs }),
@@ -84,6 +88,12 @@ export async function eslint(context: CheckContext, program: string): Promise<Ch
     config,
   }
 }
+
+/** A configuration of the old form only speaks for .js files, unless it is told of others. */
+const languages = ({ eslintConfig, tsconfigs }: RepoFacts): string[] =>
+  /^(?:\.eslintrc|package\.json)/.test(eslintConfig ?? '')
+    ? ['--ext', `.js,.jsx${tsconfigs.length ? ',.ts,.tsx' : ''}`]
+    : []
 
 async function readReport(file: string): Promise<FileResult[] | null> {
   try {

@@ -73,6 +73,19 @@ test.each([
   })
 })
 
+test('ESLint lints TypeScript with a configuration of the old form, too', async () => {
+  const files = {
+    'package.json': {},
+    '.eslintrc.json': { root: true },
+    ...TYPESCRIPT,
+    'src/pay.ts': 'var a\n',
+  }
+  const root = testProduct(files, { tools: ['eslint'] })
+  const shellEnv = { PATH: process.env.PATH, ESLINT_USE_FLAT_CONFIG: 'false' }
+  const { context } = await testContext(root, { shellEnv })
+  expect(await lint.run(context)).toMatchObject({ status: 'passed', summary: 'No problems in 1 file' })
+})
+
 test('Biome passes only what it has looked at and found nothing in', async () => {
   const biome = (severity: string, includes = ['**']) =>
     writeFileSync(
