@@ -141,3 +141,14 @@ export function importNode({ env, docker }: TestEngine): void {
   // Some machines let an engine start, and no container.
   docker('run', '--rm', 'node:22-slim', 'node', '--version')
 }
+
+/** What an engine is tested with, as it would come from a registry. */
+export function addHelloWorld({ env, folder }: TestEngine): void {
+  const dockerfile = `FROM node:22-slim\nCMD ["node", "-p", "'Hello from Docker!'"]\n`
+  execFileSync('docker', ['build', '-t', 'hello-world', '-'], {
+    env,
+    cwd: folder,
+    input: dockerfile,
+    stdio: 'pipe',
+  })
+}

@@ -6,7 +6,7 @@ import { afterAll, describe, test } from 'vitest'
 import { importNode, startEngine, type TestEngine } from './engine'
 import { startSshServer, type TestSshServer } from './ssh-server'
 
-export { importNode, startEngine, type TestEngine } from './engine'
+export { addHelloWorld, importNode, startEngine, type TestEngine } from './engine'
 export { freePort, startSshServer, type TestSshServer } from './ssh-server'
 
 /** Whole deployments, also on a machine that has other work. */

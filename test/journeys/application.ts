@@ -51,16 +51,36 @@ export interface World {
 }
 
 export async function openWorld(): Promise<World> {
-  const folder = mkdtempSync(join(tmpdir(), 'journey-'))
-  for (const name of ['data', 'apps', 'ecosystem', 'home']) mkdirSync(join(folder, name))
+  const folder = newComputer()
   const services = await startServices({ folder: join(folder, 'services') })
   const doubles = await startWebDoubles(join(folder, 'doubles.log'))
   onTestFinished(async () => {
     await services.close()
     await doubles.close()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
   })
   return { folder, services, doubles }
+}
+
+/** Another person's, on the same services. */
+export const anotherComputer = (world: World): World => ({ ...world, folder: newComputer() })
+
+function newComputer(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'journey-'))
+  for (const name of ['data', 'apps', 'ecosystem', 'home']) mkdirSync(join(folder, name))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 }))
+  return folder
+}
+
+export const PASSWORD = 'correct horse battery'
+
+/** Whoever names a workspace creates it. */
+export async function signIn(page: Page, email: string, workspace?: string): Promise<void> {
+  await page.getByLabel('Email').fill(email)
+  await page.getByLabel('Password', { exact: true }).fill(PASSWORD)
+  await page.keyboard.press('Enter')
+  if (!workspace) return
+  await page.getByLabel('Workspace name').fill(workspace)
+  await page.keyboard.press('Enter')
 }
 
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {

@@ -1,8 +1,8 @@
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startDeployHost } from '../deploy-host'
-import { openWorld, startApplication } from './application'
+import { addHelloWorld, startDeployHost } from '../deploy-host'
+import { openWorld, signIn, startApplication } from './application'
 
 const host = await startDeployHost()
 
@@ -10,10 +10,7 @@ test.runIf(host)(
   'Docker, its host and a server are set up, and known to the workspace',
   async () => {
     const { engine, login, sshCommand } = host!
-    const greeting = `FROM node:22-slim\nCMD ["node", "-p", "'Hello from Docker!'"]\n`
-    mkdirSync(join(engine.folder, 'greeting'))
-    writeFileSync(join(engine.folder, 'greeting', 'Dockerfile'), greeting)
-    engine.docker('build', '-t', 'hello-world', join(engine.folder, 'greeting'))
+    addHelloWorld(engine)
 
     const world = await openWorld()
     const env = { ...engine.env, PLOVIN_SSH_COMMAND: sshCommand }
@@ -29,11 +26,7 @@ test.runIf(host)(
     const picture = (name: string) =>
       process.env.PICTURES ? page.screenshot({ path: join(process.env.PICTURES, `${name}.png`) }) : null
 
-    await page.getByLabel('Email').fill('ines@halden.example')
-    await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
-    await page.keyboard.press('Enter')
-    await page.getByLabel('Workspace name').fill('Halden Works')
-    await page.keyboard.press('Enter')
+    await signIn(page, 'ines@halden.example', 'Halden Works')
     await page.getByRole('link', { name: 'Integrations' }).click()
     await page.getByRole('button', { name: 'Connect tool' }).click()
     await page.getByRole('menuitem', { name: 'Docker' }).click()

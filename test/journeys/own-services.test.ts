@@ -4,7 +4,7 @@ import { installDesktopApp } from '../doubles/desktop-app'
 import { startObsidian } from '../doubles/obsidian'
 import { startOllama } from '../doubles/ollama'
 import { programDoubles } from '../doubles/programs'
-import { openWorld, startApplication } from './application'
+import { openWorld, signIn, startApplication } from './application'
 
 test('OpenCode runs on the user’s own models, and agents may read their notes', async () => {
   const world = await openWorld()
@@ -29,11 +29,7 @@ test('OpenCode runs on the user’s own models, and agents may read their notes'
     return page.getByRole('region', { name, exact: true })
   }
 
-  await page.getByLabel('Email').fill('ines@halden.example')
-  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
-  await page.keyboard.press('Enter')
-  await page.getByLabel('Workspace name').fill('Halden Works')
-  await page.keyboard.press('Enter')
+  await signIn(page, 'ines@halden.example', 'Halden Works')
   await page.getByRole('link', { name: 'Integrations' }).click()
 
   const models = await open('ollama', 'Ollama')
