@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { SPEC } from '../doubles/agents/sample-product.mjs'
 import { startGitHub } from '../doubles/github'
 import { programDoubles } from '../doubles/programs'
-import { openWorld, startApplication, type World } from './application'
+import { openWorld, signIn, startApplication, type World } from './application'
 import { asElsewhere } from './as-elsewhere'
 
 const root = join(import.meta.dirname, '..', '..')
@@ -100,11 +100,7 @@ async function prepare() {
   const start = () => startApplication({ world, env: { ...github.env, ...programs.env } })
   const application = await start()
   const { page } = application
-  await page.getByLabel('Email').fill('ines@halden.example')
-  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
-  await page.keyboard.press('Enter')
-  await page.getByLabel('Workspace name').fill('Halden Works')
-  await page.keyboard.press('Enter')
+  await signIn(page, 'ines@halden.example', 'Halden Works')
   await page.getByRole('heading', { name: 'No projects yet' }).waitFor()
   await page.evaluate(async () => {
     const { integrations } = window.plovin!

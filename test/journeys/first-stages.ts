@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import { expect, onTestFinished } from 'vitest'
 import { type Repository, startGitHub } from '../doubles/github'
 import { type ProgramDoubles, programDoubles } from '../doubles/programs'
-import { openWorld, startApplication } from './application'
+import { openWorld, signIn, startApplication } from './application'
 import { planTheBuild } from './build-plan'
 
 const root = join(import.meta.dirname, '..', '..')
@@ -38,11 +38,7 @@ export async function fromPremiseToBuildPlan(
   const { page } = application
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 
-  await page.getByLabel('Email').fill('ines@halden.example')
-  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
-  await page.keyboard.press('Enter')
-  await page.getByLabel('Workspace name').fill('Halden Works')
-  await page.keyboard.press('Enter')
+  await signIn(page, 'ines@halden.example', 'Halden Works')
   await page.getByRole('link', { name: 'Integrations' }).click()
   await page
     .locator('[data-tool="claude_code"]')

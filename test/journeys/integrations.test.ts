@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { programDoubles } from '../doubles/programs'
-import { openWorld, startApplication } from './application'
+import { openWorld, signIn, startApplication } from './application'
 
 test('a fresh installation gets its coding agent and the commands, and keeps them', async () => {
   const world = await openWorld()
@@ -14,11 +14,7 @@ test('a fresh installation gets its coding agent and the commands, and keeps the
   const drawer = (name: string) => page.getByRole('region', { name, exact: true })
   const row = (tool: string) => page.locator(`[data-tool="${tool}"]`)
 
-  await page.getByLabel('Email').fill('ines@halden.example')
-  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
-  await page.keyboard.press('Enter')
-  await page.getByLabel('Workspace name').fill('Halden Works')
-  await page.keyboard.press('Enter')
+  await signIn(page, 'ines@halden.example', 'Halden Works')
   await page.getByRole('link', { name: 'Integrations' }).click()
 
   await row('claude_code').getByText('Not connected').waitFor()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Services } from '../../services'
-import { startApplication } from './application'
+import { signIn, startApplication } from './application'
 
 /** As the same person’s other computer does: it asks the services itself. */
 async function startElsewhere({ addresses }: Services, projectId: string) {
@@ -30,11 +30,7 @@ test('a run of a project’s first stage is seen, followed and stopped on its pi
   const { page } = application
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const stage = page.getByRole('group', { name: '01 · Premise / Need' })
-  await page.getByLabel('Email').fill('ines@halden.example')
-  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
-  await page.keyboard.press('Enter')
-  await page.getByLabel('Workspace name').fill('Halden Works')
-  await page.keyboard.press('Enter')
+  await signIn(page, 'ines@halden.example', 'Halden Works')
   await page.getByRole('heading', { name: 'No projects yet' }).waitFor()
 
   const created = await page.evaluate(() =>

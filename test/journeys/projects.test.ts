@@ -1,8 +1,7 @@
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { startGitHub } from '../doubles/github'
-import { openWorld, startApplication } from './application'
+import { openWorld, signIn, startApplication } from './application'
 
 const PIPELINE_FILE = `apiVersion: plovin/v1
 kind: Pipeline
@@ -13,14 +12,6 @@ spec:
     - { id: idea, kind: premise, name: Idea }
     - { id: build, kind: implementation, name: Build }
 `
-
-async function signIn(page: Page) {
-  await page.getByLabel('Email').fill('ines@halden.example')
-  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
-  await page.keyboard.press('Enter')
-  await page.getByLabel('Workspace name').fill('Halden Works')
-  await page.keyboard.press('Enter')
-}
 
 test('projects come from nothing and from repositories, change their pipelines, and go', async () => {
   const world = await openWorld()
@@ -36,7 +27,7 @@ test('projects come from nothing and from repositories, change their pipelines, 
   const heading = (name: string) => page.getByRole('heading', { name, exact: true })
   const goTo = (name: string) =>
     page.getByRole('navigation', { name: 'Main' }).getByRole('link', { name }).click()
-  await signIn(page)
+  await signIn(page, 'ines@halden.example', 'Halden Works')
 
   // The first import connects GitHub.
   await heading('No projects yet').waitFor()

@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { isAlive } from '../../main/core/process'
 import { programDoubles } from '../doubles/programs'
-import { openWorld, startApplication } from './application'
+import { openWorld, signIn, startApplication } from './application'
 
 test('Ctrl+C in the terminal and closing it ask first, and the agent works until the user has answered', async () => {
   const world = await openWorld()
@@ -24,11 +24,7 @@ test('Ctrl+C in the terminal and closing it ask first, and the agent works until
     terminal: true,
     env: { ...programs.env, PATH },
   })
-  await page.getByLabel('Email').fill('ines@halden.example')
-  await page.getByLabel('Password', { exact: true }).fill('correct horse battery')
-  await page.keyboard.press('Enter')
-  await page.getByLabel('Workspace name').fill('Halden Works')
-  await page.keyboard.press('Enter')
+  await signIn(page, 'ines@halden.example', 'Halden Works')
   await page.getByRole('heading', { name: 'No projects yet' }).waitFor()
   const started = await page.evaluate(async repositoryUrl => {
     const { integrations, pipeline, stage01 } = window.plovin!
