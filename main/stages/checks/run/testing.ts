@@ -18,22 +18,34 @@ import { drive } from './drive'
 
 export const LONG = 120_000
 
+const MODULES = join(import.meta.dirname, '../../../../node_modules')
 const PRODUCT = {
   '.gitignore': 'node_modules\n',
-  'package.json': '{ "name": "shop", "type": "module" }\n',
+  '.npmrc': 'package-lock=false\n',
+  'package.json': JSON.stringify({
+    name: 'shop',
+    type: 'module',
+    devDependencies: { eslint: `file:${join(MODULES, 'eslint')}` },
+  }),
   'eslint.config.js': `export default [{ rules: { 'no-debugger': 'error', 'no-empty': 'warn' } }]\n`,
   'pay.js': 'export const pay = () => 1\n',
   'check.js': '',
 }
 
-/** The files are on the base branch. The unit tests are what `check.js` prints: a finding in each line. */
-export async function testShop(files: Record<string, string> = {}, input: StagesInput = {}) {
-  vi.spyOn(unitTests, 'run').mockImplementation(runScript)
+/** Its files are on the base branch, and its packages not installed yet. */
+export async function builtShop(files: Record<string, string> = {}, input: StagesInput = {}) {
   const t = await testStages({ upTo: 'testing', ...input })
   for (const [path, content] of Object.entries({ ...PRODUCT, ...files })) t.seed.write(path, content)
   t.seed.git('add', '--all')
   t.seed.git('commit', '--quiet', '--message', 'Build the shop')
   t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
+  return t
+}
+
+/** The unit tests are what `check.js` prints: a finding in each line. */
+export async function testShop(files?: Record<string, string>, input?: StagesInput) {
+  vi.spyOn(unitTests, 'run').mockImplementation(runScript)
+  const t = await builtShop(files, input)
   const ensured = await ensureCheckout(t.id, `file://${t.remote.path}`, process.env)
   if (!ensured.ok) throw new Error(ensured.message)
   const install = () => {
