@@ -11,6 +11,8 @@ import { slackConnector, slackOperations } from './slack/connector'
 import { sonarQubeConnector } from './sonarqube/connector'
 import { sshConnector } from './ssh/connector'
 
+export { hostForContainer, urlForContainer } from './common/addresses'
+export { exchange, ServiceError } from './common/web'
 export { startRelay } from './obsidian/relay'
 export { exportDocuments, reachVault } from './obsidian/vault'
 export { providerPlan, turnTarget } from './ollama/turns'

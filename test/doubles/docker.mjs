@@ -10,6 +10,7 @@ const TOOLS = ['search_my_sonarqube_projects', 'get_project_quality_gate_status'
 /** Their images work on a folder of this machine, which they know by another name. */
 const SCANNERS = {
   'semgrep/semgrep': () => import('./semgrep.mjs'),
+  'sonarsource/sonar-scanner-cli': () => import('./sonar-scanner.mjs'),
 }
 
 /** State: `off`, `images` and `damaged`, the images among them that don't start. */

@@ -12,6 +12,7 @@ const PARTS = {
   gemini: () => import('./agents/gemini.mjs'),
   opencode: () => import('./agents/opencode.mjs'),
   semgrep: () => import('./semgrep.mjs'),
+  'sonar-scanner': () => import('./sonar-scanner.mjs'),
   docker: () => import('./docker.mjs'),
   'playwright-mcp': () => import('./playwright-mcp.mjs'),
   'proxydesk-mcp-server': () => import('./proxydesk-mcp-server.mjs'),
@@ -24,7 +25,7 @@ const PARTS = {
 
 /** What the application hands to programs in their environment, and tests want to see there. */
 const TOLD =
-  /^(?:PLOVIN_(?:API|OLLAMA).*|ANTHROPIC_.*|CLAUDE.*|GOOGLE_.*|GEMINI_.*|RIPGREP_.*|CODEX_.*|OPENCODE_.*|SEMGREP_.*|SONARQUBE_.*|VASK_.*|XDG_DATA_HOME|NONINTERACTIVE|NO_BROWSER|CI)$/
+  /^(?:PLOVIN_(?:API|OLLAMA).*|ANTHROPIC_.*|CLAUDE.*|GOOGLE_.*|GEMINI_.*|RIPGREP_.*|CODEX_.*|OPENCODE_.*|SEMGREP_.*|SONAR(?:QUBE)?_.*|VASK_.*|XDG_DATA_HOME|NONINTERACTIVE|NO_BROWSER|CI)$/
 
 const [name, folder, ...args] = process.argv.slice(2)
 const call = [name, ...args].join(' ')

@@ -10,8 +10,9 @@ import { Hono } from 'hono'
 import { answerTools } from './hosted-mcp/tools'
 import { serve } from './listen'
 import { makePlans, type Plans } from './plans'
+import { type Analyses, addAnalyses } from './sonarqube-analyses'
 
-export interface SonarQubeDouble {
+export interface SonarQubeDouble extends Analyses {
   url: string
   /** The one that is taken; null: it was revoked. */
   token: string | null
@@ -32,7 +33,7 @@ export interface SonarQubeDouble {
 export async function startSonarQube(): Promise<SonarQubeDouble> {
   const plans = makePlans<number | 'silence'>()
   const app = new Hono()
-  const world: Omit<SonarQubeDouble, 'url' | 'close'> = {
+  const world: Omit<SonarQubeDouble, 'url' | 'close' | keyof Analyses> = {
     token: 'squ_token-of-the-double',
     tokenExpiry: null,
     version: '2025.1.0.102418',
@@ -62,6 +63,7 @@ export async function startSonarQube(): Promise<SonarQubeDouble> {
   app.get('/api/organizations/search', c =>
     c.json({ organizations: world.organizations.map(key => ({ key, name: key })) }),
   )
+  const analyses = addAnalyses(app, { accepts, projects: world.projects })
   app.get('/api/navigation/global', c => c.json({ edition: world.edition, version: world.version }))
 
   // Whatever else is asked for is a page of the web application.
@@ -75,5 +77,5 @@ export async function startSonarQube(): Promise<SonarQubeDouble> {
     }
     return c.req.method === 'POST' ? answerTools(c.req.raw, await c.req.json(), tools, 2) : c.body(null, 405)
   })
-  return Object.assign(world, await serve(app.fetch))
+  return Object.assign(world, analyses, await serve(app.fetch))
 }

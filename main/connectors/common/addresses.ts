@@ -19,6 +19,16 @@ export function isLocalHost(host: string): boolean {
   return ['::1', 'localhost', 'host.docker.internal'].includes(name) || /\.(?:local|localhost)$/.test(name)
 }
 
+const OWN_HOST = /^(https?:\/\/)(?:localhost|127\.0\.0\.1|\[::1\])(?=[:/]|$)/i
+
+/** This machine's own addresses lead a container only to itself. */
+export const urlForContainer = (url: string): string =>
+  url.replace(OWN_HOST, '$1host.docker.internal').replace(/\/$/, '')
+
+/** Options of `docker run`: only Docker Desktop knows that name by itself. */
+export const hostForContainer = (url: string): string[] =>
+  OWN_HOST.test(url) ? ['--add-host=host.docker.internal:host-gateway'] : []
+
 /** Scheme, host and path, without an end slash. Throws a sentence. */
 export function serverAddress(typed: unknown, { missing, login, plain }: AddressWords): string {
   const text = String(typed ?? '').trim()

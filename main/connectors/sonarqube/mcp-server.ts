@@ -14,6 +14,7 @@ import {
   withMcp,
   withMcpProgram,
 } from '../../integrations'
+import { hostForContainer, urlForContainer } from '../common/addresses'
 import { exchange, ServiceError } from '../common/web'
 import { IMAGE } from './image'
 import type { SonarLogin, SonarQubeConfig } from './settings'
@@ -87,19 +88,16 @@ async function atSonarQube({ mcpUrl, token, organization }: SonarQubeConfig, opt
   return withMcp(transport, client => lookAround(client, options), connection(options))
 }
 
-const OWN_HOST = /^(https?:\/\/)(?:localhost|127\.0\.0\.1|\[::1\])(?=[:/]|$)/i
-
 async function inContainer({ url, token, organization }: SonarQubeConfig, env: Env, options: RequestOptions) {
   const access: Env = {
     SONARQUBE_TOKEN: token,
-    SONARQUBE_URL: url.replace(OWN_HOST, '$1host.docker.internal'),
+    SONARQUBE_URL: urlForContainer(url),
     ...(organization && { SONARQUBE_ORG: organization }),
     SONARQUBE_LOG_TO_FILE_DISABLED: 'true',
   }
   const args = [
     ...['run', '--init', '--pull=never', '-i', '--rm'],
-    // Only Docker Desktop knows the name by itself.
-    ...(OWN_HOST.test(url) ? ['--add-host=host.docker.internal:host-gateway'] : []),
+    ...hostForContainer(url),
     // Without their values, which everybody on this machine could read there.
     ...Object.keys(access).flatMap(name => ['-e', name]),
     IMAGE,

@@ -1,7 +1,20 @@
-// Has the code analysed by the SonarQube that the user has connected.
+// Has the product analysed by the user's SonarQube, and reports what it says of it.
 
+import { type ScannerAccess, scannerAccess } from '../../../../connectors'
+import { OS } from '../../../../core/platform'
+import { redact } from '../../../../core/process'
 import { CHECK_NAME } from '../../../build/findings/check-names'
-import type { CheckDefinition } from '../../records'
+import { finding, setupFinding } from '../../findings/finding'
+import { SETUP_RULE } from '../../findings/rules'
+import { minutesText, tail } from '../../findings/words'
+import { configOf, emptyOutput } from '../../outcome'
+import type { CheckContext, CheckDefinition, CheckOutcome } from '../../records'
+import { findScanner, type Scan } from '../docker/scanner'
+import { untilProcessed } from './analysis'
+import { judge, type Pages, pagesOf } from './judge'
+import { ensureProject, projectOf, type Refusal } from './project'
+import { readResults } from './results'
+import { readReportTask, SCANNER, scan, WORK_DIR } from './scan'
 
 export const sonarqube: CheckDefinition = {
   key: 'sonarqube',
@@ -9,7 +22,129 @@ export const sonarqube: CheckDefinition = {
   toolId: 'sonarqube',
   tool: () => 'SonarQube',
   queued: () => 'Quality gate',
-  async run() {
-    throw new Error('This check isn’t built yet.')
+  async run(context) {
+    const access = await scannerAccess()
+    const outcome = access
+      ? await analyse(context, access)
+      : setup({
+          what: 'sonarqube',
+          title: 'SonarQube isn’t connected',
+          hint: 'Connect SonarQube (Cloud or Server) in Integrations, then run the check again.',
+        })
+    return {
+      tool: 'SonarQube',
+      output: emptyOutput(),
+      config: configOf(context, 'SonarQube'),
+      ...outcome,
+    }
   },
 }
+
+type Verdict = Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'findings'> & Partial<CheckOutcome>
+
+/** Not the code's fault, and nothing is known of the code. */
+const setup = ({ what, title, hint }: Refusal): Verdict => ({
+  ...{ looked: false, status: 'failed', summary: title },
+  findings: [setupFinding(what, title, hint)],
+})
+
+async function analyse(context: CheckContext, access: ScannerAccess): Promise<Verdict> {
+  const { repo, signal, log, progress } = context
+  const project = projectOf(context, access)
+  const { key, organization } = project
+  log(`Project ${key} on ${access.label} (${access.url})`)
+  const refusal = await ensureProject(context, access, project)
+  if (refusal) return setup(refusal)
+  const scanner = await findScanner(context, SCANNER)
+  if (scanner.label === null) return setup(noScanner(scanner.hasDocker))
+
+  const scanned = await scan(context, access, project, scanner)
+  const config = configOf(context, 'SonarQube', {
+    command: scanned.command,
+    files: repo.sonarProperties ? ['sonar-project.properties'] : [],
+    settings: [
+      { label: 'Instance', value: `${access.label} · ${access.url}` },
+      ...(organization ? [{ label: 'Organization', value: organization }] : []),
+      { label: 'Project key', value: key },
+      { label: 'Scanner', value: scanner.label },
+      {
+        label: 'Reported',
+        value: 'Quality gate, issues of medium severity and up, security hotspots to review',
+      },
+    ],
+  })
+  if (scanned.result.code !== 0) return { ...scanFailed(context, scanned), config }
+
+  const pages = pagesOf(access.url, key)
+  const output = { ...emptyOutput(), links: [{ label: 'SonarQube dashboard', url: pages.dashboard }] }
+  const common = { config, output }
+  const { ceTaskId } = await readReportTask(repo.root)
+  if (!ceTaskId) return { ...common, ...setup(NOTHING_SENT) }
+  const processed = await untilProcessed(context, access, ceTaskId)
+  if (processed.is === 'lost') return { ...common, ...setup(noResult(processed.why, pages)) }
+  if (processed.is === 'refused') {
+    const title = 'SonarQube couldn’t process the analysis'
+    const fixHint = `Open the project in SonarQube for details: ${pages.dashboard}`
+    const found = finding({
+      ...{ severity: 'high', title, rule: 'sonar.ce', snippet: processed.why, fixHint },
+    })
+    return { ...common, looked: false, status: 'failed', summary: title, findings: [found] }
+  }
+
+  progress('99%', 0.99)
+  try {
+    const results = await readResults(access, project, processed.analysisId, signal)
+    const { stats, ...verdict } = judge(results, pages)
+    const files = [{ label: 'Scanner work folder', path: WORK_DIR }]
+    return { config, looked: true, ...verdict, output: { ...output, stats, files } }
+  } catch (error) {
+    return { ...common, ...setup(noResult((error as Error).message, pages)) }
+  }
+}
+
+const NOTHING_SENT: Refusal = {
+  what: 'sonarqube.scan',
+  title: 'The SonarQube scanner has sent no analysis',
+  hint: 'It ended without an error all the same: the log has its output.',
+}
+
+/** The scan went through, but nobody knows what it has found. */
+const noResult = (why: string, { dashboard }: Pages): Refusal => ({
+  what: 'sonarqube.result',
+  title: 'SonarQube gave no complete result',
+  hint: `${why.replace(/\.$/, '')}. Run the check again, or look at ${dashboard}`,
+})
+
+const noScanner = (hasDocker: boolean): Refusal => ({
+  what: 'sonar-scanner',
+  title: `No SonarQube scanner on ${OS.thisDevice}`,
+  hint: hasDocker
+    ? 'Start Docker (Plovin runs the sonarsource/sonar-scanner-cli image), or install the scanner with `brew install sonar-scanner`.'
+    : 'Install Docker Desktop, or the scanner with `brew install sonar-scanner`, then run the check again.',
+})
+
+/** Where the repository doesn't configure the scan, nothing in it can be the reason. */
+function scanFailed({ repo, timeoutMs }: CheckContext, { result, notStarted }: Scan): Verdict {
+  const output = `${result.stdout}\n${result.stderr}`
+  const why = errorIn(output)
+  const title = 'The SonarQube scan failed'
+  return {
+    ...{ looked: false, status: 'failed' },
+    summary: result.timedOut ? `The scan didn’t finish in ${minutesText(timeoutMs)}` : title,
+    findings: [
+      finding({
+        severity: 'high',
+        title: why ? `${title}: ${why}` : title,
+        rule: repo.sonarProperties && !notStarted ? 'sonar.scan' : `${SETUP_RULE}.sonarqube.scan`,
+        snippet: tail(redact(output)),
+        fixHint: 'The log has the scanner’s output.',
+      }),
+    ],
+  }
+}
+
+/** The last one that says something: the scanner ends with advice on its own options. */
+const errorIn = (output: string): string | undefined =>
+  [...output.matchAll(/\bERROR\b\]?:?[ \t]*(.*)/g)]
+    .map(([, text]) => text!.trim())
+    .findLast(text => text && !text.includes('-X switch'))

@@ -1,0 +1,52 @@
+// Waits until SonarQube has processed what the scanner has sent. Until then it only knows older code.
+
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ScannerAccess } from '../../../../connectors'
+import type { CheckContext } from '../../records'
+import { mayPass, sonar } from './client'
+
+const CE_TIMEOUT_MS = 15 * 60_000
+const POLL_MS = 2500
+
+interface Task {
+  status: string
+  analysisId?: string
+  errorMessage?: string
+}
+
+export type Processed =
+  | { is: 'done'; analysisId: string | null }
+  /** SonarQube can't use the analysis. */
+  | { is: 'refused'; why: string | null }
+  /** Nobody knows what has become of it. */
+  | { is: 'lost'; why: string }
+
+export async function untilProcessed(
+  { signal, log, progress, timeoutMs }: Pick<CheckContext, 'signal' | 'log' | 'progress' | 'timeoutMs'>,
+  access: ScannerAccess,
+  id: string,
+): Promise<Processed> {
+  const latest = Date.now() + Math.min(CE_TIMEOUT_MS, timeoutMs)
+  let fraction = 0.78
+  let last = ''
+  while (Date.now() < latest && !signal.aborted) {
+    let task: Task = { status: 'UNKNOWN' }
+    try {
+      task = (await sonar<{ task: Task }>(access, 'GET', '/api/ce/task', { id }, signal)).task ?? task
+    } catch (error) {
+      if (!mayPass(error)) return { is: 'lost', why: (error as Error).message }
+    }
+    const { status, analysisId = null, errorMessage = null } = task
+    if (status !== last) {
+      const words = status.toLowerCase().replace('_', ' ')
+      log(`Background task ${words}`, status === 'FAILED' ? 'error' : 'info')
+      last = status
+    }
+    if (status === 'SUCCESS') return { is: 'done', analysisId }
+    if (status === 'FAILED' || status === 'CANCELED') return { is: 'refused', why: errorMessage }
+    fraction = Math.min(0.95, fraction + 0.02)
+    progress(`${Math.round(fraction * 100)}%`, fraction)
+    await wait(POLL_MS, undefined, { signal }).catch(() => {})
+  }
+  return { is: 'lost', why: 'It hasn’t processed the analysis in time.' }
+}

@@ -1,0 +1,60 @@
+// Requests to the user's SonarQube. Only what it answers itself counts: a page of something else in its place doesn't.
+
+import { setTimeout as wait } from 'node:timers/promises'
+import { exchange, type ScannerAccess } from '../../../../connectors'
+
+const REQUEST_MS = 20_000
+const TRIES = 3
+const TRY_AGAIN_MS = 2500
+
+export type Parameters = Record<string, string | null | undefined>
+
+/** SonarQube has refused a request. */
+export class SonarRequestError extends Error {
+  readonly status: number
+
+  constructor(message: string, status: number) {
+    super(message)
+    this.status = status
+  }
+}
+
+/** Without an answer, it throws another error than a refusal. */
+export async function sonar<T extends object>(
+  { url, token }: ScannerAccess,
+  method: 'GET' | 'POST',
+  path: string,
+  parameters: Parameters,
+  signal: AbortSignal,
+): Promise<Partial<T>> {
+  const given = Object.entries(parameters).filter((entry): entry is [string, string] => Boolean(entry[1]))
+  const encoded = new URLSearchParams(given)
+  const isPost = method === 'POST'
+  const { status, json, text } = await exchange<T & { errors?: { msg: string }[] }>(
+    isPost ? url + path : `${url}${path}?${encoded}`,
+    {
+      ...{ method, signal, timeoutMs: REQUEST_MS },
+      headers: { accept: 'application/json', authorization: `Bearer ${token}` },
+      ...(isPost && { body: encoded }),
+    },
+  )
+  if (status >= 200 && status < 300 && (json || !text.trim())) return json ?? {}
+  const said = json?.errors?.map(({ msg }) => msg).join(' ')
+  throw new SonarRequestError(said || `HTTP ${status}`, status)
+}
+
+/** Whether asking again can help. */
+export const mayPass = (error: unknown): boolean =>
+  !(error instanceof SonarRequestError) || error.status >= 500 || error.status === 429
+
+/** One bad moment of the network isn't worth a whole scan. */
+export async function patiently<T>(signal: AbortSignal, ask: () => Promise<T>): Promise<T> {
+  for (let tried = 1; ; tried++) {
+    try {
+      return await ask()
+    } catch (error) {
+      if (tried === TRIES || signal.aborted || !mayPass(error)) throw error
+      await wait(TRY_AGAIN_MS, undefined, { signal }).catch(() => {})
+    }
+  }
+}
