@@ -4,11 +4,13 @@
 import type { Env } from '../../core/platform'
 import { changedFiles } from '../commands/changed-files'
 import { differing } from '../commands/differing'
+import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { sha } from '../commands/sha'
 import { enterPhase } from '../phase-branches/enter'
 import type { PhaseTarget } from '../phase-branches/records'
 import { enterStage } from '../stage-branches/enter'
+import { joinRemote } from '../stage-branches/join-remote'
 import type { StageTarget } from '../stage-branches/records'
 import { type Guarded, guard, stashFiles } from './guard'
 import { letGo, lockedGit, occupied } from './queue'
@@ -27,6 +29,8 @@ export interface Tree {
    * waits in git's stash then, under the name that comes back as `stashed`.
    */
   guard<T>(label: string, work: () => Promise<T>, writes?: readonly string[]): Promise<Guarded<T>>
+  /** Brings what others have pushed to the branch into it. Throws when the two don't go together. */
+  catchUp(): Promise<void>
   /** Moves what was changed in these files since the last commit into git's stash, and gives the name of the entry. */
   stash(label: string, files: readonly string[]): Promise<string | null>
   /** The last commit. */
@@ -66,6 +70,11 @@ export async function hold<T>(
       path: checkout.path,
       ...entered,
       guard: (label, job, writes) => guard(target, branch, { env, label, writes }, job),
+      catchUp: () =>
+        inFolder(async handle => {
+          await fetch(handle)
+          await joinRemote(handle, target, branch)
+        }),
       stash: (label, files) => stashFiles(target, label, files, { env }),
       head: () => inFolder(handle => sha(handle, 'HEAD')),
       changed: since => inFolder(handle => changedSince(handle, since)),

@@ -2,18 +2,9 @@
 // found has vanished, nor is anything green that hasn't run on the code as it is.
 
 import { expect, test } from 'vitest'
-import { STANDARD } from '../../../services/pipeline/template-store'
 import { type ApplicationOptions, Died, startApplication } from '../harness'
 import type { Stage07View } from './records'
-import { builtShop } from './run/testing'
-
-const QUICK = JSON.stringify({
-  apiVersion: 'plovin/v1',
-  spec: {
-    kind: 'linear',
-    stages: STANDARD.map(stage => (stage.kind === 'testing' ? { ...stage, mode: 'quick' } : stage)),
-  },
-})
+import { builtShop, QUICK } from './run/testing'
 
 /** A package that ends the application, and the installation itself, in the middle of it. Once. */
 const HOOK = {
@@ -28,7 +19,7 @@ test('a kill during the install, before a check has its result, or behind a fixâ
       'pay.js': 'debugger\n',
       'hook/package.json': JSON.stringify(HOOK),
     },
-    { pipelineFile: { content: QUICK } },
+    QUICK,
   )
   const shop = JSON.parse(t.seed.read('package.json'))
   shop.devDependencies.hook = 'file:hook'

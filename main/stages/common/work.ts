@@ -42,6 +42,9 @@ const LOST = 'The run is somebody else’s now.'
 /** The application quits, or somebody else has the run. */
 export const isLost = (signal: AbortSignal): boolean => signal.aborted && signal.reason !== STOPPED
 
+/** Somebody goes on with the run elsewhere, or has canceled it: what was begun here is of no use any more. */
+export const isTakenOver = (signal: AbortSignal): boolean => isLost(signal) && signal.reason !== QUITTING
+
 /** Whether the user has stopped the work. Throws when there is nothing more to write. */
 export function isStopped({ signal }: Pick<Job, 'signal'>): boolean {
   if (isLost(signal)) throw signal.reason

@@ -3,7 +3,7 @@
 import { githubOf, stashPhaseWork, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { inCheckout } from '../../common/turn'
-import { QUITTING, STOPPED } from '../../common/work'
+import { isTakenOver } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow } from '../phases/records'
 import { phaseTitle } from '../phases/standing'
@@ -31,7 +31,7 @@ export const inPhase = <T>(
         log(r, drive.run, { type: 'phase-start', ...ofPhase(row), branch, base })
       await giveUpFix(r, drive, row)
       return work(tree).catch(async error => {
-        if (isTakenOver(drive)) await keepApart(r, drive, row)
+        if (isTakenOver(drive.signal)) await keepApart(r, drive, row)
         throw error
       })
     },
@@ -50,8 +50,6 @@ const newestOf = ({ phases }: Stage06Memory): Record<string, string> =>
       branch && commits.length ? [[branch, commits.at(-1)!.sha]] : [],
     ),
   )
-
-const isTakenOver = ({ signal }: Drive) => signal.aborted && ![STOPPED, QUITTING].includes(signal.reason)
 
 /** Whoever has the run now begins anew: what is left here must not come along with a later task. */
 async function keepApart(r: Stage06Memory, { env }: Drive, row: PhaseRow): Promise<void> {

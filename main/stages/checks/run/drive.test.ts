@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { cancelRun } from '../../../session'
 import { must } from '../../../session/testing'
 import { listFindings, resolveFinding } from '../../build'
 import { lint } from '../kinds/lint'
@@ -9,6 +10,13 @@ import { queueFix, stopFix } from './queue'
 import { LONG, testShop } from './testing'
 
 vi.mock(import('../suite'), async actual => ({ ...(await actual()), suiteFor: () => [lint, unitTests] }))
+
+/** Of every program that a check runs. */
+const limit = vi.hoisted(() => ({ timeoutMinutes: 60 }))
+vi.mock(import('../policy/policy'), async actual => {
+  const { testingPolicy, ...others } = await actual()
+  return { ...others, testingPolicy: (...given) => ({ ...testingPolicy(...given), ...limit }) }
+})
 
 const NEW_RUN = { kind: 'new-run' } as const
 const RESUME = { kind: 'resume' } as const
@@ -56,15 +64,20 @@ test(
   async () => {
     const t = await testShop({ 'pay.js': FLAWED })
     await t.run(NEW_RUN)
-    t.checkout.write('eslint.config.js', 'export default [')
-    const lintAgain = { kind: 'check', key: 'lint' } as const
-    const r = await t.run(lintAgain)
     const found = ['no-debugger: open', 'no-empty: open']
-    expect(await t.findings('lint')).toEqual([...found, 'eslint: open'])
-    expect(r.runs).toMatchObject([{ status: 'needs_review' }])
+    const lintAgain = async () => {
+      const r = await t.run({ kind: 'check', key: 'lint' })
+      expect(r.runs).toMatchObject([{ status: 'needs_review' }])
+      return t.findings('lint')
+    }
+    limit.timeoutMinutes = 0.002
+    expect(await lintAgain()).toEqual([...found, 'plovin.timeout.lint: open'])
+    expect((await t.row('lint')).summary).toBe('Lint didn’t finish in 1 minute (the time limit)')
+    limit.timeoutMinutes = 60
+    t.checkout.write('eslint.config.js', 'export default [')
+    expect(await lintAgain()).toEqual([...found, 'plovin.timeout.lint: fixed', 'eslint: open'])
     t.checkout.write('eslint.config.js', t.seed.read('eslint.config.js'))
-    await t.run(lintAgain)
-    expect(await t.findings('lint')).toEqual([...found, 'eslint: fixed'])
+    expect(await lintAgain()).toEqual([...found, 'plovin.timeout.lint: fixed', 'eslint: fixed'])
   },
   LONG,
 )
@@ -130,6 +143,47 @@ test(
     expect(t.checkout.status()).toBe('')
     expect(t.remote.at('plovin/stage-07-testing', 'half.js')).toBe(half.content.trim())
     expect(await t.findings('lint')).toEqual(['no-debugger: fixed', 'no-empty: open'])
+  },
+  LONG,
+)
+
+test(
+  'clean results open the gate by themselves, and bring along nothing that the checks have written',
+  async () => {
+    const writes = `import { mkdirSync, writeFileSync } from 'node:fs'
+mkdirSync('coverage', { recursive: true })
+writeFileSync('coverage/index.html', '')
+`
+    const t = await testShop({ 'check.js': writes })
+    t.checkout.write('more.js', 'export const more = 1\n')
+    const r = await t.run(NEW_RUN)
+    expect([r.error, r.stage.status, r.gitError]).toEqual([null, 'done', null])
+    await vi.waitFor(() => expect(t.remote.at('main', 'more.js')).toContain('more'), LONG)
+    expect(t.remote.at('main', '.vask/testing/Build-result.md')).toContain('**Gate satisfied.**')
+    expect([t.remote.git('ls-tree', '--name-only', 'main'), t.checkout.status()]).toEqual([
+      expect.not.stringContaining('coverage'),
+      '?? coverage/',
+    ])
+  },
+  LONG,
+)
+
+test(
+  'a run that somebody cancels while a fix is made keeps nothing of it',
+  async () => {
+    const t = await testShop({ 'pay.js': FLAWED })
+    t.planTurn(/Unexpected 'debugger'/, [{ write: 'half.js', content: '' }, { hang: true }])
+    const r = await t.run(NEW_RUN)
+    t.checkout.write('mine.js', '')
+    queueFix(r, r.checks[0]!.findings[0]!.id)
+    drive(r)
+    await vi.waitFor(() => expect(t.checkout.status()).toContain('half.js'), LONG)
+    // As a person does it, from outside the work.
+    must(await cancelRun(r.runs[0]!.id))
+    await t.idle()
+    expect([(await t.recordOf()).error, t.checkout.status()]).toEqual([null, '?? mine.js'])
+    expect(t.checkout.git('stash', 'list')).toContain('begun before the run was taken over or canceled')
+    expect(t.remote.subjects('plovin/stage-07-testing')[0]).toBe('docs(stage-07): Build-result.md (run #1)')
   },
   LONG,
 )

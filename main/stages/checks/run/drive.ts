@@ -8,10 +8,10 @@ import type { Stage07Memory } from '../memory'
 import type { FixState, Stage07View } from '../records'
 import { isUnfinished } from '../rows'
 import { store } from '../store'
+import { beginPass } from './begin-pass'
 import { closePass, queueOutdated } from './close'
 import { runJob } from './job'
 import { queueRest } from './queue'
-import { replaceEarlier } from './replace'
 import { takeRun } from './take-run'
 
 /**
@@ -57,7 +57,7 @@ async function pass(r: Stage07Memory, job: Job, taken: () => void): Promise<void
   if (isNew) r.queue = []
   else if (isResume) r.queue.shift()
   if (isNew || isResume) queueRest(r)
-  if (!r.events.some(({ type }) => type === 'superseded')) await replaceEarlier(r, drive, isNew ? left : null)
+  await beginPass(r, drive, isNew ? left : null)
 
   for (let isRenewed = false; ; ) {
     for (let next = r.queue.shift(); next; next = r.queue.shift()) {

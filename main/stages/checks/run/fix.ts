@@ -8,7 +8,7 @@ import { commitFix, createFixTask, documentsIn, type FixResult, fixFinding, fixS
 import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
 import { type Ask, askAgent, type ChosenAgent } from '../../common/turn'
-import { isStopped } from '../../common/work'
+import { isStopped, isTakenOver } from '../../common/work'
 import type { Stage07Memory } from '../memory'
 import type { CheckKey, CheckState, FindingRecord, FixEnd, LineLevel } from '../records'
 import { findingIn } from '../rows'
@@ -66,7 +66,11 @@ export async function runFix(
   const live = { key: `fix:${findingId}`, title, lines: [] }
   return withTerminal(r, drive, { ...live, logged: live.key }, async add => {
     const fix = { ...found, taskId, left, add }
-    const result = await mend(r, drive, place, fix)
+    const others = await place.tree.changed()
+    const result = await mend(r, drive, place, fix).catch(async error => {
+      if (isTakenOver(drive.signal)) await keepApart(place.tree, found.finding, others)
+      throw error
+    })
     const { outcome, reason = null, commit = null, left: files } = await endOf(r, drive, place, fix, result)
     tellTask(r, taskId, { status: outcome === 'stopped' ? 'pending' : outcome, commitSha: commit, reason })
     const { costUsd } = result
@@ -76,6 +80,12 @@ export async function runFix(
     })
     return outcome === 'done' ? key : null
   })
+}
+
+/** It must not come along with what is tested here later. */
+async function keepApart(tree: Tree, { title }: FindingRecord, others: readonly string[]): Promise<void> {
+  const changed = (await tree.changed()).filter(path => !others.includes(path))
+  await tree.stash(`“${title}” fix, begun before the run was taken over or canceled`, changed)
 }
 
 /** Something else than the agent has failed. */

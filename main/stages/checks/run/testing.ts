@@ -3,6 +3,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, vi } from 'vitest'
+import { STANDARD } from '../../../../services/pipeline/template-store'
 import { ensureCheckout } from '../../../git'
 import { must } from '../../../session/testing'
 import { isIdle } from '../../common/work'
@@ -30,6 +31,19 @@ const PRODUCT = {
   'eslint.config.js': `export default [{ rules: { 'no-debugger': 'error', 'no-empty': 'warn' } }]\n`,
   'pay.js': 'export const pay = () => 1\n',
   'check.js': '',
+}
+
+/** For `builtShop`: only the linter, the types and the UI tests. */
+export const QUICK: StagesInput = {
+  pipelineFile: {
+    content: JSON.stringify({
+      apiVersion: 'plovin/v1',
+      spec: {
+        kind: 'linear',
+        stages: STANDARD.map(stage => (stage.kind === 'testing' ? { ...stage, mode: 'quick' } : stage)),
+      },
+    }),
+  },
 }
 
 /** Its files are on the base branch, and its packages not installed yet. */
