@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { TurnStep } from '../../test/doubles/programs'
+import { isAlive } from '../core/process'
 import { runCodexTurn } from './codex/run'
 import { runAgentTurn } from './run-turn'
 import { testAgents } from './testing'
@@ -25,12 +26,6 @@ type Agents = Awaited<ReturnType<typeof testAgents>>
 function run(agents: Agents, agent: Agent, options: Parameters<Agents['turn']>[1] = {}) {
   const turn = agents.turn('Build the shop', options)
   return agent === 'codex' ? runCodexTurn(turn) : runAgentTurn({ ...turn, agent: CHOICES[agent] })
-}
-
-/** A process that has ended stays listed until somebody has asked how. */
-function isAlive(pid: string): boolean {
-  const status = `/proc/${pid.trim()}/status`
-  return existsSync(status) && !/^State:\s+Z/m.test(readFileSync(status, 'utf8'))
 }
 
 describe.each(AGENTS)('%s', agent => {
@@ -112,12 +107,12 @@ test('ends with everything that the agent has started, also against its will', a
   const stop = new AbortController()
   const running = run(agents, 'claude', { signal: stop.signal, onBlock: () => stop.abort() })
   expect(await running).toMatchObject({ error: 'Stopped.', text: 'I wait.' })
-  expect(isAlive(server())).toBe(false)
+  expect(isAlive(Number(server()))).toBe(false)
 
   // What it leaves behind holds its output open.
   agents.planTurn(/Build/, [leave, { wait: 300 }, { say: 'It runs.' }])
   expect(await run(agents, 'claude')).toMatchObject({ ok: true, text: 'It runs.' })
-  expect(isAlive(server())).toBe(false)
+  expect(isAlive(Number(server()))).toBe(false)
 })
 
 test('hands no secret to the command line or to other users, and leaves no file behind', async () => {

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { isAlive } from '../core/process'
 import { buildSmallApp } from './testing/build'
 
 const folder = mkdtempSync(join(tmpdir(), 'plovin-process-'))
@@ -50,14 +51,7 @@ const heard = <T>(said: [string, ...unknown[]][], what: string) =>
     { timeout: 60_000 },
   )
 
-const running = (pids: number[]) =>
-  pids.filter(pid => {
-    try {
-      return process.kill(pid, 0)
-    } catch {
-      return false
-    }
-  })
+const running = (pids: number[]) => pids.filter(isAlive)
 
 /** The browser's helpers end a moment after it. */
 const allGone = (pids: number[]) => vi.waitFor(() => expect(running(pids)).toEqual([]), { timeout: 20_000 })

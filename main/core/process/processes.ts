@@ -1,5 +1,6 @@
 // Processes of this machine: which run, who started them, and ending them together with all they started.
 
+import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { OS } from '../platform'
 import { answerOf } from './child'
@@ -28,9 +29,12 @@ export async function listProcesses(): Promise<RunningProcess[]> {
   return parseProcesses(await answerOf(file, args, { env, timeoutMs: 5000, windowsHide: true }), Date.now())
 }
 
-/** Each line: its number, its parent's, for how long it has run ([[days-]hours:]minutes:seconds), its command line. */
+/**
+ * Each line: its number, its parent's, for how long it has run ([[days-]hours:]minutes:seconds), its command line. Those
+ * that have ended, and that nobody has asked for yet, count no more.
+ */
 export function parseProcesses(list: string, now: number): RunningProcess[] {
-  return [...list.matchAll(/^\s*(\d+)\s+(\d+)\s+([\d:-]+)\s+(.*)$/gm)].map(
+  return [...list.matchAll(/^\s*(\d+)\s+(\d+)\s+([\d:-]+)\s+(?!.*<defunct>$)(.*)$/gm)].map(
     ([, pid, parent, elapsed = '', command = '']) => ({
       pid: Number(pid),
       parent: Number(parent),
@@ -72,7 +76,18 @@ export async function stopProcesses(pids: number[]): Promise<void> {
   for (const pid of all.filter(isAlive)) signal(pid, 'SIGKILL')
 }
 
-export const isAlive = (pid: number): boolean => signal(pid, 0)
+export const isAlive = (pid: number): boolean => signal(pid, 0) && !hasEnded(pid)
+
+/** A process that has ended keeps its number until its parent has asked for it, which some never do. */
+function hasEnded(pid: number): boolean {
+  if (OS.family !== 'linux') return false
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, 'latin1')
+    return /^\) [ZX]/.test(stat.slice(stat.lastIndexOf(')')))
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ESRCH'
+  }
+}
 
 /** False when there is no such process. */
 function signal(pid: number, name: NodeJS.Signals | 0): boolean {

@@ -146,6 +146,7 @@ test('a process tree has the children first, and none that only inherited its pa
       '   12    11      04:59 git fetch',
       '   13    10      04:00 sleep 1',
       '   14    13   01:00:00 older than its parent',
+      '   15    10      05:00 [node] <defunct>',
       `${process.pid}    10      05:00 this process`,
       'PID PPID',
     ].join('\n'),

@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { liveChildren, onChildrenChange } from './children'
 import { isAlive } from './processes'
 import { remember } from './redact'
@@ -115,6 +115,22 @@ test('what a program leaves running ends with it when that is asked for, also wh
   const kept = await sh(`(${leave}) 2>&1 >"${folder}/kept"; cat "${folder}/kept"`, { timeoutMs: 2000 })
   expect(isAlive(Number(kept.stdout))).toBe(true)
   process.kill(Number(kept.stdout))
+})
+
+test('a program that has ended isn’t alive while its parent doesn’t ask for it', async () => {
+  const stop = new AbortController()
+  const seen: boolean[] = []
+  await sh('sleep 0.2 & echo $!; exec sleep 60', {
+    signal: stop.signal,
+    onLine: async (_, pid) => {
+      seen.push(isAlive(Number(pid)))
+      await vi.waitFor(() => expect(isAlive(Number(pid))).toBe(false), { timeout: 5000 })
+      seen.push(false)
+      stop.abort()
+    },
+    timeoutMs: 10_000,
+  })
+  expect(seen).toEqual([true, false])
 })
 
 test('a program is in no group that Ctrl+C in the application’s terminal would reach', async () => {
