@@ -11,11 +11,21 @@ import { shell } from './shell'
 
 /** Nothing when there is no file, when it is damaged or sealed elsewhere, and without a key store. */
 export async function readSealedFile(name: string): Promise<unknown> {
+  const opened = await openSealedFile(name)
+  return opened.ok ? opened.data : undefined
+}
+
+/** Fails while the file can't be opened but may be later: whoever takes that for nothing would replace it. */
+export async function openSealedFile(name: string): Promise<Result<unknown>> {
   try {
     const sealed = await readFile(pathOf(name))
-    return JSON.parse(await shell().keyStore.open(sealed))
-  } catch {
-    return undefined
+    const { keyStore } = shell()
+    if (!(await keyStore.available()))
+      return fail('key_store_unavailable', `Encrypted storage (${OS.keychain}) is locked.`)
+    return ok(JSON.parse(await keyStore.open(sealed).catch(() => 'null')) ?? undefined)
+  } catch (error) {
+    const isGone = error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT'
+    return isGone ? ok(undefined) : fail('read_failed', (error as Error).message)
   }
 }
 

@@ -7,8 +7,7 @@ export const MIN_SECRET_LENGTH = 8
 
 const names = new Map<string, string>()
 
-/** The values by their first characters, longest first, and what finds those characters in a text. */
-let matcher: { heads: RegExp; values: Map<string, string[]> } | null = null
+let matcher: Matcher | null = null
 
 /** From now on the value is replaced by its name. Too short a value is none: it would hide ordinary words. */
 export function remember(name: string, value: string): void {
@@ -28,11 +27,17 @@ function writtenForms(value: string): Set<string> {
   return new Set([...forms, ...forms.map(form => JSON.stringify(form).slice(1, -1))])
 }
 
-export function redact(text: string): string {
+export const redact = (text: string): string => replaced(text, secretsIn(text), markOf)
+
+function replaced(
+  text: string,
+  found: Iterable<[start: number, value: string]>,
+  markFor: (value: string) => string,
+): string {
   let clean = ''
   let at = 0
-  for (const [start, value] of secretsIn(text)) {
-    clean += text.slice(at, start) + markOf(value)
+  for (const [start, value] of found) {
+    clean += text.slice(at, start) + markFor(value)
     at = start + value.length
   }
   return at ? clean + text.slice(at) : text
@@ -90,8 +95,25 @@ const markOf = (value: string) => `[redacted ${names.get(value)}]`
 
 function* secretsIn(text: string): Generator<[start: number, value: string]> {
   if (!names.size) return
-  matcher ??= buildMatcher()
-  const { heads, values } = matcher
+  matcher ??= buildMatcher([...names.keys()], MIN_SECRET_LENGTH)
+  yield* valuesIn(text, matcher)
+}
+
+/** Puts the mark in the place of each value. For secrets that only some texts may not have. */
+export function masker(values: readonly string[], mark: string): (text: string) => string {
+  const all = values.filter(Boolean)
+  if (!all.length) return text => text
+  const own = buildMatcher(all, Math.min(MIN_SECRET_LENGTH, ...all.map(({ length }) => length)))
+  return text => replaced(text, valuesIn(text, own), () => mark)
+}
+
+/** The values by their first characters, longest first, and what finds those characters in a text. */
+interface Matcher {
+  heads: RegExp
+  values: Map<string, string[]>
+}
+
+function* valuesIn(text: string, { heads, values }: Matcher): Generator<[start: number, value: string]> {
   for (let from = 0; ; ) {
     heads.lastIndex = from
     const head = heads.exec(text)
@@ -103,10 +125,10 @@ function* secretsIn(text: string): Generator<[start: number, value: string]> {
 }
 
 /** Only the first characters go into the expression: whole keys would soon make it too large to compile. */
-function buildMatcher() {
+function buildMatcher(all: readonly string[], headLength: number): Matcher {
   const values = new Map<string, string[]>()
-  for (const value of [...names.keys()].sort((a, b) => b.length - a.length)) {
-    const head = value.slice(0, MIN_SECRET_LENGTH)
+  for (const value of all.toSorted((a, b) => b.length - a.length)) {
+    const head = value.slice(0, headLength)
     values.set(head, [...(values.get(head) ?? []), value])
   }
   const literals = [...values.keys()].map(head => head.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))

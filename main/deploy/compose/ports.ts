@@ -46,7 +46,7 @@ export function parsePorts(
 ): readonly HostPort[] {
   if (raw === undefined) return stored
   const ports: HostPort[] = []
-  for (const item of itemsOf(raw, field)) {
+  for (const item of portRows(raw, field)) {
     const port = parsePort(item, field)
     if (!port) continue
     if (ports.some(({ host }) => host === port.host))
@@ -59,7 +59,8 @@ export function parsePorts(
   return ports
 }
 
-function itemsOf(raw: unknown, field: string): unknown[] {
+/** One for each port: a text like "3000→8080", or an object. */
+export function portRows(raw: unknown, field: string): unknown[] {
   if (raw === null) return []
   if (Array.isArray(raw)) return raw
   if (typeof raw === 'string') return raw.replace(SEPARATOR, '→').split(/[\s,;]+/)

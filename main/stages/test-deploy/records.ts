@@ -34,8 +34,8 @@ export interface SetupInput {
   dockerfile?: string | null
   composeFile?: string | null
   composeService?: string | null
-  /** Lines "NAME=value". */
-  env?: string
+  /** Lines "NAME=value"; within the application, names with their values. */
+  env?: string | Readonly<Record<string, string>>
   /** They are laid over what is set, instead of replacing it. */
   envMerge?: boolean
   buildOn?: 'host' | 'local'

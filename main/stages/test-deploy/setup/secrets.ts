@@ -1,19 +1,79 @@
 // Which of the setup's values are secret, and one way to take them out of everything that is logged, shown, sent or given to an
 // agent.
 
+import { masker as maskerOf } from '../../../core/process'
 import type { DeploySetup } from '../../../deploy/setup'
+import { isCredential, isPublic } from './names'
 
 export const MASK = '«secret»'
+
+const SHORTEST = 8
+/** Of a credential: a shorter one would hide half of every log. */
+const SHORTEST_CREDENTIAL = 4
+
+const WORDS = new Set(
+  'true false null none undefined enabled disabled production prod staging development dev testing test local localhost debug info verbose warning error'.split(
+    ' ',
+  ),
+)
 
 /**
  * Secret is what the user has typed or the application has generated, but nothing that the setup shows anyway: its address, its
  * ports, words like "production" and "true", plain numbers.
  */
-export function secretsOf(_setup: DeploySetup): string[] {
-  throw new Error('This isn’t built yet.')
+export function secretsOf(setup: DeploySetup): string[] {
+  const shown = shownBy(setup)
+  const derived = new Set(setup.derived)
+  const secrets = Object.entries(setup.env).flatMap(([name, value]) => {
+    const isKey = isCredential(name) && !isPublic(name)
+    // What was worked out from the setup, the compose file and the repository's example is no secret.
+    const isOwn = isKey || !derived.has(name)
+    const isSecret =
+      isOwn && value.length >= (isKey ? SHORTEST_CREDENTIAL : SHORTEST) && !isPlain(name, value)
+    return [...(isSecret ? [value] : []), ...passwordIn(value)]
+  })
+  return [...new Set(secrets)].filter(value => !shown.has(value.toLowerCase()))
+}
+
+/** What isn't hidden, whatever it is the value of. */
+function shownBy({ hostname, forwardHost, dnsTarget, compose, ports = [], containerPort }: DeploySetup) {
+  const places = [hostname, forwardHost, dnsTarget].flatMap(place => (place ? [place.toLowerCase()] : []))
+  const addresses = places.flatMap(place =>
+    ['https://', 'http://'].flatMap(scheme => [`${scheme}${place}`, `${scheme}${place}/`]),
+  )
+  const numbers = [containerPort, ...ports.flatMap(({ container, host }) => [container, host])].map(String)
+  return new Set([...WORDS, ...places, ...addresses, ...numbers, ...(compose ? [compose.service] : [])])
+}
+
+/** Numbers, but for a password of digits; and a value that its own name tells, as in "POSTGRES_PASSWORD=postgres". */
+function isPlain(name: string, value: string): boolean {
+  if (/^[\d.]+$/.test(value)) return !/(?:PASSWORD|PASSWD|SECRET|TOKEN|KEY)$/i.test(name)
+  return name.toLowerCase().split('_').includes(value.toLowerCase())
+}
+
+/** "postgres://shop:PASSWORD@db/shop": programs also print it alone. */
+function passwordIn(value: string): string[] {
+  const [, user, password = ''] = /^[a-z][a-z\d+.:-]*:\/\/([^/:@]*):([^/]*)@/i.exec(value) ?? []
+  if (password.length < SHORTEST_CREDENTIAL || password === user) return []
+  return [password, decoded(password)]
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
 }
 
 /** Also finds them URL-encoded and escaped in JSON. */
-export function masker(_secrets: readonly string[]): (text: string) => string {
-  throw new Error('This isn’t built yet.')
+export const masker = (secrets: readonly string[]): ((text: string) => string) =>
+  maskerOf([...new Set(secrets.flatMap(writtenForms))], MASK)
+
+function writtenForms(secret: string): string[] {
+  // Addresses leave some signs as they are in a password, and others in a query.
+  const address = new URL('http://host')
+  address.password = secret
+  const query = new URLSearchParams({ secret }).toString().slice('secret='.length)
+  return [secret, JSON.stringify(secret).slice(1, -1), encodeURIComponent(secret), address.password, query]
 }

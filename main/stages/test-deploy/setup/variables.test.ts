@@ -1,0 +1,51 @@
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { parseEnv, readEnvExample } from './variables'
+
+const read = (text: string) => {
+  try {
+    return parseEnv(text)
+  } catch (error) {
+    return (error as Error).message
+  }
+}
+const many = Array.from({ length: 201 }, (_, at) => `V${at}=1`).join('\n')
+const KEY = 'MIIEvQIBADANBgkqhkiG9w0BAQEFAASC'
+
+test.each<[string, Record<string, string> | string]>([
+  ['export KEY=1\r\n\r\n# no\nKEY = 2 ', { KEY: '2' }],
+  ['KEY="a # b"', { KEY: 'a # b' }],
+  [`KEY='say "hi"'  # greets "all"`, { KEY: 'say "hi"' }],
+  ['KEY=a # b # c', { KEY: 'a' }],
+  ['KEY=a#b=c', { KEY: 'a#b=c' }],
+  ['KEY= # nothing yet', { KEY: '' }],
+  ['KEY', { KEY: '' }],
+  ['KEY="open', { KEY: '"open' }],
+  ['# one\n# two\nMY-KEY=1', 'Variables, line 3: “MY-KEY” isn’t a valid name.'],
+  [`${'a '.repeat(30)}=1`, `Variables, line 1: “${'a '.repeat(20)}” isn’t a valid name.`],
+  ['A=1\nB=2\0', 'Variables, line 2: values must fit on one line.'],
+  [many, 'Up to 200 variables.'],
+  // Pasted in the wrong place.
+  [`A=1\n${KEY}/9`, 'Variables, line 2: this isn’t NAME=value.'],
+  [`${KEY}+9==`, 'Variables, line 1: this isn’t NAME=value.'],
+  ['postgres://shop:hunter2@db/shop?ssl=on', 'Variables, line 1: this isn’t NAME=value.'],
+])('the variables %j are %j', (text, variables) => expect(read(text)).toEqual(variables))
+
+test('an example file can be saved as it is shown', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'example '))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  expect(await readEnvExample(folder)).toBeNull()
+  // A link could show any file of the user's in the dialog.
+  symlinkSync('/etc/environment', join(folder, '.env.example'))
+  writeFileSync(join(folder, '.env.sample'), '# Nothing here\n')
+  const lines = ['', '# The shop', 'A="x # y"', '', '', `B='"b"'`, 'A=again', 'not a name', 'C=1 # one', '']
+  writeFileSync(join(folder, '.env.dist'), lines.join('\r\n'))
+  const example = await readEnvExample(folder)
+  expect(example).toEqual({
+    ...{ file: '.env.dist', keys: ['A', 'B', 'C'] },
+    text: `# The shop\nA="x # y"\n\nB='"b"'\nC=1`,
+  })
+  expect(parseEnv(example!.text)).toEqual({ A: 'x # y', B: '"b"', C: '1' })
+})
