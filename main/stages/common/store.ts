@@ -142,7 +142,9 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
 
   async function recordOf(projectId: string, reload = false): Promise<Result<R>> {
     const known = records.get(projectId)
-    if (known && (isInUse(known) || (!reload && (await isCurrent(known))))) return ok(known)
+    if (known && isInUse(known)) return ok(known)
+    // One that is being read again is outdated already.
+    if (known && !reload && !loads.has(projectId) && (await isCurrent(known))) return ok(known)
     const load = loads.get(projectId) ?? loadNow(projectId).finally(() => loads.delete(projectId))
     loads.set(projectId, load)
     return load
@@ -305,11 +307,12 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       show()
       return
     }
-    const showLater = () => {
+    const showLater = async () => {
       pending.delete(r)
+      await loads.get(r.project.id)?.catch(() => {})
       if (records.get(r.project.id) === r) show()
     }
-    pending.set(r, setTimeout(showLater, waitMs).unref())
+    pending.set(r, setTimeout(() => void showLater(), waitMs).unref())
   }
 
   // ── Stopping ───────────────────────────────────────────────────────────────────────────────────────────────────
