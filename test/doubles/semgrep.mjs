@@ -40,7 +40,7 @@ const resultOf = (check_id, path, line, number) => ({
 })
 
 /** Rules and whatever else is hidden are no code. */
-const filesIn = folder =>
+export const filesIn = folder =>
   readdirSync(folder, { withFileTypes: true }).flatMap(entry => {
     const path = folder === '.' ? entry.name : `${folder}/${entry.name}`
     if (entry.name.startsWith('.') || entry.name === 'node_modules') return []

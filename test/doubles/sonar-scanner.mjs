@@ -2,6 +2,7 @@
 
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { filesIn } from './semgrep.mjs'
 
 const PROPERTIES = 'sonar-project.properties'
 
@@ -22,7 +23,7 @@ export default async function scanner({ args }) {
   const answer = await fetch(`${url}/api/ce/submit`, {
     method: 'POST',
     headers: { authorization: `Bearer ${SONAR_TOKEN}`, 'content-type': 'application/json' },
-    body: JSON.stringify({ project, settings }),
+    body: JSON.stringify({ project, settings, lines: linesIn(settings['sonar.sources']) }),
   })
   if (!answer.ok) {
     const { errors } = await answer.json().catch(() => ({ errors: [{ msg: `HTTP ${answer.status}` }] }))
@@ -39,5 +40,12 @@ export default async function scanner({ args }) {
     `projectKey=${project}\nserverUrl=${url}\nceTaskId=${taskId}\n`,
   )
 }
+
+/** It knows JavaScript and TypeScript. */
+const linesIn = folder =>
+  filesIn(folder)
+    .filter(path => /\.[cm]?[jt]sx?$/.test(path))
+    .flatMap(path => readFileSync(path, 'utf8').split('\n'))
+    .filter(line => line.trim()).length
 
 const pair = text => [text.slice(0, text.indexOf('=')).trim(), text.slice(text.indexOf('=') + 1).trim()]

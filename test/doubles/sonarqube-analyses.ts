@@ -5,8 +5,8 @@ import type { Hono } from 'hono'
 export interface Analyses {
   /** As they were asked for. */
   created: Record<string, string>[]
-  /** From `sonar-scanner`, with its settings. */
-  analysed: { project: string; settings: Record<string, string> }[]
+  /** From `sonar-scanner`, with its settings and how many lines of code it has read. */
+  analysed: { project: string; settings: Record<string, string>; lines: number }[]
   /** What is said of the next analysis and those after it. Its task goes through the given states first. */
   says: {
     tasks: { status: string; errorMessage?: string }[]
@@ -51,10 +51,10 @@ export function addAnalyses(app: Hono, { accepts, projects }: World): Analyses {
   })
 
   app.post('/api/ce/submit', async c => {
-    const { project, settings } = (await c.req.json()) as Analyses['analysed'][number]
+    const { project, settings, lines } = (await c.req.json()) as Analyses['analysed'][number]
     if (!projects.includes(project))
       return c.json(error('You’re not authorized to analyze this project'), 403)
-    world.analysed.push({ project, settings })
+    world.analysed.push({ project, settings, lines })
     return c.json({ taskId: `task-${world.analysed.length}` })
   })
   app.get('/api/ce/task', c => {
@@ -69,7 +69,10 @@ export function addAnalyses(app: Hono, { accepts, projects }: World): Analyses {
   })
   app.get('/api/hotspots/search', c => c.json({ hotspots: world.says.hotspots }))
   app.get('/api/measures/component', c => {
-    const measures = Object.entries(world.says.measures).map(([metric, value]) => ({ metric, value }))
+    const lines = world.analysed.at(-1)?.lines
+    // Without code, the measure isn't there at all.
+    const measured = { ...(lines && { ncloc: String(lines) }), ...world.says.measures }
+    const measures = Object.entries(measured).map(([metric, value]) => ({ metric, value }))
     return c.json({ component: { measures } })
   })
   return world

@@ -1,10 +1,17 @@
-// What holds for all checks: whatever their tool does in place of its work, it proves nothing. Each scene passes with a tool
-// that works, whose report is still there when the next one fails.
+// What holds for all checks: whatever their tool does in place of its work, it proves nothing, and nothing that was found
+// before is gone. Each scene passes with a tool that works, whose report is still there when the next one fails.
 
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { CheckContext, CheckDefinition } from './records'
+import type { TurnStep } from '../../../test/doubles/programs'
+import { testTools } from '../../integrations/testing'
+import type { FindingRecord } from '../common/records'
+import { finding } from './findings/finding'
+import { reconcile } from './findings/reconcile'
+import { testReviews } from './kinds/review/testing'
+import { connectSonarQube } from './kinds/sonar/testing'
+import type { CheckKey, CheckOutcome } from './records'
 import { ALL_DEFS } from './suite'
 import { testContext, testProduct } from './testing'
 
@@ -13,96 +20,185 @@ const TROUBLES = {
   crashes: `console.error('TypeError: x is undefined'); process.exit(1)`,
   'is killed at its work': `console.log('src/pay.js:1:1: No (x)'); process.kill(process.pid, 'SIGKILL')`,
   'prints nothing': '',
+  'can’t tell': `console.log('Done.'); if (out) require('node:fs').writeFileSync(out, '{ "results": [')`,
   'runs out of time': 'setInterval(() => {}, 1000)',
 }
+const LIMIT_MS = 300
+
+type Deed = 'works' | 'looks at nothing' | keyof typeof TROUBLES
 
 interface Scene {
-  key: CheckDefinition['key']
+  key: CheckKey
+  /** What the tool may do in place of its work. */
+  deeds: readonly Deed[]
+  /** What is found also when all is well. */
+  lacks?: readonly string[]
+  begin(): Promise<(deed: Deed) => Promise<CheckOutcome>>
+}
+
+interface ToolScene {
   files: Record<string, string | object>
-  /** Where the tool stands in the product. */
+  /** Where the tool stands in the product, whose "bin" is on the search path. */
   tool: string
   /** What it does when it works. `out` is the file that it was told to write. */
   works: string
   /** What it does when there was nothing for it to look at. */
   idles?: string
-  /** A script has no other way to say that all is well. */
+  /** Its exit code is all that it has to say. */
   silent?: boolean
+  lacks?: readonly string[]
+  begins?(): Promise<void>
 }
 
-const PRODUCT = { 'src/pay.js': 'export const price = 1\n' }
+function withTool(key: CheckKey, { files, tool, works, idles, silent, lacks, begins }: ToolScene): Scene {
+  const doing: Partial<Record<Deed, string>> = { works, 'looks at nothing': idles, ...TROUBLES }
+  const can = (deed: Deed) =>
+    doing[deed] !== undefined && !(silent && (deed === 'prints nothing' || deed === 'can’t tell'))
+  return {
+    ...{ key, lacks, deeds: (Object.keys(doing) as Deed[]).filter(can) },
+    async begin() {
+      const root = testProduct({ 'src/pay.js': 'export const price = 1\n', 'package.json': {}, ...files })
+      const shellEnv = { PATH: `${join(root, 'bin')}:${process.env.PATH}`, HOME: root }
+      await begins?.()
+      mkdirSync(dirname(join(root, tool)), { recursive: true })
+      return async deed => {
+        writeFileSync(join(root, tool), toolOf(doing[deed]!))
+        chmodSync(join(root, tool), 0o755)
+        const timeoutMs = deed === 'runs out of time' ? LIMIT_MS : 60_000
+        const { context } = await testContext(root, { shellEnv, timeoutMs })
+        return ALL_DEFS.find(def => def.key === key)!.run(context)
+      }
+    },
+  }
+}
+
+const toolOf = (work: string) => `#!/usr/bin/env node
+const args = process.argv.slice(2)
+const out = process.env.PLAYWRIGHT_JSON_OUTPUT_FILE ??
+  args.map((arg, at) => /^--output(?:-file)?$/.test(arg) ? args[at + 1] : /^--outputFile=(.*)/.exec(arg)?.[1]).find(Boolean)
+const write = report => require('node:fs').writeFileSync(out, JSON.stringify(report))
+if (args.includes('--version')) console.log('1.2.3')
+else { ${work} }
+`
+
 const bin = (name: string) => `node_modules/.bin/${name}`
 const scripted = (name: string) => ({
-  'package.json': { name: 'shop', scripts: { [name]: 'node tool.cjs' } },
+  ...{ tool: 'tool.cjs', works: '', silent: true },
+  files: { 'package.json': { name: 'shop', scripts: { [name]: 'node tool.cjs' } } },
 })
 const depending = (name: string) => ({ 'package.json': { name: 'shop', devDependencies: { [name]: '1' } } })
 
 const tests = (ran: number) =>
   `write({ numTotalTests: ${ran}, numPassedTests: ${ran}, testResults: [${ran ? '{ name: "a", status: "passed" }' : ''}] })`
 
+const scenarios = (ran: number) => {
+  const spec = `{ title: 'opens', tests: [{ status: 'expected', results: [{ status: 'passed' }] }] }`
+  return `write({ suites: [{ title: 'a.spec.js', specs: [${ran ? spec : ''}] }], stats: { expected: ${ran} } })`
+}
+
+const scanned = (...paths: string[]) =>
+  `write({ results: [], errors: [], paths: { scanned: ${JSON.stringify(paths)} } })`
+
+const SCANNER = join(import.meta.dirname, '../../../test/doubles/sonar-scanner.mjs')
+const scanOf = (...more: string[]) =>
+  `import(${JSON.stringify(SCANNER)}).then(scanner => scanner.default({ args: [...args, ...${JSON.stringify(more)}] }))`
+
+const ANSWER: Partial<Record<Deed, TurnStep[]>> = {
+  works: [{ say: '```json\n{ "findings": [] }\n```' }],
+  crashes: [{ exit: 1 }],
+  'is killed at its work': [{ say: '```json\n{ "findings": [] }\n```' }, { die: 'SIGKILL' }],
+  'prints nothing': [],
+  'can’t tell': [{ say: '```json\n{ "findings": "none" }\n```' }],
+  'runs out of time': [{ hang: true }],
+}
+
 const SCENES: Record<string, Scene> = {
-  ESLint: {
-    ...{ key: 'lint', files: { 'eslint.config.js': '' }, tool: bin('eslint') },
+  ESLint: withTool('lint', {
+    ...{ files: { 'eslint.config.js': '' }, tool: bin('eslint') },
     works: `write([{ filePath: process.cwd() + '/src/pay.js', messages: [], errorCount: 0, warningCount: 0 }])`,
     idles: 'write([])',
-  },
-  Biome: {
-    ...{ key: 'lint', files: { 'biome.json': {} }, tool: bin('biome') },
+  }),
+  Biome: withTool('lint', {
+    ...{ files: { 'biome.json': {} }, tool: bin('biome') },
     works: `console.log('Checked 20 files in 3ms. No fixes applied.')`,
     idles: `console.log('Checked 1 file in 3ms. No fixes applied.')`,
-  },
-  'the lint script': { key: 'lint', files: scripted('lint'), tool: 'tool.cjs', works: '', silent: true },
-  'the compiler': {
-    ...{ key: 'typecheck', files: { 'package.json': {}, 'tsconfig.json': {} }, tool: bin('tsc') },
+  }),
+  'The lint script': withTool('lint', scripted('lint')),
+  'The compiler': withTool('typecheck', {
+    ...{ files: { 'tsconfig.json': {} }, tool: bin('tsc') },
     works: `console.log('Files:   90')`,
     idles: `console.log('Files:    0')`,
-  },
-  'the typecheck script': {
-    ...{ key: 'typecheck', files: { ...scripted('typecheck'), 'tsconfig.json': {} }, tool: 'tool.cjs' },
-    ...{ works: '', silent: true },
-  },
-  Vitest: {
-    ...{ key: 'unit', files: depending('vitest'), tool: bin('vitest') },
+  }),
+  'The typecheck script': withTool('typecheck', {
+    ...scripted('typecheck'),
+    files: { ...scripted('typecheck').files, 'tsconfig.json': {} },
+  }),
+  Vitest: withTool('unit', {
+    ...{ files: depending('vitest'), tool: bin('vitest') },
     ...{ works: tests(3), idles: tests(0) },
-  },
-  Jest: {
-    ...{ key: 'unit', files: depending('jest'), tool: bin('jest') },
+  }),
+  Jest: withTool('unit', {
+    ...{ files: depending('jest'), tool: bin('jest') },
     ...{ works: tests(3), idles: `console.error('No tests found, exiting with code 1'); process.exit(1)` },
-  },
-  'the test script': {
-    ...{ key: 'unit', files: scripted('test'), tool: 'tool.cjs', works: '', silent: true },
+  }),
+  'The test script': withTool('unit', {
+    ...scripted('test'),
     idles: `console.log('# tests 0\\n# pass 0')`,
+  }),
+  // Docker itself: see its own tests, which have an engine.
+  'The build script': withTool('build', { ...scripted('build'), lacks: ['plovin.missing.dockerfile'] }),
+  Semgrep: withTool('semgrep', {
+    ...{ files: {}, tool: 'bin/semgrep', works: scanned('src/pay.js'), idles: scanned() },
+  }),
+  SonarQube: withTool('sonarqube', {
+    ...{ files: {}, tool: 'bin/sonar-scanner', works: scanOf(), idles: scanOf('-Dsonar.sources=bin') },
+    async begins() {
+      testTools()
+      await connectSonarQube()
+    },
+  }),
+  Playwright: withTool('playwright', {
+    ...{ files: { 'playwright.config.js': '' }, tool: bin('playwright') },
+    ...{ works: scenarios(1), idles: scenarios(0) },
+  }),
+  'The agent’s review': {
+    ...{ key: 'llm_review', deeds: Object.keys(ANSWER) as Deed[] },
+    async begin() {
+      const { review, planTurn } = await testReviews()
+      return async deed => {
+        planTurn(/./, ANSWER[deed]!)
+        return (await review({}, deed === 'runs out of time' ? { timeoutMs: LIMIT_MS } : {})).outcome
+      }
+    },
   },
 }
 
-const toolOf = (work: string) => `#!/usr/bin/env node
-const out = process.argv.map((arg, at, all) => arg === '--output-file' ? all[at + 1] : /^--outputFile=(.*)/.exec(arg)?.[1]).find(Boolean)
-const write = report => require('node:fs').writeFileSync(out, JSON.stringify(report))
-if (process.argv.includes('--version')) console.log('1.2.3')
-else { ${work} }
-`
+test('no check is missing here', () => {
+  expect(new Set(Object.values(SCENES).map(({ key }) => key))).toEqual(
+    new Set(ALL_DEFS.map(({ key }) => key)),
+  )
+})
 
-async function attempt({ key, tool }: Scene, root: string, work: string, more: Partial<CheckContext> = {}) {
-  mkdirSync(dirname(join(root, tool)), { recursive: true })
-  writeFileSync(join(root, tool), toolOf(work))
-  chmodSync(join(root, tool), 0o755)
-  const { context } = await testContext(root, more)
-  return ALL_DEFS.find(def => def.key === key)!.run(context)
+const EARLIER: FindingRecord = {
+  ...finding({ severity: 'high', title: 'Pays twice', rule: 'no-twice' }),
+  ...{ id: 'fnd_1', snippet: null, resolution: 'open', resolutionReason: null, resolvedBy: null },
+  ...{ resolvedAt: null, autoDismissed: false },
 }
 
-test.each(Object.entries(SCENES))('%s passes only with proof', async (_, scene) => {
-  const root = testProduct({ ...PRODUCT, 'package.json': {}, ...scene.files })
-  expect(await attempt(scene, root, scene.works)).toMatchObject({
-    looked: true,
-    status: 'passed',
-    findings: [],
-  })
-  const troubles = { ...TROUBLES, ...(scene.idles !== undefined && { 'looks at nothing': scene.idles }) }
-  for (const [trouble, work] of Object.entries(troubles)) {
-    if (scene.silent && !work) continue
-    const limit = trouble === 'runs out of time' ? { timeoutMs: 2000 } : {}
-    const { looked, status, findings } = await attempt(scene, root, work, limit)
-    expect({ trouble, looked, passed: status === 'passed', findings: findings.length }).toEqual({
-      ...{ trouble, looked: false, passed: false, findings: 1 },
-    })
+test.each(Object.entries(SCENES))('%s passes only with proof', async (_, { begin, deeds, lacks = [] }) => {
+  const attempt = await begin()
+  const outcomes = []
+  for (const deed of deeds) {
+    const { looked, status, findings } = await attempt(deed)
+    const { gone } = reconcile([EARLIER], { found: [], what: '', looked, blind: [], carry: new Map() })
+    const own = findings.filter(({ rule }) => !lacks.includes(rule ?? ''))
+    outcomes.push({ deed, passed: status === 'passed', findings: own.length, closes: gone.length })
   }
+  expect(outcomes).toEqual(
+    deeds.map(deed =>
+      deed === 'works'
+        ? { deed, passed: !lacks.length, findings: 0, closes: 1 }
+        : { deed, passed: false, findings: 1, closes: 0 },
+    ),
+  )
 })

@@ -5,7 +5,7 @@ import { OS } from '../../../../core/platform'
 import { redact } from '../../../../core/process'
 import { CHECK_NAME } from '../../../build/findings/check-names'
 import { finding, setupFinding } from '../../findings/finding'
-import { SETUP_RULE } from '../../findings/rules'
+import { MISSING_RULE, SETUP_RULE } from '../../findings/rules'
 import { minutesText, tail } from '../../findings/words'
 import { configOf, emptyOutput } from '../../outcome'
 import type { CheckContext, CheckDefinition, CheckOutcome } from '../../records'
@@ -96,11 +96,27 @@ async function analyse(context: CheckContext, access: ScannerAccess): Promise<Ve
     const results = await readResults(access, project, processed.analysisId, signal)
     const { stats, ...verdict } = judge(results, pages)
     const files = [{ label: 'Scanner work folder', path: WORK_DIR }]
-    return { config, looked: true, ...verdict, output: { ...output, stats, files } }
+    const judged = { config, looked: true, ...verdict, output: { ...output, stats, files } }
+    const hasSeenCode = Number(results.measures.ncloc) > 0 || verdict.findings.length > 0
+    return hasSeenCode ? judged : { ...judged, ...nothingAnalysed() }
   } catch (error) {
     return { ...common, ...setup(noResult((error as Error).message, pages)) }
   }
 }
+
+/** All is excluded, or in languages that it doesn't know: its quality gate passes then. */
+const nothingAnalysed = (): Verdict => ({
+  ...{ looked: false, status: 'needs_review', summary: 'SonarQube found no code', sub: '1 finding' },
+  findings: [
+    finding({
+      severity: 'medium',
+      title: 'SonarQube looks at no file of the product',
+      rule: `${MISSING_RULE}.sonarqube`,
+      fixHint:
+        'All files are excluded (sonar.sources, sonar.exclusions, .gitignore), or in languages that it doesn’t analyse.',
+    }),
+  ],
+})
 
 const NOTHING_SENT: Refusal = {
   what: 'sonarqube.scan',

@@ -88,14 +88,11 @@ export async function readResults(
   const { hotspots } = await ask<{ hotspots: Hotspot[] }>('/api/hotspots/search', toReview)
   if (!hotspots) throw new Error('It doesn’t list the security hotspots.')
 
-  // Only for people to see.
   const about = { component: key, metricKeys: MEASURES, organization }
-  const measured = await ask<{ component: { measures: Measure[] } }>('/api/measures/component', about).catch(
-    () => null,
-  )
-  const measures = measured?.component?.measures ?? []
+  const { component } = await ask<{ component: { measures: Measure[] } }>('/api/measures/component', about)
+  if (!component?.measures) throw new Error('It doesn’t say how much code it has analysed.')
   return {
     ...{ gate, issues, total, hotspots },
-    measures: Object.fromEntries(measures.map(({ metric, value }) => [metric, value])),
+    measures: Object.fromEntries(component.measures.map(({ metric, value }) => [metric, value])),
   }
 }

@@ -1,7 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
-import { startSonarQube } from '../../../../../test/doubles/sonarqube'
-import { registerConnectors } from '../../../../connectors'
-import { connectorFor } from '../../../../integrations/connector'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { testTools } from '../../../../integrations/testing'
 import type { CheckContext } from '../../records'
 import { testContext, testProduct } from '../../testing'
@@ -9,6 +6,18 @@ import { sonarqube } from './check'
 import { severityOf } from './judge'
 import { projectKeyOf } from './project'
 import { ScanProgress } from './scan'
+import { connectSonarQube } from './testing'
+
+// Nobody waits here between two questions, nor long for an answer that never comes.
+vi.mock('node:timers/promises', async original => {
+  const timers = await original<typeof import('node:timers/promises')>()
+  const soon = (ms = 0, ...more: unknown[]) => timers.setTimeout(ms / 100, ...(more as []))
+  return { ...timers, setTimeout: soon }
+})
+vi.mock('../../../../core/time-limit', async original => {
+  const { within } = await original<typeof import('../../../../core/time-limit')>()
+  return { within: (ms: number, ...signals: AbortSignal[]) => within(ms / 10, ...signals) }
+})
 
 /** Connected as a user's own server, unless it is to stay unknown. */
 async function setUp({
@@ -18,8 +27,7 @@ async function setUp({
   more = {} as Partial<CheckContext>,
 } = {}) {
   const tools = testTools(...programs)
-  const sonar = await startSonarQube()
-  onTestFinished(() => sonar.close())
+  const sonar = await connectSonarQube({ connected })
   const root = testProduct({ 'src/pay.js': 'eval(1)\n', ...files })
   const steps: (string | null)[] = []
   const { context, lines } = await testContext(root, {
@@ -27,12 +35,6 @@ async function setUp({
     progress: sub => void steps.push(sub),
     ...more,
   })
-  registerConnectors()
-  if (connected) {
-    const login = { platform: 'server', url: sonar.url, token: sonar.token }
-    const saved = await connectorFor('sonarqube')!.configure!(login, new AbortController().signal)
-    expect(saved).toMatchObject({ ok: true })
-  }
   const text = () => lines.map(line => line.text)
   const scans = () => tools.calls().filter(({ call }) => call.includes('-Dsonar'))
   return { tools, sonar, root, context, steps, text, scans, run: () => sonarqube.run(context) }
@@ -138,16 +140,18 @@ test('without a private project nothing is scanned', async () => {
 })
 
 test('what SonarQube doesn’t answer after the scan is never good news', async () => {
-  const { sonar, tools, run } = await setUp({ more: { timeoutMs: 6000 } })
-  for (const call of ['qualitygates/project_status', 'issues/search', 'hotspots/search']) {
+  const { sonar, tools, run } = await setUp()
+  for (const call of [
+    'qualitygates/project_status',
+    'issues/search',
+    'hotspots/search',
+    'measures/component',
+  ]) {
     sonar.plan(`GET /api/${call}`, 403)
     expect(await run(), call).toMatchObject(setup('sonarqube.result'))
   }
   sonar.plan('GET /api/issues/search', 503)
   expect(await run(), 'one bad moment').toMatchObject({ status: 'passed' })
-  sonar.says.tasks = Array(9).fill({ status: 'IN_PROGRESS' })
-  expect(await run(), 'too slow').toMatchObject(setup('sonarqube.result'))
-
   sonar.says.tasks = [{ status: 'FAILED', errorMessage: 'No disk space' }]
   expect(await run()).toMatchObject({
     ...{ looked: false, status: 'failed', findings: [{ rule: 'sonar.ce', snippet: 'No disk space' }] },
@@ -165,9 +169,21 @@ test('what SonarQube doesn’t answer after the scan is never good news', async 
   expect(await run(), 'more than are read').toMatchObject({
     ...{ status: 'needs_review', findings: [{ title: '100 more open issues in SonarQube' }] },
   })
+})
 
-  sonar.plan('GET /api/ce/task', ...Array(9).fill(503))
-  expect(await run(), 'away').toMatchObject(setup('sonarqube.result'))
+test.each([
+  ['is too slow', 0],
+  ['has gone away', 999],
+])('a SonarQube that %s after the scan isn’t waited for without end', async (_, failures) => {
+  const { sonar, steps, run } = await setUp()
+  sonar.says.tasks = Array(999).fill({ status: 'IN_PROGRESS' })
+  sonar.plan('GET /api/ce/task', ...Array(failures).fill(503))
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const running = run()
+  await vi.waitFor(() => expect(steps).toContain('95%'), 30_000)
+  vi.setSystemTime(Date.now() + 15 * 60_000)
+  expect(await running).toMatchObject(setup('sonarqube.result'))
 })
 
 test('without the program, its image scans the checkout, and no container is left', async () => {
