@@ -3,6 +3,7 @@ import { mergeExtraHosts, parseExtraHosts } from './extra-hosts'
 import { parseHostPorts } from './host-ports'
 import { listeningPorts } from './listening-ports'
 import { parsePorts } from './ports'
+import { composeEnvText, parseComposeEnv } from './variables'
 
 const answer = (read: () => unknown) => {
   try {
@@ -86,4 +87,9 @@ test('a port that somebody outside of the container reaches isn’t on loopback'
     { port: 3000, loopback: false },
     { port: 8080, loopback: true },
   ])
+})
+
+test('variables that were written for Compose are read as they were', () => {
+  const env = { A: 'plain', B: `it's "100 %" \\of\\ $HOME\nand #more`, C: '', D: 'two\r\nlines=1', E: '"' }
+  expect(parseComposeEnv(composeEnvText(env))).toEqual(env)
 })

@@ -13,3 +13,14 @@ export const composeEnvText = (env: Readonly<Record<string, string>>): string =>
   Object.entries(env)
     .map(([name, value]) => `${name}=${quoted(value)}\n`)
     .join('')
+
+/** What `composeEnvText` has written. */
+export const parseComposeEnv = (text: string): Record<string, string> =>
+  Object.fromEntries(
+    [...text.matchAll(/^([^=\n]+)=(?:'([^']*)'|"((?:[^"\\]|\\.)*)")$/gm)].map(
+      ([, name, plain, escaped = '']) => [
+        name!,
+        plain ?? escaped.replace(/\\(.)/g, (_, sign) => ({ n: '\n', r: '\r' })[sign as string] ?? sign),
+      ],
+    ),
+  )

@@ -12,6 +12,7 @@ import { type TestStep, testSetup, testStep } from '../steps/testing'
 import { buildImage } from './build-image'
 import { removeContainer } from './containers'
 import { keepPassed } from './passed'
+import { runningVariables } from './running-variables'
 import { startContainer } from './start-container'
 import { transferImage } from './transfer-image'
 
@@ -50,6 +51,7 @@ await describeOnHost('an application in one container', ({ engine, login, sshCom
       detail: expect.stringMatching(/^testhost · healthy on :2\d{4}$/),
     })
     expect(await ask(first.plan.hostPort)).toBe('1 hello')
+    expect(await runningVariables(first)).toEqual({ GREETING: 'hello' })
     expect(engine.docker('exec', first.plan.container, 'node', '-p', 'process.env.KEY')).toBe('two\nlines')
 
     const liveVersion = first.plan.version

@@ -12,6 +12,7 @@ import { type GitProject, gitProject } from '../../git/testing'
 import { hostPortsCheck } from '../compose/host-ports'
 import { Canceled } from '../steps/errors'
 import { type TestStep, testSetup, testStep } from '../steps/testing'
+import { runningVariables } from './running-variables'
 import { HOST_STEPS } from './steps'
 
 const COMPOSE = `
@@ -108,6 +109,7 @@ await whereComposeIs('a product with a compose file', ({ engine, login, sshComma
 
     const next = version(3, { setup, liveVersion: first.plan.version })
     await deploy(next)
+    expect(await runningVariables(next)).toEqual({ KEY, GREETING: '$5' })
     expect(await ask(first)).toBe('1: ana')
     expect(await ask(next)).toBe('3: ana')
     expect(await ask(twin)).toBe('2: bruno')

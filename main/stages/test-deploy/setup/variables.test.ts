@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { parseEnv, readEnvExample } from './variables'
+import { parseEnv, readEnvExample, takeVariables } from './variables'
 
 const read = (text: string) => {
   try {
@@ -49,3 +49,17 @@ test('an example file can be saved as it is shown', async () => {
   })
   expect(parseEnv(example!.text)).toEqual({ A: 'x # y', B: '"b"', C: '1' })
 })
+
+test.each([
+  [
+    "Set these:\nexport NEW='a b'\nDATABASE_URL=undefined\nfrom=me",
+    'Set these:\nNEW=***\nDATABASE_URL=***\nfrom=me',
+    { NEW: 'a b' },
+    ['DATABASE_URL'],
+  ],
+  // Nothing but variables is meant as it stands.
+  ['DATABASE_URL = new\n\nNEW=1', 'DATABASE_URL=***\n\nNEW=***', { DATABASE_URL: 'new', NEW: '1' }, []],
+  ['Why is PORT=1 there?', 'Why is PORT=1 there?', {}, []],
+])('the message %j shows no value, and overwrites none by chance', (given, text, variables, offered) =>
+  expect(takeVariables(given, { DATABASE_URL: 'old' }, '***')).toEqual({ text, variables, offered }),
+)

@@ -69,6 +69,32 @@ export function limited(variables: Record<string, string>): Record<string, strin
   return variables
 }
 
+// ── In what people write to an agent ─────────────────────────────────────────────────────────────────────────────
+
+export interface Message {
+  /** Without any value. */
+  text: string
+  /** To be saved. */
+  variables: Record<string, string>
+  /** Set already: whoever has pasted a log doesn't want to lose a password for "DATABASE_URL=undefined". */
+  offered: string[]
+}
+
+export function takeVariables(text: string, set: Readonly<Record<string, string>>, mask: string): Message {
+  const lines = text.split(/\r?\n/)
+  const pairs = lines.map(line => /^\s*(?:export\s+)?([A-Z_][A-Z\d_]*)\s*=\s*(\S.*?)\s*$/.exec(line))
+  const isList = pairs.every((pair, at) => pair || !lines[at]!.trim())
+  const variables: Record<string, string> = {}
+  const offered = new Set<string>()
+  for (const [, name = '', written = ''] of pairs.filter(pair => pair !== null)) {
+    const value = /^(["'])(.*)\1$/.exec(written)?.[2] ?? written
+    if (!isList && Object.hasOwn(set, name)) offered.add(name)
+    else if (isOneLine(value)) variables[name] = value
+  }
+  const shown = lines.map((line, at) => (pairs[at] ? `${pairs[at][1]}=${mask}` : line))
+  return { text: shown.join('\n'), variables, offered: [...offered] }
+}
+
 // ── The repository's example ─────────────────────────────────────────────────────────────────────────────────────
 
 /** Of the repository. Null: it has none. */

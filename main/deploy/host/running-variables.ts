@@ -1,0 +1,34 @@
+// The variables of the version that runs on a host, for a computer that hasn't set up the environment itself.
+
+import { shellQuoted } from '../../core/process'
+import { parseComposeEnv } from '../compose/variables'
+import { StepError } from '../steps/errors'
+import type { StepContext } from '../steps/records'
+import { tail } from '../steps/text'
+import { listContainers } from './containers'
+import { onHost } from './on-host'
+
+/** Empty when nothing has been deployed there. Throws when that can't be told. */
+export async function runningVariables(context: StepContext): Promise<Record<string, string>> {
+  const [newest] = (await listContainers(context)).toSorted(
+    (one, other) => Number(other.running) - Number(one.running) || other.since.localeCompare(one.since),
+  )
+  if (!newest) return {}
+  const file = `"$HOME"/.plovin/${shellQuoted(`${newest.name}.env`)}`
+  const stack = `docker inspect --format '{{index .Config.Labels "com.docker.compose.project"}}' ${shellQuoted(newest.name)}`
+  // Without variables there is no file.
+  const script = `${stack} && { [ ! -e ${file} ] || cat ${file}; }`
+  const { code, stdout, stderr } = await onHost(context, script, { echo: false })
+  if (code !== 0)
+    throw new StepError(
+      `The variables of ${newest.version} can’t be read on ${context.plan.host}: ${tail(stderr, 1)}`,
+    )
+  const [project, ...lines] = stdout.split('\n')
+  if (project) return parseComposeEnv(lines.join('\n'))
+  return Object.fromEntries(
+    lines.flatMap(line => {
+      const equals = line.indexOf('=')
+      return equals > 0 ? [[line.slice(0, equals), line.slice(equals + 1)]] : []
+    }),
+  )
+}
