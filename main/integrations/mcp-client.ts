@@ -4,7 +4,7 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { RequestOptions } from '@modelcontextprotocol/sdk/shared/protocol.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { Env } from '../core/platform'
-import { redact, trackTransport } from '../core/process'
+import { redact, shortened, trackTransport } from '../core/process'
 import { shell } from '../core/shell'
 import { within } from '../core/time-limit'
 import type { ConnectorTool } from './connector'
@@ -92,8 +92,15 @@ export function captureStderr(transport: { stderr: NodeJS.EventEmitter | null })
 const definite = (env: Env): Record<string, string> =>
   Object.fromEntries(Object.entries(env).filter((entry): entry is [string, string] => entry[1] !== undefined))
 
+/** People read the beginning; agents ask the server themselves. */
+const LONGEST_TEXT = 300
+const LONGEST_NAME = 100
+
 export const toolList = (tools: { name: string; description?: string }[]): ConnectorTool[] =>
-  tools.map(({ name, description }) => ({ name, description: description ?? null }))
+  tools.map(({ name, description }) => ({
+    name: shortened(name, LONGEST_NAME),
+    description: description ? shortened(description, LONGEST_TEXT) : null,
+  }))
 
 const MOST_PAGES = 10
 
@@ -112,7 +119,9 @@ export async function allTools(client: Client, options: RequestOptions): Promise
 
 export function serverOf(client: Client): { name: string; version: string } | null {
   const { name, version } = client.getServerVersion() ?? {}
-  return name ? { name, version: version ?? '' } : null
+  return name
+    ? { name: shortened(name, LONGEST_NAME), version: shortened(version ?? '', LONGEST_NAME) }
+    : null
 }
 
 /** The texts of a tool's answer, in their order. */
@@ -149,5 +158,5 @@ export function explainMcpError(error: unknown): string {
     return code >= 400 ? `The MCP server answered with an error (HTTP ${code}).` : someoneElse
   }
   const isPage = !message || /Raw body:|<!doctype|<html/i.test(message)
-  return isPage ? 'Couldn’t reach the MCP server.' : message
+  return isPage ? 'Couldn’t reach the MCP server.' : shortened(message, LONGEST_TEXT)
 }

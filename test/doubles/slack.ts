@@ -78,7 +78,7 @@ export async function startSlack(): Promise<SlackDouble> {
     const may = (scope: string) => world.scopes.includes(scope)
     switch (method) {
       case 'auth.test': {
-        const url = `https://${world.team.name.toLowerCase().replaceAll(' ', '-')}.slack.com/`
+        const url = `https://${String(world.team.name).toLowerCase().replaceAll(' ', '-')}.slack.com/`
         const { id: team_id, name: team } = world.team
         return c.json({
           ok: true,

@@ -3,7 +3,8 @@ import type { AddressInfo } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { expect, onTestFinished, test } from 'vitest'
 import { serverAddress } from './addresses'
-import { exchange } from './web'
+import { messageOf } from './status'
+import { exchange, wordOf } from './web'
 
 const WORDS = { missing: 'Enter the address.', login: 'enter them below', plain: 'Use https.' }
 
@@ -30,6 +31,13 @@ test.each([
     }
   }
   expect(taken()).toBe(expected)
+})
+
+test('what a service says is a short line of text, or nothing', () => {
+  expect([' shop\n', 7, '', null, {}, ['shop']].map(wordOf)).toEqual(['shop', '7', null, null, null, null])
+  expect(wordOf('safe\u202egnp.\u0000exe')).toBe('safe gnp. exe')
+  expect(wordOf('A'.repeat(20_000))).toHaveLength(200)
+  expect(messageOf(new Error('A'.repeat(20_000)))).toHaveLength(2000)
 })
 
 /** Hardly anything on its way, and 100 MB here. */

@@ -1,4 +1,8 @@
+import { firstLine, shortened } from '../../core/process'
 import type { ConnectorStatus, ConnectorTest } from '../../integrations'
+
+/** Whatever answers in place of a service may have one endless line to say. */
+const LONGEST_MESSAGE = 2000
 
 /** Before anything of a service is known. */
 export const blankStatus = (
@@ -17,8 +21,11 @@ export const blankStatus = (
 export function messageOf(error: unknown): string {
   // A field was missing, or of another kind than this service has ever had there.
   if (error instanceof TypeError) return 'It answered with something that Plovin doesn’t understand.'
-  return (error instanceof Error && error.message) || 'Unexpected error.'
+  return shortened((error instanceof Error && error.message) || 'Unexpected error.', LONGEST_MESSAGE)
 }
+
+/** The first thing that a program says of its failure. */
+export const sayingOf = (output: string): string => shortened(firstLine(output), LONGEST_MESSAGE)
 
 /** The same with the time that it took. */
 export async function timed<T extends object>(work: () => Promise<T>): Promise<T & { latencyMs: number }> {

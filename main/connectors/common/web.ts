@@ -1,6 +1,7 @@
 // Requests to the services that users bring along. Whatever goes wrong on the way comes back as one error with a
 // sentence, and says whether the service was reached at all.
 
+import { shortened } from '../../core/process'
 import { within } from '../../core/time-limit'
 
 const TIMEOUT_MS = 12_000
@@ -59,9 +60,16 @@ export async function exchange<T>(
   }
 }
 
+const LONGEST_WORD = 200
+
+/** Characters that aren't seen themselves, and turn around or break what stands beside them. */
+const UNSEEN = /[\p{Cc}\u200e\u200f\u202a-\u202e\u2066-\u2069]+/gu
+
 /** What should be a word or a number, and is shown as it is; null for anything else. */
-export const wordOf = (value: unknown): string | null =>
-  (typeof value === 'string' && value) || (typeof value === 'number' && String(value)) || null
+export function wordOf(value: unknown): string | null {
+  if (typeof value === 'number') return String(value)
+  return typeof value === 'string' ? shortened(value.replace(UNSEEN, ' ').trim(), LONGEST_WORD) || null : null
+}
 
 function parsed<T>(text: string): T | null {
   try {

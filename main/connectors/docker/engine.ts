@@ -3,7 +3,8 @@
 import { config } from '../../core/config'
 import type { Env } from '../../core/platform'
 import { firstLine, run, stripAnsi, tildify, which } from '../../core/process'
-import { timed } from '../common/status'
+import { sayingOf, timed } from '../common/status'
+import { wordOf } from '../common/web'
 
 const ANSWER_MS = 10_000
 const CONTAINER_MS = 120_000
@@ -27,10 +28,10 @@ export interface DockerEngine {
 
 /** What `docker version` tells of an engine, here or on a host. */
 export interface EngineVersion {
-  Version?: string
-  Os?: string
-  Arch?: string
-  Platform?: { Name?: string }
+  Version?: unknown
+  Os?: unknown
+  Arch?: unknown
+  Platform?: { Name?: unknown }
 }
 
 export async function readEngine(env: Env): Promise<DockerEngine> {
@@ -48,7 +49,8 @@ export async function readEngine(env: Env): Promise<DockerEngine> {
   }>(answer.stdout)
   const context = Client?.Context || null
   const found = { ...unknown, cli: { path: tildify(docker), version: Client?.Version || null }, context }
-  if (answer.code !== 0 || !Server?.Version) {
+  const version = wordOf(Server?.Version)
+  if (answer.code !== 0 || !Server || !version) {
     const error = answer.timedOut
       ? `The Docker engine didn’t answer within ${ANSWER_MS / 1000} s.`
       : explainEngine(answer.spawnError ?? answer.stderr, context)
@@ -61,16 +63,18 @@ export async function readEngine(env: Env): Promise<DockerEngine> {
   return {
     ...found,
     running: true,
-    product: Server.Platform?.Name?.trim() || null,
-    version: Server.Version,
+    product: wordOf(Server.Platform?.Name),
+    version,
     platform: platformOf(Server),
     buildx: (buildx.code === 0 && /\bv?(\d+\.\d+\.\d+)/.exec(buildx.stdout)?.[1]) || null,
     compose: (compose.code === 0 && firstLine(compose.stdout).trim().replace(/^v/, '')) || null,
   }
 }
 
-export const platformOf = ({ Os, Arch }: EngineVersion): string | null =>
-  Os && Arch ? `${Os}/${Arch}` : null
+export function platformOf({ Os, Arch }: EngineVersion): string | null {
+  const [system, machine] = [wordOf(Os), wordOf(Arch)]
+  return system && machine && `${system}/${machine}`
+}
 
 /** Of an output that should be JSON, and is something else when a command fails. */
 export function parsed<T extends object>(output: string): Partial<T> {
@@ -89,7 +93,7 @@ export function explainEngine(output: string, context: string | null): string {
   if (ENGINE_IS_OFF.test(output)) return `Docker isn’t running${context ? ` (context ${context})` : ''}.`
   if (output.includes('500 Internal Server Error'))
     return 'Docker Desktop is open, but its engine isn’t answering (HTTP 500). Start it; if it stays stuck, restart Docker Desktop.'
-  return firstLine(stripAnsi(output)) || 'The Docker engine didn’t answer.'
+  return sayingOf(stripAnsi(output)) || 'The Docker engine didn’t answer.'
 }
 
 export interface TestContainer {

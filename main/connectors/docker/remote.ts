@@ -1,9 +1,10 @@
 // The host that products are deployed to: it counts once its Docker engine has answered over ssh.
 
 import type { Env } from '../../core/platform'
-import { firstLine, lastLine, stripAnsi, tildify } from '../../core/process'
+import { lastLine, stripAnsi, tildify } from '../../core/process'
 import { readSealed } from '../../integrations'
-import { ServiceError } from '../common/web'
+import { sayingOf } from '../common/status'
+import { ServiceError, wordOf } from '../common/web'
 import { readTestHost, type SshHost } from '../ssh/host'
 import { known, loginFrom } from '../ssh/login'
 import { tryLogin } from '../ssh/try-login'
@@ -58,8 +59,9 @@ export async function checkRemote(host: RemoteHost, env: Env, signal?: AbortSign
   if (problem) return { ...unknown, error: problem.message, causes: problem.causes }
   const { code, stdout, stderr } = result!
   const engine = parsed<EngineVersion>(lastLine(stdout))
-  if (code === 0 && engine.Version) {
-    return { reachable: true, version: engine.Version, platform: platformOf(engine), error: null, causes: [] }
+  const version = wordOf(engine.Version)
+  if (code === 0 && version) {
+    return { reachable: true, version, platform: platformOf(engine), error: null, causes: [] }
   }
   return { ...unknown, error: explainRemote(code, stripAnsi(`${stderr}\n${stdout}`), host), causes: [] }
 }
@@ -69,7 +71,7 @@ function explainRemote(code: number | null, said: string, { host, port, user }: 
   if (/permission denied/i.test(said))
     return `${user} can’t use Docker on ${host}: add it to the docker group.`
   if (ENGINE_IS_OFF.test(said)) return `Docker isn’t running on ${host}.`
-  return firstLine(said) || `${host}:${port} didn’t answer.`
+  return sayingOf(said) || `${host}:${port} didn’t answer.`
 }
 
 export const remoteView = (

@@ -41,7 +41,7 @@ interface Tag {
 }
 
 interface Details {
-  capabilities?: string[]
+  capabilities?: unknown
   model_info?: Record<string, unknown>
 }
 
@@ -57,7 +57,9 @@ export async function askVersion(server: OllamaServer, signal?: AbortSignal): Pr
 /** Those that call tools come first, and the newest among them. */
 export async function listModels(server: OllamaServer, signal?: AbortSignal): Promise<OllamaModel[]> {
   const answer = await call<{ models?: Tag[] }>(server, '/api/tags', { timeoutMs: LIST_TIMEOUT_MS, signal })
-  const models = await Promise.all((answer.models ?? []).map(tag => modelOf(server, tag, signal)))
+  const models = await Promise.all(
+    (answer.models ?? []).filter(Boolean).map(tag => modelOf(server, tag, signal)),
+  )
   const age = ({ modifiedAt }: OllamaModel) => Date.parse(modifiedAt ?? '') || 0
   return models
     .filter(({ name }) => name)
@@ -79,7 +81,7 @@ async function modelOf(server: OllamaServer, tag: Tag, signal?: AbortSignal): Pr
     quantization: wordOf(quantization_level),
     sizeBytes: !cloud && positive(tag.size) ? tag.size : null,
     contextWindow: contextOf(model_info ?? {}),
-    toolUse: capabilities?.includes('tools') ?? false,
+    toolUse: Array.isArray(capabilities) && capabilities.includes('tools'),
     cloud,
     modifiedAt: wordOf(tag.modified_at),
   }

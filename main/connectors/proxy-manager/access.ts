@@ -9,13 +9,12 @@ export interface ProxyAccess {
   version: string
   user: string
   admin: boolean
-  proxyHosts: Permission | null
-  certificates: Permission | null
+  /** "manage", "view" or "hidden" */
+  proxyHosts: string | null
+  certificates: string | null
   /** What the user may not manage, although deployments need it: "Proxy Hosts", "SSL Certificates". */
   missing: string[]
 }
-
-export type Permission = 'manage' | 'view' | 'hidden'
 
 /** Throws a sentence. */
 export async function checkLogin(login: ProxyLogin, signal?: AbortSignal): Promise<ProxyAccess> {
@@ -30,7 +29,8 @@ export async function checkLogin(login: ProxyLogin, signal?: AbortSignal): Promi
     throw new ServiceError(`Nginx Proxy Manager couldn’t read the user (HTTP ${status}).`)
   if (user.is_disabled) throw new ServiceError(`${login.email} is disabled in Nginx Proxy Manager.`)
   const admin = user.roles?.includes('admin') ?? false
-  const { proxy_hosts: proxyHosts = null, certificates = null } = user.permissions ?? {}
+  const proxyHosts = wordOf(user.permissions?.proxy_hosts)
+  const certificates = wordOf(user.permissions?.certificates)
   const missing = [
     ...(admin || proxyHosts === 'manage' ? [] : ['Proxy Hosts']),
     ...(admin || certificates === 'manage' ? [] : ['SSL Certificates']),
@@ -42,7 +42,7 @@ interface User {
   name?: string
   roles?: string[]
   is_disabled?: boolean
-  permissions?: { proxy_hosts?: Permission; certificates?: Permission }
+  permissions?: { proxy_hosts?: unknown; certificates?: unknown }
 }
 
 async function versionAt(url: string, host: string, signal?: AbortSignal): Promise<string> {
@@ -57,14 +57,14 @@ async function versionAt(url: string, host: string, signal?: AbortSignal): Promi
   if (status !== 200 || json?.status !== 'OK' || !json.version)
     throw new ServiceError(`${host} doesn’t answer like Nginx Proxy Manager (HTTP ${status} at /api/).`)
   const { major, minor, revision } = json.version
-  return [major, minor, revision].join('.')
+  return [major, minor, revision].map(part => wordOf(part) ?? '?').join('.')
 }
 
 async function tokenFor({ url, email, password }: ProxyLogin, signal?: AbortSignal): Promise<string> {
   const { status, json } = await exchange<{
     token?: string
     requires_2fa?: boolean
-    error?: { message?: string }
+    error?: { message?: unknown }
   }>(`${url}/api/tokens`, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
@@ -75,7 +75,7 @@ async function tokenFor({ url, email, password }: ProxyLogin, signal?: AbortSign
     throw new ServiceError(
       'This user signs in with two-factor authentication, which Plovin can’t complete. Use a dedicated user without it.',
     )
-  const message = json?.error?.message
+  const message = wordOf(json?.error?.message) ?? undefined
   if (refusesLogin(status, message))
     throw new ServiceError('Nginx Proxy Manager rejected the email or password.')
   if (!json?.token) {

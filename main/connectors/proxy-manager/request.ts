@@ -1,6 +1,6 @@
 // One request to Nginx Proxy Manager's interface, and how it fails: the log of a deployment shows both.
 
-import { exchange, type WebAnswer } from '../common/web'
+import { exchange, type WebAnswer, wordOf } from '../common/web'
 
 const TIMEOUT_MS = 15_000
 
@@ -72,7 +72,7 @@ function read<T>({ status, statusText, text, json }: WebAnswer<T>, request: stri
   if (ok && (json !== null || !text)) return (json ?? undefined) as T
   const { error } = (json ?? {}) as { error?: { message?: unknown } }
   const reason = ok ? 'something else than Nginx Proxy Manager answered' : `${status} ${statusText}`.trim()
-  const message = `${request} → ${status}: ${error?.message || reason}`
+  const message = `${request} → ${status}: ${wordOf(error?.message) ?? reason}`
   throw new ProxyError(message, { network: status >= 502, status, request })
 }
 

@@ -1,7 +1,7 @@
 // Who a bot token belongs to, and which channels the bot may post to.
 
 import type { SlackChannel } from '../../integrations'
-import { ServiceError } from '../common/web'
+import { ServiceError, wordOf } from '../common/web'
 import { lackingScopes, POSTS_ANYWHERE } from './app'
 import { missingScopes, SlackError, slackCall } from './request'
 
@@ -16,35 +16,31 @@ export interface SlackAccess {
 
 /** Throws a sentence, also when the bot may not do what it is there for. */
 export async function identify(token: string, signal?: AbortSignal): Promise<SlackAccess> {
-  const { answer, scopes } = await slackCall<{
-    url?: string
-    team: string
-    team_id: string
-    user: string
-    bot_id?: string
-  }>('auth.test', token, {}, signal)
-  if (!answer.bot_id)
-    throw new ServiceError('That token isn’t a bot’s. Paste the Bot User OAuth Token (xoxb-…).')
+  const { answer, scopes } = await slackCall<Record<string, unknown>>('auth.test', token, {}, signal)
+  const [team, team_id, user, bot_id] = ['team', 'team_id', 'user', 'bot_id'].map(part =>
+    wordOf(answer[part]),
+  )
+  if (!bot_id) throw new ServiceError('That token isn’t a bot’s. Paste the Bot User OAuth Token (xoxb-…).')
   const lacking = lackingScopes(scopes)
   if (lacking.length) throw new SlackError('missing_scope', missingScopes(lacking))
   return {
-    team: { id: answer.team_id, name: answer.team, url: answer.url ?? null },
-    bot: { id: answer.bot_id, name: answer.user },
+    team: { id: team_id ?? '', name: team ?? 'workspace', url: wordOf(answer.url) },
+    bot: { id: bot_id, name: user ?? 'Plovin' },
     scopes,
   }
 }
 
 interface ListedChannel {
-  id: string
-  name: string
+  id?: unknown
+  name?: unknown
   is_private?: boolean
   is_member?: boolean
   is_archived?: boolean
 }
 
 const channelOf = ({ id, name, is_private, is_member }: ListedChannel): SlackChannel => ({
-  id,
-  name,
+  id: wordOf(id) ?? '',
+  name: wordOf(name) ?? '',
   private: is_private === true,
   member: is_member === true,
 })
@@ -57,6 +53,7 @@ export async function listChannels(token: string, signal?: AbortSignal): Promise
   })
   return listed
     .map(channelOf)
+    .filter(({ id, name }) => id && name)
     .sort((a, b) => Number(b.member) - Number(a.member) || a.name.localeCompare(b.name))
 
   async function list(types: string) {
@@ -72,7 +69,7 @@ export async function listChannels(token: string, signal?: AbortSignal): Promise
         { types, exclude_archived: 'true', limit: String(PAGE), ...(cursor && { cursor }) },
         signal,
       )
-      all.push(...answer.channels)
+      all.push(...answer.channels.filter(Boolean))
       cursor = answer.response_metadata?.next_cursor
       if (!cursor) break
     }

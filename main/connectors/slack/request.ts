@@ -1,7 +1,7 @@
 // One call of Slack's Web API, and what its refusals mean for the user.
 
 import { config } from '../../core/config'
-import { exchange, ServiceError } from '../common/web'
+import { exchange, ServiceError, wordOf } from '../common/web'
 
 const TOKEN_ERRORS = [
   'token_revoked',
@@ -38,9 +38,9 @@ export const isLasting = (error: unknown): boolean =>
 
 interface Refusal {
   ok?: boolean
-  error?: string
+  error?: unknown
   /** The scope that the token lacks. */
-  needed?: string
+  needed?: unknown
 }
 
 /** `scopes`: what the token may do. */
@@ -63,11 +63,14 @@ export async function slackCall<T>(
     throw new SlackError('ratelimited', `Slack is rate limiting Plovin${wait}.`)
   }
   if (!json) throw new SlackError('bad_response', `Slack answered HTTP ${status} without JSON.`)
-  if (json.ok !== true) throw new SlackError(json.error ?? 'bad_response', explain(json))
+  if (json.ok !== true) {
+    const error = wordOf(json.error) ?? 'bad_response'
+    throw new SlackError(error, explain(error, wordOf(json.needed)))
+  }
   return { answer: json, scopes: headers.get('x-oauth-scopes')?.match(/[^\s,]+/g) ?? [] }
 }
 
-function explain({ error = '', needed }: Refusal): string {
+function explain(error: string, needed: string | null): string {
   if (BAD_TOKEN.includes(error))
     return 'Slack rejected the token. Paste the Bot User OAuth Token (xoxb-…) from the app’s OAuth & Permissions page.'
   if (TOKEN_ERRORS.includes(error))

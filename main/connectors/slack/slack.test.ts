@@ -122,6 +122,17 @@ test('a large workspace’s channels come page by page', async () => {
   expect(listed.ok && listed.data.length).toBe(453)
 })
 
+test('answers that are no texts are neither kept nor shown', async () => {
+  const { slack, connector, configure } = await setUp()
+  const odd = { name: { of: 'nothing' } } as unknown as { name: string }
+  slack.team = { id: 'T0HALDEN', ...odd }
+  slack.channels = [{ ...slack.channels[0]!, ...odd }, slack.channels[1]!]
+  await configure({ token: slack.token, channelId: 'C0RELEASES' })
+  expect(await laterAreas().slackChannels(signal)).toMatchObject({ data: [{ name: 'releases' }] })
+  const { status } = await connector.test()
+  expect(connector.configFor(status)).toMatchObject({ workspace: 'workspace', channel: '#releases' })
+})
+
 test.each([
   [{ status: 429, retryAfter: 30 }, 'Slack is rate limiting Plovin; try again in 30 s.', false],
   [{ status: 429 }, 'Slack is rate limiting Plovin.', false],

@@ -79,12 +79,12 @@ async function userOf(ask: Ask) {
 }
 
 async function organizationOf({ platform, organization }: SonarLogin, user: string, ask: Ask) {
-  const { status, json } = await ask<{ organizations?: { key: string }[] }>(
+  const { status, json } = await ask<{ organizations?: { key?: unknown }[] }>(
     '/api/organizations/search?member=true&ps=100',
   )
   if (status !== 200 || !json)
     throw new ServiceError(`SonarQube couldn’t list your organizations (HTTP ${status}).`)
-  const keys = (json.organizations ?? []).map(({ key }) => key)
+  const keys = (json.organizations ?? []).flatMap(({ key }) => wordOf(key) ?? [])
   const all = keys.join(', ')
   if (organization) {
     if (keys.includes(organization)) return organization
@@ -102,7 +102,7 @@ async function organizationOf({ platform, organization }: SonarLogin, user: stri
 
 async function instanceOf({ major, label }: Version, ask: Ask): Promise<string> {
   const { json } = await ask<{ edition?: string }>('/api/navigation/global')
-  const edition = json?.edition && Object.hasOwn(EDITION, json.edition) ? EDITION[json.edition] : null
+  const edition = json?.edition && Object.hasOwn(EDITION, json.edition) && EDITION[json.edition]
   if (edition) return `SonarQube Server ${label} · ${edition}`
   return `SonarQube ${major < FIRST_SERVER_MAJOR ? 'Community Build' : 'Server'} ${label}`
 }

@@ -1,9 +1,11 @@
 // One fixed way to call ssh: it never asks anybody anything, and only ever answers for the passphrase of a key.
 
+import { createCipheriv, randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { type Env, type Family, OS } from '../../core/platform'
+import { shellQuoted } from '../../core/process'
 import { shell } from '../../core/shell'
 import type { SshHost } from './host'
 
@@ -50,25 +52,43 @@ export function sshCommand(
       ...env,
       SSH_ASKPASS: askpass(),
       SSH_ASKPASS_REQUIRE: 'force',
-      [PASSPHRASE]: passphrase,
+      [PASSPHRASE]: locked(passphrase),
       DISPLAY: env.DISPLAY || ':0',
     },
   }
 }
 
+/** New at each start, and only in the program that ssh asks. */
+const key = randomBytes(32)
+
 /**
- * Prints what stands in its environment, so that the passphrase is never on disk. The user's configuration may lead over
- * other machines, each with an ssh of its own that asks the same program: for a password, or whether to trust a key.
+ * The program's answer is in its environment, so that the passphrase is never on disk, and locked there: the user's own
+ * configuration may send the environment to the server (SendEnv *).
  */
-export const askpassScript = (family: Family): { name: string; content: string } =>
+function locked(passphrase: string): string {
+  const start = randomBytes(16)
+  const cipher = createCipheriv('aes-256-ctr', key, start)
+  return Buffer.concat([start, cipher.update(passphrase, 'utf8'), cipher.final()]).toString('base64')
+}
+
+/** Prints what `locked` has locked. It has no quotes, so that it can stand in those of any shell. */
+const UNLOCK = [
+  `const kept = Buffer.from(process.env.${PASSPHRASE}, \`base64\`)`,
+  `const key = Buffer.from(\`${key.toString('base64')}\`, \`base64\`)`,
+  'const lock = require(`crypto`).createDecipheriv(`aes-256-ctr`, key, kept.subarray(0, 16))',
+  'console.log(lock.update(kept.subarray(16), null, `utf8`))',
+].join('; ')
+
+/**
+ * The user's configuration may lead over other machines, each with an ssh of its own that asks the same program: for a
+ * password, or whether to trust a key.
+ */
+export const askpassScript = (family: Family, node = process.execPath): { name: string; content: string } =>
   family === 'windows'
-    ? {
-        name: 'ssh-askpass.cmd',
-        content: `@echo off\r\nsetlocal EnableDelayedExpansion\r\necho(!${PASSPHRASE}!\r\n`,
-      }
+    ? { name: 'ssh-askpass.cmd', content: `@"${node}" -e "${UNLOCK}"\r\n` }
     : {
         name: 'ssh-askpass.sh',
-        content: `#!/bin/sh\ncase "$1" in "Enter passphrase for "*) printf '%s\\n' "$${PASSPHRASE}" ;; *) exit 1 ;; esac\n`,
+        content: `#!/bin/sh\ncase "$1" in "Enter passphrase for "*) exec ${shellQuoted(node)} -e '${UNLOCK}' ;; *) exit 1 ;; esac\n`,
       }
 
 let written: string | null = null

@@ -1,9 +1,19 @@
 // Why a host can't be reached, and what it may come from.
 
 import { OS } from '../../core/platform'
-import { type ChildRunResult, lastLine, type SshFailure, sshFailure, sshOutput } from '../../core/process'
+import {
+  type ChildRunResult,
+  lastLine,
+  type SshFailure,
+  shortened,
+  sshFailure,
+  sshOutput,
+} from '../../core/process'
 import { expectedSsh } from './client'
 import type { SshHost } from './host'
+
+/** Servers have banners. */
+const LONGEST_SAYING = 500
 
 /** What is to be shown of a failure. */
 export interface SshProblem {
@@ -18,7 +28,7 @@ type Words = Record<SshFailure, SshProblem>
 export function explainSsh(result: ChildRunResult, words: Words): SshProblem {
   const failure = sshFailure(result)
   if (failure) return words[failure]
-  const said = lastLine(sshOutput(result))
+  const said = shortened(lastLine(sshOutput(result)), LONGEST_SAYING)
   return { message: said || `ssh exited with code ${result.code}.`, causes: [] }
 }
 

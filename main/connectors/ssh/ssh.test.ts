@@ -16,7 +16,7 @@ import { ssh, sshFailed } from './run'
 
 const HOST: SshHost = {
   ...{ host: '203.0.113.10', port: 2222, user: 'deploy' },
-  ...{ auth: 'key', keyPath: '~/.ssh/id', passphrase: 'open sesame' },
+  ...{ auth: 'key', keyPath: '~/.ssh/id', passphrase: 'öpen sesame' },
 }
 
 let folder: string
@@ -40,9 +40,11 @@ test('a passphrase opens the key, and is never sent to any server as a password'
   expect(args.slice(-2)).toEqual(['--', HOST.host])
   expect(args.join(' ')).not.toContain('sesame')
   expect(readFileSync(env.SSH_ASKPASS!, 'utf8')).not.toContain('sesame')
+  // The user's configuration may send all of it to the server.
+  expect(Object.values(env).join()).not.toContain('sesame')
   const answer = (question: string) =>
     spawnSync(env.SSH_ASKPASS!, [question], { env, encoding: 'utf8' }).stdout
-  expect(answer("Enter passphrase for key '/home/ana/.ssh/id': ")).toBe('open sesame\n')
+  expect(answer("Enter passphrase for key '/home/ana/.ssh/id': ")).toBe('öpen sesame\n')
   // Machines on the way there ask for more.
   expect(answer('ana@bastion’s password: ')).toBe('')
   expect(answer('Are you sure you want to continue connecting (yes/no/[fingerprint])? ')).toBe('')

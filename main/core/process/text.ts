@@ -22,6 +22,9 @@ export function firstNonEmpty(...texts: (string | null | undefined)[]): string |
 
 export const firstLine = (...texts: string[]): string => firstNonEmpty(...texts) ?? ''
 
+export const shortened = (text: string, length: number): string =>
+  text.length > length ? `${text.slice(0, length - 1)}…` : text
+
 /** What a command says behind all that its shell's start-up files print. */
 export function lastLine(text: string): string {
   const whole = text.trimEnd()
@@ -33,7 +36,7 @@ export function explainFailure(text: string): string {
   if (/spawn .+ ENOENT/.test(text)) return 'Its native binary is missing (incomplete install).'
   const line = firstLine(redact(text))
   if (!line) return 'It exited without output.'
-  return line.length > FAILURE_LENGTH ? `${line.slice(0, FAILURE_LENGTH - 3)}…` : line
+  return shortened(line, FAILURE_LENGTH)
 }
 
 /** A path for display, the home folder written as "~". */

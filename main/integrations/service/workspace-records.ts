@@ -1,5 +1,6 @@
 // What the workspace has noted down about tools, and noting down that they were used.
 
+import { shortened } from '../../core/process'
 import type { Result } from '../../core/result'
 import { call, path } from '../../session'
 import type { ConnectionCheck, IntegrationRecord } from '../records'
@@ -10,8 +11,6 @@ const LONGEST_MESSAGE = 500
 /** The service refuses longer ones. A list of twenty servers gets there. */
 const LONGEST_CHECK = 4000
 const LONGEST_VALUE = 2000
-
-const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length - 1)}…` : text)
 
 export const recordPath = (toolId: string): string => path`/integrations/${toolId}`
 
@@ -29,14 +28,14 @@ async function connected(toolId: string): Promise<IntegrationRecord | null> {
 export const check = (toolId: string, outcome: { ok: boolean; latencyMs: number | null; message: string }) =>
   call('POST', `${recordPath(toolId)}/connection-checks`, {
     ...outcome,
-    message: cut(outcome.message, LONGEST_CHECK),
+    message: shortened(outcome.message, LONGEST_CHECK),
   })
 
 export const put = (
   toolId: string,
   { config, ...record }: Pick<IntegrationRecord, 'connectionType' | 'status' | 'tokenExpiry' | 'config'>,
 ) => {
-  const rows = Object.entries(config).map(([label, value]) => [label, cut(value, LONGEST_VALUE)])
+  const rows = Object.entries(config).map(([label, value]) => [label, shortened(value, LONGEST_VALUE)])
   return call<IntegrationRecord>('PUT', recordPath(toolId), { ...record, config: Object.fromEntries(rows) })
 }
 
