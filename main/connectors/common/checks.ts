@@ -1,7 +1,7 @@
 // Machines may take long to answer. Whoever looks at them gets what is known after a moment, and looks again for the
 // rest.
 
-const GLANCE_MS = 1500
+const GLANCE_MS = 700
 
 /** As long as the one who looks may need to come back for the rest. */
 const JUST_NOW_MS = 1000
@@ -32,13 +32,18 @@ export class Checks<Check> {
   renew = async (machines: readonly Machine<Check>[]): Promise<void> =>
     void (await Promise.all(machines.map(([id, check]) => this.#renew(id, check))))
 
-  /** Waits for a moment at most. While one is still awaited, the others aren't asked again and again. */
+  /**
+   * Waits for a moment at most, and not at all at first where all have been checked before: how they stood then is shown
+   * meanwhile. While one is still awaited, the others aren't asked again and again.
+   */
   async look(machines: readonly Machine<Check>[]): Promise<void> {
-    const goesOn = this.#running.size > 0 || performance.now() - this.#endedAt < JUST_NOW_MS
+    const isFirst = this.#running.size === 0
+    const goesOn = !isFirst || performance.now() - this.#endedAt < JUST_NOW_MS
     const asked = machines.filter(([id]) => !goesOn || this.#running.has(id) || !this.#known.has(id))
+    const glanceMs = isFirst && machines.every(([id]) => this.#known.has(id)) ? 0 : GLANCE_MS
     let timer: ReturnType<typeof setTimeout> | undefined
     const moment = new Promise(resolve => {
-      timer = setTimeout(resolve, GLANCE_MS)
+      timer = setTimeout(resolve, glanceMs)
     })
     await Promise.race([this.renew(asked), moment]).finally(() => clearTimeout(timer))
   }

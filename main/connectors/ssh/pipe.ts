@@ -11,6 +11,8 @@ import { sshCommand } from './command'
 import type { SshHost } from './host'
 
 const KEPT = 4000
+/** In small pieces, gzip would spend its time on waiting for the next one. */
+const PIECES = { chunkSize: 2 ** 18, highWaterMark: 2 ** 20 }
 
 export interface Piped {
   ok: boolean
@@ -84,7 +86,7 @@ export async function pipeTo(
   load.stdout.on('data', hear)
   signal?.addEventListener('abort', stop, { once: true })
   if (signal?.aborted) stop()
-  const gzip = createGzip({ level: constants.Z_BEST_SPEED })
+  const gzip = createGzip({ level: constants.Z_BEST_SPEED, ...PIECES })
   gzip.on('data', (chunk: Buffer) => {
     bytes += chunk.length
     onProgress?.(bytes)

@@ -1,5 +1,5 @@
 // The last step of the way through the user's own proxy: the address answers on every path that was chosen for it, and
-// its home page opens.
+// its home page opens wherever Playwright is installed: this way has that tool also where the stage doesn't list it.
 
 import { siteOrigin } from '../../core/config'
 import { StepError, throwIfCanceled } from '../steps/errors'

@@ -70,8 +70,16 @@ export const isNewer = ({ since }: HostContainer, { deployment }: Pick<StepConte
 
 /** Whether they have a version running on one of these ports. */
 export const isOvertaken = async (context: StepContext, ...ports: number[]): Promise<boolean> =>
-  (await listContainers(context)).some(
-    one => one.running && one.port !== null && ports.includes(one.port) && isNewer(one, context),
+  isTaken(await listContainers(context), context, ...ports)
+
+/** The same, of containers that have been listed. */
+export const isTaken = (
+  containers: readonly HostContainer[],
+  deployment: Pick<StepContext, 'deployment'>,
+  ...ports: number[]
+): boolean =>
+  containers.some(
+    one => one.running && one.port !== null && ports.includes(one.port) && isNewer(one, deployment),
   )
 
 /** With everything that only this version needed. What can't be removed stays. */

@@ -3,7 +3,7 @@
 
 import { findProxyHost, readProxyLogin, signIn } from '../../connectors'
 import { shellQuoted } from '../../core/process'
-import { isNewer, isOvertaken, listContainers, removeContainer } from '../host/containers'
+import { type HostContainer, isNewer, isTaken, listContainers, removeContainer } from '../host/containers'
 import { onHost } from '../host/on-host'
 import { keepPassed } from '../host/passed'
 import type { StepContext } from '../steps/records'
@@ -22,10 +22,9 @@ export async function cleanUp(given: StepContext): Promise<CleanedUp> {
   const { plan } = context
   try {
     await keepPassed(context)
-    if (!(await isStillLive(context))) return done
-    const others = (await listContainers(context)).filter(
-      one => one.name !== plan.container && !isNewer(one, context),
-    )
+    const containers = await listContainers(context)
+    if (!(await isStillLive(context, containers))) return done
+    const others = containers.filter(one => one.name !== plan.container && !isNewer(one, context))
     for (const other of others) {
       const { name, running } = other
       if (name !== plan.previous?.container) {
@@ -43,11 +42,11 @@ export async function cleanUp(given: StepContext): Promise<CleanedUp> {
 }
 
 /** Somebody may have deployed meanwhile, or pointed the address back by hand. */
-async function isStillLive(context: StepContext): Promise<boolean> {
+async function isStillLive(context: StepContext, containers: readonly HostContainer[]): Promise<boolean> {
   const { plan, signal } = context
   const { hostname, forwardHost, hostPort } = plan
   const login = await readProxyLogin()
-  if (!login || hostPort === null || (await isOvertaken(context, hostPort))) return false
+  if (!login || hostPort === null || isTaken(containers, context, hostPort)) return false
   const host = await findProxyHost(await signIn(login, signal), hostname, signal)
   return host !== undefined && leadsTo(host, { forwardHost, forwardPort: hostPort })
 }

@@ -164,7 +164,9 @@ test('a first release that fails goes out of service, and its name leads where i
 test('the home page is opened as a visitor opens it', async () => {
   const { env, plan } = testBrowser()
   await published()
-  const step = await version('<title>Shop</title>', { env, plan: { hostname: 'localhost' } })
+  // The stage as it comes doesn't list Playwright.
+  const tools = ['docker', 'nginx_proxy_manager', 'cloudflare']
+  const step = await version('<title>Shop</title>', { env, tools, plan: { hostname: 'localhost' } })
   await configureProxy(step)
   expect(await smokeTest(step)).toEqual({ detail: 'GET / → 200 · “Shop”', used: true })
   plan('playwright-mcp --headless', { stderr: 'error: no sandbox\n', code: 1 })

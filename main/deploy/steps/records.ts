@@ -97,7 +97,7 @@ export interface StepContext {
   environment: DeployEnvironment
   /** Where two people deploy at once, the one that was created last wins. */
   deployment: Pick<Deployment, 'id' | 'route' | 'createdAt'>
-  /** Those of the stage. */
+  /** Those of the stage. The way through the user's own host has its four, whatever the stage lists. */
   tools: readonly string[]
   /** What the environment shows, as the service has it. */
   liveVersion: string | null
