@@ -20,6 +20,7 @@ import {
 import { sessionChanged as changeSession, setIdTokenSource } from '../../session/id-token'
 import type { StageKind } from '../../session/records'
 import { registerStages } from '..'
+import { signOften } from './signs'
 
 export interface Setup {
   userData: string
@@ -34,6 +35,7 @@ export interface Setup {
 const { userData, addresses, token, dies, requests }: Setup = JSON.parse(process.argv[2]!)
 const die = () => process.kill(process.pid, 'SIGKILL')
 process.on('disconnect', die)
+signOften()
 // For the programs that end the application from outside.
 process.env.DYING_APPLICATION = String(process.pid)
 

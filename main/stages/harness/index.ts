@@ -38,9 +38,9 @@ const buildApplication = () =>
 
 /**
  * Requests that change something. Each try leaves a run with a log to read: were reading counted too, the moments would
- * grow faster than they are tried.
+ * grow faster than they are tried. Nor do signs of life count: they come when they come.
  */
-const WRITES = /^(?!GET )/
+const WRITES = /^(?!GET |PUT .*\/drive$)/
 
 /** What ends the application: requests to the services, or a program that it runs, by the calls that count (for grep). */
 export type Death = 'request' | { requests: RegExp } | { program: string; calls: RegExp }

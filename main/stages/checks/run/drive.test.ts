@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { cancelRun } from '../../../session'
 import { must } from '../../../session/testing'
 import { listFindings, resolveFinding } from '../../build'
+import { signOften } from '../../harness/signs'
 import { lint } from '../kinds/lint'
 import { unitTests } from '../kinds/unit-tests'
 import { store } from '../store'
@@ -17,6 +18,8 @@ vi.mock(import('../policy/policy'), async actual => {
   const { testingPolicy, ...others } = await actual()
   return { ...others, testingPolicy: (...given) => ({ ...testingPolicy(...given), ...limit }) }
 })
+
+signOften()
 
 const NEW_RUN = { kind: 'new-run' } as const
 const RESUME = { kind: 'resume' } as const
