@@ -95,7 +95,11 @@ const suggestedCompose = ({ compose }: RepoFacts, service: ComposeService | null
   compose && service ? { file: compose.file, service: service.name } : null
 
 /** Beside the name of the proxy, which is one of the user's own. */
-function suggestedHost({ name, facts }: BriefProject, proxyUrl: string | undefined): string | null {
+/** A test address beside the proxy manager's own. */
+export function suggestedHost(
+  { name, facts }: Pick<BriefProject, 'name' | 'facts'>,
+  proxyUrl: string | undefined,
+): string | null {
   const proxy = proxyUrl && URL.canParse(proxyUrl) ? new URL(proxyUrl).hostname : ''
   const [, ...domain] = proxy.split('.')
   if (domain.length < 2 || isIP(proxy)) return null

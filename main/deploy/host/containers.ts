@@ -32,8 +32,13 @@ const FORMAT = [
   ...LABELS.map(name => `{{.Label "plovin.${name}"}}`),
 ]
 
+/** What it takes to look around on a host. */
+export type HostContext = Pick<StepContext, 'project' | 'environment' | 'host' | 'env' | 'signal' | 'add'> & {
+  plan: Pick<StepContext['plan'], 'host'>
+}
+
 /** Those that this application has started on the host, for any project. */
-export async function allContainers(context: StepContext): Promise<HostContainer[]> {
+export async function allContainers(context: HostContext): Promise<HostContainer[]> {
   const command = `docker ps -a --filter label=plovin.project --format ${shellQuoted(FORMAT.join('|'))}`
   const { code, stdout, stderr } = await onHost(context, command, { echo: false })
   if (code !== 0) {
@@ -61,7 +66,7 @@ export async function allContainers(context: StepContext): Promise<HostContainer
 }
 
 /** Those of the environment. */
-export const listContainers = async (context: StepContext): Promise<HostContainer[]> =>
+export const listContainers = async (context: HostContext): Promise<HostContainer[]> =>
   (await allContainers(context)).filter(({ own }) => own)
 
 /** Whoever deployed later wins: what they have started is left alone. */

@@ -3,13 +3,12 @@
 import { shellQuoted } from '../../core/process'
 import { parseComposeEnv } from '../compose/variables'
 import { StepError } from '../steps/errors'
-import type { StepContext } from '../steps/records'
 import { tail } from '../steps/text'
-import { listContainers } from './containers'
+import { type HostContext, listContainers } from './containers'
 import { onHost } from './on-host'
 
 /** Empty when nothing has been deployed there. Throws when that can't be told. */
-export async function runningVariables(context: StepContext): Promise<Record<string, string>> {
+export async function runningVariables(context: HostContext): Promise<Record<string, string>> {
   const [newest] = (await listContainers(context)).toSorted(
     (one, other) => Number(other.running) - Number(one.running) || other.since.localeCompare(one.since),
   )

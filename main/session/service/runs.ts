@@ -115,7 +115,7 @@ const SHOWN_LINES = 400
 
 /** What the application writes for itself to read again. Its values were redacted when it was made. */
 const isEvent = ({ stream, text }: Pick<RunLogChunk, 'stream' | 'text'>) =>
-  stream === 'system' && /^plovin:(?:event|git) /.test(text)
+  stream === 'system' && /^plovin:(?:event|git|deploy) /.test(text)
 
 /** With a key, the same lines are taken once, however often they are sent. */
 export const appendRunLogs = (runId: string, chunks: readonly RunLogChunk[], key?: string) =>

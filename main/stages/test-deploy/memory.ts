@@ -37,6 +37,8 @@ export interface Stage08Memory extends StageRecord {
   setupProblem: string | null
   host: SshHost | null
   facts: DeployFacts
+  /** Which version the address leads to; a null version: none answers. Null: that couldn't be asked. */
+  live: { version: string | null } | null
   input: { name: string; approved: boolean } | null
   /** A waiting deployment was looked at, and has begun by itself or not. */
   autoTried: boolean

@@ -5,8 +5,9 @@ import { stageOfKind } from '../../session'
 import { type StageStore, stageStore } from '../common/store'
 import { approves } from './approves'
 import type { Stage08Memory } from './memory'
+import { keepFacts } from './record/facts'
 import { fold } from './record/fold'
-import { blank, load, refresh } from './record/load'
+import { blank, inputOf, load, lookAround, refresh } from './record/load'
 import { view } from './view/view'
 
 const PACE_MS = 300
@@ -16,11 +17,12 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
   name: 'Deploy to test environment',
   busy: 'A deployment is running.',
   blank,
-  place(r) {
+  place(r, artifacts) {
     const { project, stage } = r
     const testing = stageOfKind(project.stages, 'testing')
     const before = project.stages.find(({ number }) => number === stage.number - 1) ?? null
     r.upstream = testing && testing.number < stage.number ? testing : before
+    r.input = inputOf(r.upstream, artifacts)
   },
   load,
   refresh,
@@ -29,14 +31,20 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
   logs: () => ({ runs: [], only: 'system' }),
   // Deployments, tools and the setup change without any activity of the project: the screen asks for a reload on opening.
   watched: () => '',
-  keep: (old, { deployments: [newest] }) => ({
+  keep: (old, { deployments: [newest], facts, lines }) => ({
+    facts: keepFacts(old.facts, facts),
     autoTried: old.autoTried,
     phaseRequest: old.phaseRequest,
     retryAt: old.retryAt,
     composeModel: old.composeModel,
     // What failed on this computer counts until somebody has deployed again.
-    ...(newest?.id === old.deployments[0]?.id && { lines: old.lines, diagnosis: old.diagnosis }),
+    ...(newest?.id === old.deployments[0]?.id && {
+      lines: new Map([...old.lines, ...lines]),
+      diagnosis: old.diagnosis,
+      live: old.live,
+    }),
   }),
+  loaded: r => void lookAround(r).then(() => store.emit(r, 1)),
   paceMs: PACE_MS,
   view,
   approves,

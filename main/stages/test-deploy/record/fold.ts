@@ -1,14 +1,33 @@
 // What the logs tell of the newest deployment.
 
+import type { DeployStepKey } from '../../../deploy/records'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import type { LogLine } from '../../common/log'
 import type { Stage08Memory } from '../memory'
+import type { LoggedEvent, Stage08Event } from '../records'
+import { deploymentOf, eventIn } from './log'
 
-/** Only lines of this stage's own runs come this way. What a preview has written is read by `load`. */
-export function fold(_r: Stage08Memory, _line: LogLine): void {
-  throw new Error('This isn’t built yet.')
+/** Lines that were just written and lines that are read again, in whichever order they come. */
+export function fold(r: Pick<Stage08Memory, 'deployments' | 'events'>, line: LogLine): void {
+  const event = eventIn(line)
+  if (event && deploymentOf(event) === r.deployments[0]?.id) r.events = withEvent(r.events, event)
 }
 
+function withEvent(events: readonly LoggedEvent[], event: LoggedEvent): LoggedEvent[] {
+  const before = events.findLastIndex(({ ts }) => ts <= event.ts)
+  return events.toSpliced(before + 1, 0, event)
+}
+
+type Told = Pick<Stage08Memory, 'events'>
+type EventOf<T extends Stage08Event['type']> = Extract<LoggedEvent, { type: T }>
+
+export const lastEvent = <T extends Stage08Event['type']>({ events }: Told, type: T): EventOf<T> | null =>
+  (events.findLast(event => event.type === type) as EventOf<T> | undefined) ?? null
+
+/** How a step has ended the last time. */
+export const stepEvent = ({ events }: Told, key: DeployStepKey): EventOf<'step'> | null =>
+  (events.findLast(event => event.type === 'step' && event.key === key) as EventOf<'step'> | undefined) ??
+  null
+
 /** The newest plan: what the deployment's steps have learned. */
-export const planOf = ({ events }: Pick<Stage08Memory, 'events'>): DeployPlan | null =>
-  events.findLast(event => event.type === 'plan')?.plan ?? null
+export const planOf = (r: Told): DeployPlan | null => lastEvent(r, 'plan')?.plan ?? null

@@ -1,8 +1,29 @@
 // Reads what the stage knows of a project: from the pipeline service, this computer and the logs.
 
 import { ok, type Result } from '../../../core/result'
+import type { DeployStepKey } from '../../../deploy/records'
+import { getEnvironment, listDeployments } from '../../../deploy/service'
+import type { IntegrationRecord } from '../../../integrations/records'
+import { call, getRunLogsAfter, getRunLogsWhere, outboxOf } from '../../../session'
+import type { Artifact, RunLogLine, Stage } from '../../../session/records'
+import { parseLine, terminalIn } from '../../common/log'
 import type { StageRecord } from '../../common/record'
 import type { Stage08Memory } from '../memory'
+import type { StepLine } from '../records'
+import { readSetup } from '../setup/store'
+import { runsOfDeployment } from './deployments'
+import { askAround, NO_FACTS, readFacts } from './facts'
+import { fold } from './fold'
+import { readIndex } from './index-file'
+import { readLive } from './live'
+import { borrowedKey, deploymentOf, stepKey } from './log'
+import { readSince } from './tools'
+
+export const BUILD_RESULT = 'Build-result.md'
+/** Of a step's log, in memory. */
+export const KEPT_LINES = 600
+/** A run that isn't linked to its deployment is one of the latest. */
+const LATEST_RUNS = 4
 
 export function blank(): Omit<Stage08Memory, keyof StageRecord> {
   return {
@@ -16,19 +37,8 @@ export function blank(): Omit<Stage08Memory, keyof StageRecord> {
     setup: null,
     setupProblem: null,
     host: null,
-    facts: {
-      host: null,
-      proxyManager: null,
-      cloudflare: false,
-      dockerfile: null,
-      exposedPort: null,
-      suggestedHostname: null,
-      compose: null,
-      envExample: null,
-      autoHostPorts: [0, 0],
-      vercel: null,
-      githubActions: null,
-    },
+    facts: NO_FACTS,
+    live: null,
     input: null,
     autoTried: false,
     phaseRequest: null,
@@ -39,9 +49,159 @@ export function blank(): Omit<Stage08Memory, keyof StageRecord> {
   }
 }
 
-export async function load(_r: Stage08Memory): Promise<Result<unknown>> {
+/** What was handed over by the stage before. */
+export function inputOf(upstream: Stage | null, artifacts: readonly Artifact[]): Stage08Memory['input'] {
+  const [newest, ...older] = artifacts
+    .filter(({ stageNumber, approval }) => stageNumber === upstream?.number && approval !== 'superseded')
+    .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt))
+  const artifact = [newest, ...older].find(each => each?.fileName === BUILD_RESULT) ?? newest
+  return artifact ? { name: artifact.fileName, approved: artifact.approval === 'approved' } : null
+}
+
+// ── Loading ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export async function load(r: Stage08Memory): Promise<Result<unknown>> {
+  const { project } = r
+  const [deployments, index] = await Promise.all([
+    listDeployments(project.id, 'test'),
+    readIndex(project.id),
+    readLists(r),
+    readOwnSetup(r),
+  ])
+  if (!deployments.ok) return deployments
+  Object.assign(r, { deployments: deployments.data, index })
+  const [events, since] = await Promise.all([readEvents(r), readSince(r), readFacts(r)])
+  if (!events.ok) return events
+  r.since = since
+  await readTail(r)
   return ok(null)
 }
 
 /** After work: what others may have changed meanwhile. */
-export async function refresh(_r: Stage08Memory): Promise<void> {}
+export async function refresh(r: Stage08Memory): Promise<void> {
+  const [before] = r.deployments
+  const [deployments] = await Promise.all([
+    listDeployments(r.project.id, 'test'),
+    readLists(r),
+    readOwnSetup(r),
+  ])
+  if (deployments.ok) r.deployments = deployments.data
+  // Of what somebody else has deployed, only the log tells.
+  if (r.deployments[0]?.id !== before?.id) {
+    Object.assign(r, { lines: new Map(), diagnosis: null })
+    if ((await readEvents(r)).ok) await readTail(r)
+  }
+  const [since, live] = await Promise.all([readSince(r), readLive(r), readFacts(r)])
+  Object.assign(r, { since, live })
+}
+
+/** What takes its time, and is shown when it comes. Never throws. */
+export async function lookAround(r: Stage08Memory): Promise<void> {
+  await Promise.all([
+    askAround(r),
+    readLive(r).then(live => {
+      r.live = live
+    }),
+  ])
+}
+
+/** Without them, the stage still shows its deployments. */
+async function readLists(r: Stage08Memory): Promise<void> {
+  const [integrations, environment] = await Promise.all([
+    call<IntegrationRecord[]>('GET', '/integrations'),
+    getEnvironment(r.project.id, 'test'),
+  ])
+  if (integrations.ok) r.integrations = integrations.data
+  if (environment.ok) r.environment = environment.data
+}
+
+export async function readOwnSetup(r: Stage08Memory): Promise<void> {
+  const setup = await readSetup(r.project.id)
+  r.setupProblem = setup.ok ? null : setup.error.message
+  if (setup.ok) r.setup = setup.data
+}
+
+// ── The logs ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Of the newest deployment, from the beginning. */
+async function readEvents(r: Stage08Memory): Promise<Result<unknown>> {
+  const [deployment] = r.deployments
+  if (!deployment) {
+    r.events = []
+    return ok(null)
+  }
+  const latest = r.runs.slice(-LATEST_RUNS).map(({ id }) => id)
+  const runs = [...new Set([...runsOfDeployment(r, deployment), ...latest.toReversed()])]
+  const logs = await Promise.all(runs.map(id => readLog(r, id, 'system', borrowedKey(deployment.id))))
+  const read: Parameters<typeof fold>[0] = { deployments: r.deployments, events: [] }
+  const seen = new Set<string>()
+  const add = (run: string, { text, ts }: Pick<RunLogLine, 'text' | 'ts'>) => {
+    // What was sent twice, or is still to be sent, is there twice.
+    if (seen.has(`${ts} ${text}`)) return
+    seen.add(`${ts} ${text}`)
+    r.seen.add(ts)
+    const line = parseLine(text, ts, 0, ts)
+    const { length } = read.events
+    if (line) fold(read, line)
+    if (read.events.length > length) noteRun(r, deployment.id, run)
+  }
+  for (const [at, log] of logs.entries()) {
+    const run = runs[at]!
+    if (!log.ok && log.error.code === 'not_found') continue
+    if (!log.ok) return log
+    for (const line of log.data) add(run, line)
+    if (isOwn(r, run)) r.read[run] = log.data.at(-1)?.seq ?? 0
+  }
+  for (const { run, chunks } of outboxOf(r.project.id, r.stage.number).unsent())
+    for (const chunk of chunks) add(run, chunk)
+  // What was written while the logs were read.
+  const known = new Set(read.events.map(({ ts }) => ts))
+  const since = r.events.filter(event => deploymentOf(event) === deployment.id && !known.has(event.ts))
+  r.events = [...read.events, ...since].sort((one, other) => one.ts.localeCompare(other.ts))
+  return ok(null)
+}
+
+/** Of the stage's runs in this iteration. */
+const isOwn = ({ runs }: Pick<Stage08Memory, 'runs'>, run: string): boolean =>
+  runs.some(({ id }) => id === run)
+
+/** An unknown run is the implementation's, which has thousands of lines of its own, or one of an earlier iteration. */
+async function readLog(
+  r: Stage08Memory,
+  run: string,
+  stream: 'system' | 'stdout',
+  borrowed: string,
+  own?: string,
+): Promise<Result<RunLogLine[]>> {
+  if (!isOwn(r, run)) {
+    const log = await getRunLogsWhere(run, { stream, toolInvocationId: borrowed })
+    if (!log.ok || log.data.length) return log
+  }
+  return own ? getRunLogsWhere(run, { stream, toolInvocationId: own }) : getRunLogsAfter(run, 0, stream)
+}
+
+/** The link to it may have been lost. */
+function noteRun(r: Stage08Memory, deploymentId: string, run: string): void {
+  const entry = r.index[deploymentId]
+  const linked = r.deployments[0]?.runIds.includes(run) || entry?.runIds?.includes(run)
+  if (!linked) r.index[deploymentId] = { ...entry, runIds: [...(entry?.runIds ?? []), run] }
+}
+
+/** The end of what the step has said that the deployment stands at. */
+async function readTail(r: Stage08Memory): Promise<void> {
+  const [deployment] = r.deployments
+  const step = deployment?.steps.find(({ status }) => status === 'failed' || status === 'running')
+  if (!step) return
+  const lines = await readStepLines(r, step.key)
+  if (lines.ok) r.lines.set(step.key, lines.data.slice(-KEPT_LINES))
+}
+
+/** Of the newest deployment, from the run that worked on it last. */
+export async function readStepLines(r: Stage08Memory, key: DeployStepKey): Promise<Result<StepLine[]>> {
+  const [deployment] = r.deployments
+  const [run] = deployment ? runsOfDeployment(r, deployment) : []
+  if (!deployment || !run) return ok([])
+  const [borrowed, own] = [true, false].map(isBorrowed => stepKey(key, deployment.id, isBorrowed))
+  const log = await readLog(r, run, 'stdout', borrowed!, own)
+  return log.ok ? ok(log.data.flatMap(({ text }) => terminalIn<StepLine>(text))) : log
+}

@@ -4,15 +4,15 @@
 import { exact, withoutSecrets } from '../../../core/process'
 import type { DeployStepKey } from '../../../deploy/records'
 import type { Run, RunLogChunk } from '../../../session/records'
-import { line, stamp } from '../../common/log'
-import { parseJson } from '../../common/text'
+import { type LogLine, line, stamp } from '../../common/log'
+import { isObject, parseJson } from '../../common/text'
 import type { Stage08Memory } from '../memory'
 import type { LoggedEvent, Stage08Event, StepLine } from '../records'
 
-const OWN = 'plovin:event '
-const BORROWED = 'plovin:deploy '
+const OWN = 'event'
+const BORROWED = 'deploy'
 
-const deploymentOf = (event: Stage08Event): string =>
+export const deploymentOf = (event: Stage08Event): string =>
   event.type === 'plan' ? event.plan.deploymentId : event.deploymentId
 
 export const isBorrowed = ({ stage }: Pick<Stage08Memory, 'stage'>, run: Pick<Run, 'stageNumber'>): boolean =>
@@ -32,21 +32,26 @@ export function eventChunk(event: Stage08Event, borrowed: boolean): RunLogChunk 
   const written = event.type === 'plan' ? { ...event, plan: readOn(event.plan) } : event
   return {
     stream: 'system',
-    text: (borrowed ? BORROWED : OWN) + JSON.stringify(written, withoutSecrets),
+    text: `plovin:${borrowed ? BORROWED : OWN} ${JSON.stringify(written, withoutSecrets)}`,
     ts: stamp(),
-    ...(borrowed && { toolInvocationId: `deploy:${deploymentOf(event)}` }),
+    ...(borrowed && { toolInvocationId: borrowedKey(deploymentOf(event)) }),
   }
 }
 
-export function parseEvent(text: string, ts: string): LoggedEvent | null {
-  const prefix = [OWN, BORROWED].find(each => text.startsWith(each))
-  const event = prefix && parseJson(text.slice(prefix.length))
-  return event && typeof event === 'object' && 'type' in event ? ({ ...event, ts } as LoggedEvent) : null
+/** Null: it tells something else, or what an application of another version has written. */
+export function eventIn({ kind, body, at }: Pick<LogLine, 'kind' | 'body' | 'at'>): LoggedEvent | null {
+  const event = kind === OWN || kind === BORROWED ? parseJson(body) : null
+  if (!isObject(event) || typeof event.type !== 'string') return null
+  const { deploymentId } = event.type === 'plan' && isObject(event.plan) ? event.plan : event
+  return typeof deploymentId === 'string' ? ({ ...event, ts: at } as LoggedEvent) : null
 }
+
+/** Under which the events of a preview stand. */
+export const borrowedKey = (deploymentId: string): string => `deploy:${deploymentId}`
 
 /** Under which the log of a step stands. */
 export const stepKey = (key: DeployStepKey, deploymentId: string, borrowed: boolean): string =>
-  borrowed ? `deploy:${deploymentId}:${key}` : `step:${key}`
+  borrowed ? `${borrowedKey(deploymentId)}:${key}` : `step:${key}`
 
 /** They must be free of the setup's values already. */
 export const stepChunks = (key: string, lines: readonly StepLine[]): RunLogChunk[] =>

@@ -1,24 +1,110 @@
 // Where the stage stands, what is missing for it, and with which step a failed deployment goes on.
 
 import type { DeployStepKey } from '../../../deploy/records'
+import type { Undone } from '../../../deploy/way-back/undo'
+import { githubRepo } from '../../../git'
+import { isStageDone } from '../../../pipeline'
+import { elsewhereOf, pad2 } from '../../common/record'
 import type { Stage08Memory } from '../memory'
 import type { Stage08Phase } from '../records'
+import { isEarly, isWaiting, phaseOfDeployment, stageRoute, stepKeysOf } from './deployments'
+import { planOf, stepEvent } from './fold'
+import { changedSteps } from './marks'
 
-export function phaseOf(_r: Stage08Memory): Stage08Phase {
-  throw new Error('This isn’t built yet.')
+export function phaseOf(r: Stage08Memory): Stage08Phase {
+  const [deployment] = r.deployments
+  const isPreview = deployment && phaseOfDeployment(r, deployment)
+  const isWorking = r.working || elsewhereOf(r)
+  if (isEarly(r) && !isWorking && !r.phaseRequest && !isPreview) return 'locked'
+  if (isWorking) return 'running'
+  if (isStageDone(r.stage)) return 'approved'
+  // The setup belongs to one computer. What was deployed from another one can be looked at and approved without it.
+  if ((!deployment || isWaiting(deployment)) && setupMissing(r)) return 'setup'
+  if (!deployment) return 'idle'
+  if (deployment.result === 'in_progress') return isWaiting(deployment) ? 'waiting' : 'interrupted'
+  if (deployment.result === 'failed') return 'failed'
+  return deployment.result === 'succeeded' ? 'live' : 'idle'
 }
 
 /** What keeps it from deploying on this computer. */
-export function setupMissing(_r: Stage08Memory): string | null {
-  throw new Error('This isn’t built yet.')
+export function setupMissing(r: Stage08Memory): string | null {
+  const { setup, setupProblem, host, facts } = r
+  if (setupProblem) return setupProblem
+  const route = stageRoute(r)
+  if (route === 'docker') {
+    if (!host) return 'Add the test host in Integrations → Docker (remote host) first.'
+    return setup ? null : 'Set up the test environment first.'
+  }
+  if (route === 'github_actions') {
+    const { repositoryUrl, repository } = r.project.facts
+    if (!facts.githubActions?.authorized) return 'Connect GitHub Actions in Integrations first.'
+    return githubRepo(repositoryUrl || repository || '') ? null : 'This project needs a GitHub repository.'
+  }
+  if (!facts.vercel?.authorized) return 'Authorize Vercel in Integrations → Vercel first.'
+  const hasChoice = (facts.vercel.teams?.length ?? 0) > 1 && !setup?.vercel?.team
+  return hasChoice ? 'Pick the Vercel team this project deploys to in the environment setup.' : null
+}
+
+// ── Going on after a failure ─────────────────────────────────────────────────────────────────────────────────────
+
+/** What does it again. */
+const UNDONE_STEP: Record<Undone['kind'], DeployStepKey> = {
+  container: 'start_container',
+  proxy: 'configure_proxy',
+  dns: 'create_dns',
+  alias: 'vercel_domain',
 }
 
 /** Null: the newest deployment didn't fail, or on another way than the stage takes now. */
-export function retryFrom(_r: Stage08Memory): DeployStepKey | null {
-  throw new Error('This isn’t built yet.')
+export function retryFrom(r: Stage08Memory): DeployStepKey | null {
+  const [deployment] = r.deployments
+  if (deployment?.result !== 'failed' || deployment.route !== stageRoute(r)) return null
+  const keys = stepKeysOf(r, deployment)
+  const { steps, route } = deployment
+  const failed =
+    steps.find(({ status }) => status === 'failed') ?? steps.find(({ status }) => status !== 'succeeded')
+  const candidates = [
+    failed?.key,
+    ...undoneSteps(r),
+    ...changedSteps(planOf(r)?.marks, r.setup, route),
+    r.retryAt,
+  ].map(key => (key ? keys.indexOf(key) : -1))
+  return keys[Math.min(...candidates.filter(place => place >= 0))] ?? null
 }
 
+/** What was put back since, the step no longer has done. */
+function undoneSteps(r: Stage08Memory): DeployStepKey[] {
+  return r.events.flatMap(event => {
+    if (event.type !== 'undone') return []
+    return event.undone.flatMap(({ kind, error }) => {
+      // A container that couldn't be started again may have been stopped for nothing.
+      if (error && kind !== 'container') return []
+      const step = UNDONE_STEP[kind]
+      const done = stepEvent(r, step)
+      return done?.status === 'succeeded' && done.ts > event.ts ? [] : [step]
+    })
+  })
+}
+
+// ── Approval ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
 /** What keeps the deployment from being approved. */
-export function gateReasons(_r: Stage08Memory): string[] {
-  throw new Error('This isn’t built yet.')
+export function gateReasons(r: Stage08Memory): string[] {
+  const { stage, upstream, deployments } = r
+  const [deployment] = deployments
+  if (isStageDone(stage)) return []
+  if (upstream && isEarly(r)) {
+    return [
+      `Approve stage ${pad2(upstream.number)} · ${upstream.name} first: previews of merged phases don’t approve this stage.`,
+    ]
+  }
+  if (r.working || elsewhereOf(r)) return ['Wait for the deployment to finish.']
+  if (deployment?.result !== 'succeeded') return ['A successful test deployment is required.']
+  if (phaseOfDeployment(r, deployment))
+    return ['The live deployment is a preview of a merged phase: deploy the tested code first.']
+  if (stage.status === 'needs_review') return []
+  const status = stage.status.replaceAll('_', ' ')
+  return [
+    `Stage ${pad2(stage.number)} isn’t in review (it’s ${status}): deploy again so the run ends in review.`,
+  ]
 }

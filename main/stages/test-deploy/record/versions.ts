@@ -4,18 +4,42 @@
 import type { Deployment } from '../../../deploy/records'
 import type { Stage08Memory } from '../memory'
 
-type Known = Pick<Stage08Memory, 'deployments' | 'index'>
+type Known = Pick<Stage08Memory, 'deployments' | 'index' | 'live'>
+
+const LONGEST_TAG = 12
 
 /** "1a2b3c4" */
-export function versionOf(_r: Known, _deployment: Deployment): string {
-  throw new Error('This isn’t built yet.')
+export function versionOf(
+  { index }: Pick<Known, 'index'>,
+  { id, imageTag, commit }: Pick<Deployment, 'id' | 'imageTag' | 'commit'>,
+): string {
+  const tag = imageTag?.slice(imageTag.lastIndexOf(':') + 1).slice(0, LONGEST_TAG)
+  return index[id]?.version || tag || commit?.slice(0, 7) || '—'
 }
 
-export function liveDeployment(_r: Known): Deployment | null {
-  throw new Error('This isn’t built yet.')
+/** The newest first. */
+export const passed = ({ deployments }: Pick<Known, 'deployments'>): Deployment[] =>
+  deployments
+    .filter(({ result }) => result === 'succeeded')
+    .sort((one, other) => endOf(other).localeCompare(endOf(one)))
+
+const endOf = ({ finishedAt, createdAt }: Deployment): string => finishedAt ?? createdAt
+
+/**
+ * The one whose version answers at the address. Where that can't be asked, the newest that has passed is taken for it. Null:
+ * none answers.
+ */
+export function liveDeployment(r: Known): Deployment | null {
+  const all = passed(r)
+  if (!r.live) return all[0] ?? null
+  const { version } = r.live
+  const isLive = (deployment: Deployment) => versionOf(r, deployment) === version
+  return all.find(isLive) ?? r.deployments.find(isLive) ?? null
 }
 
 /** The newest that passed with another version than the live one. */
-export function rollbackTarget(_r: Known): Deployment | null {
-  throw new Error('This isn’t built yet.')
+export function rollbackTarget(r: Known): Deployment | null {
+  const live = liveDeployment(r)
+  const version = live && versionOf(r, live)
+  return passed(r).find(deployment => versionOf(r, deployment) !== version) ?? null
 }

@@ -1,0 +1,70 @@
+// The deployments of a project's test environment, as the record holds them: the newest one is what the stage is about.
+
+import type { Deployment, DeployRoute, DeployStep, DeployStepKey } from '../../../deploy/records'
+import { ROUTE_STEPS, routeOf, STEP_META } from '../../../deploy/steps/table'
+import { isStageDone } from '../../../pipeline'
+import type { Stage08Memory } from '../memory'
+
+/** The way that the stage takes now. An older deployment may have taken another one. */
+export const stageRoute = ({ stage }: Pick<Stage08Memory, 'stage'>): DeployRoute => routeOf(stage.tools)
+
+export const isHosted = (route: DeployRoute): boolean => route !== 'docker'
+
+/** Those that this version of the application knows. */
+export function stepKeysOf(r: Pick<Stage08Memory, 'stage'>, deployment: Deployment | null): DeployStepKey[] {
+  const known = deployment?.steps.map(({ key }) => key).filter(key => Object.hasOwn(STEP_META, key)) ?? []
+  return known.length ? known : [...ROUTE_STEPS[stageRoute(r)]]
+}
+
+/** Nobody has begun with it yet. */
+export const isWaiting = ({ result, steps }: Deployment): boolean =>
+  result === 'in_progress' && steps.every(({ status }) => status === 'pending')
+
+/** Testing isn't approved: only merged phases can be looked at. */
+export const isEarly = ({ upstream }: Pick<Stage08Memory, 'upstream'>): boolean =>
+  upstream !== null && !isStageDone(upstream)
+
+/** Of a preview of a merged phase. */
+export function phaseOfDeployment(
+  { index }: Pick<Stage08Memory, 'index'>,
+  { id, source }: Pick<Deployment, 'id' | 'source'>,
+): { number: number; name: string } | null {
+  const known = index[id]?.phase
+  const number = source?.phaseNumber ?? known?.number
+  if (number === undefined) return null
+  return { number, name: source?.phaseName || known?.name || `Phase ${number}` }
+}
+
+/** The runs whose logs tell of a deployment, the newest first. */
+export const runsOfDeployment = (
+  { index }: Pick<Stage08Memory, 'index'>,
+  { id, runIds }: Pick<Deployment, 'id' | 'runIds'>,
+): string[] => [...new Set([...runIds, ...(index[id]?.runIds ?? [])])].reverse()
+
+// ── Changes ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** A new deployment becomes the newest; what was known of the one before is its own. */
+export function putDeployment(r: Stage08Memory, deployment: Deployment): void {
+  const at = r.deployments.findIndex(({ id }) => id === deployment.id)
+  if (at >= 0) r.deployments = r.deployments.with(at, deployment)
+  else {
+    r.deployments = [deployment, ...r.deployments]
+    Object.assign(r, { events: [], lines: new Map(), diagnosis: null })
+  }
+}
+
+export function putStep(
+  r: Pick<Stage08Memory, 'deployments'>,
+  deploymentId: string,
+  key: DeployStepKey,
+  change: Partial<DeployStep>,
+): void {
+  r.deployments = r.deployments.map(deployment =>
+    deployment.id === deploymentId
+      ? {
+          ...deployment,
+          steps: deployment.steps.map(step => (step.key === key ? { ...step, ...change } : step)),
+        }
+      : deployment,
+  )
+}

@@ -1,0 +1,148 @@
+// What is found out about a project and its tools for the setup. What this computer knows is there at once; what others have to
+// be asked for follows, and until then the last answers count.
+
+import { suggestedHost } from '../../../agents'
+import { hostLabel, readProxyLogin, readTestHost } from '../../../connectors'
+import type { Result } from '../../../core/result'
+import { composeFacts } from '../../../deploy/compose/facts'
+import { fileOf, pickWorkflow } from '../../../deploy/github-actions/pick-workflow'
+import { portPair, slugOf } from '../../../deploy/steps/names'
+import { withVercel } from '../../../deploy/vercel/client'
+import { listTeams, type Team } from '../../../deploy/vercel/projects'
+import { github, githubRepo, readInside } from '../../../git'
+import { hasGrant, hostedServer } from '../../../integrations'
+import type { Stage08Memory } from '../memory'
+import type { DeployFacts } from '../records'
+import { readEnvExample } from '../setup/variables'
+import { stageRoute } from './deployments'
+
+export const NO_FACTS: DeployFacts = {
+  host: null,
+  proxyManager: null,
+  cloudflare: false,
+  dockerfile: null,
+  exposedPort: null,
+  suggestedHostname: null,
+  compose: null,
+  envExample: null,
+  autoHostPorts: [0, 0],
+  vercel: null,
+  githubActions: null,
+}
+
+/** From this computer alone. */
+export async function readFacts(r: Stage08Memory): Promise<void> {
+  const { project, setup, checkout } = r
+  const route = stageRoute(r)
+  const dockerfile = setup?.dockerfile || 'Dockerfile'
+  const [host, login, cloudflare, file, envExample, vercel] = await Promise.all([
+    readTestHost(),
+    readProxyLogin(),
+    hasGrant(hostedServer('cloudflare')),
+    checkout && readInside(checkout.path, dockerfile).catch(() => null),
+    checkout && readEnvExample(checkout.path).catch(() => null),
+    route === 'vercel' && hasGrant(hostedServer('vercel')),
+  ])
+  const { repositoryUrl, repository } = project.facts
+  const isConnected = r.integrations.some(
+    ({ toolId, status }) => ['github_actions', 'github'].includes(toolId) && status === 'connected',
+  )
+  const exposed = /^\s*EXPOSE\s+(\d{1,5})\b/im.exec(file ?? '')?.[1]
+  r.host = host
+  r.facts = {
+    ...r.facts,
+    host: host && { label: hostLabel(host), address: host.host, user: host.user },
+    proxyManager: login && { url: login.url, host: new URL(login.url).hostname },
+    ...{ cloudflare, envExample },
+    dockerfile: file === null ? null : dockerfile,
+    exposedPort: exposed ? Number(exposed) : null,
+    suggestedHostname: suggestedHost(project, login?.url),
+    autoHostPorts: portPair(project.id),
+    vercel:
+      route === 'vercel'
+        ? {
+            ...{ teams: null, error: null, ...r.facts.vercel, authorized: Boolean(vercel) },
+            suggestedProject: setup?.vercel?.project ?? slugOf(project),
+          }
+        : null,
+    githubActions:
+      route === 'github_actions'
+        ? {
+            ...{ workflows: [], error: null, suggested: null, ...r.facts.githubActions },
+            ...{ authorized: isConnected, repository: githubRepo(repositoryUrl || repository || '') },
+          }
+        : null,
+  }
+}
+
+/** Until they are asked again, the others' last answers count. */
+export const keepFacts = (
+  old: DeployFacts,
+  { vercel, githubActions, ...facts }: DeployFacts,
+): DeployFacts => ({
+  ...facts,
+  compose: old.compose,
+  vercel: vercel && { ...old.vercel, ...vercel, teams: old.vercel?.teams ?? null },
+  githubActions: githubActions && {
+    ...githubActions,
+    ...(old.githubActions && {
+      workflows: old.githubActions.workflows,
+      suggested: old.githubActions.suggested,
+    }),
+  },
+})
+
+/** What takes its time: Docker here, Vercel, GitHub. Never throws. */
+export async function askAround(r: Stage08Memory): Promise<void> {
+  const { checkout, setup } = r
+  const [compose, teams, workflows] = await Promise.all([
+    // None, when the user has switched it off: the file may still be chosen.
+    checkout ? composeFacts(checkout.path, setup?.compose?.file ?? null).catch(() => null) : null,
+    r.facts.vercel?.authorized ? vercelTeams() : null,
+    r.facts.githubActions?.authorized && r.facts.githubActions.repository
+      ? github.listWorkflows(r.facts.githubActions.repository)
+      : null,
+  ])
+  r.facts = {
+    ...r.facts,
+    compose,
+    vercel: r.facts.vercel && { ...r.facts.vercel, ...(teams ?? { teams: null, error: null }) },
+    githubActions: r.facts.githubActions && {
+      ...r.facts.githubActions,
+      ...(workflows && workflowsIn(workflows, setup?.githubActions?.workflow)),
+    },
+  }
+}
+
+function workflowsIn(read: Result<github.Workflow[]>, configured: string | null | undefined) {
+  if (!read.ok) return { error: read.error.message }
+  const suggested = pickWorkflow(read.data, configured, 'test')
+  const workflows = read.data
+    .filter(({ state }) => state === 'active')
+    .map(workflow => ({ ...workflow, file: fileOf(workflow) }))
+  return { workflows, suggested: suggested && fileOf(suggested), error: null }
+}
+
+// ── Vercel's teams ───────────────────────────────────────────────────────────────────────────────────────────────
+
+const TEAMS_MS = 5 * 60_000
+const FAILED_MS = 30_000
+const ASK_MS = 30_000
+
+interface Teams {
+  teams: Team[] | null
+  error: string | null
+}
+
+let known: (Teams & { until: number }) | null = null
+
+async function vercelTeams(): Promise<Teams> {
+  if (!known || Date.now() > known.until) {
+    known = await withVercel(null, listTeams, AbortSignal.timeout(ASK_MS)).then(
+      teams => ({ teams, error: null, until: Date.now() + TEAMS_MS }),
+      (error: Error) => ({ teams: null, error: error.message, until: Date.now() + FAILED_MS }),
+    )
+  }
+  const { teams, error } = known
+  return { teams, error }
+}

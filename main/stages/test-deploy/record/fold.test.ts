@@ -1,0 +1,54 @@
+import { beforeAll, expect, test } from 'vitest'
+import { remember } from '../../../core/process'
+import { parseLine } from '../../common/log'
+import type { Stage08Event } from '../records'
+import { deployment, memory, planFor } from '../testing'
+import { fold, planOf, stepEvent } from './fold'
+import { eventChunk } from './log'
+
+beforeAll(() => remember('a password', 'acme-shop'))
+
+const newest = deployment({ id: 'new' })
+const plan = (id: string, container: string): Stage08Event => ({
+  type: 'plan',
+  plan: planFor(deployment({ id }), { container }),
+})
+const STORY: Stage08Event[] = [
+  plan('new', 'acme-shop-1'),
+  { type: 'step', deploymentId: 'new', key: 'push', status: 'succeeded', detail: 'acme-shop', fact: null },
+  { type: 'canceled', deploymentId: 'old' },
+  plan('old', 'old'),
+  { type: 'cleanup', deploymentId: 'new', stopped: ['a'], removed: [] },
+  plan('new', 'acme-shop-2'),
+]
+
+test('what is read again is what was seen when it happened, in whichever order and run it comes', () => {
+  const told = [false, true].map(borrowed => {
+    const lines = STORY.map(event => eventChunk(event, borrowed)).map(
+      ({ text, ts }) => parseLine(text, ts, 1, ts)!,
+    )
+    const read = (all: typeof lines) => {
+      const r = memory({ deployments: [newest] })
+      for (const line of all) fold(r, line)
+      return r
+    }
+    const live = read(lines)
+    for (const order of [lines.toReversed(), [...lines.slice(3), ...lines.slice(0, 3)]])
+      expect(read(order).events).toEqual(live.events)
+    expect(live.events.map(({ type }) => type)).toEqual(['plan', 'step', 'cleanup', 'plan'])
+    // A name that leads to something stays as it is, also when it is somebody's password.
+    expect(planOf(live)?.container).toBe('acme-shop-2')
+    expect(stepEvent(live, 'push')?.detail).toBe('[redacted a password]')
+    return live.events.map(({ ts, ...event }) => event)
+  })
+  expect(told[0]).toEqual(told[1])
+})
+
+test.each(['', 'null', '{}', '{"type":"plan"}', '{"type":"plan","plan":{}}', '{"type":"step"}', '{"type":'])(
+  'the line %j tells nothing',
+  body => {
+    const r = memory({ deployments: [newest] })
+    for (const kind of ['event', 'deploy', 'term']) fold(r, { id: '', run: 1, at: '', kind, body })
+    expect(r.events).toEqual([])
+  },
+)

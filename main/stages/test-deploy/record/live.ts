@@ -1,0 +1,55 @@
+// Which version visitors see now. The records tell which one has passed last; what answers is what the address leads to.
+
+import { findProxyHost, readProxyLogin, signIn } from '../../../connectors'
+import { getShellEnv } from '../../../core/process'
+import { listContainers } from '../../../deploy/host/containers'
+import { withVercel } from '../../../deploy/vercel/client'
+import { deploymentAt } from '../../../deploy/vercel/deployments'
+import type { Stage08Memory } from '../memory'
+import { planOf } from './fold'
+import { passed, versionOf } from './versions'
+
+/** Longer than a host and a proxy that are there ever need. */
+const ASK_MS = 4000
+
+/** Null: they can't be asked, or nothing has been deployed yet. Never throws. */
+export async function readLive(r: Stage08Memory): Promise<Stage08Memory['live']> {
+  const [newest] = r.deployments
+  const route = (passed(r)[0] ?? newest)?.route
+  if (!newest || !r.setup?.hostname || route === 'github_actions') return null
+  const signal = AbortSignal.timeout(ASK_MS)
+  return (route === 'vercel' ? liveOnVercel(r, signal) : liveOnHost(r, signal)).catch(() => null)
+}
+
+async function liveOnHost(r: Stage08Memory, signal: AbortSignal): Promise<Stage08Memory['live']> {
+  const { project, host, setup } = r
+  const login = await readProxyLogin()
+  if (!login || !host || !setup) return null
+  const context = {
+    project,
+    environment: 'test',
+    host,
+    signal,
+    add: () => {},
+    plan: { host: host.host },
+  } as const
+  const [target, containers] = await Promise.all([
+    signIn(login, signal).then(session => findProxyHost(session, setup.hostname, signal)),
+    getShellEnv().then(env => listContainers({ ...context, env })),
+  ])
+  // A name that no deployment has published yet leads nowhere.
+  const answering = containers.find(({ running, port }) => running && port === target?.forward_port)
+  return { version: target?.enabled ? (answering?.version ?? null) : null }
+}
+
+async function liveOnVercel(r: Stage08Memory, signal: AbortSignal): Promise<Stage08Memory['live']> {
+  const { setup, index } = r
+  const plan = planOf(r)
+  const teamId = plan?.vercel?.teamId ?? setup?.vercel?.team ?? null
+  const found = await withVercel(teamId, vercel => deploymentAt(vercel, setup?.hostname ?? ''), signal)
+  if (!found) return { version: null }
+  const known = r.deployments.find(({ id }) => index[id]?.vercel?.deploymentId === found.id)
+  if (known) return { version: versionOf(r, known) }
+  // Another computer may have made it.
+  return plan?.vercel?.deploymentId === found.id ? { version: plan.version } : null
+}
