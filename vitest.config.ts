@@ -1,6 +1,9 @@
+import { createHash } from 'node:crypto'
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
-import { defineConfig } from 'vitest/config'
+import { defineConfig, type Plugin } from 'vitest/config'
 import { findBrowser } from './scripts/browser.mjs'
 import { findPostgres } from './scripts/postgres.mjs'
 
@@ -30,6 +33,17 @@ const PAGE_LIBRARIES = [
   'vitest-browser-react',
 ]
 
+/** What is kept of a file between two runs names the files that it imports, which may be elsewhere by now. */
+const keepsWhileNamesStay: Plugin = {
+  name: 'keeps-while-names-stay',
+  configureVitest({ experimental_defineCacheKeyGenerator: defineKey }) {
+    const folders = ['main', 'renderer', 'services', 'test', 'scripts']
+    const names = folders.map(folder => readdirSync(join(root, folder), { recursive: true }).sort())
+    const key = createHash('sha1').update(names.join()).digest('hex')
+    defineKey(() => key)
+  },
+}
+
 /**
  * Everything but the screens runs in Node.js, the screens in the installed browser. They take turns: a browser that has
  * to share the machine with everything else is too slow to be tested.
@@ -40,8 +54,11 @@ export default defineConfig({
     projects: [
       {
         root,
+        plugins: [keepsWhileNamesStay],
         test: {
           name: 'units',
+          // One file of tests can need a thousand others.
+          experimental: { fsModuleCache: true },
           retry,
           include: ['**/*.test.ts'],
           exclude: [...exclude, 'test/journeys/**', 'test/agents/**', 'test/deploy-host/**', ...ON_HOSTS],
