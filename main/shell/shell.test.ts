@@ -281,6 +281,46 @@ describe('the window', { timeout: 30_000 }, () => {
     expect(await heard()).toBeUndefined()
   })
 
+  test('pushes only what is new, and all of it again when something got lost', async () => {
+    const lines = (from: number, count: number) =>
+      Array.from({ length: count }, (_, at) => ({ text: `${from + at} tickets were sold in the last hour` }))
+    const view = { run: { id: 7, error: null }, lines: lines(0, 100), more: { a: 1 } as object | null }
+    const views = [
+      view,
+      { ...view, lines: lines(0, 103) },
+      { ...view, lines: lines(40, 100) },
+      { ...view, lines: [], more: JSON.parse('{ "__proto__": 2, "a": 1 }') },
+      { ...view, run: { id: 8, error: ['Stopped'] }, more: null },
+      view,
+      view,
+    ]
+    await page.evaluate(() => {
+      const heard: string[] = []
+      Object.assign(globalThis, { heard })
+      plovin.on('view', value => heard.push(JSON.stringify(value)))
+    })
+    const heard = () => page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard)
+    for (const each of views) window.push('view', each)
+    await soon(async () => expect(await heard()).toEqual(views.map(each => JSON.stringify(each))))
+
+    const long = { ...view, lines: lines(0, 2000) }
+    await page.evaluate(() => {
+      const { DecompressionStream } = globalThis
+      class Broken {
+        constructor() {
+          Object.assign(globalThis, { DecompressionStream })
+          throw new Error('Lost on purpose')
+        }
+      }
+      Object.assign(globalThis, { DecompressionStream: Broken })
+    })
+    window.push('view', long)
+    const next = { ...long, more: { a: 2 } }
+    window.push('view', next)
+    await soon(async () => expect(await heard()).toHaveLength(views.length + 1))
+    expect((await heard()).at(-1) === JSON.stringify(next)).toBe(true)
+  })
+
   test('works in the page beside its scripts', async () => {
     await page.evaluate(() => Object.assign(globalThis, { secret: 1 }))
     expect(await window.evaluate('[typeof secret, document.title]', 5000)).toEqual(['undefined', 'Site'])

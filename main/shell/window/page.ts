@@ -11,11 +11,23 @@ export interface PageNames {
   inbox: string
   /** Where the page fetches a text that is too long for an event. */
   letters: string
+  /** The channel on which the page says that it lacks what a push builds on. */
+  lacking: string
 }
 
 /** A message to the page: the answer to a request, or a push. */
-export type ToPage =
-  { id: number; value?: unknown } | { id: number; failure: string } | { channel: string; value?: unknown }
+export type ToPage = { id: number; value?: unknown } | { id: number; failure: string } | Push
+
+/** `at` numbers what the page keeps, so that the next one on the channel need only tell what is new since. */
+export type Push =
+  | { channel: string; value?: unknown; at?: number }
+  | { channel: string; news: News; at: number; since: number }
+
+/** 0: all is as it was. One value: that takes its place. Of a list, `length` entries stay, from the one at `from` on. */
+export type News =
+  | 0
+  | readonly [value: unknown]
+  | { changed: (readonly [name: string | number, news: News])[]; from?: number; length?: number }
 
 /** In place of a long message: where the page fetches it, and which request it answers. */
 export interface Letter {
@@ -51,6 +63,7 @@ export function connectPage(names: PageNames, platform: string, script: () => Br
   const { fetch } = window
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const listeners = new Map<string, Set<(value: unknown) => void>>()
+  const kept = new Map<string, { at: number; value: unknown }>()
   let lastId = 0
   let arrival = Promise.resolve()
 
@@ -76,20 +89,46 @@ export function connectPage(names: PageNames, platform: string, script: () => Br
     },
   }
 
+  function renewed(last: unknown, news: News): unknown {
+    if (news === 0) return last
+    if (!('changed' in news)) return news[0]
+    const { changed, from = 0, length } = news
+    if (length !== undefined) {
+      const before = last as unknown[]
+      const list = before.slice(from, from + length)
+      for (const [at, each] of changed) list[Number(at)] = renewed(before[from + Number(at)], each)
+      return list
+    }
+    const fields = new Map<string | number, unknown>(Object.entries(last as object))
+    for (const [name, each] of changed) fields.set(name, renewed(fields.get(name), each))
+    return Object.fromEntries(fields)
+  }
+
+  function hear(push: Push): void {
+    const { channel, at } = push
+    const last = kept.get(channel)
+    // What came before got lost: all of it comes again.
+    if ('news' in push && last?.at !== push.since) {
+      port.send(names.lacking, channel)
+      return
+    }
+    const value = 'news' in push ? renewed(last?.value, push.news) : push.value
+    if (at) kept.set(channel, { at, value })
+    for (const run of [...(listeners.get(channel) ?? [])])
+      try {
+        run(value)
+      } catch (error) {
+        reportError(error)
+      }
+  }
+
   function receive(message: ToPage): void {
     if ('id' in message) {
       const call = waiting.get(message.id)
       waiting.delete(message.id)
       if ('failure' in message) call?.reject(new Error(message.failure))
       else call?.resolve(message.value)
-      return
-    }
-    for (const run of [...(listeners.get(message.channel) ?? [])])
-      try {
-        run(message.value)
-      } catch (error) {
-        reportError(error)
-      }
+    } else hear(message)
   }
 
   /** A `Response` would do the same in twice the time. */

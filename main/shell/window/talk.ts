@@ -9,6 +9,7 @@ import { type BridgeDesk, parseFromPage } from '../bridge'
 import { ORIGIN } from '../browser/browser'
 import type { Answer, Page } from '../browser/page'
 import type { ShellWindow } from '../types'
+import { type Pushes, pushesOf } from './news'
 import { connectPage, type Letter, type PageNames, type PageReport, type ToPage, watchPage } from './page'
 
 const deflate = promisify<InputType, ZlibOptions, Uint8Array>(deflateRaw)
@@ -48,14 +49,20 @@ export interface Talk {
 interface Load {
   page?: number
   shell?: number
+  pushes: Pushes
 }
 
+const newLoad = (): Load => ({ pushes: pushesOf() })
+
 export function createTalk(context: TalkContext): Talk {
-  const names: PageNames = { post: randomUUID(), inbox: randomUUID(), letters: `${ORIGIN}/${randomUUID()}/` }
+  const names: PageNames = {
+    ...{ post: randomUUID(), inbox: randomUUID(), lacking: randomUUID() },
+    letters: `${ORIGIN}/${randomUUID()}/`,
+  }
   const letters = new Map<string, Promise<Uint8Array>>()
   const waiting = new Set<() => void>()
   let page: TalkingPage | null = null
-  let load: Load = {}
+  let load = newLoad()
 
   async function begin(opened: TalkingPage): Promise<void> {
     const { session, target } = opened
@@ -92,7 +99,7 @@ export function createTalk(context: TalkContext): Talk {
   }
 
   function forget(): void {
-    load = {}
+    load = newLoad()
     letters.clear()
   }
 
@@ -103,6 +110,10 @@ export function createTalk(context: TalkContext): Talk {
     if ('broken' in message) {
       const { name, message: text } = message.broken
       return context.failed(Object.assign(new Error(text), { name }))
+    }
+    if (message.channel === names.lacking) {
+      const all = asked.pushes.again(String(message.args[0]))
+      return all ? deliver(all, asked) : undefined
     }
     const reply = await context.desk.answer(context.window(), message)
     if (!reply || !('id' in reply)) return
@@ -162,7 +173,9 @@ export function createTalk(context: TalkContext): Talk {
       page = null
       forget()
     },
-    push: (channel, value) => deliver({ channel, value }, load),
+    push(channel, value) {
+      if (load.shell) deliver(load.pushes.next(channel, value), load)
+    },
     evaluate: async (script, timeoutMs) => (await within(timeoutMs, run(script, true))).value,
     async chosenPaths(script) {
       const { objectId } = await run(script, false)

@@ -1,0 +1,69 @@
+// What of a long push the page doesn't have yet. A stage's view comes several times a second while a program prints, and little
+// of it is new each time.
+
+import type { News, Push } from './page'
+
+/** A short text is sent as it is. */
+const KEPT_LENGTH = 2000
+
+export interface Pushes {
+  /** The message that brings the page's copy up to date. */
+  next(channel: string, value: unknown): Push
+  /** The page hasn't got what it was sent: all of it, once more. */
+  again(channel: string): Push | null
+}
+
+/** For one load of the page. */
+export function pushesOf(): Pushes {
+  const kept = new Map<string, { at: number; value: unknown }>()
+  let count = 0
+  return {
+    next(channel, value) {
+      const text = JSON.stringify(value)
+      if (text === undefined || text.length < KEPT_LENGTH) return { channel, value }
+      // What it was made from may change meanwhile.
+      const known = { at: ++count, value: JSON.parse(text) }
+      const last = kept.get(channel)
+      kept.set(channel, known)
+      return last
+        ? { channel, at: known.at, since: last.at, news: newsOf(last.value, known.value) }
+        : { channel, ...known }
+    },
+    again(channel) {
+      const known = kept.get(channel)
+      return known ? { channel, ...known } : null
+    },
+  }
+}
+
+/** Both came out of JSON. */
+export function newsOf(last: unknown, next: unknown): News {
+  if (Object.is(last, next)) return 0
+  if (Array.isArray(last) && Array.isArray(next)) return listNews(last, next)
+  if (!isRecord(last) || !isRecord(next)) return [next]
+  const names = Object.keys(next)
+  const known = Object.keys(last)
+  if (names.length !== known.length || names.some((name, at) => name !== known[at])) return [next]
+  const changed = names.flatMap(name => {
+    const news = newsOf(last[name], next[name])
+    return news === 0 ? [] : [[name, news] as const]
+  })
+  return changed.length ? { changed } : 0
+}
+
+/** The oldest lines of a terminal make room for new ones: most of it has only moved. */
+function listNews(last: unknown[], next: unknown[]): News {
+  const moved = last.findIndex(
+    (each, at) => newsOf(each, next[0]) === 0 && newsOf(last.at(-1), next[last.length - 1 - at]) === 0,
+  )
+  const from = Math.max(moved, 0)
+  const changed = next.flatMap((each, at) => {
+    const news = from + at < last.length ? newsOf(last[from + at], each) : ([each] as const)
+    return news === 0 ? [] : [[at, news] as const]
+  })
+  if (!changed.length && !from && last.length === next.length) return 0
+  return { changed, from, length: next.length }
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
