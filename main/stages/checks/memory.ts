@@ -47,6 +47,8 @@ export interface Stage07Memory extends StageRecord {
   /** Of the job in hand: stopping a fix stops only this. */
   jobController: AbortController | null
   buildResult: Artifact | null
+  /** While the new run's checks get their records, and what counts of earlier runs is read. It never fails. */
+  takingOn: Promise<unknown> | null
   /** The reasons of earlier dismissals, by the findings' fingerprints. */
   carry: Map<string, string>
   reviewCarry: ReviewCarry | null

@@ -62,6 +62,7 @@ function blank(): Omit<Stage07Memory, keyof StageRecord> {
     live: null,
     jobController: null,
     buildResult: null,
+    takingOn: null,
     carry: new Map(),
     reviewCarry: null,
     gitError: null,

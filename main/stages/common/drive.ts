@@ -42,11 +42,13 @@ export async function claim(
   params: Record<string, unknown>,
 ): Promise<Drive> {
   const { project, stage } = r
-  const env = await stageEnv(project.id, stage.number)
-  // What was written before would be refused behind the claim.
-  await outboxOf(project.id, stage.number).flush()
+  const flushAndList = async () => {
+    // What was written before would be refused behind the claim.
+    await outboxOf(project.id, stage.number).flush()
+    return runsOf(project, stage)
+  }
+  const [env, listed] = await Promise.all([stageEnv(project.id, stage.number), flushAndList()])
   job.signal.throwIfAborted()
-  const listed = await runsOf(project, stage)
   if (listed.ok) r.runs = listed.data
   const newest = newestRun(r)
   const open = newest && isOpen(newest) && takes(newest) ? newest : null

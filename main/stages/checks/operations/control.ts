@@ -78,16 +78,12 @@ function passOver(r: Stage07Memory, job: Stage07Job, isAsked = true): Result<Sta
 export async function start(projectId: string, options?: StartOptions): Answer {
   const override = runOverride(options)
   if (!override.ok) return override
-  return store.use(
-    projectId,
-    r => {
-      const refused = refuseNow(r)
-      if (refused) return refused
-      r.nextOverride = override.data
-      return passOver(r, { kind: 'new-run' })
-    },
-    true,
-  )
+  return store.use(projectId, r => {
+    const refused = refuseNow(r)
+    if (refused) return refused
+    r.nextOverride = override.data
+    return passOver(r, { kind: 'new-run' })
+  })
 }
 
 /** For whoever isn't looking at the stage. What nobody has asked for fails in silence. */

@@ -101,6 +101,8 @@ const tell = (
 
 /** Gives the id of its record. */
 async function sayItRuns(r: Stage07Memory, { run }: Drive, row: CheckState): Promise<string> {
+  // Its record is being made, or what the review goes on from is being read.
+  if (!row.id || row.def.key === 'llm_review') await r.takingOn
   if (row.id) tell(r, row.id, { status: 'running', summary: 'Running…' })
   else row.id = await newCheck(run.id, row, 'running')
   return row.id

@@ -1,7 +1,7 @@
 // The beginning of a pass: the folder has the newest code and everything that it needs, and a new run takes the place of the
-// earlier ones.
+// earlier ones. A team's server may be far away and the history long, so that goes on beside the first check.
 
-import type { Run } from '../../../session/records'
+import { AGENT_PRODUCT, resolveAgent } from '../../../agents'
 import type { Drive } from '../../common/drive'
 import { inCheckout } from '../../common/turn'
 import type { Stage07Memory } from '../memory'
@@ -9,34 +9,58 @@ import { log, store } from '../store'
 import { newCheck } from './attempt'
 import type { LeftBehind } from './fix'
 import { prepare } from './prepare'
-import { carryOver, readEarlier, supersede } from './supersede'
+import { carryOver, type EarlierCheck, readEarlier, supersede } from './supersede'
 
-/** `left`: what a fix of the run before has left changed. */
-export async function beginPass(r: Stage07Memory, drive: Drive, left: LeftBehind | null): Promise<void> {
+/** `left`: what a fix of the run before has left changed. Gives what goes on when the first check can begin. It never fails. */
+export async function beginPass(
+  r: Stage07Memory,
+  drive: Drive,
+  left: LeftBehind | null,
+): Promise<{ beside: Promise<void> }> {
   const { run } = drive
   const isFirst = !r.events.some(({ type }) => type === 'superseded')
   if (isFirst) drive.say('Superseding the earlier runs…')
-  // A team's server may be far away, and the packages take their time.
-  const [ready, earlier] = await Promise.allSettled([
-    inCheckout(store, r, drive, async tree => {
+  const taken = isFirst ? takeOn(r, drive) : null
+  r.takingOn = taken
+  const named = nameAgent(r, drive)
+  try {
+    await inCheckout(store, r, drive, async tree => {
       await tree.catchUp()
       await prepare(r, drive, tree)
       const files = (await left?.(tree)) ?? []
       if (files.length) log(r, run, { type: 'left', files })
-    }),
-    isFirst ? takeOn(r, run) : null,
-  ])
-  if (ready.status === 'rejected') throw ready.reason
-  if (earlier.status === 'rejected') throw earlier.reason
-  if (!earlier.value) return
-  for (const row of r.checks) if (r.repo) row.tool = row.def.tool(r.repo, r.agent)
-  // Until the product can be checked, theirs are the last good results.
-  await supersede(r, run, earlier.value)
+    })
+  } catch (error) {
+    await taken
+    throw error
+  }
+  await named
+  if (isFirst) for (const row of r.checks) if (r.repo) row.tool = row.def.tool(r.repo, r.agent)
+  return {
+    // Until the product can be checked, theirs are the last good results.
+    beside: (async () => {
+      const earlier = await taken
+      if (earlier) await supersede(r, drive, earlier)
+    })(),
+  }
 }
 
-async function takeOn(r: Stage07Memory, run: Run): ReturnType<typeof readEarlier> {
-  const earlier = await readEarlier(r, run)
-  await carryOver(r, run, earlier)
-  for (const row of r.checks) row.id ??= await newCheck(run.id, row, 'queued')
+async function nameAgent(r: Stage07Memory, { env }: Drive): Promise<void> {
+  const { engine } = await resolveAgent(env, r.stage.tools)
+  r.agent = AGENT_PRODUCT[engine]
+}
+
+async function takeOn(r: Stage07Memory, drive: Drive): Promise<EarlierCheck[]> {
+  const [earlier] = await Promise.all([readEarlier(r, drive), recordChecks(r, drive)])
+  if (!drive.signal.aborted) await carryOver(r, drive.run, earlier)
   return earlier
+}
+
+/** One after the other: others list them in this order. What can't be made now, its attempt will make. */
+async function recordChecks(r: Stage07Memory, { run, signal }: Drive): Promise<void> {
+  for (const row of r.checks) {
+    if (signal.aborted) return
+    row.id ??= await newCheck(run.id, row, 'queued').catch(() => null)
+    if (!row.id) return
+  }
 }

@@ -1,6 +1,7 @@
 // One pass over the queue: runs what is asked for, one job after the other, and closes the run when nothing is left.
 
 import type { Result } from '../../../core/result'
+import type { Drive } from '../../common/drive'
 import { workNow } from '../../common/record'
 import { isStopped, type Job, start } from '../../common/work'
 import { STOPPED_FIX } from '../fold'
@@ -37,7 +38,7 @@ export function drive(r: Stage07Memory, isAsked = true): Result<Stage07View> {
       } finally {
         if (job.signal.aborted) r.queue = []
         endFixes(r)
-        Object.assign(r, { live: null, jobController: null })
+        Object.assign(r, { live: null, jobController: null, takingOn: null })
       }
     },
     async failed({ message, stopped }) {
@@ -57,15 +58,22 @@ async function pass(r: Stage07Memory, job: Job, taken: () => void): Promise<void
   if (isNew) r.queue = []
   else if (isResume) r.queue.shift()
   if (isNew || isResume) queueRest(r)
-  await beginPass(r, drive, isNew ? left : null)
+  const { beside } = await beginPass(r, drive, isNew ? left : null)
+  try {
+    await work(r, drive, beside)
+  } finally {
+    await beside
+  }
+}
 
+async function work(r: Stage07Memory, drive: Drive, beside: Promise<void>): Promise<void> {
   for (let isRenewed = false; ; ) {
     for (let next = r.queue.shift(); next; next = r.queue.shift()) {
-      await drive.check()
       await runJob(r, drive, next)
       if (isStopped(drive)) return
       store.emit(r)
     }
+    await beside
     if (isStopped(drive) || r.checks.some(isUnfinished)) return
     if (!isRenewed && (await queueOutdated(r, drive))) isRenewed = true
     else if (await closePass(r, drive)) return

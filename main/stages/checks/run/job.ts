@@ -22,10 +22,13 @@ export async function runJob(r: Stage07Memory, drive: Drive, job: Stage07Job): P
   r.jobController = controller
   const own = { ...drive, signal: AbortSignal.any([drive.signal, controller.signal]) }
   workOn(r, { check: row.def.key, fix })
+  const isOurs = drive.check()
+  isOurs.catch(() => {})
   const work = (place: Place) => (fix ? mend(r, own, place, fix) : runCheck(r, own, place, row))
   try {
     await inCheckout(store, r, own, async tree => {
       const place = await prepare(r, own, tree)
+      await isOurs
       await work(place).catch(error => {
         if (isStopped(own)) throw error
         r.error = messageOf(error)

@@ -15,6 +15,8 @@ export async function keepFindings(
   { findings, looked, what = 'findings' }: CheckOutcome,
   root: string,
 ): Promise<string[]> {
+  // A dismissal of an earlier run may be about them.
+  await r.takingOn
   const failed = (why: string) => new Error(`Couldn’t save ${row.def.name}’s findings: ${why}`)
   const found = await withSnippets(root, findings)
   // Somebody may have dismissed some meanwhile, here or elsewhere.

@@ -5,6 +5,7 @@
 import { getRunLogsAfter } from '../../../session'
 import type { Run, RunCheck } from '../../../session/records'
 import { CHECK_NAME, listChecks, listFindings, updateCheck } from '../../build'
+import type { Drive } from '../../common/drive'
 import { eventOf, parseLine } from '../../common/log'
 import { fingerprint } from '../findings/fingerprint'
 import type { Stage07Memory } from '../memory'
@@ -14,7 +15,7 @@ import { log } from '../store'
 import { reviewable } from './context'
 import { resolveSurely, sideBySide } from './resolve'
 
-interface EarlierCheck {
+export interface EarlierCheck {
   run: Run
   check: RunCheck
   findings: FindingRecord[]
@@ -23,15 +24,15 @@ interface EarlierCheck {
 /** The newest first. What can't be read is left out. */
 export async function readEarlier(
   { runs }: Pick<Stage07Memory, 'runs'>,
-  { id }: Run,
+  { run: { id }, signal }: Pick<Drive, 'run' | 'signal'>,
 ): Promise<EarlierCheck[]> {
   const others = runs.filter(run => run.id !== id).toReversed()
   const lists = await sideBySide(others, async run => {
-    const checks = await listChecks(run.id)
-    return checks.ok ? checks.data.map(check => ({ run, check })) : []
+    const checks = signal.aborted ? null : await listChecks(run.id)
+    return checks?.ok ? checks.data.map(check => ({ run, check })) : []
   })
   return sideBySide(lists.flat(), async ({ run, check }) => {
-    const findings = check.findingCount ? await listFindings(check.id) : null
+    const findings = check.findingCount && !signal.aborted ? await listFindings(check.id) : null
     return { run, check, findings: findings?.ok ? findings.data : [] }
   })
 }
@@ -91,16 +92,26 @@ async function reviewMetaOf(runId: string): Promise<ReviewMeta | null> {
   return (review?.type === 'check' && review.review) || null
 }
 
-/** Never fails. */
-export async function supersede(r: Stage07Memory, run: Run, earlier: readonly EarlierCheck[]): Promise<void> {
+/** Never fails. What is stopped halfway, the next pass does. */
+export async function supersede(
+  r: Stage07Memory,
+  { run, signal }: Pick<Drive, 'run' | 'signal'>,
+  earlier: readonly EarlierCheck[],
+): Promise<void> {
   const unfinished = earlier.filter(({ check }) => isUnfinished(check))
   const open = earlier.flatMap(({ run: { number }, findings }) =>
     findings.filter(({ resolution }) => resolution === 'open').map(finding => ({ number, finding })),
   )
-  await sideBySide(unfinished, ({ check }) => updateCheck(check.id, { status: 'failed', summary: CANCELED }))
-  await sideBySide(open, ({ finding }) =>
-    resolveSurely(r, finding, 'dismissed', `${SUPERSEDED}${run.number}.`),
+  await sideBySide(
+    unfinished,
+    async ({ check }) => signal.aborted || updateCheck(check.id, { status: 'failed', summary: CANCELED }),
   )
+  await sideBySide(
+    open,
+    async ({ finding }) =>
+      signal.aborted || resolveSurely(r, finding, 'dismissed', `${SUPERSEDED}${run.number}.`),
+  )
+  if (signal.aborted) return
   const touched = [...unfinished.map(each => each.run.number), ...open.map(({ number }) => number)]
   log(r, run, {
     type: 'superseded',

@@ -1,6 +1,5 @@
 // The run that a pass works in: the newest one, as long as it can go on, or a new one with the whole suite.
 
-import { AGENT_PRODUCT, resolveAgent } from '../../../agents'
 import { isClosedRun } from '../../../pipeline'
 import { patchRun } from '../../../session'
 import type { Run } from '../../../session/records'
@@ -25,9 +24,9 @@ export interface Taken {
 
 export async function takeRun(r: Stage07Memory, job: Job): Promise<Taken> {
   const known = newestRun(r)
-  const runs = await runsOf(r.project, r.stage)
-  const newest = (runs.ok ? runs.data.at(-1) : known) ?? null
   const asksForNew = r.queue[0]?.kind === 'new-run'
+  const runs = asksForNew ? null : await runsOf(r.project, r.stage)
+  const newest = (runs?.ok ? runs.data.at(-1) : known) ?? null
   if (!asksForNew && (!newest || newest.status === 'canceled'))
     throw new Error('There is no run to continue. Run the checks first.')
   const goesOn = !asksForNew && !isClosedRun(newest) ? newest : null
@@ -46,8 +45,6 @@ export async function takeRun(r: Stage07Memory, job: Job): Promise<Taken> {
     if (now.ok && elsewhereOf({ runs: now.data })) job.lose()
     throw error
   })
-  const { engine } = await resolveAgent(drive.env, r.stage.tools)
-  r.agent = AGENT_PRODUCT[engine]
   const isNew = drive.run.id !== goesOn?.id
   const left = leftBehind(r)
   if (isNew) beginAnew(r, drive.run)
