@@ -1,8 +1,85 @@
-// What the screen of the test deployment is shown.
+// What the screen of the test deployment is shown. It is made anew at every push, so nothing here waits.
 
+import type { Deployment } from '../../../deploy/records'
+import { newestRun } from '../../common/record'
 import type { OwnView } from '../../common/store'
 import type { Stage08Memory } from '../memory'
+import { isEarly, phaseOfDeployment, stageRoute } from '../record/deployments'
+import { lastEvent, planOf } from '../record/fold'
+import { gateReasons, phaseOf, retryFrom } from '../record/standing'
+import { rollbackTarget, versionOf } from '../record/versions'
+import type { Stage08View } from '../records'
+import { viewSetup } from '../setup/store'
+import { diagnosisOf } from './diagnosis'
+import { environmentOf } from './environment'
+import { phaseDeploysOf, recentOf, rollbackTo } from './history'
+import { laterViews } from './later'
+import { outcomeOf, problemOf } from './outcome'
+import { countsOf, stepsOf } from './steps'
+import { toolsOf } from './tools'
 
-export function view(_r: Stage08Memory): OwnView<'deploy_test'> {
-  throw new Error('This isn’t built yet.')
+export function view(r: Stage08Memory): OwnView<'deploy_test'> {
+  const { project, phaseRequest, setup } = r
+  const [deployment] = r.deployments
+  const steps = stepsOf(r)
+  const target = rollbackTarget(r)
+  const runFailure = runFailureOf(r)
+  return {
+    projectName: project.name,
+    working: r.working,
+    route: deployment?.route ?? stageRoute(r),
+    runs: r.runs,
+    phase: phaseOf(r),
+    deployment: deployment ? viewDeployment(r, deployment) : null,
+    steps,
+    counts: countsOf(steps),
+    problem: problemOf(r),
+    outcome: outcomeOf(r),
+    environment: environmentOf(r),
+    tools: toolsOf(r),
+    recent: recentOf(r),
+    config: setup && viewSetup(setup),
+    configProblem: r.setupProblem,
+    facts: r.facts,
+    rollbackTarget: target && {
+      ...{ deploymentId: target.id, version: versionOf(r, target) },
+      at: target.finishedAt ?? target.createdAt,
+    },
+    retryFrom: retryFrom(r),
+    input: r.input,
+    gateReasons: gateReasons(r),
+    error: r.error ?? (runFailure && `Run #${runFailure.run} failed: ${runFailure.message}`),
+    runFailure,
+    checkout: r.checkout?.display ?? null,
+    early: isEarly(r),
+    pendingPhase: phaseRequest && { number: phaseRequest.number, name: phaseRequest.name },
+    phaseDeploys: phaseDeploysOf(r),
+    diagnosis: diagnosisOf(r),
+    agent: laterViews().agent(r),
+    preflight: lastEvent(r, 'preflight')?.preflight ?? null,
+    autoFix: laterViews().autoFix(r),
+  }
+}
+
+const viewDeployment = (r: Stage08Memory, deployment: Deployment): Stage08View['deployment'] => {
+  const known = r.index[deployment.id]
+  return {
+    ...{ id: deployment.id, version: versionOf(r, deployment), result: deployment.result },
+    commit: known?.sha ?? deployment.commit,
+    image: planOf(r)?.image ?? known?.image ?? null,
+    rollbackTo: rollbackTo(r, deployment),
+    automatic: deployment.imageTag === null,
+    phase: phaseOfDeployment(r, deployment),
+    ...{ createdAt: deployment.createdAt, finishedAt: deployment.finishedAt },
+  }
+}
+
+/** The newest run has ended before there was a deployment. */
+export function runFailureOf(r: Stage08Memory): Stage08View['runFailure'] {
+  const run = newestRun(r)
+  if (r.working || run?.status !== 'failed') return null
+  const isLinked =
+    r.deployments.some(({ runIds }) => runIds.includes(run.id)) ||
+    Object.values(r.index).some(({ runIds }) => runIds?.includes(run.id))
+  return isLinked ? null : { run: run.number, message: run.error?.message || 'It stopped before deploying.' }
 }

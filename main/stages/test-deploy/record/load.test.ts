@@ -1,0 +1,120 @@
+// The record on the real services: whoever reads it later, or elsewhere, knows what was known when it happened.
+
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { startProxyManager } from '../../../../test/doubles/proxy-manager'
+import { config, setConfig } from '../../../core/config'
+import { finishDeployment, linkRun, updateStep } from '../../../deploy/service'
+import { testSetup } from '../../../deploy/steps/testing'
+import { writeSealed } from '../../../integrations'
+import { listStageRuns, startRun } from '../../../session'
+import { must } from '../../../session/testing'
+import { testStages } from '../../testing'
+import { saveSetup } from '../setup/store'
+import { store } from '../store'
+import { planFor } from '../testing'
+import { view } from '../view/view'
+import { putDeployment, putStep } from './deployments'
+import { remember } from './index-file'
+import { lookAround, readStepLines } from './load'
+import { eventChunk, stepChunks, stepKey } from './log'
+import { setupMarks } from './marks'
+
+test('a failed deployment is the same after a restart, and can be looked at without its setup', async () => {
+  const t = await testStages({ upTo: 'deploy_test' })
+  const proxy = await startProxyManager()
+  onTestFinished(() => proxy.close())
+  // A host whose Docker knows one container of the project.
+  const ssh = join(t.folder, 'ssh')
+  const labels = `${t.id}|test|1111111|20001||2026`
+  writeFileSync(ssh, `#!/bin/sh\necho 'shop-1|running|shop|${labels}'\n`, { mode: 0o755 })
+  setConfig({ ...config(), sshCommand: ssh })
+
+  const waiting = must(await store.recordOf(t.id))
+  expect(view(waiting)).toMatchObject({
+    ...{ phase: 'setup', deployment: { automatic: true, version: '—' } },
+    ...{ input: { name: expect.any(String), approved: true }, configProblem: null },
+  })
+  await writeSealed('docker', 'remote', { host: '10.0.0.5', user: 'ana' })
+  await writeSealed('nginx_proxy_manager', 'login', proxy.login)
+  const { hostname, env } = testSetup({ env: { KEY: 'hunter2!' } })
+  const setup = must(await saveSetup(t.id, { hostname, containerPort: 3000, env }, 'docker'))
+
+  const r = must(await store.recordOf(t.id, true))
+  expect(view(r).phase).toBe('waiting')
+  const run = must(await startRun(t.id, r.stage.number, { trigger: 'user' }))
+  r.runs = must(await listStageRuns(t.id, r.stage.number))
+  const [deployment] = r.deployments as [(typeof r.deployments)[0]]
+  const { id } = deployment
+  putDeployment(r, must(await linkRun(id, run.id)))
+  await remember(r, id, { version: '2222222', runIds: [run.id] })
+  const plan = planFor(deployment, { marks: setupMarks(setup, 'docker'), container: 'shop-2' })
+  store.log(r, run, [eventChunk({ type: 'plan', plan }, false)])
+  const lines = [{ t: '12:00:00', level: 'error' as const, text: 'No space left.' }]
+  store.log(r, run, stepChunks(stepKey('build_image', id, false), lines))
+  r.lines.set('build_image', lines)
+  const failure = { toolId: null, unreachable: false }
+  store.log(r, run, [
+    eventChunk(
+      { type: 'step', deploymentId: id, key: 'build_image', status: 'failed', detail: null, failure },
+      false,
+    ),
+  ])
+  putStep(
+    r,
+    id,
+    'build_image',
+    must(await updateStep(id, 'build_image', { status: 'failed', error: 'No space.' })),
+  )
+  await store.delivered(r)
+  putDeployment(r, must(await finishDeployment(id, 'failed')))
+
+  const { facts, ...before } = view(r)
+  expect(before).toMatchObject({
+    phase: 'failed',
+    retryFrom: 'build_image',
+    deployment: { version: '2222222' },
+  })
+  const restart = async () => {
+    store.driver.forget(t.id)
+    return must(await store.recordOf(t.id))
+  }
+  const again = await restart()
+  expect(again).not.toBe(r)
+  expect(view(again)).toMatchObject(before)
+  expect(must(await readStepLines(again, 'build_image'))).toEqual(lines)
+  expect(again.events).toEqual(r.events)
+
+  // What is live is what the address leads to.
+  const target = {
+    domain_names: [hostname],
+    forward_scheme: 'http',
+    forward_host: '10.0.0.5',
+    forward_port: 20_001,
+  }
+  const options = { certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true }
+  const site = { id: 1, ...target, ...options }
+  proxy.hosts.push(site)
+  const live = async () => {
+    const loaded = await restart()
+    await lookAround(loaded)
+    return loaded.live
+  }
+  expect(await live()).toEqual({ version: '1111111' })
+  site.forward_port = 20_002
+  expect(await live()).toEqual({ version: null })
+  writeFileSync(ssh, '#!/bin/sh\nexit 255\n')
+  expect(await live()).toBeNull()
+
+  // Another computer has neither the setup nor the host.
+  rmSync(join(t.userData, 'stage08'), { recursive: true })
+  await writeSealed('docker', 'remote', {})
+  const elsewhere = view(await restart())
+  expect(elsewhere).toMatchObject({
+    phase: 'failed',
+    config: null,
+    steps: [{ status: 'failed', lines }, {}, {}, {}, {}, {}],
+  })
+  expect(JSON.stringify(elsewhere)).not.toContain('hunter2!')
+})

@@ -1,0 +1,80 @@
+// The test environment: where it runs, which version answers there, and which one is on its way.
+
+import { siteOrigin } from '../../../core/config'
+import type { DeployPlan, StepResult } from '../../../deploy/steps/records'
+import type { Stage08Memory } from '../memory'
+import { isWaiting } from '../record/deployments'
+import { planOf } from '../record/fold'
+import { phaseOf } from '../record/standing'
+import { liveDeployment, versionOf } from '../record/versions'
+import type { Stage08View, StepFact } from '../records'
+
+type Environment = Stage08View['environment']
+
+export function environmentOf(r: Stage08Memory): Environment {
+  const [newest] = r.deployments
+  const live = liveDeployment(r)
+  const { environment: known, setup } = r
+  const made = madeBy(r)
+  // What a failed deployment has made isn't what visitors see.
+  const isOwn = !live || live.id === newest?.id
+  const pick = <T>(own: T | null, recorded: T | null): T | null =>
+    isOwn ? (own ?? recorded) : (recorded ?? own)
+  const recorded = (value: string | null | undefined) => (value ? { value, tone: 'default' as const } : null)
+  const proxy = pick(made.proxy, recorded(known?.proxy))
+  const hasNoProxy =
+    !live && newest?.steps.some(({ key, status }) => key === 'configure_proxy' && status === 'failed')
+  return {
+    hostname: setup?.hostname || made.hostname,
+    url: pick(made.url, known?.url ?? null),
+    live: live && { version: versionOf(r, live), at: live.finishedAt },
+    pending: pendingOf(r, live?.id),
+    host: pick(made.host, known?.host ?? null),
+    container: pick(made.container, known?.container ?? null),
+    proxy: hasNoProxy ? { value: 'not configured', tone: 'danger' } : proxy,
+    dns: pick(made.dns, recorded(known?.dns)),
+  }
+}
+
+interface Made {
+  hostname: string | null
+  url: string | null
+  host: string | null
+  container: string | null
+  proxy: Pick<StepFact, 'value' | 'tone'> | null
+  dns: Pick<StepFact, 'value' | 'tone'> | null
+}
+
+/** By the newest deployment alone. After it has passed, that is what the service records of the environment. */
+export function madeBy(r: Stage08Memory): Made {
+  const plan = planOf(r)
+  const fact = (kind: NonNullable<StepResult['fact']>['kind']) => {
+    const told = r.events.findLast(
+      event => event.type === 'step' && event.status !== 'failed' && event.fact?.kind === kind,
+    )
+    const found = told?.type === 'step' && told.status !== 'failed' ? told.fact : null
+    return found && { value: found.value, tone: found.tone }
+  }
+  return {
+    ...{ hostname: plan?.hostname || null, url: plan && urlOf(plan), host: plan?.host ?? null },
+    ...{ container: fact('container')?.value ?? null, proxy: fact('proxy'), dns: fact('dns') },
+  }
+}
+
+function urlOf({ hostname, https, vercel, githubActions }: DeployPlan): string | null {
+  if (hostname) return siteOrigin(https, hostname)
+  return vercel?.url ? `https://${vercel.url}` : (githubActions?.url ?? null)
+}
+
+function pendingOf(r: Stage08Memory, liveId: string | undefined): Environment['pending'] {
+  const [newest] = r.deployments
+  if (!newest || newest.id === liveId) return null
+  const version = versionOf(r, newest)
+  if (newest.result === 'rolled_back') return { version, state: 'rolled back', tone: 'warning' }
+  if (newest.result === 'failed') return { version, state: 'not routed', tone: 'danger' }
+  if (newest.result === 'succeeded') return null
+  if (phaseOf(r) === 'running') return { version, state: 'deploying', tone: 'default' }
+  return isWaiting(newest)
+    ? { version, state: 'waiting', tone: 'default' }
+    : { version, state: 'interrupted', tone: 'warning' }
+}

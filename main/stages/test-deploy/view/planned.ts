@@ -1,0 +1,124 @@
+// What each step of a deployment is going to do, in one line.
+
+import { isIP } from 'node:net'
+import { hostLabel } from '../../../connectors/ssh/host'
+import type { Deployment, DeployRoute, DeployStepKey } from '../../../deploy/records'
+import { imageName, slugOf } from '../../../deploy/steps/names'
+import type { DeployPlan } from '../../../deploy/steps/records'
+import { DNS_TARGET } from '../../../deploy/vercel/domains'
+import { plural } from '../../common/text'
+import type { Stage08Memory } from '../memory'
+import { planOf } from '../record/fold'
+import { liveDeployment, versionOf } from '../record/versions'
+import { firstLabel } from './words'
+
+interface Ahead {
+  r: Stage08Memory
+  plan: DeployPlan | null
+  version: string
+  hostname: string
+}
+
+type Words = Partial<Record<DeployStepKey, (ahead: Ahead) => string>>
+
+const smoke = ({ r }: Ahead): string => `GET ${(r.setup?.smokePaths ?? ['/']).join(' and ')} expect 200`
+
+const hasCloudflare = ({ r }: Ahead): boolean => r.stage.tools.includes('cloudflare')
+
+const hostOf = ({ r, plan }: Ahead): string => plan?.host ?? (r.host ? hostLabel(r.host) : 'the test host')
+
+const ON_HOST: Words = {
+  build_image({ r, plan, version }) {
+    const platform = plan?.platform ?? 'linux/amd64'
+    const compose = plan?.compose ?? r.setup?.compose
+    if (!compose) return `${plan?.image ?? `${imageName(r.project)}:${version}`} · ${platform}`
+    const images = plan?.compose?.images.length
+    return ['docker compose build', compose.file, images && plural(images, 'image'), platform]
+      .filter(Boolean)
+      .join(' · ')
+  },
+  push(ahead) {
+    const images = ahead.plan?.compose?.images.length ?? 1
+    const host = hostOf(ahead)
+    // Unless this computer is to do it, the host builds the image itself.
+    if (ahead.r.setup?.buildOn !== 'local') return `Built on ${host}: nothing to send`
+    return `docker save${images > 1 ? ` (${plural(images, 'image')})` : ''} | ssh ${host} docker load`
+  },
+  start_container(ahead) {
+    const { r, plan } = ahead
+    const { ports = [], containerPort, compose } = r.setup ?? {}
+    const pairs = ports.map(({ host, container }) => `${host} → ${container}`).join(', ')
+    const own = `${plan?.hostPort ?? 'auto'} → ${plan?.containerPort ?? containerPort ?? '?'}`
+    if (compose) {
+      const stack = plan?.compose?.stack.length ? ` · with ${plan.compose.stack.join(', ')}` : ''
+      return `${hostOf(ahead)} · ${compose.service} on ${pairs || own}${stack}`
+    }
+    const replaces = liveDeployment(r) ? ' · replaces the live version' : ''
+    return pairs ? `${hostOf(ahead)} · ports ${pairs}${replaces}` : `${hostOf(ahead)} · port ${own}`
+  },
+  configure_proxy({ r, plan, hostname }) {
+    const to = plan?.forwardHost ?? r.setup?.forwardHost ?? r.host?.host ?? 'the test host'
+    return `${hostname} → ${to}${plan?.hostPort ? `:${plan.hostPort}` : ''}`
+  },
+  create_dns({ r, hostname }) {
+    const target = r.setup?.dnsTarget ?? r.facts.proxyManager?.host ?? 'the proxy'
+    const type = { 0: 'CNAME', 4: 'A', 6: 'AAAA' }[isIP(target)]
+    return `${type} ${firstLabel(hostname)} → ${target}${r.setup?.proxied ? ' · proxied' : ''}`
+  },
+  smoke_test: smoke,
+}
+
+const ON_VERCEL: Words = {
+  vercel_project({ r, plan }) {
+    const team = plan?.vercel?.team || 'Vercel'
+    const project = plan?.vercel?.project ?? r.setup?.vercel?.project ?? slugOf(r.project)
+    return `${team} · ${project} · ${plural(Object.keys(r.setup?.env ?? {}).length, 'preview variable')}`
+  },
+  vercel_deploy: ({ plan }) =>
+    plan?.vercel?.url
+      ? `https://${plan.vercel.url}`
+      : 'Upload the commit’s files · build a preview deployment',
+  create_dns(ahead) {
+    const { hostname } = ahead
+    if (!hostname) return 'No test address set up: nothing to point'
+    return hasCloudflare(ahead)
+      ? `CNAME ${firstLabel(hostname)} → ${DNS_TARGET}`
+      : `${hostname} → ${DNS_TARGET} (Cloudflare isn’t on this stage)`
+  },
+  vercel_domain: ({ hostname }) =>
+    hostname ? `${hostname} → this deployment` : 'No test address: the Vercel URL is the test URL',
+  smoke_test: smoke,
+}
+
+const workflowOf = ({ r, plan }: Ahead): string | null =>
+  plan?.githubActions?.workflow ??
+  r.setup?.githubActions?.workflow ??
+  r.facts.githubActions?.suggested ??
+  null
+
+const ON_ACTIONS: Words = {
+  github_actions_workflow: ahead => workflowOf(ahead) ?? 'the deploy workflow',
+  github_actions_run: ahead =>
+    ahead.plan?.githubActions?.runUrl ?? `Run ${workflowOf(ahead) ?? 'the deploy workflow'} on this commit`,
+  create_dns(ahead) {
+    const { hostname } = ahead
+    if (!hostname) return 'No test address set up: nothing to point'
+    return hasCloudflare(ahead)
+      ? `CNAME ${firstLabel(hostname)} → the workflow’s URL`
+      : `${hostname} is up to your DNS (Cloudflare isn’t on this stage)`
+  },
+  smoke_test: smoke,
+}
+
+const WORDS: Record<DeployRoute, Words> = { docker: ON_HOST, vercel: ON_VERCEL, github_actions: ON_ACTIONS }
+
+export function plannedDetail(
+  r: Stage08Memory,
+  deployment: Deployment | null,
+  route: DeployRoute,
+): (key: DeployStepKey) => string | null {
+  const plan = planOf(r)
+  const version = plan?.version ?? (deployment ? versionOf(r, deployment) : 'latest')
+  const ahead: Ahead = { r, plan, version, hostname: r.setup?.hostname ?? plan?.hostname ?? '' }
+  return key => WORDS[route][key]?.(ahead) ?? null
+}

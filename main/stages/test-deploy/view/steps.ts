@@ -1,0 +1,48 @@
+// The steps of the newest deployment, or of the one to come.
+
+import type { DeployStep } from '../../../deploy/records'
+import { STEP_META } from '../../../deploy/steps/table'
+import type { Stage08Memory } from '../memory'
+import { stageRoute, stepKeysOf } from '../record/deployments'
+import { stepEvent } from '../record/fold'
+import type { DeployStepView, Stage08View } from '../records'
+import { plannedDetail } from './planned'
+
+/** The end of a step's log. The rest is read when somebody opens it. */
+const LINES = { failed: 14, running: 10 }
+
+export function stepsOf(r: Stage08Memory): DeployStepView[] {
+  const [deployment = null] = r.deployments
+  const planned = plannedDetail(r, deployment, deployment?.route ?? stageRoute(r))
+  return stepKeysOf(r, deployment).map(key => {
+    const step = deployment?.steps.find(each => each.key === key)
+    const status = r.working?.step === key ? 'running' : (step?.status ?? 'pending')
+    const isDone = status === 'succeeded' || status === 'skipped' || status === 'failed'
+    const isFailed = status === 'failed'
+    return {
+      key,
+      ...STEP_META[key],
+      status,
+      detail: isDone ? (stepEvent(r, key)?.detail ?? null) : planned(key),
+      durationMs: status === 'skipped' ? null : durationOf(step),
+      startedAt: step?.startedAt ?? null,
+      error: isFailed ? (step?.error ?? null) : null,
+      likelyCauses: isFailed ? (step?.likelyCauses ?? []) : [],
+      lines:
+        status === 'failed' || status === 'running' ? (r.lines.get(key) ?? []).slice(-LINES[status]) : [],
+    }
+  })
+}
+
+function durationOf(step: DeployStep | undefined): number | null {
+  if (!step?.startedAt || !step.finishedAt) return null
+  return Math.max(0, Date.parse(step.finishedAt) - Date.parse(step.startedAt))
+}
+
+export function countsOf(steps: readonly DeployStepView[]): Stage08View['counts'] {
+  const count = (status: DeployStep['status']) => steps.filter(step => step.status === status).length
+  return {
+    ...{ done: count('succeeded'), failed: count('failed'), skipped: count('skipped') },
+    ...{ running: count('running'), pending: count('pending') },
+  }
+}

@@ -1,0 +1,50 @@
+// How the tools stand that the stage relies on.
+
+import { STEP_META } from '../../../deploy/steps/table'
+import type { IntegrationRecord } from '../../../integrations/records'
+import type { Stage08Memory } from '../memory'
+import { routeTools } from '../record/tools'
+import type { Stage08View } from '../records'
+import { andList, sinceText } from './words'
+
+const NAMES = new Map(Object.values(STEP_META).map(({ toolId, tool }) => [toolId, tool]))
+
+const NOTIFICATIONS = ['slack', 'discord', 'teams', 'email']
+
+export const integration = (r: Stage08Memory, toolId: string): IntegrationRecord | null =>
+  r.integrations.find(each => each.toolId === toolId) ?? null
+
+export const toolName = (r: Stage08Memory, toolId: string): string =>
+  NAMES.get(toolId) ?? integration(r, toolId)?.name ?? toolId
+
+export const toolsOf = (r: Stage08Memory): Stage08View['tools'] =>
+  routeTools(r).map(toolId => {
+    const known = integration(r, toolId)
+    return {
+      ...{ toolId, name: toolName(r, toolId), status: known?.status ?? 'disconnected' },
+      ...{ lastUsedAt: known?.lastUsedAt ?? null, since: r.since[toolId] ?? null },
+      ...{ tokenExpiry: known?.tokenExpiry ?? null, optional: toolId === 'playwright' },
+    }
+  })
+
+/** The one that keeps the stage from starting. Nobody waits for a message. */
+export function heldTool(r: Stage08Memory): IntegrationRecord | null {
+  const tools = r.stage.tools.length ? r.stage.tools : routeTools(r)
+  const held = tools
+    .filter(toolId => !NOTIFICATIONS.includes(toolId))
+    .map(toolId => integration(r, toolId))
+    .find(known => known?.status === 'unreachable' || known?.status === 'token_expiring')
+  return held ?? null
+}
+
+/** Whether it is this tool alone that fails. */
+export function toolContext(r: Stage08Memory, toolId: string): string | null {
+  const since = r.since[toolId]
+  const healthy = toolsOf(r).filter(tool => tool.toolId !== toolId && tool.status === 'connected')
+  const names = andList(healthy.map(({ name }) => name))
+  const sentences = [
+    since && `The same integration has been failing since ${sinceText(since)}.`,
+    names && `${names} ${healthy.length === 1 ? 'is' : 'are'} healthy.`,
+  ]
+  return sentences.filter(Boolean).join(' ') || null
+}
