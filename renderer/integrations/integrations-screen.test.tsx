@@ -271,6 +271,13 @@ describe('a service', () => {
     await button('Connect Linear').click()
     await expect.element(page.getByText('Connected to the pipeline')).toBeVisible()
     await expectAccessible()
+
+    // Its server has fallen silent: what was known of it is there at once.
+    answer({ 'integrations:mcp-status': () => new Promise<never>(() => {}) })
+    await page.getByRole('button', { name: /^Linear/ }).click()
+    await expect.element(button('Show all 5')).not.toBeInTheDocument()
+    await page.getByRole('button', { name: /^Linear/ }).click()
+    await expect.element(button('Show all 5')).toBeVisible()
   })
 
   test('GitHub tells who is signed in, and what they reach', async () => {

@@ -4,7 +4,7 @@ import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useSearchParams } from 'react-router'
 import { useApi } from '../ui/data'
 import { Page } from '../ui/frame/page'
-import { Button, EmptyState, InlineAlert, Loading, PageHeader, SegmentedControl } from '../ui/kit'
+import { Button, EmptyState, InlineAlert, Loading, PageHeader, reveal, SegmentedControl } from '../ui/kit'
 import { useSelectedProject, useWorkspace } from '../ui/session'
 import {
   catalogTool,
@@ -94,6 +94,8 @@ export function IntegrationsScreen() {
       />
       {notice && (
         <InlineAlert
+          // Whoever tests has scrolled to the tools.
+          ref={reveal}
           tone={notice.ok ? 'success' : 'warning'}
           title={notice.title}
           actions={<Button variant="ghost" size="sm" icon={X} aria-label="Dismiss" onClick={dismiss} />}

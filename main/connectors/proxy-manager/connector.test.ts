@@ -1,7 +1,11 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { startProxyManager } from '../../../test/doubles/proxy-manager'
 import { connectorFor } from '../../integrations/connector'
+import { testConnection } from '../../integrations/service/connection-test'
+import { disconnect, mcpConfigure } from '../../integrations/service/services'
+import { get, put } from '../../integrations/service/workspace-records'
 import { testTools } from '../../integrations/testing'
+import { must, testServices } from '../../session/testing'
 import { registerConnectors } from '..'
 import { loginFrom, readProxyLogin } from './login'
 
@@ -77,6 +81,32 @@ test('a user needs both permissions, or to be an administrator', async () => {
   // Nobody can deploy while it is away.
   await proxy.close()
   expect(await connector.test()).toMatchObject({ ok: false, onlyHere: false })
+})
+
+test('an instance that is away takes nothing from colleagues who use another', async () => {
+  const { proxy, configure } = await setUp()
+  await testServices()
+  must(await configure(proxy.login))
+  const known = must(await testConnection('nginx_proxy_manager')).integration!
+  expect(known).toMatchObject({ status: 'connected' })
+  await proxy.close()
+  must(await put(known.toolId, { ...known, config: { ...known.config, instance: 'proxy.example.com' } }))
+  expect(must(await testConnection(known.toolId))).toMatchObject({ ok: false })
+  expect(must(await get(known.toolId)).status).toBe('connected')
+  must(await put(known.toolId, known))
+  await testConnection(known.toolId)
+  expect(must(await get(known.toolId)).status).toBe('unreachable')
+})
+
+test('nothing is kept of a login that is still being checked when the tool is disconnected', async () => {
+  const { proxy } = await setUp()
+  await testServices()
+  proxy.plan('POST /api/tokens', 'silence')
+  const saving = mcpConfigure('nginx_proxy_manager', proxy.login)
+  await expect.poll(() => proxy.calls).toContain('POST /api/tokens')
+  must(await disconnect('nginx_proxy_manager'))
+  expect(await saving).toMatchObject({ ok: false, error: { code: 'canceled' } })
+  expect(await readProxyLogin()).toBeNull()
 })
 
 test('what answers differently is told apart', async () => {

@@ -36,11 +36,13 @@ export const proxyManagerConnector: Connector = {
     // A login that is refused here is this user's own.
     return { ...outcome, onlyHere: !unreachable }
   },
-  configFor({ proxyManager, server, tools }) {
+  configFor({ proxyManager, server, tools }): Record<string, string> {
     const { url, access } = proxyManager ?? {}
-    if (!url || !access) return {}
+    if (!url) return {}
+    const instance = withoutScheme(url)
+    if (!access) return { instance }
     return {
-      instance: withoutScheme(url),
+      instance,
       version: access.version,
       role: access.admin
         ? 'Administrator'

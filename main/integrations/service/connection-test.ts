@@ -43,7 +43,8 @@ export async function testConnection(toolId: string): Promise<Result<ConnectionT
   }
 
   // An "unreachable" tool holds the stages of the whole workspace back.
-  if (passed || (registered && !tested.onlyHere)) {
+  const mine = tested.onlyHere || isElsewhere(tested.config, integration?.config ?? {})
+  if (passed || (registered && !mine)) {
     noted(await check(toolId, { ok: passed, latencyMs, message }))
     const written = passed ? await register(toolId, tested) : await patch(toolId, { status: 'unreachable' })
     noted(written)
@@ -51,6 +52,10 @@ export async function testConnection(toolId: string): Promise<Result<ConnectionT
   }
   return ok({ ok: passed, message, latencyMs, local, mcp, integration, mirrorError: problems[0] ?? null })
 }
+
+/** The workspace goes on with another server of the kind, which a colleague has connected. */
+const isElsewhere = (here: Record<string, string>, known: Record<string, string>): boolean =>
+  ['instance', 'url'].some(row => here[row] && known[row] && here[row] !== known[row])
 
 const register = (toolId: string, { connectionType, tokenExpiry, config }: LocalTest) =>
   put(toolId, {

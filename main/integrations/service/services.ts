@@ -8,7 +8,7 @@ import { type Connector, type ConnectorStatus, connectorFor } from '../connector
 import { laterAreas, type SlackChannel } from '../later-areas'
 import type { TerminalStep } from '../tool-adapter'
 import { testConnection } from './connection-test'
-import { exclusive } from './lock'
+import { cancel, exclusive } from './lock'
 import type { Emit } from './programs'
 import { unsupported } from './unsupported'
 import { recordPath, recordUse } from './workspace-records'
@@ -99,9 +99,15 @@ export async function rotateToken(toolId: string): Promise<Result<ConnectionTest
 /** What is kept on this machine goes only when the workspace has agreed. */
 export async function disconnect(toolId: string): Promise<Result<null>> {
   const deleted = await call('DELETE', recordPath(toolId))
-  if (!deleted.ok) return deleted
-  await connectorFor(toolId)?.forget?.()
-  return ok(null)
+  if (!deleted.ok && deleted.error.code !== 'not_found') return deleted
+  const connector = connectorFor(toolId)
+  if (!connector?.forget) return ok(null)
+  // What a form has sent, and is still being checked, would be kept after all.
+  cancel(toolId)
+  return exclusive(toolId, async () => {
+    await connector.forget!()
+    return ok(null)
+  })
 }
 
 export const slackChannels = (): Promise<Result<SlackChannel[]>> =>

@@ -2,10 +2,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { ConnectionTestResult } from '../../../main/integrations/answers'
-import { ask } from '../../ui/data'
+import { apiCacheKey, apiCacheScope, ask, readApiCache, writeApiCache } from '../../ui/data'
 
 export interface ToolState<Status, Operation extends string> {
-  /** As it was last found; null until then. */
+  /** As it was last found, maybe on another day; null until then. */
   status: Status | null
   checking: boolean
   busy: Operation | null
@@ -34,14 +34,16 @@ export function useToolOperations<Status, Operation extends string>({
   unread,
   needsUser,
 }: ToolReader<Status, Operation>) {
-  const [state, setState] = useState<ToolState<Status, Operation>>({
-    status: null,
+  const cached = apiCacheKey('integrations.status', [toolId])
+  const [state, setState] = useState<ToolState<Status, Operation>>(() => ({
+    // A server may take long to answer, or never do.
+    status: (enabled && readApiCache<Status>(cached)) || null,
     checking: enabled,
     busy: null,
     error: null,
     blocked: false,
     notice: null,
-  })
+  }))
   const change = (more: Partial<ToolState<Status, Operation>>) => setState(last => ({ ...last, ...more }))
   const canceled = useRef(false)
   const newest = useRef(0)
@@ -49,15 +51,18 @@ export function useToolOperations<Status, Operation extends string>({
   /** What an operation has found is newer than any answer that is still on its way. */
   const show = (status: Status) => {
     newest.current++
+    writeApiCache(cached, status)
     change({ status, checking: false })
   }
 
   async function detect() {
     if (!enabled) return
     const own = ++newest.current
+    const scope = apiCacheScope()
     change({ checking: true })
     const result = await ask(read, unread)
     if (own !== newest.current) return
+    if (result.ok) writeApiCache(cached, result.data, scope)
     change({ checking: false, ...(result.ok ? { status: result.data } : { error: result.error.message }) })
   }
 

@@ -61,7 +61,7 @@ export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) 
         !connected && <ConnectButton name={name} tool={tool} />
       )}
       {(routed || usable) && (
-        <p className={styles.links}>
+        <div className={styles.links}>
           {routed && (
             <Link to="/settings/repositories" className={styles.link}>
               Repository providers
@@ -72,7 +72,7 @@ export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) 
               Review access on GitHub
             </ExternalLink>
           )}
-        </p>
+        </div>
       )}
     </>
   )

@@ -132,10 +132,15 @@ export function MachineCard(props: MachineCardProps) {
 /** Asks again for what wasn’t known yet when the status came. */
 export function useFollowUp(
   machines: readonly Pick<Machine, 'checking'>[],
-  { status, busy, detect }: Pick<McpToolController, 'status' | 'busy' | 'detect'>,
+  {
+    status,
+    busy,
+    checking: asking,
+    detect,
+  }: Pick<McpToolController, 'status' | 'busy' | 'checking' | 'detect'>,
 ) {
   const follow = useEffectEvent(() => {
-    if (busy === null && machines.some(({ checking }) => checking)) void detect()
+    if (busy === null && !asking && machines.some(({ checking }) => checking)) void detect()
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each status, and when an operation has ended
   useEffect(() => follow(), [status, busy])
