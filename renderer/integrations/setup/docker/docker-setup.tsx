@@ -24,7 +24,7 @@ export function DockerSetup(props: McpPanelProps) {
       ) : (
         !connected && <ConnectButton name={name} tool={tool} testing="Running a test container…" />
       )}
-      <RemoteHost docker={docker} connected={connected} tool={tool} />
+      <RemoteHost docker={docker} tool={tool} />
     </>
   )
 }

@@ -20,23 +20,18 @@ import {
 
 interface RemoteHostProps {
   docker: DockerFacts
-  connected: boolean
   tool: McpToolController
 }
 
-export function RemoteHost({ docker, connected, tool }: RemoteHostProps) {
+export function RemoteHost({ docker, tool }: RemoteHostProps) {
   const { remote, program } = docker
   const [editing, setEditing] = useState(false)
   useFollowUp(remote ? [remote] : [], tool)
-  const changed = () => {
-    setEditing(false)
-    // What the workspace knows of the tool names the host.
-    if (connected) void tool.test()
-  }
+  const close = () => setEditing(false)
   return (
     <MachineSection title="Remote host" aside={<Pill tone="neutral">Optional</Pill>}>
       {editing ? (
-        <RemoteForm docker={docker} tool={tool} onClose={() => setEditing(false)} onSaved={changed} />
+        <RemoteForm docker={docker} tool={tool} onClose={close} onSaved={close} />
       ) : remote ? (
         <>
           <MachineCard
@@ -53,7 +48,6 @@ export function RemoteHost({ docker, connected, tool }: RemoteHostProps) {
                 {remote.passphrase && ` The saved passphrase is deleted from ${OS.thisDevice}.`}
               </>
             }
-            onRemoved={changed}
           />
           {program?.error && <Note tone="warning">{program.error}</Note>}
         </>

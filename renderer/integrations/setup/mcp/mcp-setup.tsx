@@ -73,9 +73,15 @@ export function McpSetup(props: McpSetupProps) {
   }
 
   const Panel = PANELS[status.kind] ?? OauthSteps
+  // What the workspace knows of the tool names its server, its user and its settings.
+  const configure = async (input: unknown) => {
+    const saved = await tool.configure(input)
+    if (saved && connected) void test()
+    return saved
+  }
   return (
     <Section title={title} onRefresh={busy || checking ? undefined : detect} refreshing={checking}>
-      <Panel {...props} status={status} />
+      <Panel {...props} tool={{ ...tool, configure }} status={status} />
       {isUsable(status) && status.tools.length > 0 && <ToolList tools={status.tools} />}
       {/* What the workspace knows of the tool names the model. */}
       {toolId === 'plovin_platform' && <PlovinModelPicker connected={connected} onSaved={test} />}

@@ -1,15 +1,14 @@
 /** Whether stages copy their documents into the vault, and where to. */
 import { useState } from 'react'
 import type { ExportSettings } from '../../../../main/connectors/obsidian/settings'
-import { Checkbox, Field, Input } from '../../../ui/kit'
-import { BreakableText, SetupForm, type SetupFormProps } from '../pieces'
+import { Checkbox } from '../../../ui/kit'
+import { BreakableText, SetupForm, type SetupFormProps, TextEntry } from '../pieces'
 
 interface ExportFormProps extends Pick<SetupFormProps, 'tool'> {
   saved: ExportSettings
-  onSaved: () => void
 }
 
-export function ExportForm({ saved, tool, onSaved }: ExportFormProps) {
+export function ExportForm({ saved, tool }: ExportFormProps) {
   const [edited, setEdited] = useState<Partial<ExportSettings>>({})
   const { enabled, folder: typed } = { ...saved, ...edited }
   const folder = typed.trim()
@@ -22,16 +21,12 @@ export function ExportForm({ saved, tool, onSaved }: ExportFormProps) {
       saving="Saving…"
       unchanged={!changed}
       input={changed && (folder || !enabled) ? { export: { enabled, folder } } : null}
-      onSaved={() => {
-        // The folder is kept in its plain form.
-        setEdited({})
-        onSaved()
-      }}
+      // The folder is kept in its plain form.
+      onSaved={() => setEdited({})}
     >
       <Checkbox
         label="Export the specs to Obsidian"
         checked={enabled}
-        disabled={tool.busy !== null}
         onChange={event => setEdited({ ...edited, enabled: event.target.checked })}
         description={
           enabled ? (
@@ -45,17 +40,12 @@ export function ExportForm({ saved, tool, onSaved }: ExportFormProps) {
         }
       />
       {enabled && (
-        <Field label="Vault folder">
-          <Input
-            mono
-            spellCheck={false}
-            autoComplete="off"
-            placeholder="Plovin"
-            value={typed}
-            disabled={tool.busy !== null}
-            onChange={event => setEdited({ ...edited, folder: event.target.value })}
-          />
-        </Field>
+        <TextEntry
+          label="Vault folder"
+          placeholder="Plovin"
+          value={typed}
+          onChange={folder => setEdited({ ...edited, folder })}
+        />
       )}
     </SetupForm>
   )

@@ -1,8 +1,7 @@
 /** The key of the plugin that serves the vault. */
 import { useState } from 'react'
 import { OS } from '../../../ui/format'
-import { Field, Input } from '../../../ui/kit'
-import { Note, SetupForm, type SetupFormProps } from '../pieces'
+import { Note, SetupForm, type SetupFormProps, TextEntry } from '../pieces'
 import { PLUGIN } from './words'
 
 interface KeyFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
@@ -15,18 +14,14 @@ export function KeyForm({ saved, ...form }: KeyFormProps) {
   const key = typed.trim()
   return (
     <SetupForm {...form} input={key ? { key } : null}>
-      <Field label="API key">
-        <Input
-          mono
-          type="password"
-          autoFocus
-          autoComplete="off"
-          spellCheck={false}
-          placeholder={saved ? 'Paste the new key' : 'Paste the key from the plugin’s settings'}
-          value={typed}
-          onChange={event => setKey(event.target.value)}
-        />
-      </Field>
+      <TextEntry
+        label="API key"
+        type="password"
+        focused
+        placeholder={saved ? 'Paste the new key' : 'Paste the key from the plugin’s settings'}
+        value={typed}
+        onChange={setKey}
+      />
       <Note>
         In Obsidian: Settings → {PLUGIN} → API Key. Plovin trusts the certificate the plugin serves now, keeps
         both encrypted {OS.inKeychain}, and only sends the key to Obsidian.

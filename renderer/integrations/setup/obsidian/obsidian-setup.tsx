@@ -1,14 +1,14 @@
 /** Opens the user’s Obsidian vault to agents, through a plugin there that serves it. */
-import { KeyRound, Puzzle } from 'lucide-react'
+import { Puzzle } from 'lucide-react'
 import { useState } from 'react'
 import type { ObsidianAccess } from '../../../../main/connectors/obsidian/connector'
 import type { ConnectorApp, ConnectorStatus } from '../../../../main/integrations/connector'
 import { counted, OS } from '../../../ui/format'
-import { Button } from '../../../ui/kit'
 import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
 import {
   BreakableText,
+  ChangeLink,
   CheckAgain,
   ConnectButton,
   connectStep,
@@ -34,11 +34,7 @@ export function ObsidianSetup(props: McpPanelProps) {
   const ready = isUsable(status)
   const asksKey = plugin?.mcp && (editing || !key || (keyError !== null && !tool.checking))
 
-  const saved = () => {
-    setEditing(false)
-    // What the workspace knows of the tool names the vault's folder for documents.
-    if (connected) void tool.test()
-  }
+  const close = () => setEditing(false)
   return (
     <>
       <Steps>
@@ -60,18 +56,18 @@ export function ObsidianSetup(props: McpPanelProps) {
         <KeyForm
           saved={key}
           tool={tool}
-          onClose={editing && key && !keyError ? () => setEditing(false) : undefined}
-          onSaved={saved}
+          onClose={editing && key && !keyError ? close : undefined}
+          onSaved={close}
         />
       ) : (
         <NextAction {...props} app={app} access={access} />
       )}
       {ready && !asksKey && (
-        <Button variant="link" icon={KeyRound} disabled={tool.busy !== null} onClick={() => setEditing(true)}>
+        <ChangeLink tool={tool} onClick={() => setEditing(true)}>
           Change the API key
-        </Button>
+        </ChangeLink>
       )}
-      {key && !keyError && <ExportForm saved={access.export} tool={tool} onSaved={saved} />}
+      {key && !keyError && <ExportForm saved={access.export} tool={tool} />}
     </>
   )
 }

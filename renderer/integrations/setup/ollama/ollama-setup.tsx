@@ -4,11 +4,11 @@ import { useState } from 'react'
 import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
 import type { ConnectorApp } from '../../../../main/integrations/connector'
 import { OS } from '../../../ui/format'
-import { Button } from '../../../ui/kit'
 import type { McpPanelProps } from '../mcp/mcp-setup'
 import { ProviderChoice } from '../mcp/provider-choice'
 import {
   BreakableText,
+  ChangeLink,
   connectStep,
   ExternalLink,
   Note,
@@ -32,13 +32,9 @@ export function OllamaSetup(props: McpPanelProps) {
   const busy = tool.busy !== null
   const asksServer = editing || (!saved && !reachable)
 
-  const onSaved = () => {
-    setEditing(false)
-    // What the workspace knows of the tool names the server, the model and its role.
-    if (connected) void tool.test()
-  }
+  const close = () => setEditing(false)
   const save = async (input: object) => {
-    if (await tool.configure(input)) onSaved()
+    if (await tool.configure(input)) close()
   }
   const connect = async () => {
     if (saved || (await tool.configure({ url }))) void tool.test()
@@ -69,16 +65,11 @@ export function OllamaSetup(props: McpPanelProps) {
         />
       )}
       {asksServer ? (
-        <OllamaServerForm
-          access={access}
-          tool={tool}
-          onClose={editing ? () => setEditing(false) : undefined}
-          onSaved={onSaved}
-        />
+        <OllamaServerForm access={access} tool={tool} onClose={editing ? close : undefined} onSaved={close} />
       ) : (
-        <Button variant="link" icon={Server} disabled={busy} onClick={() => setEditing(true)}>
+        <ChangeLink tool={tool} icon={Server} onClick={() => setEditing(true)}>
           {local ? 'Use another server' : 'Change the server or its key'}
-        </Button>
+        </ChangeLink>
       )}
       {saved && reachable && models.some(({ toolUse }) => toolUse) && (
         <OllamaModelPicker access={access} disabled={busy} onChoose={model => save({ model })} />

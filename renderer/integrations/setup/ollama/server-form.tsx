@@ -2,8 +2,8 @@
 import { useState } from 'react'
 import type { OllamaAccess } from '../../../../main/connectors/ollama/connector'
 import { OS } from '../../../ui/format'
-import { Checkbox, Field, Input } from '../../../ui/kit'
-import { Note, SetupForm, type SetupFormProps } from '../pieces'
+import { Checkbox } from '../../../ui/kit'
+import { Note, SetupForm, type SetupFormProps, TextEntry } from '../pieces'
 
 const LOCAL = 'http://127.0.0.1:11434'
 
@@ -17,26 +17,21 @@ export function OllamaServerForm({ access, ...form }: OllamaServerFormProps) {
   const [remove, setRemove] = useState(false)
   const address = url.trim()
   const key = typed.trim()
-  const text = { mono: true, spellCheck: false, autoComplete: 'off' }
   return (
     <SetupForm
       {...form}
       input={address ? { url: address, ...(key ? { key } : remove && { clearKey: true }) } : null}
     >
-      <Field label="Server address">
-        <Input {...text} placeholder={LOCAL} value={url} onChange={event => setUrl(event.target.value)} />
-      </Field>
-      <Field label="API key (optional)">
-        <Input
-          {...text}
-          type="password"
-          placeholder={
-            access.key ? 'Saved — paste a new one to replace it' : 'Only for a remote server or ollama.com'
-          }
-          value={typed}
-          onChange={event => setKey(event.target.value)}
-        />
-      </Field>
+      <TextEntry label="Server address" placeholder={LOCAL} value={url} onChange={setUrl} />
+      <TextEntry
+        label="API key (optional)"
+        type="password"
+        placeholder={
+          access.key ? 'Saved — paste a new one to replace it' : 'Only for a remote server or ollama.com'
+        }
+        value={typed}
+        onChange={setKey}
+      />
       {access.key && (
         <Checkbox
           label="Remove the saved key"

@@ -1,5 +1,6 @@
 /** What every setup panel is made of. */
 export { sameAddress, withoutScheme } from './addresses'
+export { ChangeLink } from './change-link'
 export { ConnectButton, connectStep } from './connect'
 export { CheckAgain, DownloadApp, OpenApp } from './local-app'
 export { MachineCard, MachineSection, useFollowUp } from './machine-card'
@@ -9,5 +10,6 @@ export { loginInput, loginOf, type SavedLogin, type SshAccess, SshLoginFields } 
 export { Section, Step, type StepProps, type StepState, Steps } from './steps'
 export { TerminalLog } from './terminal-log'
 export { BreakableText, ExternalLink } from './text'
+export { TextEntry } from './text-entry'
 export { ToolList } from './tool-list'
 export { DeviceCode, WaitingBox } from './waiting'

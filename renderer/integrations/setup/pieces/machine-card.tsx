@@ -34,7 +34,6 @@ export interface MachineCardProps {
   /** What is sent to remove it, and what is said before. */
   removal: unknown
   question: ReactNode
-  onRemoved: () => void
 }
 
 export function MachineCard(props: MachineCardProps) {
@@ -45,9 +44,7 @@ export function MachineCard(props: MachineCardProps) {
   const login =
     auth === 'agent' ? 'SSH agent' : `${keyPath ?? 'Key file'}${passphrase ? ' · passphrase saved' : ''}`
   async function remove() {
-    if (!(await tool.configure(removal))) return
-    setRemoving(false)
-    props.onRemoved()
+    if (await tool.configure(removal)) setRemoving(false)
   }
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's fields

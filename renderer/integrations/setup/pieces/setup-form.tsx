@@ -1,6 +1,6 @@
 /** What the user enters of a service: it is checked before it is kept. */
 import { Check, X } from 'lucide-react'
-import type { FormEvent, ReactNode } from 'react'
+import { type FormEvent, type ReactNode, useEffect, useRef } from 'react'
 import { Button } from '../../../ui/kit'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import styles from './setup-form.module.css'
@@ -35,13 +35,25 @@ export function SetupForm({
   children,
 }: SetupFormProps) {
   const busy = tool.busy === 'configure'
+  const fields = useRef<HTMLFieldSetElement>(null)
+  const left = useRef<Element>(null)
+  useEffect(() => {
+    if (busy) return
+    // Whoever was typing goes on where they were.
+    if (fields.current?.contains(left.current)) (left.current as HTMLElement).focus()
+    left.current = null
+  }, [busy])
   async function submit(event: FormEvent) {
     event.preventDefault()
+    left.current = document.activeElement
     if (input !== null && tool.busy === null && (await tool.configure(input))) onSaved?.()
   }
   return (
     <form className={styles.form} onSubmit={submit}>
-      {children}
+      {/* What is typed while the rest is being checked would be lost. */}
+      <fieldset ref={fields} disabled={busy} className={styles.fields}>
+        {children}
+      </fieldset>
       {!unchanged && (
         <div className={styles.buttons}>
           <Button

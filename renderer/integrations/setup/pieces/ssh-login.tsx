@@ -1,7 +1,8 @@
 /** How to log in to a machine over ssh: the same for a server and for the host of an environment. */
 import { OS } from '../../../ui/format'
-import { Field, Input, SegmentedControl } from '../../../ui/kit'
+import { SegmentedControl } from '../../../ui/kit'
 import styles from './setup-form.module.css'
+import { TextEntry } from './text-entry'
 
 export interface SshLogin {
   host: string
@@ -65,30 +66,22 @@ export function SshLoginFields({ login, onChange, saved, access, focused }: SshL
   const { sshKeys, sshAgent } = access
   const change = (more: Partial<SshLogin>) => onChange({ ...login, ...more })
   const text = (name: Exclude<keyof SshLogin, 'auth'>) => ({
-    mono: true,
-    spellCheck: false,
-    autoComplete: 'off',
     value: login[name],
-    onChange: (event: { target: { value: string } }) => change({ [name]: event.target.value }),
+    onChange: (value: string) => change({ [name]: value }),
   })
   return (
     <>
       <div className={styles.login}>
-        <Field label="Host">
-          <Input {...text('host')} autoFocus={focused} placeholder="203.0.113.10" />
-        </Field>
-        <Field label="Port">
-          <Input
-            {...text('port')}
-            inputMode="numeric"
-            placeholder="22"
-            onChange={event => change({ port: event.target.value.replace(/\D/g, '').slice(0, 5) })}
-          />
-        </Field>
+        <TextEntry {...text('host')} label="Host" focused={focused} placeholder="203.0.113.10" />
+        <TextEntry
+          label="Port"
+          inputMode="numeric"
+          placeholder="22"
+          value={login.port}
+          onChange={port => change({ port: port.replace(/\D/g, '').slice(0, 5) })}
+        />
       </div>
-      <Field label="SSH user">
-        <Input {...text('user')} placeholder="deploy" />
-      </Field>
+      <TextEntry {...text('user')} label="SSH user" placeholder="deploy" />
       <div className={styles.choice}>
         <span className={styles.label}>Authentication</span>
         <SegmentedControl
@@ -107,8 +100,7 @@ export function SshLoginFields({ login, onChange, saved, access, focused }: SshL
       </div>
       {login.auth === 'key' && (
         <>
-          <Field label="Private key">
-            <Input {...text('keyPath')} placeholder="~/.ssh/id_ed25519" />
+          <TextEntry {...text('keyPath')} label="Private key" placeholder="~/.ssh/id_ed25519">
             {sshKeys.length > 0 && (
               <div className={styles.keys}>
                 {sshKeys.map(key => (
@@ -124,16 +116,15 @@ export function SshLoginFields({ login, onChange, saved, access, focused }: SshL
                 ))}
               </div>
             )}
-          </Field>
-          <Field label="Passphrase">
-            <Input
-              {...text('passphrase')}
-              type="password"
-              placeholder={
-                keepsPassphrase(login, saved) ? 'Blank keeps the saved passphrase' : 'Only if the key has one'
-              }
-            />
-          </Field>
+          </TextEntry>
+          <TextEntry
+            {...text('passphrase')}
+            label="Passphrase"
+            type="password"
+            placeholder={
+              keepsPassphrase(login, saved) ? 'Blank keeps the saved passphrase' : 'Only if the key has one'
+            }
+          />
         </>
       )}
     </>

@@ -2,8 +2,7 @@
 import { useState } from 'react'
 import type { ProxyManager } from '../../../../main/connectors/proxy-manager/connector'
 import { OS } from '../../../ui/format'
-import { Field, Input } from '../../../ui/kit'
-import { Note, SetupForm, type SetupFormProps, sameAddress } from '../pieces'
+import { Note, SetupForm, type SetupFormProps, sameAddress, TextEntry } from '../pieces'
 
 interface LoginFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
   saved: ProxyManager
@@ -19,39 +18,32 @@ export function LoginForm({ saved, focused, ...form }: LoginFormProps) {
   const user = email.trim()
   const keepsPassword = sameAddress(saved.url, address) && saved.email === user
   const complete = address && user && (password || keepsPassword)
-  const text = { mono: true, spellCheck: false, autoComplete: 'off' }
   return (
     <SetupForm
       {...form}
       input={complete ? { url: address, email: user, ...(password && { password }) } : null}
     >
-      <Field label="Address">
-        <Input
-          {...text}
-          autoFocus={focused}
-          placeholder="https://proxy.example.com"
-          value={url}
-          onChange={event => setUrl(event.target.value)}
-        />
-      </Field>
-      <Field label="Email">
-        <Input
-          {...text}
-          type="email"
-          placeholder="plovin@example.com"
-          value={email}
-          onChange={event => setEmail(event.target.value)}
-        />
-      </Field>
-      <Field label="Password">
-        <Input
-          {...text}
-          type="password"
-          placeholder={keepsPassword ? 'Blank keeps the current password' : 'The user’s password'}
-          value={password}
-          onChange={event => setPassword(event.target.value)}
-        />
-      </Field>
+      <TextEntry
+        label="Address"
+        focused={focused}
+        placeholder="https://proxy.example.com"
+        value={url}
+        onChange={setUrl}
+      />
+      <TextEntry
+        label="Email"
+        type="email"
+        placeholder="plovin@example.com"
+        value={email}
+        onChange={setEmail}
+      />
+      <TextEntry
+        label="Password"
+        type="password"
+        placeholder={keepsPassword ? 'Blank keeps the current password' : 'The user’s password'}
+        value={password}
+        onChange={setPassword}
+      />
       <Note>
         Use a dedicated user with “Manage” on Proxy Hosts and SSL Certificates, without two-factor
         authentication. The password stays encrypted {OS.inKeychain} and only ever goes to your Nginx Proxy

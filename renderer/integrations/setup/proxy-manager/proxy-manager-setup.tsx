@@ -1,14 +1,12 @@
-/** Signs in to the user’s Nginx Proxy Manager, which leads the addresses of deployed products to their containers. */
-import { KeyRound } from 'lucide-react'
 import { useState } from 'react'
 import type { ProxyManager } from '../../../../main/connectors/proxy-manager/connector'
 import type { ConnectorStatus } from '../../../../main/integrations/connector'
 import { counted } from '../../../ui/format'
-import { Button } from '../../../ui/kit'
 import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
 import {
   BreakableText,
+  ChangeLink,
   CheckAgain,
   ConnectButton,
   connectStep,
@@ -41,24 +39,15 @@ export function ProxyManagerSetup(props: McpPanelProps) {
           tool={tool}
           focused={editing || !url}
           onClose={editing && access ? () => setEditing(false) : undefined}
-          onSaved={() => {
-            setEditing(false)
-            // What the workspace knows of the tool names the instance and the login.
-            if (connected) void tool.test()
-          }}
+          onSaved={() => setEditing(false)}
         />
       ) : (
         access && (
           <>
             {!ready ? <CheckAgain tool={tool} /> : !connected && <ConnectButton name={name} tool={tool} />}
-            <Button
-              variant="link"
-              icon={KeyRound}
-              disabled={tool.busy !== null}
-              onClick={() => setEditing(true)}
-            >
+            <ChangeLink tool={tool} onClick={() => setEditing(true)}>
               Change the instance or login
-            </Button>
+            </ChangeLink>
           </>
         )
       )}

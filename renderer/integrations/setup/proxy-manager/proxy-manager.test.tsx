@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { ProxyManager } from '../../../../main/connectors/proxy-manager/connector'
 import { expectAccessible } from '../../../testing/accessibility'
 import { answer, callsOf } from '../../../testing/fake-bridge'
@@ -45,9 +45,10 @@ test('what was typed stays when the login is refused', async () => {
   await field('Email').fill('plovin@example.com')
   await expect.element(button('Save and check')).toBeDisabled()
   await field('Password').fill('  ')
-  await button('Save and check').click()
+  await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText(/rejected the email or password/)).toBeVisible()
   await expect.element(field('Password')).toHaveValue('  ')
+  await expect.element(field('Password')).toHaveFocus()
   const input = { url: MANAGER.url, email: MANAGER.email, password: '  ' }
   expect(callsOf('integrations:mcp-configure')).toEqual([[TOOL, input]])
 })

@@ -1,12 +1,12 @@
 /** Lets a bot post to one Slack channel: an app that the workspace creates, its token, the channel. */
-import { Hash, KeyRound } from 'lucide-react'
+import { Hash } from 'lucide-react'
 import { useState } from 'react'
 import type { SlackFacts } from '../../../../main/connectors/slack/connector'
-import { Button } from '../../../ui/kit'
 import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
 import {
   BreakableText,
+  ChangeLink,
   CheckAgain,
   ConnectButton,
   connectStep,
@@ -31,13 +31,8 @@ export function SlackSetup(props: McpPanelProps) {
   const ready = isUsable(status)
   const busy = tool.busy !== null
 
-  const saved = () => {
-    setEditing(null)
-    // What the workspace knows of the tool names the channel and the events.
-    if (connected) void tool.test()
-  }
-  const form = { tool, onSaved: saved }
   const close = () => setEditing(null)
+  const form = { tool, onSaved: close }
   const asksToken = editing === 'token' || !token || (!access && !tool.checking)
   const asksChannel = access !== null && (editing === 'channel' || !channel || channelError !== null)
   return (
@@ -73,13 +68,7 @@ export function SlackSetup(props: McpPanelProps) {
       ) : ready ? (
         <>
           {!connected && <ConnectButton name={name} tool={tool} />}
-          <EventsForm
-            events={slack.events}
-            disabled={busy}
-            onChange={async events => {
-              if (await tool.configure({ events })) saved()
-            }}
-          />
+          <EventsForm events={slack.events} disabled={busy} onChange={events => tool.configure({ events })} />
           <TestMessage disabled={busy} />
         </>
       ) : (
@@ -88,13 +77,13 @@ export function SlackSetup(props: McpPanelProps) {
       {access && !asksToken && (
         <div className={styles.links}>
           {!asksChannel && (
-            <Button variant="link" icon={Hash} disabled={busy} onClick={() => setEditing('channel')}>
+            <ChangeLink tool={tool} icon={Hash} onClick={() => setEditing('channel')}>
               Change the channel
-            </Button>
+            </ChangeLink>
           )}
-          <Button variant="link" icon={KeyRound} disabled={busy} onClick={() => setEditing('token')}>
+          <ChangeLink tool={tool} onClick={() => setEditing('token')}>
             Replace the token
-          </Button>
+          </ChangeLink>
         </div>
       )}
     </>

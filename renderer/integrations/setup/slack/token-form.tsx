@@ -1,8 +1,7 @@
 /** The token of the workspace’s bot. */
 import { useState } from 'react'
 import { OS } from '../../../ui/format'
-import { Field, Input } from '../../../ui/kit'
-import { Note, SetupForm, type SetupFormProps } from '../pieces'
+import { Note, SetupForm, type SetupFormProps, TextEntry } from '../pieces'
 
 interface TokenFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
   /** One is kept: without another, it is checked again. */
@@ -15,18 +14,14 @@ export function TokenForm({ saved, focused, ...form }: TokenFormProps) {
   const [token, setToken] = useState('')
   return (
     <SetupForm {...form} input={token.trim() || saved ? { token: token.trim() } : null}>
-      <Field label="Bot User OAuth Token">
-        <Input
-          mono
-          type="password"
-          autoFocus={focused}
-          autoComplete="off"
-          spellCheck={false}
-          placeholder={saved ? 'Blank keeps the current token' : 'xoxb-…'}
-          value={token}
-          onChange={event => setToken(event.target.value)}
-        />
-      </Field>
+      <TextEntry
+        label="Bot User OAuth Token"
+        type="password"
+        focused={focused}
+        placeholder={saved ? 'Blank keeps the current token' : 'xoxb-…'}
+        value={token}
+        onChange={setToken}
+      />
       <Note>
         The token stays encrypted {OS.inKeychain} and only ever goes to Slack. Messages go out as the app’s
         bot, never in your name.

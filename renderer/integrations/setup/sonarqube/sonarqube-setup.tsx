@@ -10,6 +10,7 @@ import type { McpPanelProps } from '../mcp/mcp-setup'
 import { isUsable } from '../mcp/words'
 import {
   BreakableText,
+  ChangeLink,
   CheckAgain,
   ConnectButton,
   connectStep,
@@ -25,7 +26,7 @@ import { ImageDownload } from './image-download'
 import { TokenForm } from './token-form'
 
 export function SonarQubeSetup(props: McpPanelProps) {
-  const { connected, tool, status, session, rotateSignal } = props
+  const { tool, status, session, rotateSignal } = props
   const sonar = status.sonar ?? null
   const [editing, setEditing] = useState<'change' | 'rotate' | null>(null)
   const [heard, setHeard] = useState(0)
@@ -50,24 +51,15 @@ export function SonarQubeSetup(props: McpPanelProps) {
           rotating={editing === 'rotate' && sonar !== null}
           focused={editing === 'rotate'}
           onClose={editing && works ? () => setEditing(null) : undefined}
-          onSaved={() => {
-            setEditing(null)
-            // What the workspace knows of the tool names the instance, and when the token expires.
-            if (connected) void tool.test()
-          }}
+          onSaved={() => setEditing(null)}
         />
       ) : (
         works && (
           <>
             <NextAction {...props} sonar={sonar} onRotate={() => setEditing('rotate')} />
-            <Button
-              variant="link"
-              icon={KeyRound}
-              disabled={tool.busy !== null}
-              onClick={() => setEditing('change')}
-            >
+            <ChangeLink tool={tool} onClick={() => setEditing('change')}>
               Change the token or instance
-            </Button>
+            </ChangeLink>
           </>
         )
       )}

@@ -3,8 +3,16 @@ import { useState } from 'react'
 import type { SonarFacts } from '../../../../main/connectors/sonarqube/connector'
 import type { SonarPlatform } from '../../../../main/connectors/sonarqube/settings'
 import { OS } from '../../../ui/format'
-import { Field, Input, RadioCard } from '../../../ui/kit'
-import { ExternalLink, Note, SetupForm, type SetupFormProps, sameAddress, withoutScheme } from '../pieces'
+import { RadioCard } from '../../../ui/kit'
+import {
+  ExternalLink,
+  Note,
+  SetupForm,
+  type SetupFormProps,
+  sameAddress,
+  TextEntry,
+  withoutScheme,
+} from '../pieces'
 import styles from './sonarqube.module.css'
 
 const CLOUD_HOST: Partial<Record<SonarPlatform, string>> = {
@@ -53,7 +61,6 @@ export function TokenForm({ saved, rotating, focused, ...form }: TokenFormProps)
     ...(token.trim() && { token: token.trim() }),
   }
   const page = tokenPage(platform, url.trim())
-  const text = { mono: true, spellCheck: false, autoComplete: 'off' }
   return (
     <SetupForm {...form} input={complete ? input : null} label={rotating ? 'Replace token' : undefined}>
       {rotating ? (
@@ -76,27 +83,23 @@ export function TokenForm({ saved, rotating, focused, ...form }: TokenFormProps)
             ))}
           </fieldset>
           {onServer ? (
-            <Field label="Server URL">
-              <Input
-                {...text}
-                placeholder="https://sonarqube.example.com"
-                value={url}
-                onChange={event => setUrl(event.target.value)}
-              />
-            </Field>
+            <TextEntry
+              label="Server URL"
+              placeholder="https://sonarqube.example.com"
+              value={url}
+              onChange={setUrl}
+            />
           ) : (
-            <Field label="Organization key">
-              <Input
-                {...text}
-                placeholder="Detected from the token"
-                value={organization}
-                onChange={event => setOrganization(event.target.value)}
-              />
-            </Field>
+            <TextEntry
+              label="Organization key"
+              placeholder="Detected from the token"
+              value={organization}
+              onChange={setOrganization}
+            />
           )}
         </>
       )}
-      <Field
+      <TextEntry
         label="User token"
         hint={
           page && (
@@ -105,18 +108,12 @@ export function TokenForm({ saved, rotating, focused, ...form }: TokenFormProps)
             </ExternalLink>
           )
         }
-      >
-        <Input
-          {...text}
-          type="password"
-          autoFocus={focused}
-          placeholder={
-            keepsToken ? 'Blank keeps the current token' : onServer ? 'squ_…' : 'Paste a user token'
-          }
-          value={token}
-          onChange={event => setToken(event.target.value)}
-        />
-      </Field>
+        type="password"
+        focused={focused}
+        placeholder={keepsToken ? 'Blank keeps the current token' : onServer ? 'squ_…' : 'Paste a user token'}
+        value={token}
+        onChange={setToken}
+      />
       <Note>
         Use a <em>user</em> token (My Account › Security), not a project analysis token. It stays encrypted{' '}
         {OS.inKeychain} and only ever goes to SonarQube.

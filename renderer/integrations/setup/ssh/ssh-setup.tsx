@@ -32,12 +32,8 @@ export function SshSetup(props: McpPanelProps) {
   if (!ssh) return null
   const { client, servers } = ssh
   const ready = isUsable(status)
-  const changed = () => {
-    setEditing(null)
-    // What the workspace knows of the tool names the servers.
-    if (connected) void tool.test()
-  }
-  const form = { access: ssh, tool, onClose: () => setEditing(null), onSaved: changed }
+  const close = () => setEditing(null)
+  const form = { access: ssh, tool, onClose: close, onSaved: close }
   return (
     <>
       <Steps>
@@ -80,7 +76,6 @@ export function SshSetup(props: McpPanelProps) {
                     and known_hosts stay as they are.
                   </>
                 }
-                onRemoved={changed}
               />
             ),
           )}

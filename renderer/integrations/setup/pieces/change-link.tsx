@@ -1,0 +1,14 @@
+/** Opens a form for something that works, to change it. */
+import { KeyRound } from 'lucide-react'
+import { Button, type KitIcon } from '../../../ui/kit'
+
+export interface ChangeLinkProps {
+  tool: { busy: string | null }
+  icon?: KitIcon
+  onClick: () => void
+  children: string
+}
+
+export const ChangeLink = ({ tool, icon = KeyRound, ...link }: ChangeLinkProps) => (
+  <Button {...link} variant="link" icon={icon} disabled={tool.busy !== null} />
+)
