@@ -3,6 +3,7 @@
 import { registerBuildStages } from './build'
 import { registerTestingStage } from './checks'
 import { registerDefinitionStages } from './definition'
+import { registerTestDeployment } from './test-deploy'
 
 export { exportDocumentsWith } from './common/obsidian'
 
@@ -11,4 +12,5 @@ export function registerStages(): void {
   registerDefinitionStages()
   registerBuildStages()
   registerTestingStage()
+  registerTestDeployment()
 }

@@ -5,10 +5,11 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startProxyManager } from '../../../../test/doubles/proxy-manager'
 import { config, setConfig } from '../../../core/config'
-import { finishDeployment, linkRun, updateStep } from '../../../deploy/service'
+import { createDeployment, finishDeployment, linkRun, updateStep } from '../../../deploy/service'
 import { testSetup } from '../../../deploy/steps/testing'
 import { writeSealed } from '../../../integrations'
-import { listStageRuns, startRun } from '../../../session'
+import { appendRunLogs, listStageRuns, startRun } from '../../../session'
+import type { Run } from '../../../session/records'
 import { must } from '../../../session/testing'
 import { testStages } from '../../testing'
 import { saveSetup } from '../setup/store'
@@ -16,6 +17,7 @@ import { store } from '../store'
 import { planFor } from '../testing'
 import { view } from '../view/view'
 import { putDeployment, putStep } from './deployments'
+import { planOf } from './fold'
 import { remember } from './index-file'
 import { lookAround, readStepLines } from './load'
 import { eventChunk, stepChunks, stepKey } from './log'
@@ -110,11 +112,26 @@ test('a failed deployment is the same after a restart, and can be looked at with
   // Another computer has neither the setup nor the host.
   rmSync(join(t.userData, 'stage08'), { recursive: true })
   await writeSealed('docker', 'remote', {})
-  const elsewhere = view(await restart())
+  const last = await restart()
+  const elsewhere = view(last)
   expect(elsewhere).toMatchObject({
     phase: 'failed',
     config: null,
     steps: [{ status: 'failed', lines }, {}, {}, {}, {}, {}],
   })
   expect(JSON.stringify(elsewhere)).not.toContain('hunter2!')
+
+  // Somebody else looks at a merged phase, whose log stands in the implementation's run.
+  const source = { kind: 'phase' as const, stageNumber: 6, phaseId: 'ph', phaseNumber: 1, phaseName: 'Cart' }
+  const version = { imageTag: '3333333', commit: null }
+  const theirs = must(
+    await createDeployment(t.id, { environment: 'test', route: 'docker', source, ...version }),
+  )
+  const [build] = must(await listStageRuns(t.id, 6)) as [Run]
+  must(await linkRun(theirs.id, build.id))
+  const theirPlan = planFor(theirs, { container: 'shop-3' })
+  must(await appendRunLogs(build.id, [eventChunk({ type: 'plan', plan: theirPlan }, true)]))
+  must(await store.refresh(last))
+  expect([last.events.length, planOf(last), last.lines.size]).toEqual([1, theirPlan, 0])
+  expect(view(last).phaseDeploys).toMatchObject([{ phase: 1, version: '3333333', state: 'waiting' }])
 })

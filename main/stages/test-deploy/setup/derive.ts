@@ -56,7 +56,10 @@ export interface DeriveFrom {
   model: ComposeModel | null
   /** What is set already. */
   set: Readonly<Record<string, string>>
-  /** Of the version that runs on the host: what was generated for it must stay, or its data can't be decrypted. */
+  /**
+   * Of the version that runs on the host, when another computer has deployed it: what was generated for it must stay, or its
+   * data can't be decrypted. Where this one did, a variable that isn't set was taken out on purpose.
+   */
   running?: Readonly<Record<string, string>>
 }
 

@@ -1,0 +1,16 @@
+// What the rest of the main process may use of the test deployment.
+
+import { handInToAgents } from '../../agents'
+import { readSetup } from './setup/store'
+import { readEnvExample } from './setup/variables'
+
+/** Once, at start-up. Agents are told how the product will be deployed, from the first stage on. */
+export function registerTestDeployment(): void {
+  handInToAgents({
+    async deploySetup(projectId) {
+      const setup = await readSetup(projectId)
+      return setup.ok ? setup.data : null
+    },
+    envExample: readEnvExample,
+  })
+}
