@@ -17,6 +17,8 @@ export interface ProxyHost {
   /** 0: none. */
   certificate_id: number
   enabled: boolean
+  /** Whether nginx has taken it over. Otherwise the proxy's own page answers under the name. */
+  meta?: { nginx_online?: boolean; nginx_err?: string | null }
 }
 
 export interface FoundCertificate {

@@ -14,13 +14,16 @@ function checker(executable?: string | null) {
 }
 
 test('a page is opened in a browser, or says why it isn’t', async () => {
-  const server = createServer((_, response) => response.end('<title>Shop &amp; more</title>'))
+  const server = createServer(({ url }, response) =>
+    response.writeHead(url === '/' ? 200 : 500).end('<title>Shop &amp; more</title>'),
+  )
   onTestFinished(() => void server.close())
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   const { check, lines, remove } = checker()
-  const page = await check(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
-  expect(page).toEqual({ title: 'Shop & more', error: null, ms: expect.any(Number) })
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  expect(await check(address)).toEqual({ title: 'Shop & more', error: null, ms: expect.any(Number) })
   expect(lines.at(-1)).toMatch(/is ready\.$/)
+  expect(await check(`${address}broken`)).toMatchObject({ error: 'it answers 500 Internal Server Error' })
 
   remember('bypass', 'secret-of-the-address')
   const refused = await check('http://127.0.0.1:1/?bypass=secret-of-the-address')

@@ -38,6 +38,7 @@ interface Page {
 const PAGE_MS = 60_000
 const CLOSE_MS = 15_000
 const LONGEST_ERROR = 240
+const LONGEST_TITLE = 80
 
 /** Null where Playwright isn't installed. `onLine` hears how a download goes on. */
 export async function browserCheck(
@@ -89,13 +90,15 @@ async function navigate(client: Client, url: string, signal: AbortSignal): Promi
   const call = { name: 'browser_navigate', arguments: { url } }
   const answer = await client.callTool(call, undefined, { signal, timeout: PAGE_MS })
   const text = answerText(answer)
-  const title = /Page Title:[ \t]*(.+)/.exec(text)?.[1]?.trim() || null
+  const title = /Page Title:[ \t]*(.+)/.exec(text)?.[1]?.trim().slice(0, LONGEST_TITLE) || null
   if (answer.isError) {
     if (isBrowserMissing(text)) return { title, error: explainBrowserError(text), missing: true }
     return { title, error: pageError(text) }
   }
   await client.callTool({ name: 'browser_close' }, undefined, { signal, timeout: CLOSE_MS }).catch(() => {})
-  return { title, error: null }
+  // An application without a home page may answer 404; one that fails there is broken.
+  const failure = /^- HTTP status:[ \t]*(5\d\d\b.*)/m.exec(text)?.[1]
+  return { title, error: failure ? `it answers ${failure}` : null }
 }
 
 /** Browsers name the address in it, which may carry a secret. */

@@ -2,16 +2,21 @@
 // its name and its certificate are known everywhere, and its home page opens.
 
 import { setTimeout as wait } from 'node:timers/promises'
+import { movedLookup } from '../dns/lookup'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
-import { checkLine, type HttpCheckResult, httpCheck } from './http-check'
+import { type HttpCheckResult, httpCheck, tellCheck } from './http-check'
 import { renderCheck } from './render-check'
 
 const WAIT_S = 10
 const PATIENCE_S = 180
 
-/** The address as somebody asks for it who may pass. */
-export type Pass = (url: string, asker: 'check' | 'browser') => string
+/** How somebody asks who may pass. */
+export interface Pass {
+  headers: Record<string, string>
+  /** The address for a browser, which takes no headers. */
+  pageUrl(url: string): string
+}
 
 interface Options {
   causes(result: HttpCheckResult, passed: boolean): string[]
@@ -29,13 +34,13 @@ export async function hostedSmokeTest(
   const { setup, tools, signal, add, activity } = context
   const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
   const end = performance.now() + PATIENCE_S * secondMs
+  const lookup = await movedLookup(context)
   let pass: Pass | null | undefined
   const visit = async (path: string): Promise<void> => {
-    const url = base + path
-    const result = await httpCheck(pass ? pass(url, 'check') : url, signal)
+    const result = await httpCheck(base + path, signal, { headers: pass?.headers, lookup })
     throwIfCanceled(signal)
     const { status, error, transient } = result
-    add(checkLine(url, result), error ? 'error' : 'ok')
+    tellCheck(add, result)
     if (!error) return
     if ((status === 401 || status === 403) && pass === undefined && findPass) {
       pass = await findPass()
@@ -54,7 +59,7 @@ export async function hostedSmokeTest(
 
   const withBrowser = tools.includes('playwright')
   if (!withBrowser) add('Playwright isn’t on this stage: HTTP checks only.', 'dim')
-  const page = withBrowser ? await renderCheck(context, base, pass?.(`${base}/`, 'browser')) : null
+  const page = withBrowser ? await renderCheck(context, base, pass?.pageUrl(`${base}/`)) : null
   const title = page?.title ? ` · “${page.title}”` : ''
   return { detail: `GET ${paths.join(' and ')} → 200${title}`, used: page !== null }
 }

@@ -58,6 +58,8 @@ test('a failure tells whether waiting may help', async () => {
     'gone.invalid doesn’t resolve',
     true,
   ])
+  const login = 'https://vercel.com/sso-api?url=https%3A%2F%2Fshop.example.com'
+  expect(await check(`${base}/302?${login}`)).toEqual([401, 'Vercel asks for a login', false])
   const secure = await site((_, response) => response.end(), true)
   expect(await check(secure)).toEqual([null, expect.stringMatching(/^TLS: self.signed/), true])
   expect(await check('http://127.0.0.1:1/')).toEqual([null, expect.stringMatching(/^ECONNREFUSED /), true])

@@ -2,7 +2,9 @@
 
 import * as http from 'node:http'
 import * as https from 'node:https'
+import type { LookupFunction } from 'node:net'
 import { publicLookup } from '../dns/lookup'
+import type { StepContext } from '../steps/records'
 
 export interface HttpCheckResult {
   url: string
@@ -21,8 +23,20 @@ const TIMEOUT_MS = 15_000
 const MAX_REDIRECTS = 5
 /** What a proxy answers as long as it doesn't reach the application. */
 const NOT_YET = [502, 503, 504]
+/** Vercel sends whoever may not see a deployment here. */
+const LOGIN = /^https:\/\/vercel\.com\/(?:sso-api|login)\b/
 
-export async function httpCheck(url: string, signal: AbortSignal): Promise<HttpCheckResult> {
+export interface Asking {
+  /** For the address's own server alone, however many of its pages the check is sent on to. */
+  headers?: Record<string, string>
+  lookup?: LookupFunction
+}
+
+export async function httpCheck(
+  url: string,
+  signal: AbortSignal,
+  { headers = {}, lookup = publicLookup }: Asking = {},
+): Promise<HttpCheckResult> {
   const started = performance.now()
   let finalUrl = url
   const result = (status: number | null, error: string | null, transient = false): HttpCheckResult => ({
@@ -31,30 +45,41 @@ export async function httpCheck(url: string, signal: AbortSignal): Promise<HttpC
   })
   try {
     for (let redirects = 0; ; redirects++) {
-      const { status, location } = await once(finalUrl, signal)
+      const isOwn = new URL(finalUrl).origin === new URL(url).origin
+      const { status, location } = await once(finalUrl, signal, { headers: isOwn ? headers : {}, lookup })
       if (status >= 200 && status < 300) return result(status, null)
       if (status < 300 || status >= 400 || location === null)
         return result(status, `answered ${status}`, NOT_YET.includes(status))
       if (redirects === MAX_REDIRECTS) return result(null, 'too many redirects')
       finalUrl = new URL(location, finalUrl).href
+      if (LOGIN.test(finalUrl)) return result(401, 'Vercel asks for a login')
     }
   } catch (error) {
     return result(null, reasonOf(error as NodeJS.ErrnoException, finalUrl), !signal.aborted)
   }
 }
 
-/** "GET https://shop.example.com/ → 200 in 12 ms". The address is the one that people know. */
-export function checkLine(url: string, { status, error, ms }: HttpCheckResult): string {
+/** "GET https://shop.example.com/ → 200 in 12 ms" */
+export function tellCheck(
+  add: StepContext['add'],
+  { url, finalUrl, status, error, ms }: HttpCheckResult,
+): void {
   const reason = status !== null && error ? ` (${error})` : ''
-  return `GET ${url} → ${status ?? error}${reason} in ${ms} ms`
+  add(`GET ${url} → ${status ?? error}${reason} in ${ms} ms`, error ? 'error' : 'ok')
+  const { host } = new URL(finalUrl)
+  if (!error && host !== new URL(url).host) add(`It was ${host} that answered: ${url} leads there.`)
 }
 
 /** One request. The page itself may never end, so nobody waits for more than its status. */
-export function once(url: string, signal: AbortSignal): Promise<{ status: number; location: string | null }> {
+function once(
+  url: string,
+  signal: AbortSignal,
+  { headers, lookup }: Required<Asking>,
+): Promise<{ status: number; location: string | null }> {
   return new Promise((resolve, reject) => {
     const { get } = url.startsWith('https:') ? https : http
-    const headers = { 'user-agent': 'Plovin-Arbenza smoke test', accept: 'text/html,*/*' }
-    const request = get(url, { headers, signal, lookup: publicLookup, agent: false })
+    const own = { 'user-agent': 'Plovin-Arbenza smoke test', accept: 'text/html,*/*' }
+    const request = get(url, { headers: { ...own, ...headers }, signal, lookup, agent: false })
     const limit = setTimeout(() => {
       const error = new Error(`no answer in ${TIMEOUT_MS / 1000} s`)
       request.destroy(Object.assign(error, { code: 'ETIMEDOUT' }))

@@ -2,10 +2,11 @@
 // its home page opens wherever Playwright is installed: this way has that tool also where the stage doesn't list it.
 
 import { siteOrigin } from '../../core/config'
+import { movedLookup } from '../dns/lookup'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { DeployPlan, StepContext, StepResult } from '../steps/records'
 import { withRetry } from '../steps/retry'
-import { checkLine, type HttpCheckResult, httpCheck } from './http-check'
+import { type Asking, type HttpCheckResult, httpCheck, tellCheck } from './http-check'
 import { renderCheck } from './render-check'
 
 const CLOUDFLARE_CAUSES: Record<number, string> = {
@@ -32,7 +33,8 @@ export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}):
   const base = siteOrigin(plan.https, plan.hostname)
   const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
   const pass = async () => {
-    for (const path of paths) await visit(context, base, path)
+    const lookup = await movedLookup(context)
+    for (const path of paths) await visit(context, base, path, { lookup })
   }
   const transient = (error: unknown) => error instanceof FailedPath && error.result.transient
   await withRetry(context, pass, { transient, secondMs }).catch(error => {
@@ -43,10 +45,15 @@ export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}):
   return { detail: `GET ${paths.join(' and ')} → 200${title}`, used: page !== null }
 }
 
-async function visit({ signal, add }: StepContext, base: string, path: string): Promise<void> {
-  const result = await httpCheck(base + path, signal)
+async function visit(
+  { signal, add }: StepContext,
+  base: string,
+  path: string,
+  asking: Asking,
+): Promise<void> {
+  const result = await httpCheck(base + path, signal, asking)
   throwIfCanceled(signal)
-  add(checkLine(result.url, result), result.error ? 'error' : 'ok')
+  tellCheck(add, result)
   if (result.error) throw new FailedPath(path, result)
 }
 

@@ -3,8 +3,9 @@
 
 import { lookup } from 'node:dns'
 import { Resolver, lookup as systemLookup } from 'node:dns/promises'
-import type { LookupFunction } from 'node:net'
+import { isIP, type LookupFunction } from 'node:net'
 import { config } from '../../core/config'
+import type { StepContext } from '../steps/records'
 
 /** Null when there are none. */
 export async function resolveName(hostname: string): Promise<string[] | null> {
@@ -22,16 +23,52 @@ const none = () => []
 export const publicLookup: LookupFunction = (hostname, options, callback) => {
   const resolving = publicResolver()?.resolve4(hostname).catch(none) ?? Promise.resolve([])
   void resolving.then(addresses => {
-    const [first] = addresses
-    if (!first) lookup(hostname, options, callback)
-    else if (options.all)
-      callback(
-        null,
-        addresses.map(address => ({ address, family: 4 })),
-      )
-    else callback(null, first, 4)
+    if (addresses[0]) answer(addresses, options, callback)
+    else lookup(hostname, options, callback)
   })
 }
+
+function answer(
+  addresses: readonly string[],
+  { all }: Parameters<LookupFunction>[1],
+  callback: Parameters<LookupFunction>[2],
+): void {
+  const found = addresses.map(address => ({ address, family: isIP(address) }))
+  const [first = { address: '', family: 0 }] = found
+  if (all) callback(null, found)
+  else callback(null, first.address, first.family)
+}
+
+/**
+ * For the name of an environment that led elsewhere before its deployment. Others remember that for some minutes, and what
+ * answers there would pass for the new version.
+ */
+export async function movedLookup({ plan, add }: Pick<StepContext, 'plan' | 'add'>): Promise<LookupFunction> {
+  const { hostname, changes } = plan
+  const moves = changes.flatMap(change => (change.kind === 'dns' && change.name === hostname ? change : []))
+  const before = moves[0]?.before
+  const now = moves.at(-1)?.now
+  if (!before || !now || before.proxied) return publicLookup
+  const [known, old, own] = await Promise.all([
+    resolveName(hostname),
+    addressesOf(before.content),
+    now.proxied ? [] : addressesOf(now.content),
+  ])
+  const leadsTo = (addresses: readonly string[]) => addresses.some(address => known?.includes(address))
+  if (!leadsTo(old) || leadsTo(own)) return publicLookup
+  const where = `${hostname} still leads to ${before.content} for some`
+  if (!own.length) {
+    add(`${where}: what answers may be what was there before.`, 'warn')
+    return publicLookup
+  }
+  add(`${where}: asking ${now.content}.`)
+  return (name, options, callback) =>
+    name === hostname ? answer(own, options, callback) : publicLookup(name, options, callback)
+}
+
+/** Of what a record leads to. */
+export const addressesOf = async (content: string): Promise<string[]> =>
+  isIP(content) ? [content] : ((await resolveName(content)) ?? [])
 
 function publicResolver(): Resolver | null {
   const { dnsServers } = config()

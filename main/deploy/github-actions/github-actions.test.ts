@@ -62,9 +62,11 @@ test('a workflow runs the very commit, also when the branch has moved on, and on
   expect((await deploy(first)).lines.join()).toContain('#1 already succeeded')
   const second = await repository.commit({ 'a.txt': '2' })
   await repository.commit({ 'a.txt': '3' })
-  expect((await deploy(second)).lines).toContain(
-    `info Dispatched deploy.yml on plovin-deploy-${second.slice(0, 7)}.`,
-  )
+  // The job names an environment and no address: what GitHub tells then is where its log is.
+  repository.dispatches.push({ deployment: { environment: 'test', url: '' } })
+  const moved = await deploy(second)
+  expect(moved.lines).toContain(`info Dispatched deploy.yml on plovin-deploy-${second.slice(0, 7)}.`)
+  expect(moved.plan.githubActions).toMatchObject({ url: null })
   // Runs on other commits, which a workflow may have for each branch, don't count.
   await deploy(first, 'fffffff')
   expect(repository.runs).toHaveLength(2)
@@ -81,8 +83,10 @@ test('a run that fails is told with its log’s address, and the next try starts
     causes: [expect.stringMatching(/^Open https:.*\/actions\/runs\/\d+ for the job log\.$/)],
   })
   github.plan(/^GET .*\/actions\/runs\/\d+$/, 'break')
+  github.plan(/\/dispatches$/, 'lose')
   const { result } = await deploy(sha)
   expect(result.detail).toContain('deploy.yml #2')
+  expect(repository.runs).toHaveLength(2)
 
   await repository.commit({ '.github/workflows/deploy.yml': 'name: Deploy\non: push\n' })
   const other = await repository.commit({ 'a.txt': '2' })

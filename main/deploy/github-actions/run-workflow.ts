@@ -72,15 +72,24 @@ async function dispatch(context: StepContext, request: Request, pace: Pace): Pro
   const known = new Set((await dispatched()).map(({ id }) => id))
   const ref = await refFor(context, request, pace)
   throwIfCanceled(signal)
-  await must(github.dispatchWorkflow(repository, file, ref), DISPATCH_CAUSES)
-  add(`Dispatched ${file} on ${ref}.`)
+  // Without an answer, it may have been done all the same: to ask again could deploy twice.
+  const lost = await must(github.dispatchWorkflow(repository, file, ref), DISPATCH_CAUSES).then(
+    () => null,
+    (error: StepError) => {
+      if (error.failure.unreachable) return error
+      throw error
+    },
+  )
+  add(
+    lost ? `Error: ${lost.message} Looking whether it has started ${file}.` : `Dispatched ${file} on ${ref}.`,
+  )
   for (let poll = 0; poll < START_POLLS; poll++) {
     activity(`Waiting for GitHub to start ${file}…`)
     await wait(POLL_S * secondMs, undefined, { signal }).catch(() => {})
     const run = (await dispatched()).find(({ id, headSha }) => !known.has(id) && headSha === sha)
     if (run) return run
   }
-  throw new StepError(`GitHub didn’t start ${file} after dispatch.`, DISPATCH_CAUSES)
+  throw lost ?? new StepError(`GitHub didn’t start ${file} after dispatch.`, DISPATCH_CAUSES)
 }
 
 /** A branch stands for the commit only as long as nobody has pushed to it. */

@@ -5,6 +5,7 @@ import { isOvertaken } from '../host/containers'
 import { overtaken } from '../host/start-container'
 import { StepError } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
+import { tail } from '../steps/text'
 import { leadsTo } from '../way-back/undo'
 import { onProxy, type Pace } from './proxy-session'
 
@@ -40,8 +41,20 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     plan.tls = plan.certId !== null
     plan.https = plan.tls || Boolean(setup?.proxied)
     await context.savePlan()
+    // The answer to a new one comes before nginx has tried it.
+    const { meta } = (await patiently(() => findProxyHost(session, hostname, signal))) ?? host
+    if (meta?.nginx_online === false) throw notLoaded(hostname, meta.nginx_err)
     const detail = `${hostname} → ${target}`
     add(certificate ? `${detail} (certificate “${certificate.name}”)` : detail, 'ok')
     const value = plan.tls ? `${target} · TLS` : target
     return { detail, fact: { kind: 'proxy', value, tone: 'default' }, used: true }
   })
+
+const notLoaded = (hostname: string, reason: string | null | undefined) =>
+  new StepError(
+    `Nginx Proxy Manager couldn’t load the proxy host of ${hostname}${reason ? `: ${tail(reason, 1)}` : '.'}`,
+    [
+      'The proxy host’s own Nginx configuration has a mistake, or its certificate is gone: open it in Nginx Proxy Manager.',
+    ],
+    { toolId: 'nginx_proxy_manager' },
+  )

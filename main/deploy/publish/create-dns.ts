@@ -1,7 +1,7 @@
 // The fifth step: makes the name lead to the proxy.
 
 import { readProxyLogin } from '../../connectors'
-import { resolveName } from '../dns/lookup'
+import { addressesOf, resolveName } from '../dns/lookup'
 import { nameInZone, pointName, recordText } from '../dns/point-name'
 import { cloudflareReady, recordFor } from '../dns/records'
 import { StepError } from '../steps/errors'
@@ -57,6 +57,8 @@ async function withoutCloudflare({ plan, add }: StepContext, target: string): Pr
     })
   }
   add(`Cloudflare isn’t connected; ${hostname} already resolves to ${addresses.join(', ')}.`, 'warn')
+  if (!(await addressesOf(target)).some(address => addresses.includes(address)))
+    add(`${target}, where the record should lead, has another address: something else may answer.`, 'warn')
   const [first] = addresses
   const fact = { kind: 'dns', value: `resolves · ${first}`, tone: 'default' } as const
   return { skipped: true, detail: `Cloudflare not connected · resolves to ${first}`, fact }

@@ -103,11 +103,18 @@ test('who can mend a failure is told', async () => {
     failure: { toolId: 'nginx_proxy_manager', unreachable: false },
   })
 
+  proxy.hosts[0]!.meta = { nginx_online: false, nginx_err: 'nginx: [emerg]\nunknown directive "ad_header"\n' }
+  await expect(configureProxy(step)).rejects.toThrow(`${hostname}: unknown directive "ad_header"`)
+  proxy.hosts[0]!.meta = {}
+
   clearSealed('cloudflare', 'oauth')
   expect(await createDns(step)).toMatchObject({
     skipped: true,
     detail: 'Cloudflare not connected · resolves to 127.0.0.1',
   })
+  expect(step.lines.at(-1)).toContain('already resolves to 127.0.0.1.')
+  await createDns({ ...step, setup: testSetup({ dnsTarget: '203.0.113.10' }) })
+  expect(step.lines.at(-1)).toContain('something else may answer')
   delete dns.names[hostname]
   await expect(createDns(step)).rejects.toMatchObject({
     message: `${hostname} has no DNS record and Cloudflare isn’t connected.`,
@@ -159,6 +166,24 @@ test('a first release that fails goes out of service, and its name leads where i
   expect(await undoChanges(later)).toMatchObject([{ kind: 'dns', to: null, error: null }])
   expect(account.records).toMatchObject([{ content: '192.0.2.1' }])
   expect(later.saved.changes).toEqual([])
+})
+
+test('what answers where the name led before doesn’t pass for the new version', async () => {
+  const { account, proxy, dns, hostname } = await published()
+  const server = createServer((_, response) => response.end('old')).listen(proxy.port, '127.0.0.2')
+  onTestFinished(() => void server.close())
+  dns.names[hostname] = ['127.0.0.2']
+  account.records.push({
+    ...{ id: 'old', type: 'A', name: hostname, content: '127.0.0.2', proxied: false, ttl: 1, comment: '' },
+  })
+  proxy.issues = false
+  const step = await version('new', { env: {}, setup: testSetup({ dnsTarget: '127.0.0.1' }) })
+  await configureProxy(step)
+  await createDns(step, soon)
+  expect(await smokeTest(step)).toMatchObject({ detail: 'GET / → 200' })
+  expect(step.lines).toContain(`info ${hostname} still leads to 127.0.0.2 for some: asking 127.0.0.1.`)
+  proxy.hosts[0]!.enabled = false
+  await expect(smokeTest(step)).rejects.toThrow('GET / answered 404')
 })
 
 test('the home page is opened as a visitor opens it', async () => {

@@ -76,7 +76,7 @@ export interface NewVercelDeployment {
   project: { id: string; name: string }
   target: Target
   files: { file: string; sha: string; size: number }[]
-  meta: Record<string, string>
+  meta: { plovinProject: string; plovinDeployment: string }
   git: { sha: string; ref: string; message: string | null; remoteUrl: string | null }
 }
 
@@ -110,15 +110,29 @@ const Listed = z.object({
   createdAt: z.number().optional().catch(undefined),
 })
 
+async function listDeployments(vercel: Vercel, which: object): Promise<unknown[]> {
+  const answer = await vercel.call('list_deployments', { ...which, limit: 20 })
+  const list = isRecord(answer) ? answer.deployments : answer
+  const all = isRecord(list) ? list.deployments : list
+  return Array.isArray(all) ? all : []
+}
+
+/** Whether the application has only ever deployed other products there. What Vercel doesn't tell counts as no. */
+export async function isOfAnother(vercel: Vercel, projectId: string, product: string): Promise<boolean> {
+  const all = await listDeployments(vercel, { projectId }).catch(error => {
+    if (error instanceof VercelError && !error.network && !error.grant) return []
+    throw error
+  })
+  const products = all.flatMap(one => (isRecord(one) && isRecord(one.meta) && one.meta.plovinProject) || [])
+  return products.length > 0 && !products.includes(product)
+}
+
 /** The newest of a commit that was made since then, in milliseconds. */
 export async function findDeployment(
   vercel: Vercel,
   { projectId, sha, since, target }: { projectId: string; sha: string; since: number; target: Target },
 ): Promise<VercelDeployment | null> {
-  const answer = await vercel.call('list_deployments', { projectId, sha, since, limit: 20 })
-  const list = isRecord(answer) ? answer.deployments : answer
-  const all = isRecord(list) ? list.deployments : list
-  const found = (Array.isArray(all) ? all : []).flatMap(entry => {
+  const found = (await listDeployments(vercel, { projectId, sha, since })).flatMap(entry => {
     const deployment = deploymentIn(entry)
     const listed = Listed.safeParse(entry).data
     const at = listed?.created ?? listed?.createdAt ?? 0

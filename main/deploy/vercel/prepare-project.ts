@@ -3,9 +3,10 @@
 import { lockedGit, plumbing } from '../../git'
 import { composeFacts } from '../compose/facts'
 import { StepError } from '../steps/errors'
-import { slugOf } from '../steps/names'
+import { shortHash, slugOf } from '../steps/names'
 import type { StepContext, StepResult } from '../steps/records'
 import type { Vercel } from './client'
+import { isOfAnother } from './deployments'
 import { detectFramework } from './framework'
 import { onVercel, type Pace } from './on-vercel'
 import {
@@ -26,7 +27,7 @@ export async function prepareProject(context: StepContext, pace: Pace = {}): Pro
   const services = [compose?.service ?? [], facts?.services.map(({ name }) => name) ?? []].flat()
   const { sent, left } = variablesFor({ env, derived }, services)
   const names = Object.keys(sent)
-  const name = setup?.vercel?.project ?? plan.vercel?.project ?? slugOf(project)
+  const chosen = setup?.vercel?.project ?? plan.vercel?.project
   const target = environment === 'production' ? 'production' : 'preview'
 
   const prepare = async (vercel: Vercel) => {
@@ -35,7 +36,11 @@ export async function prepareProject(context: StepContext, pace: Pace = {}): Pro
     const team = teamFor(await listTeams({ ...vercel, teamId: null }), setup?.vercel?.team)
     add(team ? `Team: ${team.name} (${team.slug})` : 'Team: personal account')
     const own = { ...vercel, teamId: team?.id ?? null }
-    const found = await ensureProject(own, name, framework)
+    let found = await ensureProject(own, chosen ?? slugOf(project), framework)
+    if (!chosen && !found.created && (await isOfAnother(own, found.id, project.id))) {
+      add(`${found.name} is another product’s on Vercel: this one gets its own.`)
+      found = await ensureProject(own, `${slugOf(project)}-${shortHash(project.id)}`, framework)
+    }
     const preset = found.created && framework ? ` · ${framework}` : ''
     add(`${found.created ? 'Created' : 'Found'} project ${found.name} (${found.id})${preset}.`, 'ok')
     if (target === 'production') await keepNameOffBuilds(own, found.id)

@@ -26,12 +26,16 @@ export async function findPass(context: StepContext, pace: Pace = {}): Promise<P
   )
   const secret = await onVercel(context, vercel => ensureBypass(vercel, projectId), pace)
   if (!secret) return null
-  return (address, asker) => {
-    const url = new URL(address)
-    url.searchParams.set('x-vercel-protection-bypass', secret)
-    // A page asks for more than itself.
-    if (asker === 'browser') url.searchParams.set('x-vercel-set-bypass-cookie', 'true')
-    return url.href
+  const headers = { 'x-vercel-protection-bypass': secret }
+  return {
+    headers,
+    pageUrl(address) {
+      const url = new URL(address)
+      // A page asks for more than itself, so it gets a cookie.
+      for (const [name, value] of Object.entries({ ...headers, 'x-vercel-set-bypass-cookie': 'true' }))
+        url.searchParams.set(name, value)
+      return url.href
+    },
   }
 }
 

@@ -79,6 +79,10 @@ test('a commit is uploaded, built and gets the address, which a failure gives ba
   account.deployments.push({ ...account.deployments[0]!, id: 'dpl_1234' })
   expect(await undoChanges(third)).toEqual([])
   expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_1234' })
+
+  // Another product of the same folder name would get this one's variables.
+  await prepareProject(step({ project: { ...first.project, id: 'twin' } }), soon)
+  expect(account.projects.map(({ name }) => name)).toEqual(['shop', expect.stringMatching(/^shop-/)])
 })
 
 test('a build is never started twice: not after a crash, and not when Vercel’s answer was lost', async () => {
@@ -141,16 +145,24 @@ test('a protected deployment is tested with a secret that nobody gets to see', a
   const { step } = await vercel()
   const given = step({ tools: [] })
   await prepareProject(given, soon)
-  const site = createServer((request, response) =>
-    response.writeHead(request.url?.includes('protection-bypass=bypass-secret-0123') ? 200 : 401).end(),
-  )
+  const seen: unknown[] = []
+  const site = createServer(({ url, headers: { host, 'x-vercel-protection-bypass': secret } }, response) => {
+    if (host?.startsWith('localhost')) seen.push(secret)
+    else if (secret !== 'bypass-secret-0123') response.statusCode = 401
+    // First to the language of the visitor, and then to somebody else.
+    else if (url === '/') response.writeHead(307, { location: '/en' })
+    else response.writeHead(307, { location: `http://localhost:${port}/` })
+    response.end()
+  })
   await new Promise<void>(resolve => site.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void site.close())
-  const base = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+  const { port } = site.address() as AddressInfo
+  const base = `http://127.0.0.1:${port}`
   const causes = () => []
   await expect(hostedSmokeTest(given, base, { causes })).rejects.toThrow('GET / answered 401')
   const options = { causes, findPass: () => findPass(given, soon) }
   expect(await hostedSmokeTest(given, base, options)).toEqual({ detail: 'GET / → 200', used: false })
+  expect(seen).toEqual([undefined])
   expect(given.lines.join()).not.toContain('bypass-secret')
   expect(redact('?x=bypass-secret-0123')).not.toContain('0123')
   expect(smokeCauses({ status: 403, error: '' }, false, '')[0]).toContain('couldn’t get')

@@ -15,6 +15,9 @@ const NAMES: Record<string, RegExp> = {
 const Deployment = z.object({ id: z.number(), environment: text('') })
 const Status = z.object({ environment_url: maybeText, target_url: maybeText })
 
+/** GitHub Actions gives the log of the job that has deployed as the target. */
+const LOG = /\/actions\/runs\/\d+/
+
 /** The address of an environment of the wanted kind, else that of the newest one that has any. */
 export const deploymentEnvironmentUrl = operation(
   async (repository: string, sha: string, prefer: string): Promise<string | null> => {
@@ -28,7 +31,7 @@ export const deploymentEnvironmentUrl = operation(
       const urls = listOf(Status, answer.body).map(
         status => status.environment_url || status.target_url || '',
       )
-      const url = urls.find(address => /^https?:\/\//i.test(address))
+      const url = urls.find(address => /^https?:\/\//i.test(address) && !LOG.test(address))
       if (url) return url.replace(/\/+$/, '')
     }
     return null

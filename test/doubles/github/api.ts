@@ -236,8 +236,11 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
     )
   })
   app.get(`${repo}/deployments/:id/statuses`, c => {
-    const deployment = c.var.repository.deployments.find(({ id }) => String(id) === c.req.param('id'))
-    return c.json(deployment ? [{ state: 'success', environment_url: deployment.url }] : [])
+    const { fullName, deployments } = c.var.repository
+    const deployment = deployments.find(({ id }) => String(id) === c.req.param('id'))
+    // The log of the job that has deployed, whether or not that names an address.
+    const target_url = `https://github.com/${fullName}/actions/runs/1/job/2`
+    return c.json(deployment ? [{ state: 'success', environment_url: deployment.url, target_url }] : [])
   })
 }
 

@@ -60,7 +60,7 @@ function answer(state: GitHubState, request: IncomingMessage, response: ServerRe
   recordCall(state.log, { double: 'github-git', call, token })
   const planned = state.plans.take(call)
   if (planned === 'hang') return
-  if (planned && planned !== 'break') {
+  if (typeof planned === 'object') {
     response.writeHead(planned.status ?? 200, planned.headers)
     response.end(String(planned.body ?? ''))
     return

@@ -105,7 +105,8 @@ function listen(state: GitHubState, addRoutes: (app: Hono<any>) => void) {
     recordCall(state.log, { double: 'github', call, token, body: (await c.req.text()) || undefined })
     const planned = state.plans.take(call)
     if (!planned) return next()
-    if (planned === 'break') c.env.outgoing.destroy()
+    if (planned === 'lose') await next()
+    if (planned === 'break' || planned === 'lose') c.env.outgoing.destroy()
     if (typeof planned === 'string') return new Promise<never>(() => {})
     const { status = 200, body = null, headers } = planned
     return typeof body === 'string'

@@ -5,9 +5,12 @@ import { join } from 'node:path'
 import type { Plans } from '../plans'
 import { type Files, Repository } from './repository'
 
-/** "hang" never answers; "break" closes the connection, in the middle of an answer where there is one. */
+/**
+ * "hang" never answers; "break" closes the connection, in the middle of an answer where there is one; "lose" first does what is
+ * asked for, and answers nothing.
+ */
 export type PlannedAnswer =
-  { status?: number; body?: unknown; headers?: Record<string, string> } | 'hang' | 'break'
+  { status?: number; body?: unknown; headers?: Record<string, string> } | 'hang' | 'break' | 'lose'
 
 export interface IssuedToken {
   access_token: string

@@ -8,6 +8,8 @@ import type { Tools } from './tools'
 
 interface Body {
   name: string
+  /** Its id. */
+  project: string
   files: { file: string; sha: string; size: number }[]
   target?: string
   gitMetadata: { commitSha: string; remoteUrl?: string }
@@ -89,9 +91,12 @@ export function vercelAccount(...teams: string[]) {
       account.deployments.unshift(deployment)
       return account.silent ? { ok: true } : { result: shown(deployment) }
     },
-    list_deployments: ({ sha }: { sha: string }) => ({
+    list_deployments: ({ sha, projectId }: { sha?: string; projectId: string }) => ({
       deployments: account.deployments
-        .filter(({ gitMetadata }) => gitMetadata.commitSha === sha)
+        .filter(
+          ({ gitMetadata, project }) =>
+            project === projectId && [undefined, gitMetadata.commitSha].includes(sha),
+        )
         .map(({ id, ...deployment }) => ({ ...shown({ ...deployment, id }), id: undefined, uid: id })),
     }),
     get_deployment({ idOrUrl }: { idOrUrl: string }) {
