@@ -1,17 +1,12 @@
 // Two phases are built as a user sees it, who clicks on nothing but what the screen offers at each stop.
 
-import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { SPEC } from '../doubles/agents/sample-product.mjs'
-import { startGitHub } from '../doubles/github'
-import { programDoubles } from '../doubles/programs'
-import { openWorld, signIn, startApplication, type World } from './application'
-import { asElsewhere } from './as-elsewhere'
+import { openBegunProject } from './begun-project'
 
-const root = join(import.meta.dirname, '..', '..')
-const docs = join(root, 'docs')
+const docs = join(import.meta.dirname, '..', '..', 'docs')
 const picture = (page: Page, name: string) =>
   process.env.PICTURES ? page.screenshot({ path: join(docs, `${name}.png`) }) : undefined
 
@@ -40,83 +35,17 @@ const FILES = {
   '.vask/specs/build-plan.json': JSON.stringify(PLAN),
 }
 
-/** Everything before the build was approved on another computer of hers. */
-async function plannedElsewhere(world: World, page: Page) {
-  const { templateId } = await page.evaluate(async () => {
-    const kinds = ['premise', 'features', 'phase_breakdown', 'implementation'] as const
-    const { templates } = window.plovin!
-    const created = await templates.create({
-      ...{ name: 'Straight to code', description: '', isDefault: false, kind: 'linear', loop: null },
-      stages: kinds.map(kind => ({
-        ...{ id: kind, kind, name: kind === 'implementation' ? 'Build' : kind, artifactName: '' },
-        ...{ tools: ['claude_code'], gate: 'approval', maxAttempts: 3, mode: null },
-      })),
-    })
-    if (!created.ok) throw new Error(created.error.message)
-    await templates.publish(created.data.id)
-    return { templateId: created.data.id }
+/** She is about to begin the build. */
+const prepare = () =>
+  openBegunProject({
+    approved: {
+      premise: ['SPEC.md', SPEC],
+      features: ['PRODUCT.md', PRODUCT],
+      phase_breakdown: ['Build-plan.md', '# Build plan\n'],
+    },
+    next: ['implementation'],
+    files: FILES,
   })
-  const ask = await asElsewhere(world.services)
-  const repository = {
-    repositoryName: 'acme/guest-book',
-    repositoryUrl: 'https://github.com/acme/guest-book',
-  }
-  const project = await ask('POST', '/projects', {
-    ...{ name: 'Guest Book', premise: 'Guests leave a greeting.', templateId },
-    source: { mode: 'existing', ...repository },
-  })
-  const documents = {
-    1: ['SPEC.md', SPEC],
-    2: ['PRODUCT.md', PRODUCT],
-    3: ['Build-plan.md', '# Build plan\n'],
-  }
-  for (const [stage, [fileName, content]] of Object.entries(documents)) {
-    const stages = `/projects/${project.id}/stages/${stage}`
-    const run = await ask('POST', `${stages}/runs`, { trigger: 'user' })
-    const artifact = await ask('POST', `/projects/${project.id}/artifacts`, {
-      ...{ stageNumber: Number(stage), fileName, contentType: 'text/markdown', content },
-      producedByRunId: run.id,
-    })
-    await ask('PATCH', `/runs/${run.id}`, { status: 'needs_review' })
-    await ask('POST', `${stages}/approve`, { artifactVersions: [{ artifactId: artifact.id, version: 1 }] })
-  }
-  return { id: String(project.id), ask }
-}
-
-/** She is signed in, and about to begin the build. */
-async function prepare() {
-  const world = await openWorld()
-  const github = await startGitHub({
-    folder: join(world.folder, 'github'),
-    log: join(world.folder, 'github.log'),
-  })
-  onTestFinished(() => github.close())
-  const repository = await github.addRepository('acme/guest-book', FILES)
-  repository.looksUntilDone = 0
-  const programs = programDoubles(join(world.folder, 'programs'), ['npm', 'claude'])
-  execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
-    env: programs.env,
-  })
-  const start = () => startApplication({ world, env: { ...github.env, ...programs.env } })
-  const application = await start()
-  const { page } = application
-  await signIn(page, 'ines@halden.example', 'Halden Works')
-  await page.getByRole('heading', { name: 'No projects yet' }).waitFor()
-  await page.evaluate(async () => {
-    const { integrations } = window.plovin!
-    for (const answer of [
-      await integrations.testConnection('claude_code'),
-      await integrations.mcpAuthorize('github'),
-    ])
-      if (!answer.ok) throw new Error(answer.error.message)
-  })
-  const project = await plannedElsewhere(world, page)
-  await page.getByRole('link', { name: 'Templates' }).click()
-  await page.getByRole('link', { name: 'Projects' }).click()
-  await page.getByRole('button', { name: 'Open', exact: true }).click()
-  await page.getByTitle('Open stage 04').click()
-  return { world, repository, programs, start, application, project }
-}
 
 test('a plan becomes a product, phase by phase, also when the power goes', async () => {
   const { repository, programs, start, ...begun } = await prepare()

@@ -1,0 +1,101 @@
+// A project in the middle of its pipeline: whoever opens it here has approved the first stages on another computer.
+
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { onTestFinished } from 'vitest'
+import type { StageKind } from '../../main/session/records'
+import { startGitHub } from '../doubles/github'
+import { programDoubles } from '../doubles/programs'
+import { openWorld, signIn, startApplication, type World } from './application'
+import { asElsewhere } from './as-elsewhere'
+
+const root = join(import.meta.dirname, '..', '..')
+
+export interface BegunProject {
+  /** What each approved stage has left: the artifact's file name and text. */
+  approved: Partial<Record<StageKind, [fileName: string, content: string]>>
+  /** The stages that are still to come. */
+  next: readonly [StageKind, ...StageKind[]]
+  /** Of the repository's base branch. */
+  files: Record<string, string>
+}
+
+/** She is signed in, her tools are connected, and the first stage that is still to come is open. */
+export async function openBegunProject({ approved, next, files }: BegunProject) {
+  const world = await openWorld()
+  const github = await startGitHub({
+    folder: join(world.folder, 'github'),
+    log: join(world.folder, 'github.log'),
+  })
+  onTestFinished(() => github.close())
+  const repository = await github.addRepository('acme/guest-book', files)
+  repository.looksUntilDone = 0
+  const programs = programDoubles(join(world.folder, 'programs'), ['npm', 'claude'])
+  execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
+    env: programs.env,
+  })
+  const start = () => startApplication({ world, env: { ...github.env, ...programs.env } })
+  const application = await start()
+  const { page } = application
+  await signIn(page, 'ines@halden.example', 'Halden Works')
+  await page.getByRole('heading', { name: 'No projects yet' }).waitFor()
+  await page.evaluate(async () => {
+    const { integrations } = window.plovin!
+    for (const answer of [
+      await integrations.testConnection('claude_code'),
+      await integrations.mcpAuthorize('github'),
+    ])
+      if (!answer.ok) throw new Error(answer.error.message)
+  })
+  const templateId = await publishTemplate(page, [...(Object.keys(approved) as StageKind[]), ...next])
+  const project = await approveElsewhere(world, templateId, Object.values(approved))
+  await page.getByRole('link', { name: 'Templates' }).click()
+  await page.getByRole('link', { name: 'Projects' }).click()
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
+  const number = Object.keys(approved).length + 1
+  await page.getByTitle(`Open stage ${String(number).padStart(2, '0')}`).click()
+  return { world, repository, programs, start, application, project }
+}
+
+const publishTemplate = (page: Page, kinds: StageKind[]): Promise<string> =>
+  page.evaluate(async kinds => {
+    const { templates } = window.plovin!
+    const created = await templates.create({
+      ...{ name: 'Straight to code', description: '', isDefault: false, kind: 'linear', loop: null },
+      stages: kinds.map(kind => ({
+        ...{ id: kind, kind, name: kind[0]!.toUpperCase() + kind.slice(1), artifactName: '' },
+        ...{ tools: ['claude_code'], gate: 'approval', maxAttempts: 3, mode: null },
+      })),
+    })
+    if (!created.ok) throw new Error(created.error.message)
+    await templates.publish(created.data.id)
+    return created.data.id
+  }, kinds)
+
+async function approveElsewhere(
+  { services }: World,
+  templateId: string,
+  documents: readonly (readonly [string, string])[],
+) {
+  const ask = await asElsewhere(services)
+  const repository = {
+    repositoryName: 'acme/guest-book',
+    repositoryUrl: 'https://github.com/acme/guest-book',
+  }
+  const project = await ask('POST', '/projects', {
+    ...{ name: 'Guest Book', premise: 'Guests leave a greeting.', templateId },
+    source: { mode: 'existing', ...repository },
+  })
+  for (const [at, [fileName, content]] of documents.entries()) {
+    const stages = `/projects/${project.id}/stages/${at + 1}`
+    const run = await ask('POST', `${stages}/runs`, { trigger: 'user' })
+    const artifact = await ask('POST', `/projects/${project.id}/artifacts`, {
+      ...{ stageNumber: at + 1, fileName, contentType: 'text/markdown', content },
+      producedByRunId: run.id,
+    })
+    await ask('PATCH', `/runs/${run.id}`, { status: 'needs_review' })
+    await ask('POST', `${stages}/approve`, { artifactVersions: [{ artifactId: artifact.id, version: 1 }] })
+  }
+  return { id: String(project.id), ask }
+}
