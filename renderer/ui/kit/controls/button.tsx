@@ -30,6 +30,7 @@ export function Button({
   return (
     <button
       {...button}
+      {...(variant === 'danger' && { onClickCapture: swallowSecond })}
       {...(loading && { 'aria-busy': true, 'aria-disabled': true, onClick: swallow })}
       type={type}
       data-variant={variant}
@@ -73,6 +74,11 @@ export function ButtonLink({
       {iconRight && <Icon icon={iconRight} size={iconSize} />}
     </a>
   )
+}
+
+/** Where a button has begun something, the one that stops it may stand before a double click has ended. */
+function swallowSecond(event: MouseEvent) {
+  if (event.detail > 1) swallow(event)
 }
 
 /** A busy button stays focusable, so it must stop the click itself, and with it the form that Enter would submit. */

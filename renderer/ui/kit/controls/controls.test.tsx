@@ -46,6 +46,26 @@ describe('a button that is loading', () => {
   })
 })
 
+/** Begins something, and then offers to stop it at the same place. */
+function Work() {
+  const [works, setWorks] = useState(false)
+  return works ? (
+    <Button variant="danger" onClick={() => setWorks(false)}>
+      Stop
+    </Button>
+  ) : (
+    <Button onClick={() => setWorks(true)}>Begin</Button>
+  )
+}
+
+test('a double click on what begins something doesn’t stop it', async () => {
+  const screen = await render(<Work />)
+  await screen.getByText('Begin').dblClick()
+  await expect.element(screen.getByText('Stop')).toBeVisible()
+  await screen.getByText('Stop').click()
+  await expect.element(screen.getByText('Begin')).toBeVisible()
+})
+
 test('a field names, describes and marks the control in it', async () => {
   const screen = await render(
     <Field label="Repository" hint="owner/name" error="This repository already exists">

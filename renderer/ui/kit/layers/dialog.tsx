@@ -97,7 +97,8 @@ export function Dialog({
       onMouseDown={event => {
         if (event.target !== event.currentTarget) return
         event.preventDefault()
-        close()
+        // The second press of a double click has no chance to be about the dialog that the first one has opened.
+        if (event.detail < 2) close()
       }}
     >
       <dialog

@@ -198,6 +198,12 @@ describe('a dialog', () => {
     await expect.element(screen.getByRole('button', { name: 'Run again' })).toHaveFocus()
   })
 
+  test('stays when a double click has opened it', async () => {
+    const screen = await render(<Opened />)
+    await screen.getByText('Ask').dblClick()
+    await expect.element(screen.getByRole('dialog')).toBeVisible()
+  })
+
   test('that takes the place of another returns the focus to where the first was opened', async () => {
     const screen = await render(<TwoSteps />)
     await screen.getByText('Begin').click()
