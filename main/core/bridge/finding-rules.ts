@@ -22,6 +22,10 @@ export const isMissing = (rule: Rule): boolean => rule?.startsWith(MISSING_RULE)
 export const isAgentFixable = (rule: Rule): boolean =>
   !isSetup(rule) && !isTimeout(rule) && !rule?.startsWith(MORE_RULE) && rule !== LLM_ERROR_RULE
 
+/** As far as the agent knows: the check hasn't looked since. */
+export const isMended = (fix: { status: string; reason: string | null } | null | undefined): boolean =>
+  fix?.status === 'done' && fix.reason === null
+
 /** Says why a check couldn't tell whether the product is all right. */
 export const isNoResult = (rule: Rule): boolean =>
   isSetup(rule) || isTimeout(rule) || (rule?.startsWith(ERROR_RULE) ?? false) || rule === LLM_ERROR_RULE

@@ -4,7 +4,7 @@
 import { eventOf, type LogLine } from '../common/log'
 import { newestRun } from '../common/record'
 import type { Stage07Memory } from './memory'
-import type { FixState, LoggedEvent } from './records'
+import type { CheckState, FixState, LoggedEvent } from './records'
 import { findingIn, rowOf } from './rows'
 
 type Handlers = {
@@ -46,6 +46,7 @@ const HANDLERS: Handlers = {
     const spent = { costUsd: row.costUsd + costUsd }
     Object.assign(row, { tool, sub, output, config, attempt, code, blind: blind ?? [], ...spent })
     if (review) row.review = review
+    if (!blind?.length) notMended(r, row)
   },
   left(r, { files }) {
     r.left = files
@@ -70,6 +71,15 @@ const HANDLERS: Handlers = {
     const settled = { resolution: 'dismissed', resolutionReason: reason, autoDismissed: false } as const
     Object.assign(finding, { ...settled, resolvedBy, resolvedAt })
   },
+}
+
+/** The check has looked again, and the finding is still there. */
+function notMended({ fixes }: Stage07Memory, { def, findings }: CheckState): void {
+  for (const { id, resolution } of findings) {
+    const fix = fixes.get(id)
+    if (resolution === 'open' && fix?.status === 'done')
+      fixes.set(id, { ...fix, reason: `${def.name} still finds it.` })
+  }
 }
 
 export function fold(r: Stage07Memory, line: LogLine): void {

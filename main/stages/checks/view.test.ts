@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { DEFAULT_TESTING_POLICY } from '../../core/bridge/testing-policy'
 import type { Run, RunCheck, Stage } from '../../session/records'
+import { line, parseLine } from '../common/log'
 import { approves } from './approves'
+import { fold } from './fold'
 import { CODE_CHANGED } from './gate'
 import type { Stage07Memory } from './memory'
 import type { CheckKey, CheckState, FindingRecord, FixState, OutputLine } from './records'
@@ -144,6 +146,7 @@ test('checks count as what is left to do about them', () => {
 test('findings are shown in the order of their urgency, each with its page', () => {
   const found = [
     finding({ id: 'settled', severity: 'critical', ...DISMISSED }),
+    finding({ id: 'rest', rule: 'plovin.more', severity: 'high' }),
     finding({ id: 'b9', file: 'b.ts', line: 9 }),
     finding({ id: 'b2', file: 'b.ts', line: 2 }),
     finding({ id: 'a', file: 'my app/ä#1.ts' }),
@@ -156,8 +159,19 @@ test('findings are shown in the order of their urgency, each with its page', () 
     ['b2', true, 'https://github.com/acme/shop/blob/abc/b.ts#L2'],
     ['b9', true, 'https://github.com/acme/shop/blob/abc/b.ts#L9'],
     ['a', true, 'https://github.com/acme/shop/blob/abc/my%20app/%C3%A4%231.ts'],
+    ['rest', false, null],
     ['settled', true, null],
   ])
+})
+
+test.each([
+  ['has looked and still finds it', [], 'Lint still finds it.'],
+  ['couldn’t look', ['f2'], null],
+])('a fix is held to be one until its check %s', (_, blind, reason) => {
+  const r = memory({ lint: { status: 'failed', findings: [finding()] } }, { fixes: fix('done') })
+  const { text } = line.event({ type: 'check', key: 'lint', attempt: 2, code: 'c1', costUsd: 0, blind })
+  fold(r, parseLine(text, '', 1, '')!)
+  expect(view(r).checks[0]!.findings[0]!.fix).toMatchObject({ status: 'done', reason })
 })
 
 test('a terminal that goes on for long is shown by its end', () => {

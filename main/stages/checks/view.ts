@@ -4,7 +4,7 @@
 import { GITHUB_HOST } from '../../git'
 import type { OwnView } from '../common/store'
 import { plural } from '../common/text'
-import { isAgentFixable } from './findings/rules'
+import { isAgentFixable, MORE_RULE } from './findings/rules'
 import { rankOf } from './findings/words'
 import { gateReasons, isOpenFinding, isSettled, stagePhase } from './gate'
 import type { Stage07Memory } from './memory'
@@ -95,11 +95,14 @@ function subOf({ repo, featuresDoc }: Stage07Memory, row: CheckState, open: numb
 
 const byName = new Intl.Collator().compare
 
-/** What is open first, then the most severe. */
+const isRest = ({ rule }: FindingRecord) => rule === MORE_RULE
+
+/** What is open first, then the most severe. Whatever stands for the rest comes behind those that it adds to. */
 const inOrder = (findings: readonly FindingRecord[]): FindingRecord[] =>
   findings.toSorted(
     (one, other) =>
       Number(isOpenFinding(other)) - Number(isOpenFinding(one)) ||
+      Number(isRest(one)) - Number(isRest(other)) ||
       rankOf(one) - rankOf(other) ||
       byName(one.file ?? '', other.file ?? '') ||
       (one.line ?? 0) - (other.line ?? 0),

@@ -7,14 +7,14 @@ import { path } from '../../../session'
 import type { Run } from '../../../session/records'
 import { createFixTask } from '../../build'
 import { newestRun } from '../../common/record'
-import { isAgentFixable, isSetup, isTimeout } from '../findings/rules'
+import { isAgentFixable, isMended, isSetup, isTimeout } from '../findings/rules'
 import { rankOf } from '../findings/words'
 import { isOpenFinding } from '../gate'
 import type { Stage07Memory } from '../memory'
 import type { FindingRecord } from '../records'
 import { findingIn, rowOf } from '../rows'
 import { drive } from '../run/drive'
-import { dropFix, queueFix, stopFix as stopRunning } from '../run/queue'
+import { dropFix, queueFix, stopFix as stopRunning, waitsForCheck } from '../run/queue'
 import { store } from '../store'
 import { type Answer, no, refuse } from './control'
 import { picked } from './dismiss'
@@ -56,9 +56,11 @@ export const createFixTasks = (projectId: string, key: string, ids?: string[]): 
     if (!row || !run) return fail('not_found', 'That check isn’t in the current run.')
     if (isClosedRun(run)) return closed(run)
     const wanted = picked(ids)
+    const isConfirming = row.status === 'running' || waitsForCheck(r, row.def.key)
+    const isWanted = ({ id }: FindingRecord) =>
+      wanted ? wanted.has(id) : !(isConfirming && isMended(r.fixes.get(id)))
     const findings = row.findings.filter(
-      finding =>
-        isOpenFinding(finding) && isAgentFixable(finding.rule) && (!wanted || wanted.has(finding.id)),
+      finding => isOpenFinding(finding) && isAgentFixable(finding.rule) && isWanted(finding),
     )
     if (!findings.length)
       return no(

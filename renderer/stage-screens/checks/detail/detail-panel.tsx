@@ -26,12 +26,12 @@ export interface DetailPanelProps {
 const NOTHING_PICKED: ReadonlySet<string> = new Set()
 
 export function DetailPanel({ s, check, initialTab, onStay, onDismiss }: DetailPanelProps) {
-  const { phase, fixQueue } = s.state
+  const { phase } = s.state
   const { canRun } = useStageAccess()
   const [tab, setTab] = useState(initialTab)
   const [picked, setPicked] = useState(NOTHING_PICKED)
   const readOnly = phase === 'approved' || phase === 'locked'
-  const choice = choiceOf(check, fixQueue, picked, canRun && !readOnly)
+  const choice = choiceOf(check, s.state, picked, canRun && !readOnly)
 
   function choose(next: Tab) {
     setTab(next)

@@ -1,7 +1,7 @@
 /** One problem that a check has found: what and where it is, what could be done, and what has become of it. */
 import { CircleCheck, LoaderCircle, MessageSquareOff, Square, TriangleAlert, Wrench } from 'lucide-react'
 import { memo } from 'react'
-import { isSetup } from '../../../../main/core/bridge/finding-rules'
+import { isMended, isSetup } from '../../../../main/core/bridge/finding-rules'
 import type { FindingView } from '../../../../main/stages/checks/records'
 import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { Button, Checkbox, cx, Icon } from '../../../ui/kit'
@@ -19,6 +19,8 @@ export interface FindingCardProps {
   busy: boolean
   /** Waits for the agent. */
   queued: boolean
+  /** What the agent has mended is checked again without being asked for. */
+  working: boolean
   checkName: string
   toolId: string
   readOnly?: boolean
@@ -96,7 +98,7 @@ export const FindingCard = memo(function FindingCard(props: FindingCardProps) {
   )
 })
 
-function FixStatus({ finding: { fix }, queued, checkName }: FindingCardProps) {
+function FixStatus({ finding: { fix }, queued, working, checkName }: FindingCardProps) {
   const { product } = useStageAgent()
   if (fix?.status === 'running') {
     return (
@@ -114,24 +116,24 @@ function FixStatus({ finding: { fix }, queued, checkName }: FindingCardProps) {
     )
   }
   if (!fix) return null
-  if (fix.status === 'done') {
+  const commit = fix.commit && <code>{shortSha(fix.commit)}</code>
+  if (isMended(fix)) {
     return (
       <p data-tone="accent" className={styles.status}>
-        {fix.commit ? (
-          <span>
-            Fixed in <code>{shortSha(fix.commit)}</code>
-          </span>
-        ) : (
-          'Fixed'
-        )}{' '}
-        · {checkName} runs again to confirm
+        <span>
+          Fixed{commit && <> in {commit}</>} ·{' '}
+          {working ? `${checkName} runs again to confirm` : `Run ${checkName} again to confirm`}
+        </span>
       </p>
     )
   }
   return (
     <p data-tone="warning" className={styles.status}>
       <Icon icon={TriangleAlert} size={13} />
-      {product} couldn’t fix it: {fix.reason || fix.status}
+      <span>
+        {product} couldn’t fix it{fix.status === 'done' && commit && <> in {commit}</>}:{' '}
+        {fix.reason || fix.status}
+      </span>
     </p>
   )
 }
@@ -171,7 +173,7 @@ function Resolution({ finding }: { finding: FindingView }) {
   )
 }
 
-function Actions({ finding, busy, queued, toolId, onDismiss, onFix, onStop }: FindingCardProps) {
+function Actions({ finding, busy, queued, working, toolId, onDismiss, onFix, onStop }: FindingCardProps) {
   const { id, fix, fixable, rule } = finding
   const { product } = useStageAgent()
   if (fix?.status === 'running') {
@@ -188,7 +190,8 @@ function Actions({ finding, busy, queued, toolId, onDismiss, onFix, onStop }: Fi
       </StageActionsGuard>
     )
   }
-  const again = fix?.status === 'blocked' || fix?.status === 'failed'
+  const again =
+    fix?.status === 'blocked' || fix?.status === 'failed' || (fix?.status === 'done' && !isMended(fix))
   return (
     <div className={styles.actions}>
       <StageActionsGuard className={styles.actions}>
@@ -199,7 +202,7 @@ function Actions({ finding, busy, queued, toolId, onDismiss, onFix, onStop }: Fi
           <Button
             size="sm"
             icon={Wrench}
-            disabled={busy || queued || fix?.status === 'queued'}
+            disabled={busy || queued || fix?.status === 'queued' || (working && isMended(fix))}
             onClick={() => onFix(id)}
           >
             {again ? 'Try again' : `Fix with ${product}`}

@@ -48,6 +48,7 @@ export function Findings(props: FindingsProps) {
       finding={finding}
       busy={s.held}
       queued={fixQueue.includes(finding.id)}
+      working={working !== null}
       checkName={check.name}
       toolId={check.toolId}
       readOnly={readOnly}

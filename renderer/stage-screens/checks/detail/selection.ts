@@ -1,5 +1,6 @@
 /** Which findings of a check can be taken together, and which of them are. */
-import type { CheckView, FindingView } from '../../../../main/stages/checks/records'
+import { isMended } from '../../../../main/core/bridge/finding-rules'
+import type { CheckView, FindingView, Stage07View } from '../../../../main/stages/checks/records'
 
 export interface Choice {
   open: FindingView[]
@@ -16,7 +17,7 @@ const isFixing = ({ fix }: FindingView) => fix?.status === 'running'
 /** What is picked counts only while it can be selected. */
 export function choiceOf(
   { findings }: Pick<CheckView, 'findings'>,
-  fixQueue: readonly string[],
+  { fixQueue, working }: Pick<Stage07View, 'fixQueue' | 'working'>,
   picked: ReadonlySet<string>,
   canSelect: boolean,
 ): Choice {
@@ -24,6 +25,7 @@ export function choiceOf(
   const isFixable = (finding: FindingView) =>
     finding.fixable &&
     !isFixing(finding) &&
+    !(working && isMended(finding.fix)) &&
     finding.fix?.status !== 'queued' &&
     !fixQueue.includes(finding.id)
   const free = canSelect ? open.filter(finding => !isFixing(finding)) : []
