@@ -30,7 +30,9 @@ test('shows what the agent does as a small terminal', () => {
   })
   tracker.feed({ type: 'system', subtype: 'init', model: 'sonnet' })
   tracker.feed(say('  One\n\n two \nthree\nfour'))
-  tracker.feed(say('COMMIT: add login\nblocked: no\nDone.'))
+  tracker.feed(
+    say('```json\n{ "tasks": 1 }\n```\nCOMMIT: add login\nblocked: no\nDone.\n```plovin-questions\n{'),
+  )
   use(tracker, 'Write', { file_path: '/c/src/a.ts', content: '\n  a  \n\nb\nc\nd' }, { content: 'ok' })
   use(tracker, 'NotebookEdit', { notebook_path: '/other/n.ipynb', new_source: 'x' })
   use(

@@ -22,6 +22,7 @@ const LINES_SHOWN = 3
 
 /** Instructions to the application, which shows what came of them itself. */
 const FOR_PLOVIN = /^(?:COMMIT|BLOCKED|QUESTION):/i
+const DATA = /^```(?:json|plovin)[\s\S]*?(?:^```$|(?![\s\S]))/gm
 
 export interface TrackerLine {
   kind: 'tool' | 'add' | 'text' | 'ok' | 'err' | 'info'
@@ -129,7 +130,7 @@ export class TurnTracker {
   private show(item: Fields): void {
     const text = item.type === 'text' ? textOf(item.text) : null
     if (text) {
-      const lines = linesOf(text, LINES_SHOWN, line => !FOR_PLOVIN.test(line))
+      const lines = linesOf(text.replace(DATA, ''), LINES_SHOWN, line => !FOR_PLOVIN.test(line))
       for (const line of lines) this.push('text', line)
     }
     if (item.type !== 'tool_use') return

@@ -15,7 +15,7 @@ interface Scene extends Pick<CheckContext, 'env' | 'repo' | 'timeoutMs' | 'signa
 export const execIn =
   ({ env: ownEnv, repo, timeoutMs: limitMs, signal: ended, add, onLimit }: Scene): CheckContext['exec'] =>
   async (file, args, { echo = true, env = ownEnv, cwd = repo.root, timeoutMs, onLine, signal } = {}) => {
-    if (echo) add(`$ ${commandLine(file, args)}`, 'cmd')
+    if (echo) add(`$ ${commandLine(file, args).replaceAll(`${repo.root}/`, '')}`, 'cmd')
     const result: ChildRunResult = await run(file, args, {
       ...{ env, cwd, timeoutMs, endsAll: true, windowsHide: true },
       signal: signal ? AbortSignal.any([signal, ended]) : ended,

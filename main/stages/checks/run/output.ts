@@ -6,7 +6,7 @@ const LONGEST_LINE = 400
 export const MAX_LINES = 2000
 
 const LEVELS: readonly [LineLevel, RegExp][] = [
-  ['error', /\b(?:ERROR|FAIL|FAILED|FAILURE|FATAL)\b|(?<!\S)ERR!(?!\S)|[✗✖]|error(?: TS\d+)?:/i],
+  ['error', /\b(?:ERROR|FAIL|FAILED|FAILURE|FATAL)\b|(?<!\S)ERR!(?!\S)|[✗✖]|^\s*[×✕]|error(?: TS\d+)?:/i],
   ['warn', /\b(?:WARN|WARNING)\b|⚠/i],
   ['ok', /[✓✔]|\b(?:PASS|PASSED|SUCCESS|SUCCESSFUL|OK)\b/],
 ]
@@ -17,9 +17,12 @@ export const classify = (text: string): LineLevel =>
 
 const clock = () => new Date().toLocaleTimeString('en-GB', { hour12: false })
 
+/** Vitest draws its rules with a letter that few fonts have. */
+const drawable = (text: string) => text.replaceAll('⎯', '─')
+
 /** The oldest lines make room for new ones. */
 export function addLine(lines: OutputLine[], text: string, level: LineLevel = 'info'): void {
   const short = text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE - 1)}…` : text
-  lines.push({ t: clock(), level, text: short })
+  lines.push({ t: clock(), level, text: drawable(short) })
   if (lines.length > MAX_LINES) lines.splice(0, lines.length - MAX_LINES)
 }

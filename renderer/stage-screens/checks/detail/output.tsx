@@ -55,7 +55,7 @@ export function Output({ s, check }: { s: LoadedStage07; check: CheckView }) {
       {suggestions.length > 0 && <Suggestions suggestions={suggestions} />}
       {files.length > 0 && (
         <PaneSection flush title={`Reports on ${OS.thisDevice}`}>
-          <List inset={24}>
+          <List inset={24} className={styles.places}>
             {files.map(({ label, path }) => (
               <ListRow
                 key={path}
@@ -73,7 +73,7 @@ export function Output({ s, check }: { s: LoadedStage07; check: CheckView }) {
       )}
       {links.length > 0 && (
         <PaneSection flush title="Links">
-          <List inset={24}>
+          <List inset={24} className={styles.places}>
             {links.map(({ label, url }) => (
               <ListRow
                 key={url}
@@ -109,7 +109,9 @@ const Suggestions = ({ suggestions }: { suggestions: readonly Suggestion[] }) =>
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: two may say the same
           <li key={index}>
-            <Pill className={styles.severity}>{SEVERITY[severity]?.label ?? severity}</Pill>
+            <span className={styles.severity}>
+              <Pill>{SEVERITY[severity]?.label ?? severity}</Pill>
+            </span>
             <div className={styles.suggestion}>
               <p>
                 <strong className={styles.title}>{title}</strong> {where && <code>{where}</code>}

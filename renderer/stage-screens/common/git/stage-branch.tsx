@@ -22,16 +22,18 @@ export function StageBranch({ projectId, stageNumber, onlyEnd = false }: StageBr
   const { icon, tone, text, title, warning, spin, canRetry } = branchStatus(state, retrying)
   return (
     <div className={styles.line}>
-      <span className={styles.part}>
-        <Icon icon={GitBranch} size={13} className={styles.icon} />
-        <Address
-          to={branchUrl}
-          title={branchUrl ? `${merged ? base : branch} on the remote` : `In ${checkout}`}
-        >
-          {branch}
-        </Address>
-      </span>
-      {head && (
+      {!onlyEnd && (
+        <span className={styles.part}>
+          <Icon icon={GitBranch} size={13} className={styles.icon} />
+          <Address
+            to={branchUrl}
+            title={branchUrl ? `${merged ? base : branch} on the remote` : `In ${checkout}`}
+          >
+            {branch}
+          </Address>
+        </span>
+      )}
+      {!onlyEnd && head && (
         <span className={styles.part}>
           <Address to={commitUrl} title={head.subject}>
             {head.sha.slice(0, 7)}
