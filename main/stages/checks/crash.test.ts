@@ -46,7 +46,7 @@ test('a kill during the install, before a check has its result, or behind a fixâ
   await expect(second.act('resume')).rejects.toThrow(Died)
 
   const third = await start()
-  expect(lintOf(third.seen)).toEqual({ status: 'running', findings: ['no-debugger: open'] })
+  expect(lintOf(third.seen)).toEqual({ status: 'queued', findings: ['no-debugger: open'] })
   const { phase, error, ...found } = await third.act('resume')
   expect([phase, error, lintOf(found)]).toEqual([
     'review',

@@ -122,25 +122,29 @@ test.each<[string, Stage07Memory, string, string[]]>([
 
 test('checks count as what is left to do about them', () => {
   const found = [finding(DISMISSED), finding({ ...DISMISSED, id: 'f2' })]
-  const shown = view(
-    memory(
-      {
-        lint: { status: 'needs_review', findings: found, sub: '2 findings' },
-        typecheck: { status: 'failed', findings: [finding()], costUsd: 0.004 },
-        unit: canceled,
-        build: { status: 'running', sub: 'building the image' },
-        sonarqube: { status: 'queued' },
-        playwright: { status: 'passed', sub: '0 findings' },
-      },
-      { fixes: fix('done') },
-    ),
-  )
-  expect(shown.counts).toEqual({ passed: 2, needsReview: 0, running: 1, queued: 1, failed: 1 })
-  expect(shown.checks.map(({ sub }) => sub)).toEqual([
+  const shown = (working: Stage07Memory['working']) =>
+    view(
+      memory(
+        {
+          lint: { status: 'needs_review', findings: found, sub: '2 findings' },
+          typecheck: { status: 'failed', findings: [finding()], costUsd: 0.004 },
+          unit: canceled,
+          build: { status: 'running', sub: 'building the image' },
+          sonarqube: { status: 'queued' },
+          playwright: { status: 'passed', sub: '0 findings' },
+        },
+        { fixes: fix('done'), working },
+      ),
+    )
+  const atWork = shown({ since: '', activity: '', check: 'build', fix: null })
+  expect(atWork.counts).toEqual({ passed: 2, needsReview: 0, running: 1, queued: 1, failed: 1 })
+  expect(atWork.checks.map(({ sub }) => sub)).toEqual([
     ...['2 findings resolved', '1 finding', 'Canceled', 'building the image'],
-    ...[expect.any(String), shown.checks[5]!.tool],
+    ...[expect.any(String), atWork.checks[5]!.tool],
   ])
-  expect(shown).toMatchObject({ openFindings: 1, costUsd: 0.5 })
+  expect(atWork).toMatchObject({ openFindings: 1, costUsd: 0.5 })
+  // Cut off: nothing runs any more.
+  expect(shown(null).counts).toMatchObject({ running: 0, queued: 2 })
 })
 
 test('findings are shown in the order of their urgency, each with its page', () => {

@@ -2,6 +2,7 @@
 // copies what it needn't.
 
 import { GITHUB_HOST } from '../../git'
+import { elsewhereOf } from '../common/record'
 import type { OwnView } from '../common/store'
 import { plural } from '../common/text'
 import { isAgentFixable, MORE_RULE } from './findings/rules'
@@ -60,22 +61,38 @@ const COUNTED = {
 } as const
 
 /** What was stopped is none of them. */
-function countsOf({ checks }: Stage07Memory): Stage07View['counts'] {
+function countsOf(r: Stage07Memory): Stage07View['counts'] {
   const counts = { passed: 0, needsReview: 0, running: 0, queued: 0, failed: 0 }
-  for (const row of checks) if (!row.canceled) counts[COUNTED[isSettled(row) ? 'passed' : row.status]]++
+  for (const row of r.checks)
+    if (!row.canceled) counts[COUNTED[isSettled(row) ? 'passed' : statusOf(r, row)]]++
   return counts
 }
+
+/** Of a check that was cut off, nobody has written that it doesn't run any more. */
+const statusOf = (r: Stage07Memory, { status }: CheckState) =>
+  status === 'running' && !r.working && !elsewhereOf(r) ? 'queued' : status
 
 // ── Checks ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export function viewCheck(r: Stage07Memory, row: CheckState): CheckView {
   const { key, name, toolId } = row.def
-  const { id, tool, status, summary, progress, durationMs, startedAt, canceled, output, config, costUsd } =
-    row
+  const status = statusOf(r, row)
+  const { id, tool, summary, progress, durationMs, startedAt, canceled, output, config, costUsd } = row
   const findings = inOrder(row.findings).map(finding => viewFinding(r, row, finding))
   const open = row.findings.filter(isOpenFinding).length
   return {
-    ...{ key, id, name, toolId, tool, status, summary, sub: subOf(r, row, open), progress, durationMs },
+    ...{
+      key,
+      id,
+      name,
+      toolId,
+      tool,
+      status,
+      summary,
+      sub: subOf(r, { ...row, status }, open),
+      progress,
+      durationMs,
+    },
     ...{ startedAt, canceled, findings, open, output, config, costUsd },
   }
 }

@@ -82,13 +82,14 @@ function Stopped({ state }: { state: Stage07View }) {
     if (!closedInterruption(state)) {
       return (
         <InlineAlert tone="warning" icon={Pause}>
-          Run #{run.number} stopped before every check finished (the app quit). Resume runs what’s left.
+          Run #{run.number} stopped before every check finished. Resume runs what’s left.
         </InlineAlert>
       )
     }
     return (
       <InlineAlert tone="warning" icon={Pause} title={`Run #${run.number} was interrupted`}>
-        {said || 'The app quit while the checks ran.'} Resume runs the checks again in a new run.
+        {said?.replace(/^Interrupted: /, '') || 'The app quit while the checks ran.'} Resume runs the checks
+        again in a new run.
       </InlineAlert>
     )
   }

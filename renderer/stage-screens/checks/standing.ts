@@ -12,6 +12,15 @@ export function canStart07({ working, elsewhere, phase, run }: Stage07View): boo
   return phase === 'not_started' || phase === 'review' || phase === 'ready'
 }
 
+const CLOSED: readonly unknown[] = ['done', 'failed', 'canceled']
+
+/** The run has ended for good: what is asked for now takes a new one. */
+export const isClosed = ({ working, run }: Pick<Stage07View, 'working' | 'run'>) =>
+  !working && CLOSED.includes(run?.status)
+
+export const closedRun = (run: Stage07View['run']) =>
+  `Run #${run?.number} is closed: run the checks again to fix what they find`
+
 /** It has found something, and all of that is settled. */
 export const resolved = ({ status, findings, open }: CheckView) =>
   (status === 'needs_review' || status === 'failed') && findings.length > 0 && open === 0

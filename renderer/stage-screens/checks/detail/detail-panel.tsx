@@ -5,6 +5,7 @@ import type { CheckView } from '../../../../main/stages/checks/records'
 import { Button, Tabs } from '../../../ui/kit'
 import { StageActionsGuard, useStageAccess } from '../../../ui/session'
 import { Pane, PaneBody, useStageAgent } from '../../common'
+import { closedRun, isClosed } from '../standing'
 import type { LoadedStage07 } from '../use-stage07'
 import { Config } from './config'
 import styles from './detail.module.css'
@@ -86,15 +87,13 @@ export function DetailPanel({ s, check, initialTab, onStay, onDismiss }: DetailP
   )
 }
 
-const CLOSED: readonly unknown[] = ['done', 'failed', 'canceled']
-
 function Rerun({ s, check: { key, name, status } }: Pick<DetailPanelProps, 's' | 'check'>) {
   const { phase, run } = s.state
   const off = phase === 'approved' || phase === 'locked' || phase === 'not_started'
   const title =
     status === 'running'
       ? `${name} is running`
-      : CLOSED.includes(run?.status)
+      : isClosed(s.state)
         ? `Run #${run!.number} is closed: every check runs again in a new run`
         : `Runs ${name} again in run #${run?.number ?? 1}`
   return (
@@ -117,7 +116,7 @@ interface CreateFixTasksProps extends Pick<DetailPanelProps, 's' | 'check'> {
 }
 
 function CreateFixTasks({ s, check: { key, name }, choice, onCreated }: CreateFixTasksProps) {
-  const { phase } = s.state
+  const { phase, run } = s.state
   const { product } = useStageAgent()
   const { fixable, selected, selectedFixable } = choice
   const some = selected.length > 0
@@ -127,9 +126,11 @@ function CreateFixTasks({ s, check: { key, name }, choice, onCreated }: CreateFi
     ? some
       ? `A fix task per selected finding ${product} can fix (${wanted.length}); ${then}`
       : `A fix task per open finding (${wanted.length}); ${then}`
-    : some
-      ? `None of the selected findings is one ${product} can fix`
-      : `No open finding ${product} can fix`
+    : isClosed(s.state)
+      ? closedRun(run)
+      : some
+        ? `None of the selected findings is one ${product} can fix`
+        : `No open finding ${product} can fix`
   // Elsewhere the way on is to go on with the run, or to begin another.
   const leadsOn = phase === 'running' || phase === 'review'
 

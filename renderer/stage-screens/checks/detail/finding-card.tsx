@@ -21,6 +21,8 @@ export interface FindingCardProps {
   queued: boolean
   /** What the agent has mended is checked again without being asked for. */
   working: boolean
+  /** Why the agent can’t be asked to mend anything now. */
+  closed: string | null
   checkName: string
   toolId: string
   readOnly?: boolean
@@ -173,7 +175,17 @@ function Resolution({ finding }: { finding: FindingView }) {
   )
 }
 
-function Actions({ finding, busy, queued, working, toolId, onDismiss, onFix, onStop }: FindingCardProps) {
+function Actions({
+  finding,
+  busy,
+  queued,
+  working,
+  closed,
+  toolId,
+  onDismiss,
+  onFix,
+  onStop,
+}: FindingCardProps) {
   const { id, fix, fixable, rule } = finding
   const { product } = useStageAgent()
   if (fix?.status === 'running') {
@@ -202,7 +214,10 @@ function Actions({ finding, busy, queued, working, toolId, onDismiss, onFix, onS
           <Button
             size="sm"
             icon={Wrench}
-            disabled={busy || queued || fix?.status === 'queued' || (working && isMended(fix))}
+            title={closed ?? undefined}
+            disabled={
+              busy || queued || closed !== null || fix?.status === 'queued' || (working && isMended(fix))
+            }
             onClick={() => onFix(id)}
           >
             {again ? 'Try again' : `Fix with ${product}`}

@@ -6,7 +6,7 @@ import { useStable } from '../../../ui/data'
 import { counted } from '../../../ui/format'
 import { Button, Checkbox, Icon, Sign } from '../../../ui/kit'
 import { PaneBody } from '../../common'
-import { checkIcon } from '../standing'
+import { checkIcon, closedRun, isClosed } from '../standing'
 import type { LoadedStage07 } from '../use-stage07'
 import styles from './detail.module.css'
 import { Empty } from './empty'
@@ -49,6 +49,7 @@ export function Findings(props: FindingsProps) {
       busy={s.held}
       queued={fixQueue.includes(finding.id)}
       working={working !== null}
+      closed={isClosed(s.state) ? closedRun(s.state.run) : null}
       checkName={check.name}
       toolId={check.toolId}
       readOnly={readOnly}

@@ -1,6 +1,7 @@
 /** Which findings of a check can be taken together, and which of them are. */
 import { isMended } from '../../../../main/core/bridge/finding-rules'
 import type { CheckView, FindingView, Stage07View } from '../../../../main/stages/checks/records'
+import { isClosed } from '../standing'
 
 export interface Choice {
   open: FindingView[]
@@ -17,13 +18,15 @@ const isFixing = ({ fix }: FindingView) => fix?.status === 'running'
 /** What is picked counts only while it can be selected. */
 export function choiceOf(
   { findings }: Pick<CheckView, 'findings'>,
-  { fixQueue, working }: Pick<Stage07View, 'fixQueue' | 'working'>,
+  state: Pick<Stage07View, 'fixQueue' | 'working' | 'run'>,
   picked: ReadonlySet<string>,
   canSelect: boolean,
 ): Choice {
   const open = findings.filter(({ resolution }) => resolution === 'open')
+  const { fixQueue, working } = state
   const isFixable = (finding: FindingView) =>
     finding.fixable &&
+    !isClosed(state) &&
     !isFixing(finding) &&
     !(working && isMended(finding.fix)) &&
     finding.fix?.status !== 'queued' &&
