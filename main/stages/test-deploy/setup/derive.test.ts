@@ -76,6 +76,7 @@ test.each<[string, string | null, string | null]>([
   ['CITY', 'your city', null],
   ['STRIPE_SECRET_KEY', 'sk_test_123', null],
   ['OIDC_CLIENT_SECRET', null, null],
+  ['S3_SECRET_KEY', null, null],
   ['ADMIN_PASSWORD', 'admin', null],
   ['DB_PASS', null, null],
 ])('%s with the example %j is %j', (name, example, value) => {

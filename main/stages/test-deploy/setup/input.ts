@@ -28,13 +28,14 @@ export function setupFrom(input: SetupInput, stored: DeploySetup | null, route: 
       ? (stored?.dockerfile ?? null)
       : fileOf(input.dockerfile, 'The Dockerfile path')
   const env = limited(variablesOf(input, stored?.env ?? {}))
+  const forwardHost = placeOf(input.forwardHost, stored?.forwardHost, 'Forward host')
+  const dnsTarget = placeOf(input.dnsTarget, stored?.dnsTarget, 'DNS target')
   const compose = composeOf(input, stored)
+  const extraHosts = parseExtraHosts(input.extraHosts, stored?.extraHosts)
   const vercel = vercelOf(input, stored)
   const githubActions = githubActionsOf(input, stored)
   return {
-    ...{ hostname, containerPort },
-    forwardHost: placeOf(input.forwardHost, stored?.forwardHost, 'Forward host'),
-    dnsTarget: placeOf(input.dnsTarget, stored?.dnsTarget, 'DNS target'),
+    ...{ hostname, containerPort, forwardHost, dnsTarget },
     proxied: Boolean(input.proxied ?? stored?.proxied),
     ...{ smokePaths, dockerfile },
     ...(compose !== undefined && { compose }),
@@ -42,8 +43,7 @@ export function setupFrom(input: SetupInput, stored: DeploySetup | null, route: 
     // What the user has changed isn't the application's any more.
     derived: (stored?.derived ?? []).filter(name => name in env && env[name] === stored?.env[name]),
     buildOn: [input.buildOn, stored?.buildOn].find(place => place === 'local' || place === 'host') ?? 'host',
-    ports,
-    extraHosts: parseExtraHosts(input.extraHosts, stored?.extraHosts),
+    ...{ ports, extraHosts },
     ...(vercel && { vercel }),
     ...(githubActions && { githubActions }),
   }

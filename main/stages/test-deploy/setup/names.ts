@@ -8,7 +8,7 @@ const CREDENTIAL =
 const APP_SECRET =
   /(?:^|_)(?:SECRET|SECRET_KEY|SECRET_KEY_BASE|KEY_BASE|ENCRYPTION_KEY|APP_KEY|SIGNING_KEY|HASH_SALT)$/
 /** Somebody else has made them, whoever that is. */
-const ISSUED = /CLIENT_SECRET|WEBHOOK/
+const ISSUED = /CLIENT_SECRET|WEBHOOK|CAPTCHA|^(?:S3|R2|MINIO|SPACES)_/
 
 /** The user has an account there, and only it has the value. */
 export const isProviders = (name: string): boolean => PROVIDER.test(name)

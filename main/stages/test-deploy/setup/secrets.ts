@@ -22,7 +22,7 @@ const WORDS = new Set(
  * ports, words like "production" and "true", plain numbers.
  */
 export function secretsOf(setup: DeploySetup): string[] {
-  const shown = shownBy(setup)
+  const isShown = shownBy(setup)
   const derived = new Set(setup.derived)
   const secrets = Object.entries(setup.env).flatMap(([name, value]) => {
     const isKey = isCredential(name) && !isPublic(name)
@@ -32,17 +32,22 @@ export function secretsOf(setup: DeploySetup): string[] {
       isOwn && value.length >= (isKey ? SHORTEST_CREDENTIAL : SHORTEST) && !isPlain(name, value)
     return [...(isSecret ? [value] : []), ...passwordIn(value)]
   })
-  return [...new Set(secrets)].filter(value => !shown.has(value.toLowerCase()))
+  return [...new Set(secrets)].filter(value => !isShown(value))
 }
 
-/** What isn't hidden, whatever it is the value of. */
+/** What isn't hidden, whatever it is the value of: the setup itself shows it. */
 function shownBy({ hostname, forwardHost, dnsTarget, compose, ports = [], containerPort }: DeploySetup) {
-  const places = [hostname, forwardHost, dnsTarget].flatMap(place => (place ? [place.toLowerCase()] : []))
-  const addresses = places.flatMap(place =>
-    ['https://', 'http://'].flatMap(scheme => [`${scheme}${place}`, `${scheme}${place}/`]),
+  const places = [hostname, forwardHost, dnsTarget, compose?.service].flatMap(
+    place => place?.toLowerCase() ?? [],
   )
   const numbers = [containerPort, ...ports.flatMap(({ container, host }) => [container, host])].map(String)
-  return new Set([...WORDS, ...places, ...addresses, ...numbers, ...(compose ? [compose.service] : [])])
+  const words = new Set([...WORDS, ...places, ...numbers])
+  return (value: string): boolean => {
+    if (words.has(value.toLowerCase())) return true
+    // A page of the test address; a query may have a key in it.
+    const url = /^https?:/i.test(value) && URL.canParse(value) ? new URL(value) : null
+    return url !== null && places.includes(url.hostname) && !url.username && !url.password && !url.search
+  }
 }
 
 /** Numbers, but for a password of digits; and a value that its own name tells, as in "POSTGRES_PASSWORD=postgres". */

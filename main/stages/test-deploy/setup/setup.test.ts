@@ -157,7 +157,7 @@ test('only what nobody may know is hidden, in every form that a log has it in', 
     ports: [{ container: 3000, host: 80_801_234 }],
     env: {
       ...{ PORT: '3000', DEBUG: 'true', NODE_ENV: 'production', BUILD: '20260101', PIN_TOKEN: '3000' },
-      ...{ APP_URL: 'https://shop.test.example.com', POSTGRES_PASSWORD: 'postgres', CITY: 'Rome' },
+      ...{ APP_URL: 'https://shop.test.example.com/cart', POSTGRES_PASSWORD: 'postgres', CITY: 'Rome' },
       ...{
         QUEUE: 'amqp://queue:5672',
         JWT_SECRET: 'generated',
@@ -171,7 +171,7 @@ test('only what nobody may know is hidden, in every form that a log has it in', 
   expect(secretsOf(setup)).toEqual(['generated', 'say "hi" & bye', 'k3y!', 'p%40ss', 'p@ss'])
   const mask = masker(secretsOf(setup))
   const log = [
-    'PORT=3000 true production postgres amqp://queue:5672 https://shop.test.example.com 20260101',
+    'PORT=3000 true production postgres amqp://queue:5672 https://shop.test.example.com/cart 20260101',
     'say "hi" & bye',
     JSON.stringify({ text: 'say "hi" & bye' }),
     `/?q=${encodeURIComponent('say "hi" & bye')}&q=say+%22hi%22+%26+bye`,
