@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { programDoubles } from '../../../test/doubles/programs'
 import { loadConfig, setConfig } from '../../core/config'
+import { checkIncluded } from './bounds'
 import { composeFacts } from './facts'
 import { forHost, type HostTarget, hostPaths } from './for-host'
 import { type ComposeModel, resolveCompose } from './model'
@@ -158,6 +159,64 @@ describe('on a host', () => {
     )
     expect(() => read('/root/.ssh/id')).toThrow(
       'The secret “key” reads /root/.ssh/id, a file on this computer.',
+    )
+  })
+
+  test('nobody gets power over the host, or what is another project’s', () => {
+    const volumes = [
+      '/var/run/docker.sock',
+      '/',
+      '/srv/../home/deploy/.plovin/other.env',
+      '/srv/data',
+      '/etc/ssl',
+    ]
+    const web = {
+      ...{ image: 'nginx', privileged: true, pid: 'host', ipc: 'container:other', network_mode: 'host' },
+      ...{
+        cap_add: ['NET_ADMIN', 'SYS_ADMIN'],
+        volumes_from: ['container:other'],
+        external_links: ['other'],
+      },
+      devices: [{ source: '/dev/sda' }, { source: '/dev/dri' }],
+      volumes: volumes.map(source => ({ type: 'bind', source, target: '/x' })),
+      labels: { 'plovin.project': 'other', 'com.docker.compose.project': 'other', own: '1' },
+    }
+    const { web: made, notes } = forHost({ services: { web } }, repo, target())
+    expect(made.services.web).toMatchObject({
+      ...{ network_mode: 'host', cap_add: ['NET_ADMIN'], devices: [{ source: '/dev/dri' }] },
+      ...{ volumes: [{ source: '/srv/data' }, { source: '/etc/ssl' }], labels: { own: '1', version: '1' } },
+    })
+    for (const gone of ['privileged', 'pid', 'ipc', 'external_links', 'volumes_from'])
+      expect(made.services.web?.[gone]).toBe(undefined)
+    expect(notes.join('\n')).toMatch(/web: “privileged: true” isn’t kept/)
+    expect(notes.join('\n')).toMatch(/docker\.sock isn’t mounted/)
+
+    const using = (definition: object) =>
+      forHost(
+        {
+          services: { web: { image: 'nginx', volumes: [{ type: 'volume', source: 'data', target: '/x' }] } },
+          volumes: { data: definition },
+        },
+        ...([repo, target()] as const),
+      )
+    expect(using({ external: true, name: 'nas' }).volumes).toEqual([])
+    for (const definition of [
+      { external: true, name: 'plovin-other-test_data' },
+      { driver_opts: { type: 'none', o: 'bind', device: '/' } },
+    ])
+      expect(() => using(definition)).toThrow('which isn’t this project’s')
+  })
+
+  test.each([
+    ['include: [../other/compose.yaml]', '../other/compose.yaml'],
+    ['include: [{ path: plain.yaml, env_file: /root/secret.env }]', '/root/secret.env'],
+    ['include: [own.yaml]', '/etc/base.yaml'],
+    ['x: &base { extends: { file: $HOME/base.yaml } }\nservices: { web: { <<: *base } }', '$HOME/base.yaml'],
+  ])('other files of this computer are not taken in: %s', async (compose, outside) => {
+    write('compose.yaml', compose)
+    write('own.yaml', 'services: { web: { extends: { file: /etc/base.yaml, service: web } } }')
+    await expect(checkIncluded(repo, 'compose.yaml')).rejects.toThrow(
+      `takes in ${outside}, which isn’t in the repository.`,
     )
   })
 

@@ -5,6 +5,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { OS } from '../../core/platform'
 import type { HostPort } from '../setup'
+import { isHostsOwn, withinBounds } from './bounds'
 import { mergeExtraHosts } from './extra-hosts'
 import {
   ComposeError,
@@ -23,9 +24,12 @@ export interface HostPaths {
   version: string
   /** The file with the setup's variables. */
   vars: string
+  /** What the other services run with. */
+  stack: string
 }
 
 export const hostPaths = (home: string, project: string, container: string, version: string): HostPaths => ({
+  stack: `${home}/.plovin/${project}/stack`,
   shared: `${home}/.plovin/${project}/shared`,
   version: `${home}/.plovin/${project}/versions/${version}`,
   vars: `${home}/.plovin/${container}.env`,
@@ -70,11 +74,17 @@ export interface HostCompose {
   /** What the service needs of the others. */
   waits: { service: string; condition: string }[]
   stackServices: string[]
+  /** By the other services: the files of the repository that they read. An empty path is all of it. */
+  reads: Map<string, Set<string>>
   /** For the log. */
   notes: string[]
 }
 
 const NETWORK = 'plovin'
+/** Marks a service whose author has written no restart policy down. */
+export const NO_POLICY = 'plovin.restart'
+/** Of the other services, in their own folder. */
+export const VARIABLES = 'variables.env'
 
 export function forHost(model: ComposeModel, repo: string, target: HostTarget): HostCompose {
   const { service: routed, paths, project } = target
@@ -92,11 +102,22 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
     return path ? `${place}/${path}` : place
   }
   const isThere = (path: string) => existsSync(join(repo, path))
+  const reads: HostCompose['reads'] = new Map()
+  const isRead = (name: string, path: string) => reads.set(name, (reads.get(name) ?? new Set()).add(path))
+  const copiedFor = (name: string, path: string): string => {
+    if (name === routed) return copied(paths.version, path)
+    isRead(name, path)
+    return copied(paths.shared, path)
+  }
 
   /** Null: the service does without. */
   function bindSource(name: string, { build }: ServiceDefinition, { source = '', target: to }: ComposeMount) {
     const path = pathInside(repo, source)
     if (path === null) {
+      if (isHostsOwn(source)) {
+        notes.push(`${name}: ${source} isn’t mounted, since it is the host’s own.`)
+        return null
+      }
       if (!localPath(source)) return source
       notes.push(`${name}: ${source} is a path on ${OS.thisDevice}; not mounted on the test host.`)
       return null
@@ -111,7 +132,7 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
       notes.push(`${name}: ${path || '.'} → ${to} isn’t mounted (the image has the code).`)
       return null
     }
-    return copied(name === routed ? paths.version : paths.shared, path)
+    return copiedFor(name, path)
   }
 
   const used = { web: new Set<string>(), stack: new Set<string>() }
@@ -130,18 +151,20 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
     let needsVariables = Boolean(service.build)
     const kept = envFilesOf(service).flatMap(({ path, required }) => {
       const inside = pathInside(repo, path)
-      if (inside && isThere(inside))
-        return [{ path: copied(name === routed ? paths.version : paths.shared, inside), required: true }]
-      if (inside === null && !localPath(path)) return [{ path, required }]
+      if (inside && isThere(inside)) return [{ path: copiedFor(name, inside), required: true }]
+      if (inside === null && !localPath(path) && !isHostsOwn(path)) return [{ path, required }]
       needsVariables ||= required
       return []
     })
-    if (needsVariables) kept.push({ path: paths.vars, required: true })
+    if (needsVariables)
+      kept.push({ path: name === routed ? paths.vars : `${paths.stack}/${VARIABLES}`, required: true })
     return kept.length ? kept : undefined
   }
 
   function common(name: string, service: ServiceDefinition): ServiceDefinition {
-    const { build, develop, profiles, container_name, models, ports, ...rest } = service
+    const { build, develop, profiles, container_name, models, ports, ...rest } = withinBounds(service, what =>
+      notes.push(`${name}: “${what}” isn’t kept, since others share the host.`),
+    )
     const image = target.images[name]
     if (build && !image)
       throw new ComposeError(`No image was built for ${name}.`, ['Deploy again from step 1.'])
@@ -169,13 +192,23 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
         `${name}: its ports aren’t published on the test host (the services reach it as ${name}:${ports.join(', ')}).`,
       )
     }
+    for (const file of [
+      ...filesOf(service.secrets, model.secrets),
+      ...filesOf(service.configs, model.configs),
+    ]) {
+      const path = pathInside(repo, file)
+      if (path !== null) isRead(name, path)
+    }
     const { [routed]: _, ...needs } = service.depends_on ?? {}
+    const rewritten = common(name, service)
+    if (!service.restart && !service.deploy?.restart_policy)
+      rewritten.labels = { ...rewritten.labels, [NO_POLICY]: '' }
     const others = (names?: string[]) => {
       const kept = names?.filter(entry => entry.split(':', 1)[0] !== routed)
       return kept?.length ? kept : undefined
     }
     return {
-      ...common(name, service),
+      ...rewritten,
       depends_on: Object.keys(needs).length ? needs : undefined,
       links: others(service.links),
       volumes_from: others(service.volumes_from),
@@ -207,7 +240,13 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
   /** A name of their own choice doesn't make them another project's, or the other environment's. */
   const volume = (key: string): VolumeDefinition => {
     const definition = model.volumes?.[key] ?? {}
-    if (definition.external) return { ...definition, name: definition.name ?? key }
+    const { external, name = key, driver_opts: { device = '' } = {} } = definition
+    if (
+      (external && name.startsWith('plovin-') && !name.startsWith(`${project}_`)) ||
+      (device && isHostsOwn(device))
+    )
+      throw new ComposeError(`The volume “${key}” is ${device || name}, which isn’t this project’s.`)
+    if (external) return { ...definition, name }
     const labels = { ...labelsOf(definition), ...target.stackLabels }
     return { ...definition, name: `${project}_${key}`, labels }
   }
@@ -239,15 +278,23 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
     waits: Object.entries(web.depends_on ?? {}).flatMap(([service, { condition = 'service_started' }]) =>
       service in others ? [{ service, condition }] : [],
     ),
-    stackServices,
-    notes,
+    ...{ stackServices, reads, notes },
   }
 }
 
-const labelsOf = ({ labels = {} }: Pick<ServiceDefinition, 'labels'>): Record<string, string> =>
-  Array.isArray(labels)
-    ? Object.fromEntries(labels.map(label => [label.split('=', 1)[0], label.split('=').slice(1).join('=')]))
-    : labels
+/** Without those by which the application and Compose find what belongs to a project. */
+const labelsOf = ({ labels = {} }: Pick<ServiceDefinition, 'labels'>): Record<string, string> => {
+  const all = Array.isArray(labels)
+    ? labels.map(label => [label.split('=', 1)[0] ?? '', label.split('=').slice(1).join('=')] as const)
+    : Object.entries(labels)
+  return Object.fromEntries(all.filter(([name]) => !/^(?:plovin|com\.docker\.compose)\./.test(name)))
+}
+
+const filesOf = (
+  used: (string | { source: string })[] = [],
+  definitions: Record<string, FileDefinition> = {},
+): string[] =>
+  used.flatMap(entry => definitions[typeof entry === 'string' ? entry : entry.source]?.file ?? [])
 
 /** Secrets and configs that are read from files. */
 function fileDefs(
@@ -261,9 +308,13 @@ function fileDefs(
     if (!file) return [key, definition]
     const path = pathInside(repo, file)
     if (path !== null && existsSync(join(repo, path))) return [key, { ...definition, file: copied(path) }]
-    if (path === null && !localPath(file)) return [key, definition]
+    if (path === null && !localPath(file) && !isHostsOwn(file)) return [key, definition]
     const problem =
-      path === null ? `${file}, a file on ${OS.thisDevice}` : `${path}, which isn’t in the repository`
+      path === null && !localPath(file)
+        ? `${file}, which is the host’s own`
+        : path === null
+          ? `${file}, a file on ${OS.thisDevice}`
+          : `${path}, which isn’t in the repository`
     throw new ComposeError(`The ${kind} “${key}” reads ${problem}.`, [
       'Commit it, or give it `environment:` and set that variable in the environment setup.',
     ])

@@ -16,15 +16,18 @@ export interface ComposeMount {
   target?: string
 }
 
+export interface BuildDefinition {
+  context?: string
+  dockerfile?: string
+  additional_contexts?: string[] | Record<string, string>
+  secrets?: (string | { source: string })[]
+  ssh?: unknown
+}
+
 /** What is read of a service here; whatever else it has is handed on as it is. */
 export interface ServiceDefinition {
   image?: string
-  build?: {
-    context?: string
-    dockerfile?: string
-    additional_contexts?: string[] | Record<string, string>
-    secrets?: (string | { source: string })[]
-  }
+  build?: BuildDefinition
   /** Those with variables in them stay texts. */
   ports?: (string | { target?: number | string })[]
   expose?: (string | number)[]
@@ -37,6 +40,8 @@ export interface ServiceDefinition {
   volumes?: (string | ComposeMount)[]
   env_file?: (string | { path?: string; required?: boolean })[]
   labels?: string[] | Record<string, string>
+  secrets?: (string | { source: string })[]
+  configs?: (string | { source: string })[]
   deploy?: Record<string, unknown>
   restart?: string
   [key: string]: unknown
@@ -63,17 +68,28 @@ const READ_MS = 30_000
 const NO_COMPOSE =
   /is not a docker command|unknown command:? "?(?:docker )?compose|unknown (?:shorthand )?flag: (?:--env-file|'f')/i
 
-/** The user's own settings of Compose name other files and projects. */
-export const composeEnv = (env: Env): Env =>
-  Object.fromEntries(Object.entries(env).filter(([name]) => !name.startsWith('COMPOSE_')))
+/** Of the user's own variables, what Compose needs to read a file: the repository's may ask for any. */
+const readingEnv = (env: Env): Env =>
+  Object.fromEntries(
+    Object.entries(env).filter(([name]) =>
+      /^(?:PATH|HOME|DOCKER_CONFIG|TEMP|SYSTEMROOT|USERPROFILE|PROGRAM\w+)$/i.test(name),
+    ),
+  )
 
-/** Only the services that run by themselves; no variable has its value in it. */
+/** Files that Compose reads beside the repository's own. */
+interface Given {
+  variables: readonly string[]
+  overrides: readonly string[]
+}
+
+/** Only the services that run by themselves. No variable has its value in it, unless there are some given. */
 export async function resolveCompose(
   docker: string,
   dir: string,
   file: string,
   env: Env,
   signal?: AbortSignal,
+  given?: Given,
 ): Promise<ComposeModel> {
   const result = await inTemporaryFolder('compose', async folder => {
     // The file of variables beside the compose file isn't the host's.
@@ -83,10 +99,15 @@ export async function resolveCompose(
       run(
         docker,
         [
-          ...['compose', '--env-file', none, '-p', 'plovin', '-f', join(dir, file)],
-          ...['config', '--format', 'json', '--no-interpolate', ...flags],
+          ...['compose', ...(given?.variables ?? [none]).flatMap(path => ['--env-file', path])],
+          ...[
+            '-p',
+            'plovin',
+            ...[join(dir, file), ...(given?.overrides ?? [])].flatMap(path => ['-f', path]),
+          ],
+          ...['config', '--format', 'json', ...(given ? [] : ['--no-interpolate']), ...flags],
         ],
-        { cwd: dir, env: composeEnv(env), timeoutMs: READ_MS, signal, windowsHide: true },
+        { cwd: dir, env: readingEnv(env), timeoutMs: READ_MS, signal, windowsHide: true },
       )
     const first = await read('--no-env-resolution')
     // Older versions leave the files of variables alone by themselves.
@@ -113,6 +134,41 @@ export async function resolveCompose(
   const services = defaultProfile(model.services)
   if (!Object.keys(services).length) throw new ComposeError(`${file} has no services outside profiles.`)
   return { ...model, services }
+}
+
+/**
+ * The same with the values of the variables in it, so that it is known where every path leads. What containers find in
+ * their environment is left to the host, which has their files. `defaults` is the repository's own file of variables.
+ */
+export async function withValues(
+  plain: ComposeModel,
+  docker: string,
+  dir: string,
+  file: string,
+  env: Env,
+  { defaults, variables }: { defaults: string | null; variables: string },
+  signal?: AbortSignal,
+): Promise<ComposeModel> {
+  if (!JSON.stringify(plain).includes('$')) return plain
+  const model = await inTemporaryFolder('compose', async folder => {
+    const place = async (name: string, text: string) => {
+      await writeFile(join(folder, name), text, { mode: 0o600 })
+      return join(folder, name)
+    }
+    // They may be missing here.
+    const names = Object.keys(plain.services).map(
+      name => `  ${JSON.stringify(name)}: { env_file: !reset [] }\n`,
+    )
+    return resolveCompose(docker, dir, file, env, signal, {
+      variables: [...(defaults ? [defaults] : []), await place('variables.env', variables)],
+      overrides: [await place('no-files.yaml', `services:\n${names.join('')}`)],
+    })
+  })
+  const services = Object.entries(model.services).map(([name, service]) => {
+    const { environment, env_file } = plain.services[name] ?? {}
+    return [name, { ...service, environment, env_file }]
+  })
+  return { ...model, services: Object.fromEntries(services) }
 }
 
 function parsed(output: string): ComposeModel | null {

@@ -1,11 +1,12 @@
 // The first step of a product with a compose file: makes the images of the services that build from the repository.
 
 import { lstat, writeFile } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join } from 'node:path'
+import type { Env } from '../../core/platform'
 import { run, shellQuoted } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
-import { type ComposeModel, composeEnv } from '../compose/model'
-import { pathInside, touchMissingEnvFiles } from '../compose/repository-files'
+import { buildEnv, buildSources } from '../compose/build-sources'
+import { touchMissingEnvFiles } from '../compose/repository-files'
 import { composeEnvText } from '../compose/variables'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import { imageName, slugOf } from '../steps/names'
@@ -22,7 +23,8 @@ interface ComposeBuild {
   compose: ComposePlan
   /** Of the commit. */
   folder: string
-  model: ComposeModel
+  /** Files of variables that a service names and the commit lacks. */
+  made: string[]
   /** By their services. */
   images: Record<string, string>
   /** What Compose is told beside the repository's own file. */
@@ -30,13 +32,15 @@ interface ComposeBuild {
   variables: string
   /** The repository's own file of variables, if it has one. */
   defaults: string | null
+  /** For a build on this computer. */
+  env: Env
 }
 
 const counted = (images: readonly string[]): string =>
   `${images.length} image${images.length === 1 ? '' : 's'}`
 
 export function buildCompose(context: StepContext, compose: ComposePlan): Promise<StepResult> {
-  const { plan, project, setup, add } = context
+  const { plan, project, setup, env, add } = context
   return inCommit(context, async folder => {
     const model = await composeModel(context, compose, folder)
     const images = builtImages(model, compose.service, imageName(project), plan.version)
@@ -53,48 +57,29 @@ export function buildCompose(context: StepContext, compose: ComposePlan): Promis
       add('No service builds from the repository: the test host pulls every image.')
       return { skipped: true, detail: `nothing to build · ${compose.file}` }
     }
-    checkSources(model, folder)
+    const made = await touchMissingEnvFiles(model, folder)
+    const base = dirname(compose.file)
+    const defaults = join(base, '.env').replaceAll('\\', '/')
+    const hasDefaults = (await lstat(join(folder, defaults)).catch(() => null))?.isFile()
+    const variables = composeEnvText(setup?.env ?? {})
+    const { builds, secrets } = buildSources(model, folder, base)
     const labels = { ...imageLabels(context), 'plovin.version': plan.version }
     const override = Object.fromEntries(
-      Object.entries(images).map(([name, image]) => [name, { image, build: { labels } }]),
+      Object.entries(images).map(([name, image]) => [name, { image, build: { ...builds[name], labels } }]),
     )
-    const defaults = join(dirname(compose.file), '.env').replaceAll('\\', '/')
-    const hasDefaults = (await lstat(join(folder, defaults)).catch(() => null))?.isFile()
     const build: ComposeBuild = {
-      ...{ compose, folder, model, images },
-      override: JSON.stringify({ services: override }, null, 2),
-      variables: composeEnvText(setup?.env ?? {}),
+      ...{ compose, folder, images, made, variables },
+      override: JSON.stringify({ services: override, secrets }, null, 2),
+      env: buildEnv(env, model),
       defaults: hasDefaults ? defaults : null,
     }
     return buildsOnHost(context) ? buildThere(context, build) : buildHere(context, build)
   })
 }
 
-const ELSEWHERE = /^(?:[\w+-]+:\/\/|git@|github\.com\/|service:|target:)/
-
-/** What lies outside isn't the repository's to read: it would end up in an image. */
-function checkSources({ services, secrets = {} }: ComposeModel, folder: string): void {
-  for (const [name, { build }] of Object.entries(services)) {
-    if (!build) continue
-    const { context = folder, dockerfile = '', additional_contexts = {}, secrets: used = [] } = build
-    const others = Array.isArray(additional_contexts)
-      ? additional_contexts.map(entry => entry.slice(entry.indexOf('=') + 1))
-      : Object.values(additional_contexts)
-    const files = used.map(entry => secrets[typeof entry === 'string' ? entry : entry.source]?.file)
-    const own = ELSEWHERE.test(context) ? [] : [context, resolve(context, dockerfile)]
-    const outside = [...own, ...others, ...files].find(
-      path => path && !ELSEWHERE.test(path) && pathInside(folder, path) === null,
-    )
-    if (!outside) continue
-    throw new StepError(`${name} builds from ${outside}, which isn’t in the repository.`, [
-      'Only what is committed can be built: point the compose file to a place inside the repository.',
-    ])
-  }
-}
-
 async function buildThere(context: StepContext, build: ComposeBuild): Promise<StepResult> {
   const { plan, project, add } = context
-  const { compose, model, folder, images, override, variables, defaults } = build
+  const { compose, folder, images, override, variables, defaults } = build
   const names = Object.values(images)
   const short = shortHost(context)
   if ((await onHostAlready(context, names)) !== null) {
@@ -102,7 +87,6 @@ async function buildThere(context: StepContext, build: ComposeBuild): Promise<St
     add(`${names.join(', ')} already built on ${plan.host}.`, 'ok')
     return { detail: `${counted(names)} · already built on ${short}`, used: true }
   }
-  await touchMissingEnvFiles(model, folder)
   // Beside the commit: inside, an image that takes in the whole folder would have the variables in it.
   const beside = `"$HOME"/.plovin/${shellQuoted(`build-${plan.deploymentId}`)}`
   const args = [
@@ -145,8 +129,8 @@ async function buildThere(context: StepContext, build: ComposeBuild): Promise<St
 }
 
 async function buildHere(context: StepContext, build: ComposeBuild): Promise<StepResult> {
-  const { plan, project, env, signal, add, activity } = context
-  const { compose, model, folder, images, override, variables, defaults } = build
+  const { plan, project, signal, add, activity } = context
+  const { compose, folder, images, override, variables, defaults, env } = build
   const names = Object.values(images)
   plan.builtOn = 'local'
   const docker = await localDocker(context)
@@ -155,7 +139,7 @@ async function buildHere(context: StepContext, build: ComposeBuild): Promise<Ste
     add(`${names.join(', ')} already built for ${plan.platform} (${sizeText(there)}).`, 'ok')
     return { detail: `${counted(names)} · ${sizeText(there)} · already built`, used: true }
   }
-  for (const path of await touchMissingEnvFiles(model, folder)) {
+  for (const path of build.made) {
     add(
       `${path} isn’t in the repository: built without it (on the host the Container variables stand in for it).`,
     )
@@ -177,7 +161,7 @@ async function buildHere(context: StepContext, build: ComposeBuild): Promise<Ste
       activity(`Building ${Object.keys(images).join(', ')}…`)
       return run(docker, all, {
         cwd: folder,
-        env: { ...composeEnv(env), DOCKER_BUILDKIT: '1', DOCKER_DEFAULT_PLATFORM: plan.platform },
+        env: { ...env, DOCKER_BUILDKIT: '1', DOCKER_DEFAULT_PLATFORM: plan.platform },
         signal,
         timeoutMs: BUILD_TIMEOUT_MS,
         windowsHide: true,

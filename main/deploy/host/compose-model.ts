@@ -1,8 +1,11 @@
 // The compose file of the commit that is deployed.
 
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
-import { type ComposeModel, resolveCompose } from '../compose/model'
+import { lstat } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { checkIncluded } from '../compose/bounds'
+import { type ComposeModel, resolveCompose, withValues } from '../compose/model'
+import { composeEnvText } from '../compose/variables'
 import { StepError } from '../steps/errors'
 import type { ComposePlan, StepContext } from '../steps/records'
 import { dockerProgram } from './images'
@@ -12,7 +15,7 @@ export async function composeModel(
   { file, service }: ComposePlan,
   folder: string,
 ): Promise<ComposeModel> {
-  const { plan, env, signal, add } = context
+  const { plan, setup, env, signal, add } = context
   const docker = await dockerProgram(context)
   if (!existsSync(join(folder, file))) {
     throw new StepError(`There’s no ${file} in ${plan.version}.`, [
@@ -20,7 +23,14 @@ export async function composeModel(
     ])
   }
   add(`docker compose -f ${file} config --no-interpolate`, 'cmd')
-  const model = await resolveCompose(docker, folder, file, env, signal)
+  await checkIncluded(folder, file)
+  const plain = await resolveCompose(docker, folder, file, env, signal)
+  const defaults = join(folder, dirname(file), '.env')
+  const given = {
+    defaults: (await lstat(defaults).catch(() => null))?.isFile() ? defaults : null,
+    variables: composeEnvText(setup?.env ?? {}),
+  }
+  const model = await withValues(plain, docker, folder, file, env, given, signal)
   if (model.services[service]) return model
   throw new StepError(`There’s no “${service}” service in ${file} at ${plan.version}.`, [
     'Pick the service the test address routes to again (environment setup).',

@@ -1,7 +1,8 @@
 // One container on a real host: every version is built, started and asked as it would be for a user.
 
 import { spawnSync } from 'node:child_process'
-import { readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { readdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { describeOnHost, freePort, startEngine } from '../../../test/deploy-host'
@@ -14,11 +15,12 @@ import { removeContainer } from './containers'
 import { keepPassed } from './passed'
 import { runningVariables } from './running-variables'
 import { startContainer } from './start-container'
+import { ENDS, killedAt } from './testing'
 import { transferImage } from './transfer-image'
 
 const DOCKERFILE = 'FROM node:22-slim\nCOPY . /shop\nWORKDIR /shop\nCMD ["node", "server.js"]\n'
 const server = (version: number | string) =>
-  `require('http').createServer((_, answer) => answer.end('${version} ' + (process.env.GREETING ?? ''))).listen(3000)\n`
+  `${ENDS}require('http').createServer((_, answer) => answer.end('${version} ' + (process.env.GREETING ?? ''))).listen(3000)\n`
 
 const ask = async (port: number | null) => {
   const answer = await fetch(`http://127.0.0.1:${port}`, { signal: AbortSignal.timeout(10_000) })
@@ -83,24 +85,9 @@ await describeOnHost('an application in one container', ({ engine, login, sshCom
 
     const second = version(server(2), { setup, liveVersion: first.plan.version })
     await buildImage(second)
-    const file = join(shop.folder, 'step.json')
-    writeFileSync(file, JSON.stringify(second))
-    const killing = join(shop.folder, 'ssh')
-    writeFileSync(
-      killing,
-      `#!/bin/sh\ncase "$*" in *" sh -s") kill -9 $PPID;; esac\nexec ${sshCommand} "$@"\n`,
-      { mode: 0o755 },
-    )
-    const entry = JSON.stringify(join(import.meta.dirname, 'killed.fixture.ts'))
-    const { signal, stderr } = spawnSync(
-      process.execPath,
-      ['--input-type=module', '--eval', `await (await import('vite')).runnerImport(${entry})`, file],
-      { encoding: 'utf8', env: { ...process.env, PLOVIN_SSH_COMMAND: killing } },
-    )
-    expect(signal, stderr).toBe('SIGKILL')
+    const plan = killedAt(/ docker run /, second, sshCommand)
     await expect(ask(port)).rejects.toThrow()
 
-    const { plan } = JSON.parse(readFileSync(file, 'utf8'))
     expect(plan.changes).toEqual([{ kind: 'container', name: first.plan.container }])
     const again = testStep({ ...second, sha: plan.sha, setup, plan })
     await startContainer(again)
@@ -130,7 +117,7 @@ await describeOnHost('an application in one container', ({ engine, login, sshCom
     await deploy(first)
     const { sha, version: liveVersion } = first.plan
     const given = { host: login, checkout: shop.checkout, sha, liveVersion }
-    const twin = testStep({ ...given, project: { ...first.project, id: 'twin' } })
+    const twin = testStep({ ...given, project: { ...first.project, id: `twin-${randomUUID()}` } })
     await deploy(twin)
     expect(twin.plan.container).not.toBe(first.plan.container)
 

@@ -1,13 +1,21 @@
-// Starts a container in a process of its own, so that a test can end it the hard way. The step comes from a file, which
-// has the plan as a crash leaves it.
+// Starts a version in a process of its own, so that a test can end it the hard way: at the line of the log that the second
+// argument describes. The step comes from a file, which has the plan as a crash leaves it.
 
 import { readFileSync, writeFileSync } from 'node:fs'
 import { loadConfig, setConfig } from '../../core/config'
+import type { Env } from '../../core/platform'
+import { type Repositories, setRepositories } from '../../git/checkout-types'
 import { testStep } from '../steps/testing'
-import { startContainer } from './start-container'
+import { HOST_STEPS } from './steps'
 
-const file = process.argv[1]!
+const [, file = '', at = ''] = process.argv
 setConfig(loadConfig({ PLOVIN_ENV: 'test', PLOVIN_SSH_COMMAND: process.env.PLOVIN_SSH_COMMAND }))
+setRepositories({
+  getDefaults: async () => ({ branchPattern: '' }),
+  githubRepo: () => null,
+  remoteEnv: async (_: string, env: Env) => env,
+  remoteSettings: async () => ({}),
+} as unknown as Repositories)
 const { env: _env, signal: _signal, ...given } = JSON.parse(readFileSync(file, 'utf8'))
 const step = testStep({ ...given, sha: given.plan.sha })
 step.savePlan = async () => writeFileSync(file, JSON.stringify(step))
@@ -15,4 +23,7 @@ step.before = change => {
   step.plan.changes.push(change)
   return step.savePlan()
 }
-await startContainer(step)
+step.add = text => {
+  if (new RegExp(at).test(text)) process.kill(process.pid, 'SIGKILL')
+}
+await HOST_STEPS.start_container(step)

@@ -12,8 +12,11 @@ import { type GitProject, gitProject } from '../../git/testing'
 import { hostPortsCheck } from '../compose/host-ports'
 import { Canceled } from '../steps/errors'
 import { type TestStep, testSetup, testStep } from '../steps/testing'
+import { undoChanges } from '../way-back/undo'
 import { runningVariables } from './running-variables'
+import { keepStack } from './stack'
 import { HOST_STEPS } from './steps'
+import { ENDS, killedAt } from './testing'
 
 const COMPOSE = `
 services:
@@ -38,7 +41,9 @@ services:
 volumes:
   data: { name: visitors }
 `
-const DATABASE = `
+const CACHE =
+  '  cache: { image: "node:22-slim", command: ["node", "-e", "setInterval(() => {}, 1e6)"], init: true }\n'
+const DATABASE = `${ENDS}
 const { appendFileSync, readFileSync } = require('fs')
 require('http').createServer((request, answer) => {
   if (request.url !== '/') appendFileSync('/data/visitors', request.url.slice(1) + ' ')
@@ -47,7 +52,7 @@ require('http').createServer((request, answer) => {
   answer.end(all)
 }).listen(5000)
 `
-const web = (version: number) => `
+const web = (version: number) => `${ENDS}
 require('http').createServer(async (request, answer) => {
   if (request.url === '/variables') return answer.end(process.env.KEY + process.env.GREETING)
   const visitors = await (await fetch('http://database:5000' + request.url)).text()
@@ -72,7 +77,7 @@ await whereComposeIs('a product with a compose file', ({ engine, login, sshComma
     shop = gitProject()
     mkdirSync(join(shop.folder, 'database'), { recursive: true })
     shop.write('compose.yaml', COMPOSE)
-    shop.write('.env', 'NODE=22-slim\n')
+    shop.write('.env', 'NODE=22-slim\nAWAY=/etc\n')
     shop.write('Dockerfile', 'FROM node:22-slim\nCOPY . /shop\nCMD ["node", "/shop/web.js"]\n')
     shop.write('database/database.js', DATABASE)
   })
@@ -113,6 +118,40 @@ await whereComposeIs('a product with a compose file', ({ engine, login, sshComma
     expect(await ask(first)).toBe('1: ana')
     expect(await ask(next)).toBe('3: ana')
     expect(await ask(twin)).toBe('2: bruno')
+  })
+
+  test('what the versions share is as before after a kill, keeps its data, and outlives its host', async () => {
+    const sharing = COMPOSE.replace('volumes:\n  data:', `${CACHE}volumes:\n  data:`)
+    shop.write('compose.yaml', sharing)
+    const project = { ...testStep({ ...given(), sha: null }).project, id: randomUUID() }
+    const first = version(1, { project })
+    const { compose } = first.plan
+    await deploy(first)
+    await ask(first, 'ana')
+    expect(await keepStack(first, compose!)).toEqual([])
+    const database = `${compose?.project}-database-1`
+    const policy = () => engine.docker('inspect', '-f', '{{.HostConfig.RestartPolicy.Name}}', database)
+    expect(policy()).toBe('unless-stopped')
+
+    shop.write('compose.yaml', COMPOSE)
+    shop.write('database/database.js', DATABASE.replace("all = ''", "all = 'new '"))
+    const second = version(2, { project, liveVersion: first.plan.version })
+    await HOST_STEPS.build_image(second)
+    const killed = (line: RegExp) => {
+      const { sha, setup } = { ...second.plan, setup: second.setup ?? undefined }
+      return testStep({ ...second, sha, setup, plan: killedAt(line, second, sshCommand) })
+    }
+    const found = killed(/database-1 {2}Recreated/)
+    expect(await undoChanges(found)).toMatchObject([{ kind: 'stack', to: 'cache, database as before' }])
+    await expect.poll(() => ask(first).catch(() => ''), { timeout: 30_000 }).toBe('1: ana')
+    expect(policy()).toBe('unless-stopped')
+
+    const again = killed(/Container plovin-shop.* {2}Created/)
+    await HOST_STEPS.start_container(again)
+    expect(await ask(again)).toBe('2: new ana')
+    const cache = `${compose?.project}-cache-1`
+    expect(engine.docker('inspect', '-f', '{{.State.Status}}', cache)).toBe('running')
+    expect(await keepStack(again, compose!)).toEqual([cache])
   })
 
   test('data is found again when nothing else is left on the host, and by nobody else', async () => {
@@ -169,7 +208,7 @@ await whereComposeIs('a product with a compose file', ({ engine, login, sshComma
   })
 
   test.each([
-    ['/etc', '/etc'],
+    ['$AWAY', '/etc'],
     ['{ context: ., dockerfile: /etc/passwd }', '/etc/passwd'],
     ['{ context: ., additional_contexts: { keys: /etc/ssh } }', '/etc/ssh'],
     ['{ context: ., secrets: [key] }', '/etc/key'],
@@ -189,15 +228,14 @@ await whereComposeIs('a product with a compose file', ({ engine, login, sshComma
 
     // Compose itself waits for the one before it starts the other.
     const waiting =
-      '  worker: { image: "node:22-slim", depends_on: { database: { condition: service_healthy } } }'
+      '  worker: { image: "node:22-slim", command: node, depends_on: { database: { condition: service_healthy } } }'
     shop.write(
       'compose.yaml',
       COMPOSE.replace('http://127', 'no://127').replace('\nvolumes:', `\n${waiting}\nvolumes:`),
     )
     const stop = new AbortController()
     const step = version(2, { signal: stop.signal })
-    const running = () =>
-      spawnSync('pgrep', ['-f', `versions/${step.plan.version}/stack.json up`]).status === 0
+    const running = () => spawnSync('pgrep', ['-f', `${engine.folder}.*/stack/stack.json up`]).status === 0
     const deployed = deploy(step)
     await expect.poll(running, { timeout: 60_000 }).toBe(true)
     stop.abort()

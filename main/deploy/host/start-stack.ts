@@ -4,29 +4,28 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { shellQuoted } from '../../core/process'
+import { digestsOf, isAtOrBelow } from '../compose/digests'
 import { forHost, type HostCompose, type HostPaths, hostPaths } from '../compose/for-host'
 import type { VolumeDefinition } from '../compose/model'
 import { packFiles } from '../compose/pack-files'
-import { type ComposeRow, parsePs } from '../compose/ps'
 import { composeEnvText } from '../compose/variables'
-import { Canceled, StepError } from '../steps/errors'
+import { StepError } from '../steps/errors'
 import { containerLabels, imageName, shortHash, stackName } from '../steps/names'
 import type { ComposePlan, StepContext, StepResult } from '../steps/records'
-import { lineLevel, sizeText, tail } from '../steps/text'
+import { sizeText, tail } from '../steps/text'
 import { builtImages, composeModel } from './compose-model'
+import { up, upFailure } from './compose-up'
 import { isNewer, listContainers } from './containers'
 import { inCommit } from './in-commit'
 import { onHost } from './on-host'
-import { portTaken } from './run-single'
+import { changeStack, stackCommand, writeOnHost } from './stack'
 import { overtaken, startBeside } from './start-container'
 import { dockerProblem } from './transfer-image'
+import { waitForStack } from './wait-for-stack'
 
 const SEND_MS = 120_000
-const STACK_UP_MS = 15 * 60_000
 const UP_MS = 5 * 60_000
-const STACK_WAIT_MS = 180_000
 const NO_COMPOSE = '#nocompose'
 
 export async function startStack(context: StepContext, compose: ComposePlan): Promise<StepResult> {
@@ -35,13 +34,9 @@ export async function startStack(context: StepContext, compose: ComposePlan): Pr
   const containers = await listContainers(context)
   if (containers.some(one => one.running && isNewer(one, context))) throw overtaken(context)
   const { container, version } = context.plan
-  if (compose.stack.length && containers.some(({ name }) => name === container)) {
-    // It may only have to be started, or not even that. What it needs can have stopped, or be another version's by now.
-    const paths = hostPaths(home, compose.project, container, version)
-    const files = [`${paths.version}/stack.json`, defaultsOf(paths), paths.vars].map(shellQuoted)
-    const { code } = await onHost(context, `ls ${files.join(' ')}`, { echo: false })
-    if (code === 0) await upStack(context, compose, composeCommand(paths, compose.project, 'stack.json'))
-  }
+  // It may only have to be started, or not even that. What it needs can have stopped, or be another version's by now.
+  if (containers.some(({ name }) => name === container))
+    await changeStack(context, compose, `versions/${version}/stack`)
   return startBeside(context, (context, port) => upCompose(context, compose, home, port))
 }
 
@@ -117,15 +112,33 @@ async function upCompose(
       ...{ paths, extraHosts: setup?.extraHosts ?? [] },
     })
     for (const note of parts.notes) add(note)
-    for (const [place, files] of parts.uploads) await send(context, folder, place, files)
+    const shared = `${paths.shared}/repo`
+    const stack = `${paths.version}/stack`
+    const digests = await digestsOf(folder, parts.uploads.get(shared) ?? [])
+    for (const [place, files] of parts.uploads) {
+      if (place !== shared) await send(context, folder, place, files)
+      else await send(context, folder, `${stack}/repo`, files, `rm -rf ${shellQuoted(`${stack}/repo`)} &&`)
+    }
     const own = join(folder, dirname(compose.file), '.env')
-    await write(context, {
-      [`${paths.version}/stack.json`]: parts.stack && JSON.stringify(parts.stack, null, 2),
+    // What the repository itself has for its variables.
+    const defaults = existsSync(own) ? await readFile(own, 'utf8') : ''
+    const variables = composeEnvText(setup?.env ?? {})
+    const web = {
       [`${paths.version}/web.json`]: JSON.stringify(parts.web, null, 2),
-      // What the repository itself has for its variables.
-      [defaultsOf(paths)]: existsSync(own) ? await readFile(own, 'utf8') : '',
-      [paths.vars]: composeEnvText(setup?.env ?? {}),
-    })
+      ...{ [defaultsOf(paths)]: defaults, [paths.vars]: variables },
+    }
+    if (!parts.stack && !digests.size) await writeOnHost(context, writing(web))
+    else {
+      const services = stackFiles(parts, digests, paths)
+      const files = { ...services, 'defaults.env': defaults, 'variables.env': variables }
+      const all = Object.entries(files).map(([name, text]) => [`${stack}/${name}`, text])
+      await changeStack(
+        context,
+        compose,
+        `versions/${version}/stack`,
+        writing({ ...web, ...Object.fromEntries(all) }),
+      )
+    }
     return parts
   })
   const shown = (path: string) => path.replace(home, '~')
@@ -133,39 +146,63 @@ async function upCompose(
   const count = Object.keys(setup?.env ?? {}).length
   if (count) add(`${count} variable${count === 1 ? '' : 's'} written to ${shown(paths.vars)} (mode 600).`)
 
-  if (parts.stack) {
-    const stack = composeCommand(paths, compose.project, 'stack.json')
-    await upStack(context, compose, stack)
-    await waitForStack(context, stack, compose.service, parts.waits)
-  }
+  if (parts.stack) await waitForStack(context, stackCommand(compose.project), compose.service, parts.waits)
   if (parts.volumes.length) await makeVolumes(context, compose, parts.volumes)
   activity(`Starting ${compose.service} on ${plan.host}…`)
   // Each start is a project of its own, or Compose would take the live container for an earlier state of this one.
   const own = `${container}-${shortHash(context.deployment.id)}`.toLowerCase().replace(/[^a-z\d_-]/g, '-')
-  await up(context, `${composeCommand(paths, own, 'web.json')} up -d --no-deps`, UP_MS)
+  const files = [defaultsOf(paths), paths.vars].map(path => `--env-file ${shellQuoted(path)}`).join(' ')
+  const command = `docker compose --ansi never -p ${shellQuoted(own)} ${files} -f ${shellQuoted(`${paths.version}/web.json`)}`
+  await up(context, `${command} up -d --no-deps`, UP_MS)
 }
 
 const defaultsOf = ({ version }: HostPaths): string => `${version}/defaults.env`
 
-const composeCommand = (paths: HostPaths, name: string, file: 'stack.json' | 'web.json'): string =>
-  [
-    `docker compose --ansi never -p ${shellQuoted(name)}`,
-    `--env-file ${shellQuoted(defaultsOf(paths))} --env-file ${shellQuoted(paths.vars)}`,
-    `-f ${shellQuoted(`${paths.version}/${file}`)}`,
-  ].join(' ')
-
-async function upStack(context: StepContext, { stack }: ComposePlan, command: string): Promise<void> {
-  context.activity(`Starting ${stack.join(', ')} on ${context.plan.host}…`)
-  await up(context, `${command} up -d --remove-orphans`, STACK_UP_MS)
+/** What the shared services are started with. One whose files have changed becomes another one by its label. */
+function stackFiles(
+  { stack, reads }: HostCompose,
+  digests: ReadonlyMap<string, string>,
+  { shared }: HostPaths,
+): Record<string, string> {
+  const services = Object.entries(stack?.services ?? {})
+  const all = [...digests]
+  for (const [name, service] of services) {
+    const paths = [...(reads.get(name) ?? [])]
+    const own = all.filter(([path]) => paths.some(place => isAtOrBelow(path, place)))
+    if (own.length) service.labels = { ...service.labels, 'plovin.files': shortHash(own) }
+  }
+  const volumes = services
+    .flatMap(([, { volumes = [] }]) => volumes)
+    .map(mount => {
+      const { type, source = '' } = typeof mount === 'string' ? {} : mount
+      return type === 'volume'
+        ? (stack?.volumes?.[source]?.name ?? '')
+        : source.startsWith(shared)
+          ? source
+          : ''
+    })
+  const lines = (texts: readonly string[]) => texts.map(text => `${text}\n`).join('')
+  return {
+    ...(stack && { 'stack.json': JSON.stringify(stack, null, 2) }),
+    files: lines(all.map(([path, digest]) => `${digest} ${path}`)),
+    services: lines(services.map(([name]) => name)),
+    volumes: lines(volumes.filter(Boolean)),
+  }
 }
 
-async function send(context: StepContext, folder: string, place: string, files: Set<string>): Promise<void> {
+async function send(
+  context: StepContext,
+  folder: string,
+  place: string,
+  files: Set<string>,
+  before = '',
+): Promise<void> {
   const { plan, env, add } = context
   const { base64, bytes } = await packFiles(folder, files, env)
   const to = shellQuoted(place)
   const { code, stderr } = await onHost(
     context,
-    `umask 022 && mkdir -p ${to} && base64 -d | tar -xzof - -C ${to}`,
+    `${before} umask 022 && mkdir -p ${to} && base64 -d | tar -xzof - -C ${to}`,
     { echo: false, input: base64, timeoutMs: SEND_MS },
   )
   if (code !== 0) {
@@ -181,19 +218,12 @@ async function send(context: StepContext, folder: string, place: string, files: 
 }
 
 /** Only for the user's own eyes: they have passwords in them. */
-async function write(context: StepContext, files: Record<string, string | null>): Promise<void> {
-  const lines = Object.entries(files).flatMap(([path, text]) =>
-    text === null
-      ? []
-      : [`mkdir -p ${shellQuoted(dirname(path))}`, `printf %s ${shellQuoted(text)} >${shellQuoted(path)}`],
-  )
-  const input = ['umask 077', ...lines, 'chmod 700 "$HOME"/.plovin'].join(' &&\n')
-  const { code, stderr } = await onHost(context, 'sh -s', { echo: false, input })
-  if (code === 0) return
-  throw (
-    dockerProblem(stderr, context) ??
-    new StepError(`Couldn’t write the compose files on ${context.plan.host}: ${tail(stderr, 1)}`)
-  )
+const writing = (files: Record<string, string>): string => {
+  const lines = Object.entries(files).flatMap(([path, text]) => [
+    `mkdir -p ${shellQuoted(dirname(path))}`,
+    `printf %s ${shellQuoted(text)} >${shellQuoted(path)}`,
+  ])
+  return `(${['umask 077', ...lines, 'chmod 700 "$HOME"/.plovin'].join(' &&\n')}) || exit 1`
 }
 
 /** Those of the new version alone. Compose makes only what belongs to one project. */
@@ -214,117 +244,4 @@ async function makeVolumes(
   })
   const { code, stdout, stderr } = await onHost(context, commands.join(' && '), { echo: false })
   if (code !== 0) throw upFailure(context, `${stdout}\n${stderr}`)
-}
-
-/** Ending ssh doesn't end what it has started there. So the command ends with its own input. */
-const endingWithInput = (command: string): string => `exec 3<&0
-${command} </dev/null 2>&1 & work=$!
-{ cat <&3; kill $work; } >/dev/null 2>&1 & watch=$!
-wait $work; result=$?
-kill $watch
-exit $result`
-
-async function up(context: StepContext, command: string, timeoutMs: number): Promise<void> {
-  const { add } = context
-  add(command, 'cmd')
-  const { code, stdout, stderr } = await onHost(context, endingWithInput(command), {
-    ...{ echo: false, timeoutMs },
-    onStdin: () => {},
-    onShown: (_, line) => line.trim() && add(line, lineLevel(line)),
-    late: new StepError('docker compose up didn’t finish in time.', [
-      'Pulling an image is slow from the test host.',
-      'A service doesn’t start (the log above has its output).',
-    ]),
-  })
-  if (code !== 0) throw upFailure(context, `${stdout}\n${stderr}`)
-}
-
-const PULL_REFUSED =
-  /pull access denied|manifest unknown|manifest for .* not found|unauthorized|denied: requested access/i
-
-function upFailure(context: StepContext, said: string): StepError {
-  const last = tail(said, 1)
-  if (PULL_REFUSED.test(said)) {
-    return new StepError(`${context.plan.host} couldn’t pull an image: ${last}`, [
-      'The image is private: log the host in to its registry (docker login, on the host).',
-      'The image or its tag doesn’t exist.',
-    ])
-  }
-  return (
-    portTaken(said, context) ??
-    dockerProblem(said, context) ??
-    new StepError(`docker compose up failed: ${last}`, [
-      'A service’s definition doesn’t work on the test host (the log above has Compose’s error).',
-    ])
-  )
-}
-
-/** What the new version needs has to work before it starts. */
-async function waitForStack(
-  context: StepContext,
-  command: string,
-  routed: string,
-  waits: HostCompose['waits'],
-): Promise<void> {
-  if (!waits.length) return
-  const { signal, activity, add } = context
-  const names = waits.map(({ service }) => service).join(', ')
-  activity(`Waiting for ${names}…`)
-  const latest = Date.now() + STACK_WAIT_MS
-  for (let pause = 300; ; pause = Math.min(pause * 1.5, 3000)) {
-    const { stdout } = await onHost(context, `${command} ps -a --format json`, { echo: false })
-    const rows = parsePs(stdout)
-    const standings = waits.map(({ service, condition }) => {
-      const row = rows.find(row => row.service === service)
-      return { service, row, standing: row ? standingOf(row, condition) : 'waiting' }
-    })
-    const failed = standings.find(({ standing }) => standing === 'failed')
-    if (failed?.row) throw await serviceFailure(context, command, routed, failed.row)
-    if (standings.every(({ standing }) => standing === 'ready')) {
-      add(`${names} ready.`, 'ok')
-      return
-    }
-    if (Date.now() > latest) {
-      const late = standings.filter(({ standing }) => standing === 'waiting').map(({ service }) => service)
-      throw new StepError(
-        `${late.join(', ')} ${late.length === 1 ? 'isn’t' : 'aren’t'} ready after 3 minutes.`,
-        [
-          'Its health check never passes (docker compose logs on the host shows why).',
-          'It waits for something the test host doesn’t have.',
-        ],
-      )
-    }
-    await wait(pause, undefined, { signal }).catch(() => {
-      throw new Canceled()
-    })
-  }
-}
-
-/** By what the new version asks of a service. */
-export function standingOf(
-  { state, health, exitCode }: ComposeRow,
-  condition: string,
-): 'ready' | 'waiting' | 'failed' {
-  const stopped = state === 'exited' || state === 'dead'
-  const mustRun = condition === 'service_healthy'
-  if (health === 'unhealthy' || (stopped && (exitCode !== 0 || mustRun))) return 'failed'
-  if (condition === 'service_completed_successfully') return stopped ? 'ready' : 'waiting'
-  if (mustRun) return state === 'running' && (health === 'healthy' || !health) ? 'ready' : 'waiting'
-  return state === 'running' || stopped ? 'ready' : 'waiting'
-}
-
-async function serviceFailure(
-  context: StepContext,
-  command: string,
-  routed: string,
-  { service, health, exitCode }: ComposeRow,
-): Promise<StepError> {
-  const logs = `${command} logs --no-color --no-log-prefix --tail 30 ${shellQuoted(service)} 2>&1`
-  const { stdout } = await onHost(context, logs, { echo: false })
-  for (const line of stdout.split('\n')) if (line.trim()) context.add(line, 'dim')
-  const state = health === 'unhealthy' ? 'unhealthy' : `stopped (exit ${exitCode})`
-  return new StepError(`${service} is ${state}, so ${routed} can’t start.`, [
-    'A variable it needs isn’t set (environment setup → Variables).',
-    'Its health check fails or it crashes: its last log lines are above.',
-  ])
 }

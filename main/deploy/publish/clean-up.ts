@@ -6,6 +6,7 @@ import { shellQuoted } from '../../core/process'
 import { type HostContainer, isNewer, isTaken, listContainers, removeContainer } from '../host/containers'
 import { onHost } from '../host/on-host'
 import { keepPassed } from '../host/passed'
+import { keepStack } from '../host/stack'
 import type { StepContext } from '../steps/records'
 import { leadsTo } from '../way-back/undo'
 
@@ -24,6 +25,7 @@ export async function cleanUp(given: StepContext): Promise<CleanedUp> {
     await keepPassed(context)
     const containers = await listContainers(context)
     if (!(await isStillLive(context, containers))) return done
+    if (plan.compose) done.removed.push(...(await keepStack(context, plan.compose)))
     const others = containers.filter(one => one.name !== plan.container && !isNewer(one, context))
     for (const other of others) {
       const { name, running } = other

@@ -14,6 +14,7 @@ import { shellQuoted } from '../../core/process'
 import { ensureRecord, recordFor } from '../dns/records'
 import { isNewer, isOvertaken, listContainers } from '../host/containers'
 import { onHost } from '../host/on-host'
+import { restoreStack } from '../host/stack'
 import { recordComment } from '../steps/names'
 import type { StepContext } from '../steps/records'
 import { tail } from '../steps/text'
@@ -46,6 +47,7 @@ type Undo<K extends Kind> = (
 const UNDO: { [K in Kind]: Undo<K> } = {
   proxy: undoProxy,
   alias: undoAlias,
+  stack: undoStack,
   container: undoContainer,
   dns: undoRecord,
 }
@@ -116,10 +118,20 @@ async function undoProxy(context: StepContext, changes: Changes<'proxy'>) {
   return `${forwardHost}:${forwardPort}`
 }
 
+const isTaken = async (context: StepContext): Promise<boolean> =>
+  (await listContainers(context)).some(
+    one => one.running && one.name !== context.plan.container && isNewer(one, context),
+  )
+
+async function undoStack(context: StepContext, [{ name }]: Changes<'stack'>) {
+  if (await isTaken(context)) return TAKEN
+  const services = await restoreStack(context, name)
+  return services && `${services} as before`
+}
+
 async function undoContainer(context: StepContext, [{ name }]: Changes<'container'>) {
   const { container } = context.plan
-  const others = await listContainers(context)
-  if (others.some(one => one.running && one.name !== container && isNewer(one, context))) return TAKEN
+  if (await isTaken(context)) return TAKEN
   const command = `docker stop -t 10 ${shellQuoted(container)} >/dev/null 2>&1; docker start ${shellQuoted(name)}`
   const { code, stderr } = await onHost(context, command, { echo: false, timeoutMs: 90_000 })
   if (code !== 0) throw new Error(tail(stderr, 1) || `docker start exited ${code}`)

@@ -6,6 +6,7 @@ import { type GitProject, gitProject } from '../../git/testing'
 import { smokeTest } from '../checks/smoke-test'
 import { buildImage } from '../host/build-image'
 import { startContainer } from '../host/start-container'
+import { ENDS } from '../host/testing'
 import { cleanUp } from '../publish/clean-up'
 import { configureProxy } from '../publish/configure-proxy'
 import { published } from '../publish/testing'
@@ -13,7 +14,7 @@ import { type TestStep, testSetup, testStep } from '../steps/testing'
 import { keepChanges, undoChanges } from './undo'
 
 const server = (answer: number | string, status = 200) =>
-  `require('http').createServer((_, answer) => answer.writeHead(${status}).end('${answer}')).listen(3000)\n`
+  `${ENDS}require('http').createServer((_, answer) => answer.writeHead(${status}).end('${answer}')).listen(3000)\n`
 
 await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => {
   let shop: GitProject

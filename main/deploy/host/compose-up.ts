@@ -1,0 +1,51 @@
+// Starts services on the host with Docker Compose.
+
+import { StepError } from '../steps/errors'
+import type { StepContext } from '../steps/records'
+import { lineLevel, tail } from '../steps/text'
+import { onHost } from './on-host'
+import { portTaken } from './run-single'
+import { dockerProblem } from './transfer-image'
+
+/** Ending ssh doesn't end what it has started there. So the command ends with its own input. */
+const endingWithInput = (command: string): string => `exec 3<&0
+${command} </dev/null 2>&1 & work=$!
+{ cat <&3; kill $work; } >/dev/null 2>&1 & watch=$!
+wait $work; result=$?
+kill $watch
+exit $result`
+
+export async function up(context: StepContext, command: string, timeoutMs: number): Promise<void> {
+  const { add } = context
+  add(command, 'cmd')
+  const { code, stdout, stderr } = await onHost(context, endingWithInput(command), {
+    ...{ echo: false, timeoutMs },
+    onStdin: () => {},
+    onShown: (_, line) => line.trim() && add(line, lineLevel(line)),
+    late: new StepError('docker compose up didn’t finish in time.', [
+      'Pulling an image is slow from the test host.',
+      'A service doesn’t start (the log above has its output).',
+    ]),
+  })
+  if (code !== 0) throw upFailure(context, `${stdout}\n${stderr}`)
+}
+
+const PULL_REFUSED =
+  /pull access denied|manifest unknown|manifest for .* not found|unauthorized|denied: requested access/i
+
+export function upFailure(context: StepContext, said: string): StepError {
+  const last = tail(said, 1)
+  if (PULL_REFUSED.test(said)) {
+    return new StepError(`${context.plan.host} couldn’t pull an image: ${last}`, [
+      'The image is private: log the host in to its registry (docker login, on the host).',
+      'The image or its tag doesn’t exist.',
+    ])
+  }
+  return (
+    portTaken(said, context) ??
+    dockerProblem(said, context) ??
+    new StepError(`docker compose up failed: ${last}`, [
+      'A service’s definition doesn’t work on the test host (the log above has Compose’s error).',
+    ])
+  )
+}

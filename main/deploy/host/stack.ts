@@ -1,0 +1,136 @@
+// The services that the versions of a product share, databases above all. What they run with lies in one folder on the
+// host. What they ran with before a deployment lies beside it until that has passed, for a failure to go back to.
+//
+//   stack.json, defaults.env, variables.env   what Compose reads
+//   files                                     of the repository that they read, each with its digest before it
+//   repo/                                     these files, as they were committed
+//   services, volumes                         their names, and what they may write to
+//   lasting                                   the services that ran when the version had passed
+
+import { shellQuoted } from '../../core/process'
+import { DIGEST_LENGTH } from '../compose/digests'
+import { NO_POLICY } from '../compose/for-host'
+import { StepError } from '../steps/errors'
+import type { ComposePlan, StepContext } from '../steps/records'
+import { tail } from '../steps/text'
+import { up } from './compose-up'
+import { onHost } from './on-host'
+import { PASSED } from './passed'
+import { dockerProblem } from './transfer-image'
+
+const UP_MS = 15 * 60_000
+const NOTHING = '#nothing'
+
+const OF_STACK = '--filter label=com.docker.compose.project="$stack"'
+const path = `cut -c${DIGEST_LENGTH + 2}-`
+
+/**
+ * `lay_out FOLDER` puts it in the place of what is there. A file that no commit has changed is left alone: what a
+ * container has written into it is data by now.
+ */
+const script = (stack: string): string => `umask 022
+stack=${shellQuoted(stack)}
+cd "$HOME/.plovin/$stack" || exit 1
+lay_out() {
+  mkdir -p shared/repo stack && touch stack/files "$1/files" && ${path} "$1/files" >names || return 1
+  ${path} stack/files | grep -vxFf names | while IFS= read -r file; do rm -f "shared/repo/$file"; done
+  grep -vxFf stack/files "$1/files" | ${path} | while IFS= read -r file; do
+    mkdir -p "$(dirname "shared/repo/$file")"
+    rm -f "shared/repo/$file" 2>/dev/null || rmdir "shared/repo/$file"
+    cp -P "$1/repo/$file" "shared/repo/$file" || exit 1
+  done || return 1
+  rm -rf names next && cp -RP "$1" next && rm -rf stack && mv next stack
+}
+services() { docker ps "$@" ${OF_STACK} --format '{{.ID}} {{.Label "com.docker.compose.service"}}'; }
+# Where nobody has written down whether a service is to be restarted, one that stays is, with its host too.
+outlive_host() {
+  services --filter label=${NO_POLICY} | while read -r id service; do
+    grep -qxF "$service" stack/lasting && docker update --restart unless-stopped "$id" >/dev/null
+  done
+}
+by= version=
+[ ! -e deploying ] || read -r by version <deploying
+`
+
+/** Compose, for the shared services as they are now. */
+export const stackCommand = (stack: string): string => {
+  const file = (name: string) => `"$HOME"/.plovin/${shellQuoted(`${stack}/stack/${name}`)}`
+  return [
+    `docker compose --ansi never -p ${shellQuoted(stack)}`,
+    `--env-file ${file('defaults.env')} --env-file ${file('variables.env')} -f ${file('stack.json')}`,
+  ].join(' ')
+}
+
+/**
+ * Starts them as a version needs them, by its folder below the stack's. Those that it doesn't have go on: the live version
+ * may need them. But two of different names never write the same data. `prepare` is run before everything else.
+ */
+export async function changeStack(
+  context: StepContext,
+  { project: stack, stack: names }: ComposePlan,
+  folder: string,
+  prepare = '',
+): Promise<void> {
+  const { plan, deployment, liveVersion, activity } = context
+  if (!plan.changes.some(({ kind }) => kind === 'stack')) await context.before({ kind: 'stack', name: stack })
+  const own = shellQuoted(deployment.id)
+  const input = `${prepare}
+${script(stack)}
+[ -e ${shellQuoted(folder)} ] || { echo '${NOTHING}'; exit; }
+if [ "$by" != ${own} ] && { [ -z "$by" ] || [ "$version" = ${shellQuoted(liveVersion ?? '')} ]; }; then
+  # What runs has passed.
+  rm -rf before && mkdir before && { [ ! -d stack ] || cp -RP stack/. before; } || exit 1
+fi
+echo ${own} ${shellQuoted(plan.version)} >deploying && lay_out ${shellQuoted(folder)} || exit 1
+touch stack/volumes stack/services
+while IFS= read -r volume; do services --filter volume="$volume"; done <stack/volumes |
+  sort -u | while read -r id service; do grep -qxF "$service" stack/services || docker stop "$id" >/dev/null; done`
+  const stdout = await writeOnHost(context, input)
+  if (!names.length || stdout.startsWith(NOTHING)) return
+  activity(`Starting ${names.join(', ')} on ${plan.host}…`)
+  await up(context, `COMPOSE_IGNORE_ORPHANS=1 ${stackCommand(stack)} up -d`, UP_MS)
+}
+
+/** Answers what the script prints. As input: others on the host can read command lines. */
+export async function writeOnHost(context: StepContext, input: string): Promise<string> {
+  const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input })
+  if (code === 0) return stdout
+  throw (
+    dockerProblem(stderr, context) ??
+    new StepError(`Couldn’t write the compose files on ${context.plan.host}: ${tail(stderr, 1)}`)
+  )
+}
+
+/** Once a version has passed, it is what the next one goes back to. Answers the containers that nobody needs anymore. */
+export async function keepStack(context: StepContext, { project: stack }: ComposePlan): Promise<string[]> {
+  const input = `${script(stack)}
+[ "$by" = ${shellQuoted(context.deployment.id)} ] || exit 0
+services | cut -d ' ' -f 2- | sort -u >stack/lasting
+outlive_host
+rm -rf before deploying
+services -a | while read -r id service; do
+  grep -qxF "$service" stack/services || { docker inspect --format '{{slice .Name 1}}' "$id"; docker rm -f "$id" >/dev/null; }
+done`
+  const { stdout } = await onHost(context, 'sh -s', { echo: false, input })
+  return stdout.split('\n').filter(Boolean)
+}
+
+/** Answers the services that run as before. Null: there were none, or another deployment has them by now. */
+export async function restoreStack(context: StepContext, stack: string): Promise<string | null> {
+  const input = `${script(stack)}
+[ "$by" = ${shellQuoted(context.deployment.id)} ] || exit 0
+[ -e before/stack.json ] || exit 0
+lay_out before && cat stack/services || exit 1
+# The name may belong to a later build by now.
+${stackCommand(stack)} config --images | while read -r image; do docker tag "$image${PASSED}" "$image" 2>/dev/null; done
+true`
+  const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input })
+  if (code !== 0) throw new Error(tail(stderr, 1) || `exit ${code}`)
+  if (!stdout) return null
+  await up(context, `${stackCommand(stack)} up -d --remove-orphans`, UP_MS)
+  await onHost(context, 'sh -s', {
+    echo: false,
+    input: `${script(stack)}\noutlive_host; rm -rf before deploying`,
+  })
+  return stdout.trim().split('\n').join(', ')
+}

@@ -1,0 +1,81 @@
+// Waits for the services that a new version needs.
+
+import { setTimeout as wait } from 'node:timers/promises'
+import { shellQuoted } from '../../core/process'
+import type { HostCompose } from '../compose/for-host'
+import { type ComposeRow, parsePs } from '../compose/ps'
+import { Canceled, StepError } from '../steps/errors'
+import type { StepContext } from '../steps/records'
+import { onHost } from './on-host'
+
+const STACK_WAIT_MS = 180_000
+
+/** What the new version needs has to work before it starts. */
+export async function waitForStack(
+  context: StepContext,
+  command: string,
+  routed: string,
+  waits: HostCompose['waits'],
+): Promise<void> {
+  if (!waits.length) return
+  const { signal, activity, add } = context
+  const names = waits.map(({ service }) => service).join(', ')
+  activity(`Waiting for ${names}…`)
+  const latest = Date.now() + STACK_WAIT_MS
+  for (let pause = 300; ; pause = Math.min(pause * 1.5, 3000)) {
+    const { stdout } = await onHost(context, `${command} ps -a --format json`, { echo: false })
+    const rows = parsePs(stdout)
+    const standings = waits.map(({ service, condition }) => {
+      const row = rows.find(row => row.service === service)
+      return { service, row, standing: row ? standingOf(row, condition) : 'waiting' }
+    })
+    const failed = standings.find(({ standing }) => standing === 'failed')
+    if (failed?.row) throw await serviceFailure(context, command, routed, failed.row)
+    if (standings.every(({ standing }) => standing === 'ready')) {
+      add(`${names} ready.`, 'ok')
+      return
+    }
+    if (Date.now() > latest) {
+      const late = standings.filter(({ standing }) => standing === 'waiting').map(({ service }) => service)
+      throw new StepError(
+        `${late.join(', ')} ${late.length === 1 ? 'isn’t' : 'aren’t'} ready after 3 minutes.`,
+        [
+          'Its health check never passes (docker compose logs on the host shows why).',
+          'It waits for something the test host doesn’t have.',
+        ],
+      )
+    }
+    await wait(pause, undefined, { signal }).catch(() => {
+      throw new Canceled()
+    })
+  }
+}
+
+/** By what the new version asks of a service. */
+export function standingOf(
+  { state, health, exitCode }: ComposeRow,
+  condition: string,
+): 'ready' | 'waiting' | 'failed' {
+  const stopped = state === 'exited' || state === 'dead'
+  const mustRun = condition === 'service_healthy'
+  if (health === 'unhealthy' || (stopped && (exitCode !== 0 || mustRun))) return 'failed'
+  if (condition === 'service_completed_successfully') return stopped ? 'ready' : 'waiting'
+  if (mustRun) return state === 'running' && (health === 'healthy' || !health) ? 'ready' : 'waiting'
+  return state === 'running' || stopped ? 'ready' : 'waiting'
+}
+
+async function serviceFailure(
+  context: StepContext,
+  command: string,
+  routed: string,
+  { service, health, exitCode }: ComposeRow,
+): Promise<StepError> {
+  const logs = `${command} logs --no-color --no-log-prefix --tail 30 ${shellQuoted(service)} 2>&1`
+  const { stdout } = await onHost(context, logs, { echo: false })
+  for (const line of stdout.split('\n')) if (line.trim()) context.add(line, 'dim')
+  const state = health === 'unhealthy' ? 'unhealthy' : `stopped (exit ${exitCode})`
+  return new StepError(`${service} is ${state}, so ${routed} can’t start.`, [
+    'A variable it needs isn’t set (environment setup → Variables).',
+    'Its health check fails or it crashes: its last log lines are above.',
+  ])
+}
