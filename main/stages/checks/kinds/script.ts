@@ -107,11 +107,15 @@ export const endedByItself = ({
 }: Pick<ChildRunResult, 'code' | 'timedOut' | 'aborted'>) =>
   !timedOut && !aborted && code !== null && code <= LAST_OWN_CODE
 
-/** What Node's own test runner, Jest and ESLint print at their end. */
+/** What Node's own test runner, Jest and ESLint print at their end. Never over the ends of lines: there may be thousands. */
 const COUNTS: readonly [label: string, patterns: RegExp[], toneOf: (count: number) => CheckStat['tone']][] = [
-  ['Tests', [/^\s*[ℹ#] tests (\d+)/gm, /^\s*Tests:.*?(\d+) total/gm], () => null],
-  ['Passed', [/^\s*[ℹ#] pass (\d+)/gm, /^\s*Tests:.*?(\d+) passed/gm], () => 'success'],
-  ['Failed', [/^\s*[ℹ#] fail (\d+)/gm, /^\s*Tests:.*?(\d+) failed/gm], count => (count ? 'danger' : null)],
+  ['Tests', [/^[ \t]*[ℹ#] tests (\d+)/gm, /^[ \t]*Tests:.*?(\d+) total/gm], () => null],
+  ['Passed', [/^[ \t]*[ℹ#] pass (\d+)/gm, /^[ \t]*Tests:.*?(\d+) passed/gm], () => 'success'],
+  [
+    'Failed',
+    [/^[ \t]*[ℹ#] fail (\d+)/gm, /^[ \t]*Tests:.*?(\d+) failed/gm],
+    count => (count ? 'danger' : null),
+  ],
   ['Problems', [/✖ (\d+) problems?/g], count => (count ? 'danger' : null)],
 ]
 
@@ -138,8 +142,8 @@ interface Problem {
 }
 
 /** "src/pay.ts:12:3: Unexpected var (no-var)" */
-const PROBLEM = /^\s*([^\s:][^\s:]*\.[A-Za-z]\w*):(\d+)(?::\d+)?:?\s+(\S.*?)\s*$/
-const RULE_AT_END = /^(.*?)\s*\(([\w@/.-]+)\)$/
+const PROBLEM = /^([^\s:][^\s:]*\.[A-Za-z]\w*):(\d+)(?::\d+)?:?\s+(\S.*)$/
+const RULE_AT_END = /^(.*)\(([\w@/.-]+)\)$/
 const CODE = /^[A-Z]+\d+$/
 const CODE_AT_START = /^([A-Z]+\d+)\s+(.+)$/
 const LEVEL = /^(?:error|warning)\b\s*[:-]?\s*/i
@@ -150,7 +154,7 @@ export async function problemLines(
   fileIn: (path: string) => Promise<string | null>,
 ): Promise<Problem[]> {
   const found = output.split('\n').flatMap(text => {
-    const [, path, line, message] = PROBLEM.exec(text) ?? []
+    const [, path, line, message] = PROBLEM.exec(text.trim()) ?? []
     return path ? [{ path, line: Number(line), message: message! }] : []
   })
   const paths = [...new Set(found.map(({ path }) => path))]
@@ -162,7 +166,8 @@ export async function problemLines(
 }
 
 function ruleOf(text: string): Pick<Problem, 'message' | 'rule'> {
-  const [, before, atEnd] = RULE_AT_END.exec(text) ?? []
+  const [, start = '', atEnd] = RULE_AT_END.exec(text) ?? []
+  const before = start.trimEnd()
   const [, code, after] = CODE_AT_START.exec(text) ?? []
   const [rule, message] =
     before && atEnd

@@ -28,6 +28,7 @@ export interface TestReport {
   numPassedTests?: number
   numFailedTests?: number
   numPendingTests?: number
+  numTodoTests?: number
   testResults: TestFile[]
 }
 

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -22,7 +23,7 @@ test('every project behind a tsconfig.json without files is checked', async () =
   const root = testProduct(
     {
       // It would look at nothing.
-      'package.json': { name: 'shop', scripts: { typecheck: 'tsc --noEmit' } },
+      'package.json': { name: 'shop', scripts: { typecheck: 'tsc --noEmit -p .' } },
       'tsconfig.json': SOLUTION,
       'tsconfig.app.json': { include: ['src'], compilerOptions: FAST },
       'src/pay.ts': `${WRONG}export const item: { name: string } = { name: 2 }\n`,
@@ -55,8 +56,30 @@ test('every project behind a tsconfig.json without files is checked', async () =
   })
 })
 
+test('projects that use each other are built first', async () => {
+  const compilerOptions = { ...FAST, composite: true, outDir: 'dist' }
+  const root = testProduct(
+    {
+      ...{ 'package.json': {}, '.gitignore': 'dist\n' },
+      'tsconfig.json': { files: [], references: [{ path: 'mail' }, { path: 'shop' }] },
+      ...{ 'mail/tsconfig.json': { compilerOptions }, 'mail/send.ts': `${WRONG}export const cost = 2\n` },
+      'shop/tsconfig.json': { compilerOptions, references: [{ path: '../mail' }] },
+      'shop/pay.ts': `import { cost } from '../mail/send'\nexport const total: string = cost\n`,
+    },
+    TOOLS,
+  )
+  expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
+    ...{ looked: true, status: 'failed', summary: '2 type errors in 2 files' },
+    findings: [
+      { file: 'mail/send.ts', line: 1 },
+      { file: 'shop/pay.ts', line: 2 },
+    ],
+  })
+})
+
 test('a compiler that had nothing to read has checked nothing', async () => {
   const root = testProduct({ 'package.json': {}, 'src/pay.ts': WRONG, 'lib/a.ts': '' }, TOOLS)
+  execFileSync('git', ['add', 'src', 'lib'], { cwd: root })
   const outcomes = []
   for (const config of [
     // It says so itself only when there are no references.
@@ -77,6 +100,10 @@ test('a compiler that had nothing to read has checked nothing', async () => {
     ...{ looked: false, status: 'failed', findings: [{ rule: 'plovin.missing.typescript' }] },
   })
   rmSync(join(root, 'tsconfig.json'))
+  expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
+    ...{ looked: false, status: 'needs_review', findings: [{ rule: 'plovin.missing.typescript' }] },
+  })
+  execFileSync('git', ['rm', '--quiet', '--cached', 'src/pay.ts', 'lib/a.ts'], { cwd: root })
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
     ...{ looked: true, status: 'passed', sub: 'not TypeScript' },
   })

@@ -9,6 +9,7 @@ import { configOf, emptyOutput } from '../outcome'
 import type { CheckConfig, CheckContext, CheckDefinition, CheckOutcome } from '../records'
 import { commandLine, localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
+import { typeScriptFiles } from '../repository/sources'
 import { endedByItself, failedRun, outputOf, runScript } from './script'
 import { tscErrors } from './tsc-errors'
 
@@ -23,8 +24,9 @@ export const typecheck: CheckDefinition = {
   tool: () => TOOL,
   async run(context) {
     const { repo } = context
-    if (!repo.tsconfigs.length) return notTypeScript(context)
     const script = scriptOf(repo)
+    if (!repo.tsconfigs.length && !script)
+      return (await typeScriptFiles(context)).length ? noConfig(context) : notTypeScript(context)
     const program = await localBin(repo, 'tsc')
     const version = program ? versionOf(context, program) : null
     const runs = script
@@ -44,8 +46,9 @@ export const typecheck: CheckDefinition = {
   },
 }
 
-/** A bare `tsc` doesn't follow the references of a configuration that has nothing else. */
-const BARE = /^(?:npx )?tsc(?: --(?:noEmit|pretty|skipLibCheck|incremental)(?: (?:true|false))?)*$/
+/** A bare `tsc` doesn't follow the references of a configuration that has nothing else, and needs one at the root. */
+const BARE =
+  /^(?:npx )?tsc(?: (?:--(?:noEmit|pretty|skipLibCheck|incremental)(?: (?:true|false))?|(?:-p|--project) (?:\.\/?|(?:\.\/)?tsconfig\.json)))*$/
 
 function scriptOf({ node, tsconfigs }: RepoFacts): string | null {
   const script = TYPECHECK_SCRIPTS.find(name => node?.scripts[name])
@@ -73,16 +76,28 @@ async function checkProjects({ exec, repo, signal, timeoutMs }: CheckContext, ts
   const runs: Run[] = []
   for (const project of repo.tsconfigs) {
     if (signal.aborted) break
-    const args = ['--noEmit', '--pretty', 'false', '-p', project, '--diagnostics']
-    const result = await exec(tsc, args, { timeoutMs })
-    const [output = '', files] = outputOf(result).split(/^Files:\s+(\d+)$/m)
-    runs.push({
-      ...{ command: commandLine(tsc, args), output, files: files ? Number(files) : null },
-      ...{ failed: result.code !== 0, ended: endedByItself(result) },
-    })
+    const check = async (how: string[]): Promise<Run> => {
+      const args = [...how, project, '--pretty', 'false', '--diagnostics']
+      const result = await exec(tsc, args, { timeoutMs })
+      const output = outputOf(result)
+      const files = [...output.matchAll(/^Files: +(\d+)$/gm)].map(([, count]) => Number(count))
+      return {
+        ...{ command: commandLine(tsc, args), output: output.replace(STATISTICS, '') },
+        ...{ files: files.length ? Math.max(...files) : null },
+        ...{ failed: result.code !== 0, ended: endedByItself(result) },
+      }
+    }
+    const run = await check(['--noEmit', '-p'])
+    runs.push(run.output.includes(NOT_BUILT) && !signal.aborted ? await check(['--build', '--force']) : run)
   }
   return runs
 }
+
+/** "Check time:   0.100s" */
+const STATISTICS = /^[A-Z][\w ]+: +[\d.]+[Ks]?\n?/gm
+
+/** A project sees of another only what the compiler has built of it. */
+const NOT_BUILT = 'error TS6305: '
 
 async function outcomeOf(
   { repo }: CheckContext,
@@ -92,7 +107,10 @@ async function outcomeOf(
 ): Promise<CheckOutcome> {
   const pathIn = await pathsIn(repo.root)
   const results = runs.map(run => ({ ...run, errors: tscErrors(run.output) }))
-  const errors = results.flatMap(run => run.errors)
+  // A project that is built with others tells of their errors, too.
+  const errors = [
+    ...new Map(results.flatMap(run => run.errors).map(each => [JSON.stringify(each), each])).values(),
+  ]
   const broken = results.filter(run => !run.ended || run.files === null || (run.failed && !run.errors.length))
   const unseen = results.every(({ files }) => files === 0) && !broken.length
   const findings = [
@@ -137,6 +155,24 @@ const noFiles = () =>
     rule: `${MISSING_RULE}.typescript`,
     fixHint: 'See “files”, “include” and “references” in tsconfig.json.',
   })
+
+/** Each part of the repository may have a configuration of its own, which nobody would follow from here. */
+const noConfig = (context: CheckContext): CheckOutcome => ({
+  ...notTypeScript(context),
+  looked: false,
+  status: 'needs_review',
+  summary: 'No tsconfig.json at the root of the repository',
+  sub: '1 finding',
+  findings: [
+    finding({
+      severity: 'medium',
+      title: 'The TypeScript code isn’t checked',
+      rule: `${MISSING_RULE}.typescript`,
+      fixHint:
+        'The repository has TypeScript files, but no tsconfig.json at its root and no "typecheck" script. Fix adds one that covers them.',
+    }),
+  ],
+})
 
 const notTypeScript = (context: CheckContext): CheckOutcome => ({
   looked: true,

@@ -56,6 +56,20 @@ test('waits', () => new Promise(done => setTimeout(done, 200)))\n`,
   })
 })
 
+test('what ran in a worker that was killed isn’t known', async () => {
+  const root = testProduct(
+    {
+      ...VITEST,
+      'a.test.js': `${IMPORT}test('eats the memory', () => void process.kill(process.pid, 'SIGKILL'))`,
+      'b.test.js': `${IMPORT}test('pays', () => {})`,
+    },
+    { tools: ['vitest'] },
+  )
+  expect(await outcomeOf(root)).toMatchObject({
+    ...{ looked: false, status: 'failed', findings: [{ rule: 'test.unhandled' }] },
+  })
+})
+
 test('tests pass only when some ran and all were read', async () => {
   const root = testProduct(VITEST, { tools: ['vitest'] })
   const outcomes = []

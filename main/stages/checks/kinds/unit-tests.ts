@@ -110,7 +110,7 @@ const isEmpty = ({ numTotalTests, testResults }: TestReport) =>
 
 /** What is thrown after a test's end fails no test, and Vitest's report doesn't have it. */
 function strayErrors(output: string): Found[] {
-  const count = Number(/^\s*Errors\s+(\d+) errors?$/m.exec(output)?.[1] ?? 0)
+  const count = Number(/^[ \t]*Errors[ \t]+(\d+) errors?$/m.exec(output)?.[1] ?? 0)
   if (!count) return []
   const [, ...errors] = output.split(/^⎯+ (?:Uncaught|Unhandled) (?!Errors)[\w ]+ ⎯+$/m)
   return [
@@ -126,18 +126,21 @@ function strayErrors(output: string): Found[] {
 
 function outcomeOf(
   read: TestReport,
-  findings: Found[],
+  found: Found[],
   tool: string,
   config: CheckConfig,
   path: string,
 ): CheckOutcome {
   const { numTotalTests: total = 0, numPassedTests: passed = 0, numFailedTests: failed = 0 } = read
-  const { numPendingTests: skipped = 0, testResults } = read
+  const { numPendingTests: skipped = 0, numTodoTests: todo = 0, testResults } = read
+  // Their worker has ended before them.
+  const lost = total - passed - failed - skipped - todo
+  const findings = lost > 0 && !found.length ? [unfinished(lost)] : found
   const files = testResults.length
   if (!findings.length && !passed) return noneRan(tool, config, total)
   const good = `${plural(passed, 'test')} passed in ${plural(files, 'file')}${skipped ? `, ${skipped} skipped` : ''}`
   return {
-    looked: true,
+    looked: lost <= 0,
     status: findings.length ? 'failed' : 'passed',
     summary: failed
       ? `${failed} of ${plural(total, 'test')} failed`
@@ -164,6 +167,14 @@ function outcomeOf(
     config,
   }
 }
+
+const unfinished = (count: number): Found =>
+  finding({
+    severity: 'high',
+    title: `${plural(count, 'test')} didn’t finish`,
+    rule: 'test.unhandled',
+    fixHint: 'The test runner ended before them: the log may say why.',
+  })
 
 async function byScript(context: CheckContext): Promise<CheckOutcome> {
   const tool = `${context.repo.node!.pm} test`

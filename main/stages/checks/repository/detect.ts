@@ -111,6 +111,6 @@ async function projectsOf(config: string, text: (path: string) => Promise<string
 const projectFile = (path: string) => (path.endsWith('.json') ? path : posix.join(path, 'tsconfig.json'))
 
 export function readProperties(text: string): Record<string, string> {
-  const lines = text.split('\n').map(line => /^\s*([^\s#!=:][^\s=:]*)\s*[=:]\s*(.*?)\s*$/.exec(line))
+  const lines = text.split('\n').map(line => /^([^\s#!=:][^\s=:]*)\s*[=:]\s*(.*)$/.exec(line.trim()))
   return Object.fromEntries(lines.flatMap(found => (found ? [[found[1]!, found[2]!]] : [])))
 }

@@ -10,10 +10,14 @@ export const isConfigFile = (path: string): boolean => CONFIG_FILE.test(path)
 /** Components of Vue and Svelte count: their scripts may be in it. */
 export const isTypeScript = (path: string): boolean => /\.(?:[cm]?tsx?|vue|svelte|astro)$/.test(path)
 
-/** Without those that only declare or configure. */
-export async function typeScriptFiles({ exec, repo, shellEnv }: CheckContext): Promise<string[]> {
-  if (!repo.tsconfigs.length) return []
+/** Tests of a product may be in another language than the product. */
+const TEST_FILE = /\.(?:spec|test)\.[cm]?tsx?$/
+
+/** Without those that only declare, configure or test. */
+export async function typeScriptFiles({ exec, shellEnv }: CheckContext): Promise<string[]> {
   const args = ['-c', 'core.fsmonitor=false', 'ls-files', '-z', '*.ts', '*.tsx', '*.mts', '*.cts']
   const { stdout } = await exec('git', args, { echo: false, env: shellEnv })
-  return stdout.split('\0').filter(path => path && !path.endsWith('.d.ts') && !isConfigFile(path))
+  return stdout
+    .split('\0')
+    .filter(path => path && !/\.d\.[cm]?ts$/.test(path) && !TEST_FILE.test(path) && !isConfigFile(path))
 }

@@ -63,7 +63,7 @@ const AGAIN = 'then run Build & run again.'
 /** What Docker says itself. The product's own steps may say the same of something else. */
 const SETUP: readonly [RegExp, string, string][] = [
   [
-    /\b(?:Get|Head|Post) "https?:\/\/[^"]+\/(?:v2\/|token)[^"]*": |toomanyrequests/,
+    /\b(?:Get|Head|Post) "(?=https?:\/\/[^"]+\/(?:v2\/|token))[^"]+": |toomanyrequests/,
     'Docker couldn’t download the base image',
     `Check this computer’s network and Docker’s sign-in, ${AGAIN}`,
   ],
