@@ -18,6 +18,7 @@ export {
   gitToken,
   type RepositoryDefaults,
 } from './checkout-types'
+export { isSecret } from './commands/add'
 export { type ChangedFile, changedFiles } from './commands/changed-files'
 export type { CheckoutHandle } from './commands/git'
 export { GitError } from './commands/git-error'

@@ -1,10 +1,11 @@
 // What holds for all checks: whatever their tool does in place of its work, it proves nothing, and nothing that was found
 // before is gone. Each scene passes with a tool that works, whose report is still there when the next one fails.
 
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { TurnStep } from '../../../test/doubles/programs'
+import { isAlive } from '../../core/process'
 import { testTools } from '../../integrations/testing'
 import type { FindingRecord } from '../common/records'
 import { finding } from './findings/finding'
@@ -21,9 +22,12 @@ const TROUBLES = {
   'is killed at its work': `console.log('src/pay.js:1:1: No (x)'); process.kill(process.pid, 'SIGKILL')`,
   'prints nothing': '',
   'can’t tell': `console.log('Done.'); if (out) require('node:fs').writeFileSync(out, '{ "results": [')`,
-  'runs out of time': 'setInterval(() => {}, 1000)',
+  'is stopped': `
+    const server = ['-e', 'setInterval(() => {}, 1000)']
+    const { pid } = require('node:child_process').spawn(process.execPath, server, { detached: true, stdio: 'ignore' })
+    require('node:fs').writeFileSync('server.pid', String(pid))
+    setInterval(() => {}, 1000)`,
 }
-const LIMIT_MS = 300
 
 type Deed = 'works' | 'looks at nothing' | keyof typeof TROUBLES
 
@@ -64,9 +68,17 @@ function withTool(key: CheckKey, { files, tool, works, idles, silent, lacks, beg
       return async deed => {
         writeFileSync(join(root, tool), toolOf(doing[deed]!))
         chmodSync(join(root, tool), 0o755)
-        const timeoutMs = deed === 'runs out of time' ? LIMIT_MS : 60_000
-        const { context } = await testContext(root, { shellEnv, timeoutMs })
-        return ALL_DEFS.find(def => def.key === key)!.run(context)
+        const stop = new AbortController()
+        const { context } = await testContext(root, { shellEnv, signal: stop.signal })
+        const running = ALL_DEFS.find(def => def.key === key)!.run(context)
+        if (deed === 'is stopped') {
+          const server = () => Number(readFileSync(join(root, 'server.pid'), 'utf8'))
+          await vi.waitFor(() => expect(server()).toBeGreaterThan(0), { timeout: 30_000, interval: 20 })
+          stop.abort()
+          await running
+          expect(isAlive(server()), 'What the tool has left running').toBe(false)
+        }
+        return running
       }
     },
   }
@@ -109,7 +121,7 @@ const ANSWER: Partial<Record<Deed, TurnStep[]>> = {
   'is killed at its work': [{ say: '```json\n{ "findings": [] }\n```' }, { die: 'SIGKILL' }],
   'prints nothing': [],
   'can’t tell': [{ say: '```json\n{ "findings": "none" }\n```' }],
-  'runs out of time': [{ hang: true }],
+  'is stopped': [{ hang: true }],
 }
 
 const SCENES: Record<string, Scene> = {
@@ -167,7 +179,7 @@ const SCENES: Record<string, Scene> = {
       const { review, planTurn } = await testReviews()
       return async deed => {
         planTurn(/./, ANSWER[deed]!)
-        return (await review({}, deed === 'runs out of time' ? { timeoutMs: LIMIT_MS } : {})).outcome
+        return (await review({}, deed === 'is stopped' ? { timeoutMs: 300 } : {})).outcome
       }
     },
   },

@@ -2,7 +2,7 @@
 
 import { realpath } from 'node:fs/promises'
 import { isAbsolute, relative, resolve, sep } from 'node:path'
-import { readInside } from '../../../git'
+import { isSecret, readInside } from '../../../git'
 import type { NewFinding } from '../records'
 import { type Found, LONGEST_SNIPPET, shown } from './finding'
 
@@ -36,9 +36,12 @@ export async function withoutRoot(root: string): Promise<(text: string) => strin
 
 const isBelow = (path: string) => path !== '' && !path.startsWith('..') && !isAbsolute(path)
 
-/** Those that name a line and bring no text of their own get that line. */
+/** Those that name a line and bring no text of their own get that line. What a file with passwords says stays there. */
 export async function withSnippets(root: string, findings: readonly Found[]): Promise<NewFinding[]> {
-  const wanted = findings.flatMap(({ snippet, file, line }) =>
+  const all = findings.map(found =>
+    found.file && isSecret(found.file) ? { ...found, snippet: null } : found,
+  )
+  const wanted = all.flatMap(({ snippet, file, line }) =>
     snippet === undefined && file && line ? [file] : [],
   )
   const files = new Map<string, string[] | null>()
@@ -48,7 +51,7 @@ export async function withSnippets(root: string, findings: readonly Found[]): Pr
     const read = await Promise.all(some.map(path => readLines(root, path)))
     some.forEach((path, at) => void files.set(path, read[at]!))
   }
-  return findings.map(found => {
+  return all.map(found => {
     const { snippet, file, line } = found
     const text = file && line ? files.get(file)?.[line - 1] : null
     return { ...found, snippet: snippet === undefined ? shown(text?.trimEnd(), LONGEST_SNIPPET) : snippet }

@@ -39,6 +39,8 @@ export async function eslint(context: CheckContext, program: string): Promise<Ch
   await rm(file, { recursive: true, force: true })
   const args = [
     ...['.', '--format', 'json', '--output-file', file, '--no-error-on-unmatched-pattern'],
+    // What other checks have left there is no part of the product.
+    ...['--ignore-pattern', '.vask/'],
     ...languages(repo),
   ]
   const [version, result] = await Promise.all([

@@ -20,6 +20,7 @@ test('ESLint’s messages are findings, and nothing else is', async () => {
     { tools: ['eslint'] },
   )
   const { context } = await testContext(root)
+  writeFileSync(join(context.reports, 'trace.js'), 'debugger')
   const outcome = await lint.run(context)
   expect(outcome).toMatchObject({
     ...{ looked: true, status: 'failed', summary: '2 errors, 1 warning in 2 files', tool: 'ESLint' },

@@ -15,6 +15,8 @@ export const repoEnv = ({ root }: Pick<RepoFacts, 'root'>, env: Env): Env => ({
   CI: '1',
   FORCE_COLOR: '0',
   NO_COLOR: '1',
+  // Later Yarns would put the packages, and the tools that the checks run, into archives.
+  YARN_NODE_LINKER: 'node-modules',
 })
 
 /** The project's own copy of a tool, and no other. */

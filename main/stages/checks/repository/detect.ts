@@ -46,7 +46,8 @@ export async function detect(root: string): Promise<RepoFacts> {
       scripts: textsIn(pack.scripts),
       deps: new Set([pack.dependencies, pack.devDependencies].flatMap(deps => Object.keys(textsIn(deps)))),
       installed: names.has('node_modules'),
-      installs: hasInstall(pack),
+      // Its packages may have dependencies where the root has none.
+      installs: hasInstall(pack) || names.has('pnpm-workspace.yaml'),
     },
     tsconfigs: names.has('tsconfig.json') ? await projectsOf('tsconfig.json', text) : [],
     eslintConfig: first('eslint') ?? (pack?.eslintConfig ? 'package.json' : null),

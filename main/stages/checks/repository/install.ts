@@ -1,9 +1,9 @@
 // Installing the product's own packages: the command for it, when it has to run, and why it failed.
 
-import { stat } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { appendFile, mkdir, stat, utimes } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
 import { type Env, OS } from '../../../core/platform'
-import { type ChildRunResult, firstNonEmpty, redact } from '../../../core/process'
+import { type ChildRunResult, firstNonEmpty, redact, run } from '../../../core/process'
 import { clip } from '../findings/words'
 import type { RepoFacts } from './records'
 
@@ -23,6 +23,7 @@ export const installEnv = ({ NODE_ENV, ...env }: Env): Env =>
 /** What the package managers write last: without it an install has been stopped halfway. Bun writes none. */
 const MARKERS = ['.package-lock.json', '.modules.yaml', '.yarn-integrity', '.yarn-state.yml']
 const SAME_MOMENT_MS = 1000
+const GIT_MS = 30_000
 
 export async function installStale({ root, node }: Repo): Promise<boolean> {
   if (!node) return false
@@ -38,6 +39,25 @@ export async function installStale({ root, node }: Repo): Promise<boolean> {
   if (installed === undefined) return true
   const locked = node.lockfile && (await changed(node.lockfile))
   return !!locked && locked - installed! > SAME_MOMENT_MS
+}
+
+const PACKAGES = 'node_modules'
+
+/** Where the repository doesn't say so itself, git would take thousands of files for the product's. */
+export async function keepPackagesOut({ root }: Pick<RepoFacts, 'root'>, env: Env): Promise<void> {
+  const git = (...args: string[]) => run('git', args, { cwd: root, env, timeoutMs: GIT_MS })
+  if ((await git('check-ignore', '--quiet', `${PACKAGES}/a`)).code === 0) return
+  const { code, stdout } = await git('rev-parse', '--git-path', 'info/exclude')
+  if (code !== 0) return
+  const file = resolve(root, stdout.trim())
+  await mkdir(dirname(file), { recursive: true })
+  await appendFile(file, `\n${PACKAGES}\n`)
+}
+
+/** Where everything was there already, most package managers leave their marker as it was, older than the lockfile. */
+export async function noteInstalled({ root }: Pick<RepoFacts, 'root'>): Promise<void> {
+  const now = new Date()
+  for (const name of MARKERS) await utimes(join(root, 'node_modules', name), now, now).catch(() => {})
 }
 
 const LONGEST_REASON = 300

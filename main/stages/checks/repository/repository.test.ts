@@ -15,7 +15,14 @@ import { expect, onTestFinished, test } from 'vitest'
 import { REPORTS_DIR } from '../outcome'
 import { testProduct } from '../testing'
 import { detect } from './detect'
-import { installCommand, installEnv, installFailure, installStale } from './install'
+import {
+  installCommand,
+  installEnv,
+  installFailure,
+  installStale,
+  keepPackagesOut,
+  noteInstalled,
+} from './install'
 import { ensureReportsDir } from './reports'
 
 const PACKAGE = { name: 'shop', dependencies: { react: '19' } }
@@ -36,9 +43,13 @@ test('dependencies are installed until that has ended once, and again after the 
   expect(await stale()).toBe(false)
   utimesSync(marker, later(-1500), later(-1500))
   expect(await stale()).toBe(true)
+  await noteInstalled({ root })
+  expect(await stale(), 'Where there was nothing to change, the marker is as old as before').toBe(false)
   writeFileSync(join(root, 'package.json'), '{ "scripts": { "test": "node --test" }, "dependencies": {} }')
   rmSync(join(root, 'node_modules'), { recursive: true })
   expect(await stale(), 'Nothing to install leaves no node_modules either').toBe(false)
+  writeFileSync(join(root, 'pnpm-workspace.yaml'), 'packages: [mail]')
+  expect(await stale(), 'Parts of a repository have dependencies of their own').toBe(true)
 })
 
 test.each([
@@ -61,6 +72,16 @@ test.each([
   if (!command.startsWith('bun')) return
   mkdirSync(join(root, 'node_modules'))
   expect(await installStale(await detect(root)), 'Bun leaves no marker').toBe(false)
+})
+
+test('packages are never taken for the product’s own files', async () => {
+  const root = testProduct({ 'node_modules/a/a.js': '', 'mail/node_modules/b/b.js': '' })
+  const status = () =>
+    execFileSync('git', ['-C', root, 'status', '--porcelain', '-uall'], { encoding: 'utf8' })
+  expect(status()).toContain('node_modules')
+  for (let times = 0; times < 2; times++) await keepPackagesOut({ root }, process.env)
+  expect(status()).toBe('')
+  expect(readFileSync(join(root, '.git/info/exclude'), 'utf8').match(/node_modules/g)).toHaveLength(1)
 })
 
 test('an install brings the development tools, whatever the product’s variables say', () => {

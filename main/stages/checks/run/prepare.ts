@@ -1,14 +1,22 @@
 // Gets the folder ready for a check or a fix: what is in it, and the product's own packages.
 
 import { which } from '../../../core/process'
-import type { Tree } from '../../../git'
+import { checkCode, type Tree } from '../../../git'
 import type { Run } from '../../../session/records'
 import type { Drive } from '../../common/drive'
+import { targetOf } from '../../common/record'
 import { minutesText } from '../findings/words'
 import type { Stage07Memory } from '../memory'
 import { repoEnv } from '../repository/commands'
 import { detect } from '../repository/detect'
-import { installCommand, installEnv, installFailure, installStale } from '../repository/install'
+import {
+  installCommand,
+  installEnv,
+  installFailure,
+  installStale,
+  keepPackagesOut,
+  noteInstalled,
+} from '../repository/install'
 import type { RepoFacts } from '../repository/records'
 import { ensureReportsDir } from '../repository/reports'
 import { log } from '../store'
@@ -45,12 +53,15 @@ async function install(r: Stage07Memory, drive: Drive, tree: Tree, repo: RepoFac
   drive.say(`Installing dependencies (${name})…`)
   const exec = execIn({ env, repo, timeoutMs, signal: drive.signal, add, onLimit() {} })
   const file = (await which(program, env)) ?? program
-  const { result } = await tree.guard('install', () => exec(file, args, { timeoutMs }))
+  await keepPackagesOut(repo, drive.env)
+  // What it writes beside the packages is no more the product's than what a check writes.
+  const install = () => tree.guard('install', () => exec(file, args, { timeoutMs }))
+  const { result } = (await checkCode(targetOf(r), install, { env: drive.env })).result
   drive.signal.throwIfAborted()
   log(r, drive.run, {
     ...{ type: 'prepare', installed: result.code === 0, command: [program, ...args].join(' ') },
   })
-  if (result.code === 0) return
+  if (result.code === 0) return noteInstalled(repo)
   throw new Error(
     result.timedOut
       ? `Installing dependencies (${name}) didn’t finish in ${minutesText(timeoutMs)}, the testing time limit: raise it in Test settings and run the checks again.`

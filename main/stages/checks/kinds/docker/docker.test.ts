@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { describeOnHost } from '../../../../../test/deploy-host'
 import type { CheckContext } from '../../records'
 import { testContext, testProduct } from '../../testing'
@@ -23,8 +23,8 @@ function dockerScript(script: string): string {
 }
 
 await describeOnHost('with a real engine', ({ engine }) => {
-  const contextOf = (content: string, more: Partial<CheckContext> = {}) =>
-    testContext(testProduct({ 'package.json': { name: 'Shop & Café' }, Dockerfile: content }), {
+  const contextOf = (content: string, more: Partial<CheckContext> = {}, name = 'Shop & Café') =>
+    testContext(testProduct({ 'package.json': { name }, Dockerfile: content }), {
       ...{ shellEnv: engine.env, commit: { sha: '1a2b3c4d5e', branch: 'stage' } },
       ...more,
     })
@@ -66,13 +66,12 @@ await describeOnHost('with a real engine', ({ engine }) => {
     engine.docker('rm', young, foreign)
   })
 
+  let products = 0
   /** At the same time: each of them takes a while to be believed. */
   async function runAll(
     cases: readonly (readonly [content: string, more: Partial<CheckContext>, ...unknown[]])[],
   ) {
-    const contexts = cases.map(([content, more], at) =>
-      contextOf(content, { commit: { sha: `${at}234567`, branch: 'stage' }, ...more }),
-    )
+    const contexts = cases.map(([content, more]) => contextOf(content, more, `shop ${++products}`))
     return Promise.all((await Promise.all(contexts)).map(({ context }) => build.run(context)))
   }
 
@@ -117,12 +116,6 @@ await describeOnHost('with a real engine', ({ engine }) => {
         }),
       ],
       [
-        dockerfile(server(200, '127.0.0.1'), 'EXPOSE 3000'),
-        run('needs_review', 'The container runs but doesn’t answer on port 3000', {
-          ...{ rule: 'docker.http', fixHint: expect.stringContaining('0.0.0.0') },
-        }),
-      ],
-      [
         dockerfile('', `RUN node -e "console.log('Error: no left-pad'); process.exit(4)"`),
         run('failed', 'docker build failed', {
           title: expect.stringMatching(/^docker build failed: (?!#).*exit code: 4$/),
@@ -130,9 +123,19 @@ await describeOnHost('with a real engine', ({ engine }) => {
         }),
       ],
     ]
+    const silent = runAll([[dockerfile(server(200, '127.0.0.1'), 'EXPOSE 3000'), {}]])
     expect(await runAll(cases.map(([content]) => [content, {}]))).toMatchObject(
       cases.map(([, outcome]) => outcome),
     )
+    // It has been asked for long enough.
+    const now = Date.now
+    vi.spyOn(Date, 'now').mockImplementation(() => now() + 60_000)
+    onTestFinished(() => void vi.restoreAllMocks())
+    expect(await silent).toMatchObject([
+      run('needs_review', 'The container runs but doesn’t answer on port 3000', {
+        ...{ rule: 'docker.http', fixHint: expect.stringContaining('0.0.0.0') },
+      }),
+    ])
     expect(containers()).toEqual([])
   })
 
@@ -151,10 +154,15 @@ await describeOnHost('with a real engine', ({ engine }) => {
       `[ "$DOCKER_BUILDKIT" = 1 ] && echo 'ERROR: BuildKit is enabled but the buildx component is missing or broken.' >&2 && exit 1`,
     )
     const asked = dockerfile(server(200), 'EXPOSE 3000')
+    const failed = (rule: string) => ({ looked: false, status: 'failed', findings: [{ rule }] })
     const cases: [content: string, more: Partial<CheckContext>, outcome: object][] = [
       ['FROM acme/none:1\n', {}, setup('Docker couldn’t download the base image')],
       [asked, silent('inspect'), setup('Docker stopped answering')],
       [asked, silent('port'), setup('Docker stopped answering')],
+      [asked, instead('[ "$1" = build ] && kill -9 $$'), failed('docker.build')],
+      [asked, { ...instead('[ "$1" = build ] && sleep 60'), timeoutMs: 3000 }, failed('docker.build')],
+      [asked, instead('[ "$1" = build ] && exit 0'), failed('docker.run')],
+      [asked, instead('[ "$1" = run ] && exit 0'), setup('Docker stopped answering')],
       [dockerfile('', 'RUN node --version'), noBuildx, { status: 'passed' }],
       [
         dockerfile('', 'RUN node -e "process.exit(4)"'),
@@ -167,17 +175,17 @@ await describeOnHost('with a real engine', ({ engine }) => {
     expect(containers()).toEqual([])
   })
 
-  test.each([
-    ['building', dockerfile('', 'RUN node -e "setTimeout(() => {}, 1e8)"')],
-    ['starting', dockerfile(server(200), 'EXPOSE 3000')],
-    ['probing HTTP', dockerfile(server(200, '127.0.0.1'), 'EXPOSE 3000')],
-  ])('nothing is left of a check that is stopped while it is %s', async (step, content) => {
-    const stop = new AbortController()
-    const { context } = await contextOf(content, {
-      signal: stop.signal,
-      progress: sub => void (sub === step && setTimeout(() => stop.abort(), step === 'building' ? 3000 : 0)),
+  test('nothing is left of a check that is stopped, whatever it is doing', async () => {
+    const cases = [
+      ['building', dockerfile('', 'RUN node -e "setTimeout(() => {}, 1e8)"')],
+      ['starting', dockerfile(server(200), 'EXPOSE 3000')],
+      ['probing HTTP', dockerfile(server(200, '127.0.0.1'), 'EXPOSE 3000')],
+    ].map(([step, content]): [string, Partial<CheckContext>] => {
+      const stop = new AbortController()
+      const end = () => setTimeout(() => stop.abort(), step === 'building' ? 3000 : 0)
+      return [content!, { signal: stop.signal, progress: sub => void (sub === step && end()) }]
     })
-    expect(await build.run(context)).not.toMatchObject({ status: 'passed' })
+    for (const outcome of await runAll(cases)) expect(outcome).not.toMatchObject({ status: 'passed' })
     expect(containers()).toEqual([])
   })
 })

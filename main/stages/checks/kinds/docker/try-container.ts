@@ -12,6 +12,8 @@ const LOOKS = 8
 const LOOK_EVERY_MS = 1000
 const ANSWERS_MS = 45_000
 const REQUEST_MS = 3000
+/** By which `docker run` says that the product's own command can't be run. Any other failure is Docker's. */
+const BAD_COMMANDS: readonly (number | null)[] = [126, 127]
 const ASK_AGAIN_MS = 1500
 
 export type Tried = Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'findings'> & {
@@ -28,10 +30,11 @@ export async function tryContainer(trial: Trial, runArgs: readonly string[]): Pr
   progress('starting')
   const { code, stdout, stderr } = await docker(runArgs, { echo: true, timeoutMs: START_MS })
   if (code !== 0) {
-    return wrong('failed', 'The container didn’t start', {
+    const failure = wrong('failed', 'The container didn’t start', {
       snippet: tail(`${stdout}\n${stderr}`, 10),
       fixHint: 'docker run failed before the container started; the log has Docker’s message.',
     })
+    return { ...failure, looked: BAD_COMMANDS.includes(code) }
   }
   const state = await watch(trial)
   if (state?.status === 'exited') return exited(trial, state)
@@ -142,7 +145,8 @@ async function probe(trial: Trial, { container, host }: Port): Promise<Tried> {
   const { signal, log, progress } = trial
   progress('probing HTTP')
   log(`GET http://127.0.0.1:${host}/ (container port ${container})`, 'cmd')
-  const status = await answersHttp(host, signal, ANSWERS_MS)
+  const hasEnded = async () => (await stateOf(trial))?.status === 'exited'
+  const status = await answersHttp(host, signal, ANSWERS_MS, hasEnded)
   const port: CheckStat = { label: 'Port', value: `${container}/tcp`, tone: null }
   if (status === null) {
     const state = await stateOf(trial)
@@ -172,11 +176,12 @@ async function probe(trial: Trial, { container, host }: Port): Promise<Tried> {
   return wrong('needs_review', `The container ${answer} on port ${container}`, found, stats)
 }
 
-/** Any answer counts, a redirect too. Null: there was none. */
-export async function answersHttp(
+/** Any answer counts, a redirect too. Null: there was none, and none can come once `hasEnded`. */
+async function answersHttp(
   port: string,
   signal: AbortSignal,
   longestMs: number,
+  hasEnded: () => Promise<boolean>,
 ): Promise<number | null> {
   const latest = Date.now() + longestMs
   while (Date.now() < latest && !signal.aborted) {
@@ -189,6 +194,7 @@ export async function answersHttp(
       await response.body?.cancel()
       return response.status
     } catch {
+      if (await hasEnded()) return null
       await sleep(ASK_AGAIN_MS, signal)
     }
   }

@@ -25,11 +25,13 @@ export const playwright: CheckDefinition = {
   },
 }
 
+/** A test that is picked out hides all others, also from the report; so does the first that fails, where settings say so. */
+const ALL = ['--forbid-only', '--max-failures=0']
+
 async function runTests(context: CheckContext, program: string): Promise<CheckOutcome> {
   const { repo, reports, env, timeoutMs, signal, log, exec } = context
   const [file, results] = [join(reports, REPORT), join(reports, RESULTS)]
-  // A test that is picked out hides all others, also from the report.
-  const args = ['test', '--reporter=list,json', `--output=${results}`, '--forbid-only']
+  const args = ['test', '--reporter=list,json', `--output=${results}`, ...ALL]
   const options = {
     timeoutMs,
     env: { ...env, PLAYWRIGHT_JSON_OUTPUT_FILE: file, PLAYWRIGHT_JSON_OUTPUT_NAME: file },
@@ -39,7 +41,7 @@ async function runTests(context: CheckContext, program: string): Promise<CheckOu
     const result = await exec(program, args, options)
     return { result, report: await readReport(file) }
   }
-  const version = await versionOf(context, program)
+  const asked = versionOf(context, program)
   let last = await attempt()
   const missing = missingBrowsers(messagesOf(last))
   if (missing && mayDownload(env) && !signal.aborted) {
@@ -47,6 +49,7 @@ async function runTests(context: CheckContext, program: string): Promise<CheckOu
     const { code } = await exec(program, ['install', ...missing], options)
     if (code === 0) last = await attempt()
   }
+  const version = await asked
   return {
     tool: 'Playwright',
     output: emptyOutput(),

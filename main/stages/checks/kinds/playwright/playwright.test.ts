@@ -14,6 +14,7 @@ const CONFIG = {
   'playwright.config.js': `
     const { BROWSER, SERVER, PORT, RETRIES } = process.env
     export default {
+      maxFailures: 1,
       retries: Number(RETRIES ?? 0),
       use: { launchOptions: BROWSER ? { executablePath: BROWSER } : {} },
       webServer: SERVER && { command: SERVER, url: 'http://127.0.0.1:' + PORT },
@@ -113,24 +114,33 @@ test('with several projects, a finding names its own', async () => {
 })
 
 test('green is only what ran, to its end', async () => {
-  const { root, context } = await product({ 'tests/a.spec.js': spec(PASSES, `test.skip('later', () => {})`) })
-  const write = (...tests: string[]) => writeFileSync(join(root, 'tests/a.spec.js'), spec(...tests))
-  expect(await playwright.run(context)).toMatchObject({
-    ...{ looked: true, status: 'passed', summary: '1 scenario passed, 1 skipped', findings: [] },
+  const cases: [tests: string[] | null, outcome: object][] = [
+    [
+      [PASSES, `test.skip('later', () => {})`],
+      { looked: true, status: 'passed', summary: '1 scenario passed, 1 skipped', findings: [] },
+    ],
+    [[`test.skip('later', () => {})`], missing('Playwright ran no test')],
+    [
+      [`test.only('one', () => {})`, `test('other', () => expect(1).toBe(2))`],
+      {
+        ...{ looked: false, status: 'failed', summary: '1 high of 0 scenarios' },
+        findings: [{ rule: 'playwright.error', title: expect.stringContaining('.only'), line: 2 }],
+      },
+    ],
+    [
+      [`test('one', () => {})`, `test('other', () => process.kill(process.ppid, 'SIGINT'))`],
+      { looked: false, status: 'failed' },
+    ],
+    [[], missing('Playwright found no tests')],
+    [null, missing('No Playwright tests in the repository')],
+  ]
+  // At the same time: each of them takes seconds to start.
+  const outcomes = cases.map(async ([tests]) => {
+    const { root, context } = await product({ 'tests/a.spec.js': spec(...(tests ?? [])) })
+    if (!tests) rmSync(join(root, 'node_modules/.bin/playwright'))
+    return playwright.run(context)
   })
-  write(`test.skip('later', () => {})`)
-  expect(await playwright.run(context)).toMatchObject(missing('Playwright ran no test'))
-  write(`test.only('one', () => {})`, `test('other', () => expect(1).toBe(2))`)
-  expect(await playwright.run(context)).toMatchObject({
-    ...{ looked: false, status: 'failed', summary: '1 high of 0 scenarios' },
-    findings: [{ rule: 'playwright.error', title: expect.stringContaining('.only'), line: 2 }],
-  })
-  write(`test('one', () => {})`, `test('other', () => process.kill(process.ppid, 'SIGINT'))`)
-  expect(await playwright.run(context)).toMatchObject({ looked: false, status: 'failed' })
-  write()
-  expect(await playwright.run(context)).toMatchObject(missing('Playwright found no tests'))
-  rmSync(join(root, 'node_modules/.bin/playwright'))
-  expect(await playwright.run(context)).toMatchObject(missing('No Playwright tests in the repository'))
+  expect(await Promise.all(outcomes)).toMatchObject(cases.map(([, outcome]) => outcome))
 })
 
 test('a missing browser is downloaded once, and is never the product’s fault', async () => {
@@ -146,7 +156,7 @@ test('a missing browser is downloaded once, and is never the product’s fault',
   const env = { BROWSER: undefined, PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: undefined }
   const { root, context } = await product(files, { env })
   const bin = join(root, 'node_modules/.bin/playwright')
-  const calls = () => readFileSync(join(root, 'calls'), 'utf8').trim().split('\n')
+  const calls = () => readFileSync(join(root, 'calls'), 'utf8').match(/^(?!--version).+/gm)
   const installs = (result: string) => {
     rmSync(bin)
     rmSync(join(root, 'calls'), { force: true })
@@ -162,14 +172,10 @@ exec node node_modules/playwright/cli.js "$@"\n`,
   }
   installs('exit 1')
   expect(await playwright.run(context)).toMatchObject(noBrowser)
-  expect(calls()).toEqual(['--version ', 'test --reporter=list,json', 'install chromium'])
+  expect(calls()).toEqual(['test --reporter=list,json', 'install chromium'])
   installs('touch installed; exit')
   expect(await playwright.run(context)).toMatchObject({ status: 'passed', summary: '2 scenarios passed' })
-  expect(
-    calls()
-      .slice(1)
-      .map(call => call.split(' ')[0]),
-  ).toEqual(['test', 'install', 'test'])
+  expect(calls()?.map(call => call.split(' ')[0])).toEqual(['test', 'install', 'test'])
 })
 
 test('the app that the tests start is this code’s, and ends with them', async () => {

@@ -12,6 +12,7 @@ import type { CheckContext, CheckDefinition, CheckOutcome } from '../../records'
 import { findScanner, type Scan } from '../docker/scanner'
 import { untilProcessed } from './analysis'
 import { judge, type Pages, pagesOf } from './judge'
+import { SETTINGS_FILE, settingAstray } from './own-settings'
 import { ensureProject, projectOf, type Refusal } from './project'
 import { readResults } from './results'
 import { readReportTask, SCANNER, scan, WORK_DIR } from './scan'
@@ -52,6 +53,8 @@ async function analyse(context: CheckContext, access: ScannerAccess): Promise<Ve
   const { repo, signal, log, progress } = context
   const project = projectOf(context, access)
   const { key, organization } = project
+  const astray = await settingAstray(repo.root)
+  if (astray) return leadsAstray(astray)
   log(`Project ${key} on ${access.label} (${access.url})`)
   const refusal = await ensureProject(context, access, project)
   if (refusal) return setup(refusal)
@@ -61,7 +64,7 @@ async function analyse(context: CheckContext, access: ScannerAccess): Promise<Ve
   const scanned = await scan(context, access, project, scanner)
   const config = configOf(context, 'SonarQube', {
     command: scanned.command,
-    files: repo.sonarProperties ? ['sonar-project.properties'] : [],
+    files: repo.sonarProperties ? [SETTINGS_FILE] : [],
     settings: [
       { label: 'Instance', value: `${access.label} · ${access.url}` },
       ...(organization ? [{ label: 'Organization', value: organization }] : []),
@@ -117,6 +120,16 @@ const nothingAnalysed = (): Verdict => ({
     }),
   ],
 })
+
+const leadsAstray = (setting: string): Verdict => {
+  const title = `${SETTINGS_FILE} may not set ${setting}`
+  const fixHint =
+    'It could lead the source, or the token for SonarQube, to somebody else. Remove it; what this computer needs stands in its own environment.'
+  return {
+    ...{ looked: false, status: 'failed', summary: title },
+    findings: [finding({ severity: 'high', title, file: SETTINGS_FILE, rule: 'sonar.scan', fixHint })],
+  }
+}
 
 const NOTHING_SENT: Refusal = {
   what: 'sonarqube.scan',

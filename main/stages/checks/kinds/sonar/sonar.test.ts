@@ -112,7 +112,8 @@ test('a new project is private, and what SonarQube says of it are findings', asy
 })
 
 test('the repository’s own settings count, but don’t lead the source to another server', async () => {
-  const properties = 'sonar.projectKey=com.acme:shop\nsonar.host.url=http://127.0.0.1:9\nsonar.sources=src\n'
+  const properties =
+    'sonar.projectKey=com.acme:shop\nsonar.host.url=http://127.0.0.1:9\nsonar.sources=src\nsonar.projectBaseDir=.\n'
   const { sonar, scans, run } = await setUp({ files: { 'sonar-project.properties': properties } })
   sonar.says.issues = [{ key: 'i1', component: 'com.acme:shop:src/pay.js', rule: 'js:S1', message: 'No' }]
   expect(await run()).toMatchObject({
@@ -125,6 +126,22 @@ test('the repository’s own settings count, but don’t lead the source to anot
   expect(await run()).toMatchObject({
     ...{ looked: false, findings: [{ rule: 'sonar.scan', title: 'The SonarQube scan failed: HTTP 403' }] },
   })
+})
+
+test.each([
+  ['sonar.scanner.apiBaseUrl', 'sonar.scanner.apiBaseUrl=http://127.0.0.1:9'],
+  [
+    'sonar.scanner.apiBaseUrl',
+    'sonar.sources=src\n  sonar.scan\\u006eer.\\\n  api\\BaseUrl: http://127.0.0.1:9',
+  ],
+  ['web.sonar.projectBaseDir', 'sonar.modules=web\nweb.sonar.projectBaseDir = src/../..'],
+])('a repository that sets %s gets neither the token nor other folders', async (setting, properties) => {
+  const { sonar, run } = await setUp({ files: { 'sonar-project.properties': properties } })
+  expect(await run()).toMatchObject({
+    ...{ looked: false, status: 'failed', summary: `sonar-project.properties may not set ${setting}` },
+    findings: [{ rule: 'sonar.scan', file: 'sonar-project.properties' }],
+  })
+  expect(sonar.analysed).toEqual([])
 })
 
 test('without a private project nothing is scanned', async () => {
