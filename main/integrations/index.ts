@@ -49,7 +49,7 @@ export {
 export { detectBinaries, type FindVersion } from './programs/binaries'
 export { latestOnNpm, newer } from './programs/versions'
 export { isTransient, MAX_ATTEMPTS, reasonAlone, retryDelayMs, waitText } from './retries'
-export { clearSealed, readSealed, writeSealed } from './sealed'
+export { clearSealed, openSealed, readSealed, writeSealed } from './sealed'
 export { isExpiring, testConnection } from './service/connection-test'
 export { registerIntegrationsHandlers } from './service/handlers'
 export { list as listIntegrations } from './service/list'

@@ -1,10 +1,13 @@
 // What tools need again after a restart and nobody else may read: one sealed file for each tool and kind of content.
 
-import { readSealedFile, removeSealedFile, writeSealedFile } from '../core/sealed-file'
+import { openSealedFile, readSealedFile, removeSealedFile, writeSealedFile } from '../core/sealed-file'
 
 const fileOf = (toolId: string, kind: string) => `integration-${toolId}-${kind}.bin`
 
 export const readSealed = (toolId: string, kind: string) => readSealedFile(fileOf(toolId, kind))
+
+/** Fails while the key store is locked. */
+export const openSealed = (toolId: string, kind: string) => openSealedFile(fileOf(toolId, kind))
 
 export const writeSealed = (toolId: string, kind: string, value: unknown) =>
   writeSealedFile(fileOf(toolId, kind), value)

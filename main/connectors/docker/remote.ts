@@ -3,6 +3,7 @@
 import type { Env } from '../../core/platform'
 import { lastLine, stripAnsi, tildify } from '../../core/process'
 import { readSealed } from '../../integrations'
+import { ensureReadable } from '../common/kept'
 import { sayingOf } from '../common/status'
 import { ServiceError, wordOf } from '../common/web'
 import { readTestHost, type SshHost } from '../ssh/host'
@@ -47,6 +48,7 @@ export async function readRemote(): Promise<RemoteHost | null> {
 /** Throws a sentence. */
 export async function remoteFrom(typed: unknown, env: Env): Promise<RemoteHost> {
   if (!typed || typeof typed !== 'object') throw new ServiceError('Nothing to save.')
+  await ensureReadable('docker', 'remote')
   const saved = await readRemote()
   const login = await loginFrom(typed, { env, saved, missingHost: 'Enter the host Docker runs on.' })
   return { ...login, lifecycle: (typed as { lifecycle?: unknown }).lifecycle === true }

@@ -17,6 +17,7 @@ import {
   openApp,
   openAppLink,
 } from '../../integrations'
+import { ensureReadable } from '../common/kept'
 import { blankStatus, messageOf, timed } from '../common/status'
 import { codeOf, ServiceError } from '../common/web'
 import {
@@ -117,6 +118,7 @@ async function settingsFrom(
 ): Promise<ObsidianSettings> {
   if (!input || typeof input !== 'object') throw new ServiceError('Paste the plugin’s API key.')
   const typed = input as { key?: unknown; export?: unknown }
+  await ensureReadable(TOOL_ID, 'key')
   const saved = await readSettings()
   const exports = typed.export === undefined ? (saved?.export ?? NO_EXPORT) : exportFrom(typed.export)
   const key = typeof typed.key === 'string' ? typed.key.trim() : ''

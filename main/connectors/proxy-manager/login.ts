@@ -5,6 +5,7 @@ import { remember } from '../../core/process'
 import type { Result } from '../../core/result'
 import { clearSealed, readSealed, writeSealed } from '../../integrations'
 import { serverAddress } from '../common/addresses'
+import { ensureReadable } from '../common/kept'
 import { ServiceError } from '../common/web'
 
 export interface ProxyLogin {
@@ -39,6 +40,7 @@ export async function loginFrom(input: unknown): Promise<ProxyLogin> {
   const email = String(typed.email ?? '').trim()
   if (!email || email.length > MAX_EMAIL || /\s/.test(email))
     throw new ServiceError('Enter the email you sign in with.')
+  await ensureReadable(TOOL_ID, 'login')
   const saved = await readProxyLogin()
   const kept = saved?.url === url && saved.email === email ? saved.password : ''
   const password = typeof typed.password === 'string' && typed.password ? typed.password : kept

@@ -4,6 +4,7 @@ import { config } from '../../core/config'
 import { OS } from '../../core/platform'
 import { fail, ok, type Result } from '../../core/result'
 import type { Connector, ConnectorStatus, LaterAreas, SlackChannel } from '../../integrations'
+import { ensureReadable } from '../common/kept'
 import { blankStatus, messageOf, testOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { identify, listChannels, readChannel, type SlackAccess } from './access'
@@ -60,6 +61,7 @@ export const slackConnector: Connector = {
   async configure(input, signal) {
     try {
       const { token: typed, channelId, events } = (input ?? {}) as Record<string, unknown>
+      await ensureReadable('slack', 'bot')
       const saved = await readSettings()
       const token = tokenFrom(typed, saved?.token)
       const access = await identify(token, signal)

@@ -6,6 +6,7 @@ import { remember } from '../../core/process'
 import type { Result } from '../../core/result'
 import { clearSealed, readSealed, writeSealed } from '../../integrations'
 import { serverAddress } from '../common/addresses'
+import { ensureReadable } from '../common/kept'
 import { ServiceError } from '../common/web'
 
 export type SonarPlatform = 'cloud' | 'cloud_us' | 'server'
@@ -87,6 +88,7 @@ export async function loginFrom(input: unknown): Promise<SonarLogin> {
 }
 
 async function tokenAt(platform: SonarPlatform, url: string): Promise<string | null> {
+  await ensureReadable('sonarqube', 'token')
   const saved = await readConfig()
   return saved?.platform === platform && saved.url === url ? saved.token : null
 }

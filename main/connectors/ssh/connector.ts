@@ -6,6 +6,7 @@ import { getShellEnv, lastLine, tildify } from '../../core/process'
 import { fail, ok } from '../../core/result'
 import { type Connector, type ConnectorStatus, clearSealed } from '../../integrations'
 import { Checks, type Machine } from '../common/checks'
+import { ensureReadable } from '../common/kept'
 import { blankStatus, messageOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { expectedSsh, readClient, type SshClient, sshAgentRunning } from './client'
@@ -87,6 +88,7 @@ export const sshConnector: Connector = {
 
 async function change(input: unknown, env: Env, signal: AbortSignal): Promise<void> {
   const { save, remove } = (input ?? {}) as { save?: unknown; remove?: unknown }
+  await ensureReadable('ssh', 'servers')
   const servers = await readServers()
   if (remove !== undefined) {
     const gone = savedServer(remove, servers)

@@ -110,6 +110,21 @@ test('servers are kept, renamed and removed, each once', async () => {
   expect(await configure(null)).toBe('Nothing to save.')
 })
 
+test('no server is lost to a key store that was locked for a moment', async () => {
+  const user = fakeShell(join(folder, 'user'))
+  setShell(user)
+  await save(STAGING)
+  const { available } = user.keyStore
+  user.keyStore.available = async () => {
+    user.keyStore.available = available
+    return false
+  }
+  expect(await save({ ...STAGING, host: 'db.example.com', name: 'database' })).toMatch(
+    /^Encrypted storage .* is locked\.$/,
+  )
+  expect((await sshConnector.status()).ssh!.servers).toMatchObject([{ name: 'staging' }])
+})
+
 test('a server that no longer answers is named with its reasons, and only to whoever asks', async () => {
   expect(await sshConnector.test()).toMatchObject({
     ok: false,
