@@ -95,6 +95,8 @@ export const keepFacts = (
 /** What takes its time: Docker here, Vercel, GitHub. Never throws. */
 export async function askAround(r: Stage08Memory): Promise<void> {
   const { checkout, setup } = r
+  // The next authorization may be another account's.
+  if (r.facts.vercel?.authorized === false) known = null
   const [compose, teams, workflows] = await Promise.all([
     // None, when the user has switched it off: the file may still be chosen.
     checkout ? composeFacts(checkout.path, setup?.compose?.file ?? null).catch(() => null) : null,

@@ -1,0 +1,83 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { startHostedMcp } from '../../../../test/doubles/hosted-mcp'
+import { vercelAccount } from '../../../../test/doubles/hosted-mcp/vercel'
+import { config, setConfig } from '../../../core/config'
+import { testSetup } from '../../../deploy/steps/testing'
+import { testGitHub } from '../../../git/github/testing'
+import { writeSealed } from '../../../integrations'
+import type { IntegrationRecord } from '../../../integrations/records'
+import { deployment, memory } from '../testing'
+import { askAround, keepFacts, NO_FACTS, readFacts } from './facts'
+import { readLive } from './live'
+
+test('the setup is offered what the repository and its tools have, at once and when they have answered', async () => {
+  const github = await testGitHub()
+  await github.addRepository('acme/shop', {
+    '.github/workflows/deploy.yml': 'name: Deploy\non: workflow_dispatch\n',
+  })
+  const path = join(github.folder, 'checkout')
+  mkdirSync(path)
+  writeFileSync(join(path, 'Dockerfile'), 'FROM node\nEXPOSE 8080\n')
+  writeFileSync(join(path, '.env.example'), 'KEY=\n')
+  await writeSealed('nginx_proxy_manager', 'login', {
+    ...{ url: 'https://proxy.example.com:81', email: 'ana@example.com', password: 'forward-everything' },
+  })
+  const checkout = { path, display: '~/shop' }
+  const onHost = memory({ checkout: checkout as never })
+  await readFacts(onHost)
+  expect(onHost.facts).toMatchObject({
+    ...{ dockerfile: 'Dockerfile', exposedPort: 8080, envExample: { keys: ['KEY'] }, host: null },
+    ...{
+      proxyManager: { host: 'proxy.example.com' },
+      suggestedHostname: 'shop-test.example.com',
+      vercel: null,
+    },
+  })
+  expect(JSON.stringify(onHost.facts)).not.toContain('forward-everything')
+
+  const connected = { toolId: 'github', status: 'connected' } as IntegrationRecord
+  const r = memory({ tools: ['github_actions'], integrations: [connected] })
+  await readFacts(r)
+  const before = r.facts
+  expect(before.githubActions).toMatchObject({ authorized: true, repository: 'acme/shop', workflows: [] })
+  await askAround(r)
+  const told = { workflows: [{ file: 'deploy.yml' }], suggested: 'deploy.yml', error: null }
+  expect(r.facts.githubActions).toMatchObject(told)
+  // Read again, they are still known while GitHub is asked.
+  expect(keepFacts(r.facts, before).githubActions).toMatchObject(told)
+  expect(keepFacts(NO_FACTS, before)).toEqual(before)
+})
+
+test('on Vercel, the address tells which version is live', async () => {
+  await testGitHub()
+  const account = vercelAccount('acme', 'other')
+  const server = await startHostedMcp({ log: '/dev/null', tools: account.tools })
+  onTestFinished(() => server.close())
+  setConfig({ ...config(), vercelMcpUrl: server.url })
+  const old = deployment({ route: 'vercel', imageTag: 'v1' })
+  const newest = deployment({ route: 'vercel', imageTag: 'v2' })
+  const vercel = (deploymentId: string) => ({ deploymentId, url: null, teamId: null, projectId: null })
+  const r = memory({
+    ...{ tools: ['vercel'], deployments: [newest, old] },
+    index: { [old.id]: { vercel: vercel('dpl_1') }, [newest.id]: { vercel: vercel('dpl_2') } },
+  })
+  await readFacts(r)
+  expect([r.facts.vercel?.authorized, await readLive(r)]).toEqual([false, null])
+
+  await writeSealed('vercel', 'oauth', { tokens: server.issueTokens() })
+  await readFacts(r)
+  await askAround(r)
+  expect(r.facts.vercel).toMatchObject({ authorized: true, teams: [{ slug: 'acme' }, { slug: 'other' }] })
+  expect(await readLive(r)).toEqual({ version: null })
+  for (const id of ['dpl_1', 'dpl_9']) {
+    const files = { files: [], gitMetadata: { commitSha: '' }, name: 'shop', project: 'prj', created: 1 }
+    account.deployments.push({ ...files, id, url: `${id}.vercel.app`, states: ['READY'] })
+  }
+  account.aliases[testSetup().hostname] = 'dpl_1'
+  expect(await readLive(r)).toEqual({ version: 'v1' })
+  // Another computer has made it.
+  account.aliases[testSetup().hostname] = 'dpl_9'
+  expect(await readLive(r)).toBeNull()
+})
