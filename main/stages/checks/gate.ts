@@ -27,7 +27,7 @@ export function gateReasons(r: Stage07Memory): string[] {
   if (!run || run.status === 'canceled' || !r.checks.length) return ['Run the checks first.']
   const isRunning = r.checks.some(isUnfinished)
   const open = r.checks.flatMap(({ findings }) => findings).filter(isOpenFinding).length
-  const unfinished = r.checks.filter(row => !isUnfinished(row) && !isSettled(row) && hasNoResult(row))
+  const unfinished = r.checks.filter(lacksResult)
   const names = unfinished.map(({ def }) => def.name).join(', ')
   const isFixing = [...r.fixes.values()].some(({ status }) => status === 'queued' || status === 'running')
   const reasons: [boolean, string][] = [
@@ -40,8 +40,9 @@ export function gateReasons(r: Stage07Memory): string[] {
   return reasons.flatMap(([applies, reason]) => (applies ? reason : []))
 }
 
-/** What an earlier attempt had found says nothing of the one that was stopped. */
-const hasNoResult = ({ canceled, findings }: CheckState) => canceled || !findings.length
+/** It has ended without one. What an earlier attempt had found says nothing of one that was stopped. */
+export const lacksResult = (row: CheckState): boolean =>
+  !isUnfinished(row) && !isSettled(row) && (row.canceled || !row.findings.length)
 
 /**
  * Results of other code than there is now. Without a checkout here, the code is the one that a check has seen last. The review has

@@ -8,6 +8,7 @@ import { CODE_CHANGED } from './gate'
 import type { Stage07Memory } from './memory'
 import type { CheckKey, CheckState, FindingRecord, FixState, OutputLine } from './records'
 import { newRow } from './rows'
+import { queueRest } from './run/queue'
 import { ALL_DEFS } from './suite'
 import { view } from './view'
 
@@ -166,6 +167,13 @@ test('findings are shown in the order of their urgency, each with its page', () 
     ['rest', false, null],
     ['settled', true, null],
   ])
+})
+
+test('a run that goes on has every check run that came to no result', () => {
+  const open: Row = { status: 'failed', findings: [finding()] }
+  const r = memory({ lint: passed, typecheck: open, unit: { status: 'failed' }, build: canceled })
+  queueRest(r)
+  expect(r.queue).toEqual(['unit', 'build'].map(key => ({ kind: 'check', key })))
 })
 
 test.each([

@@ -1,5 +1,6 @@
 /** In the place of results while there are none: which checks will run, and the button that runs them. */
 import { CircleDashed, Lock, Play, TestTubeDiagonal } from 'lucide-react'
+import { useNavigate } from 'react-router'
 import { policyLine } from '../../../main/core/bridge/testing-policy'
 import type { Stage } from '../../../main/session/records'
 import type { CheckKey, Stage07View } from '../../../main/stages/checks/records'
@@ -30,8 +31,9 @@ export interface TestingEmptyProps {
 }
 
 export function TestingEmpty({ s, upstream }: TestingEmptyProps) {
-  const { phase, run, checkout, base, planned, featuresDoc, testing, elsewhere } = s.state
+  const { phase, run, checkout, base, planned, featuresDoc, testing, elsewhere, missingRepository } = s.state
   const { product } = useStageAgent()
+  const navigate = useNavigate()
   const locked = phase === 'locked'
   const canceled = run?.status === 'canceled' ? run : null
   const before = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'the earlier stage'
@@ -61,7 +63,14 @@ export function TestingEmpty({ s, upstream }: TestingEmptyProps) {
         className={styles.intro}
       />
       <Planned planned={planned} featuresDoc={featuresDoc} />
-      {!locked && !elsewhere && (
+      {locked && upstream && (
+        <div className={styles.start}>
+          <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${upstream.number}`)}>
+            Open stage {pad2(upstream.number)}
+          </Button>
+        </div>
+      )}
+      {!locked && !elsewhere && !missingRepository && (
         <div className={styles.start}>
           <StageActionsGuard>
             <Button variant="primary" icon={Play} disabled={s.busy} onClick={s.start}>

@@ -26,8 +26,10 @@ export const resolved = ({ status, findings, open }: CheckView) =>
   (status === 'needs_review' || status === 'failed') && findings.length > 0 && open === 0
 
 /** Why nobody knows whether the product passes the check; null: the check itself tells. */
-export function whyUnknown({ status, canceled, findings }: CheckView): string | null {
+export function whyUnknown({ name, status, canceled, findings, summary }: CheckView): string | null {
   if (canceled || status === 'queued' || status === 'running') return null
+  if (status === 'failed' && !findings.length)
+    return summary?.replace(`${name} couldn’t finish: `, '') ?? 'It didn’t finish'
   return findings.find(({ resolution, rule }) => resolution === 'open' && isNoResult(rule))?.title ?? null
 }
 

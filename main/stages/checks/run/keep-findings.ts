@@ -17,7 +17,7 @@ export async function keepFindings(
 ): Promise<string[]> {
   // A dismissal of an earlier run may be about them.
   await r.takingOn
-  const failed = (why: string) => new Error(`Couldn’t save ${row.def.name}’s findings: ${why}`)
+  const failed = (why: string) => new Error(`Couldn’t save the findings: ${why}`)
   const found = await withSnippets(root, findings)
   // Somebody may have dismissed some meanwhile, here or elsewhere.
   const known = await listFindings(checkId)

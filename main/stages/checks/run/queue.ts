@@ -2,6 +2,7 @@
 // a check that runs again sees all of them.
 
 import { STOPPED } from '../../common/work'
+import { lacksResult } from '../gate'
 import type { Stage07Memory } from '../memory'
 import type { CheckKey } from '../records'
 import { isUnfinished, newRow, rowOf } from '../rows'
@@ -53,5 +54,5 @@ export function stopFix({ working, jobController }: Pick<Stage07Memory, 'working
 export function queueRest(r: Stage07Memory): void {
   const missing = r.defs.filter(({ key }) => !rowOf(r, key)).map(def => newRow(def, r))
   r.checks = inSuiteOrder([...r.checks, ...missing])
-  for (const row of r.checks) if (isUnfinished(row) || row.canceled) queueCheck(r, row.def.key)
+  for (const row of r.checks) if (isUnfinished(row) || lacksResult(row)) queueCheck(r, row.def.key)
 }

@@ -1,5 +1,5 @@
 /** A button to the screen that a message sends its reader to. */
-import { Layers, Plug } from 'lucide-react'
+import { GitBranch, Layers, Plug } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { integrationPath, toolToSetUp } from '../../../integrations/catalog'
 import { Button } from '../../../ui/kit'
@@ -18,6 +18,12 @@ export function WayOn({ error, needsTool = false, toolId }: WayOnProps) {
     return (
       <Button size="sm" icon={Layers} onClick={() => navigate('/pipeline')}>
         Open pipeline
+      </Button>
+    )
+  if (error?.includes('Settings → Repository providers'))
+    return (
+      <Button size="sm" icon={GitBranch} onClick={() => navigate('/settings/repositories')}>
+        Open Repository providers
       </Button>
     )
   return (
