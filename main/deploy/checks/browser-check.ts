@@ -90,7 +90,10 @@ async function navigate(client: Client, url: string, signal: AbortSignal): Promi
   const call = { name: 'browser_navigate', arguments: { url } }
   const answer = await client.callTool(call, undefined, { signal, timeout: PAGE_MS })
   const text = answerText(answer)
-  const title = /Page Title:[ \t]*(.+)/.exec(text)?.[1]?.trim().slice(0, LONGEST_TITLE) || null
+  const title =
+    redact(/Page Title:[ \t]*(.+)/.exec(text)?.[1] ?? '')
+      .trim()
+      .slice(0, LONGEST_TITLE) || null
   if (answer.isError) {
     if (isBrowserMissing(text)) return { title, error: explainBrowserError(text), missing: true }
     return { title, error: pageError(text) }
@@ -101,7 +104,7 @@ async function navigate(client: Client, url: string, signal: AbortSignal): Promi
   return { title, error: failure ? `it answers ${failure}` : null }
 }
 
-/** Browsers name the address in it, which may carry a secret. */
+/** Browsers name the address in it, which may carry a secret, as the titles of some pages do. */
 function pageError(text: string): string {
   const line = text.split('\n').find(each => each.trim() && !each.startsWith('###')) ?? ''
   const reason = redact(line.trim().replace(/^Error: /, ''))

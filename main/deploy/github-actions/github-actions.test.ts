@@ -88,6 +88,21 @@ test('a run that fails is told with its log’s address, and the next try starts
   expect(result.detail).toContain('deploy.yml #2')
   expect(repository.runs).toHaveLength(2)
 
+  // Killed as soon as it had started one, before GitHub showed that.
+  const before = step(await repository.commit({ 'a.txt': '3' }))
+  await selectWorkflow(before, soon)
+  let { plan } = before
+  const add = (text: string) => {
+    if (!text.startsWith('Dispatched')) return
+    plan = structuredClone(before.saved)
+    throw new Error('killed')
+  }
+  await expect(runDeployWorkflow({ ...before, add }, soon)).rejects.toThrow('killed')
+  github.plan(/\/runs\?per_page=50$/, { body: { workflow_runs: [] } })
+  const count = repository.runs.length
+  await runDeployWorkflow({ ...before, plan }, soon)
+  expect(repository.runs).toHaveLength(count)
+
   await repository.commit({ '.github/workflows/deploy.yml': 'name: Deploy\non: push\n' })
   const other = await repository.commit({ 'a.txt': '2' })
   await expect(deploy(other)).rejects.toMatchObject({

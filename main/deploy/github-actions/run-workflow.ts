@@ -2,7 +2,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises'
 import { github } from '../../git'
-import { StepError, throwIfCanceled } from '../steps/errors'
+import { Canceled, StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { ask, must, type Pace } from './ask'
 import { fileOf, type Workflow } from './pick-workflow'
@@ -27,6 +27,7 @@ export interface Request {
 /** The run that has succeeded. */
 export async function runWorkflow(context: StepContext, request: Request, pace: Pace = {}): Promise<Run> {
   const existing = await existingRun(context, request, pace)
+  if (existing) await expectRun(context, undefined)
   if (existing?.conclusion === 'success') return existing
   return follow(context, request, existing ?? (await dispatch(context, request, pace)), pace)
 }
@@ -60,36 +61,64 @@ async function existingRun(context: StepContext, request: Request, pace: Pace): 
 
 async function dispatch(context: StepContext, request: Request, pace: Pace): Promise<Run> {
   const { repository, workflow, sha } = request
-  const { signal, add, activity } = context
-  const { secondMs = 1000 } = pace
+  const { plan, signal, add } = context
   const file = fileOf(workflow)
-  const dispatched = () =>
+  const runs = () =>
     ask(
       context,
       () => github.workflowRunsOf(repository, file, { headSha: sha, event: 'workflow_dispatch' }),
       pace,
     )
-  const known = new Set((await dispatched()).map(({ id }) => id))
+  // The application has ended in the middle of it.
+  const before = plan.githubActions?.runsBefore
+  const started = before && (await newRun(context, file, runs, before, pace))
+  await expectRun(context, undefined)
+  if (started) return started
+
+  const known = (await runs()).map(({ id }) => id)
   const ref = await refFor(context, request, pace)
   throwIfCanceled(signal)
-  // Without an answer, it may have been done all the same: to ask again could deploy twice.
+  await expectRun(context, known)
   const lost = await must(github.dispatchWorkflow(repository, file, ref), DISPATCH_CAUSES).then(
     () => null,
-    (error: StepError) => {
+    async (error: StepError) => {
       if (error.failure.unreachable) return error
+      await expectRun(context, undefined)
       throw error
     },
   )
   add(
     lost ? `Error: ${lost.message} Looking whether it has started ${file}.` : `Dispatched ${file} on ${ref}.`,
   )
+  const run = await newRun(context, file, runs, known, pace)
+  await expectRun(context, undefined)
+  if (run) return run
+  throw lost ?? new StepError(`GitHub didn’t start ${file} after dispatch.`, DISPATCH_CAUSES)
+}
+
+/** Noted for as long as it isn't known whether a run was started: to ask for it again could deploy twice. */
+async function expectRun({ plan, savePlan }: StepContext, runsBefore: number[] | undefined): Promise<void> {
+  const { githubActions } = plan
+  if (!githubActions || githubActions.runsBefore === runsBefore) return
+  githubActions.runsBefore = runsBefore
+  await savePlan()
+}
+
+/** GitHub takes a moment to show it. */
+async function newRun(
+  { signal, activity }: StepContext,
+  file: string,
+  runs: () => Promise<Run[]>,
+  known: readonly number[],
+  { secondMs = 1000 }: Pace,
+): Promise<Run | undefined> {
   for (let poll = 0; poll < START_POLLS; poll++) {
     activity(`Waiting for GitHub to start ${file}…`)
     await wait(POLL_S * secondMs, undefined, { signal }).catch(() => {})
-    const run = (await dispatched()).find(({ id, headSha }) => !known.has(id) && headSha === sha)
+    const run = (await runs()).find(({ id }) => !known.includes(id))
     if (run) return run
   }
-  throw lost ?? new StepError(`GitHub didn’t start ${file} after dispatch.`, DISPATCH_CAUSES)
+  return undefined
 }
 
 /** A branch stands for the commit only as long as nobody has pushed to it. */
@@ -126,7 +155,10 @@ async function follow(context: StepContext, { repository }: Request, { id }: Run
         `Open ${htmlUrl ?? 'the workflow run on GitHub'} for the job log.`,
       ])
     }
-    await wait(POLL_S * secondMs, undefined, { signal }).catch(() => {})
+    await wait(POLL_S * secondMs, undefined, { signal }).catch(() => {
+      add(`${name} #${number} goes on at GitHub${htmlUrl ? `: stop it there (${htmlUrl})` : ''}.`, 'warn')
+      throw new Canceled()
+    })
   }
   throw new StepError('The workflow is still running after 30 minutes.', [
     'Open the run on GitHub, or retry once it has finished.',

@@ -42,6 +42,8 @@ export interface VercelPlan {
 export interface ActionsPlan {
   workflow: string
   workflowId: number | null
+  /** The commit's runs from before another one was started, as long as that isn't seen. */
+  runsBefore?: number[]
   runId: number | null
   runUrl: string | null
   /** The environment's address, as the workflow reports it, with its scheme. */

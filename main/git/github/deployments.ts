@@ -31,7 +31,9 @@ export const deploymentEnvironmentUrl = operation(
       const urls = listOf(Status, answer.body).map(
         status => status.environment_url || status.target_url || '',
       )
-      const url = urls.find(address => /^https?:\/\//i.test(address) && !LOG.test(address))
+      const url = urls.find(
+        address => /^https?:\/\//i.test(address) && URL.canParse(address) && !LOG.test(address),
+      )
       if (url) return url.replace(/\/+$/, '')
     }
     return null

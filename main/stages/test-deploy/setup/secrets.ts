@@ -71,9 +71,15 @@ function decoded(text: string): string {
   }
 }
 
-/** Also finds them URL-encoded and escaped in JSON. */
+/** Also finds them URL-encoded and escaped in JSON, and the lines of a key by themselves: a log comes line by line. */
 export const masker = (secrets: readonly string[]): ((text: string) => string) =>
-  maskerOf([...new Set(secrets.flatMap(writtenForms))], MASK)
+  maskerOf([...new Set([...secrets, ...secrets.flatMap(linesOf)].flatMap(writtenForms))], MASK)
+
+const linesOf = (secret: string): string[] =>
+  secret
+    .split(/[\r\n]+/)
+    .map(line => line.trim())
+    .filter(line => line.length >= SHORTEST && !line.startsWith('-----'))
 
 function writtenForms(secret: string): string[] {
   // Addresses leave some signs as they are in a password, and others in a query.

@@ -184,5 +184,7 @@ test('only what nobody may know is hidden, in every form that a log has it in', 
     '/?q=«secret»&q=«secret»',
     'postgres://shop:«secret»@db/shop refused «secret», «secret»«secret»',
   ])
+  const key = '-----BEGIN PRIVATE KEY-----\r\nMIIEvQIBADANBgkq\r\n-----END PRIVATE KEY-----'
+  expect(masker([key])('MIIEvQIBADANBgkq')).toBe('«secret»')
   expect(masker([])('3000')).toBe('3000')
 })
