@@ -58,12 +58,12 @@ test('a script’s exit code counts, and its output names the problems', async (
   })
 })
 
-test('thousands of blanks and empty lines hold nothing up', async () => {
+test('thousands of lines and blanks hold nothing up', async () => {
   const outcome = await runs(`
-    console.log('\\n'.repeat(3e5) + 'src/pay.js:1:1: Un' + ' '.repeat(3e5) + 'expected (no-var)')
+    console.log('x\\n\\n'.repeat(1e5) + 'src/pay.js:1:1: Un' + ' '.repeat(3e5) + 'expected (no-var)')
     process.exitCode = 1`)
   expect(outcome.findings).toMatchObject([{ title: 'Un expected', rule: 'no-var' }])
-}, 20_000)
+}, 10_000)
 
 test.each([
   ['fails without a word about files', 'console.error("Oops"); process.exit(2)', 'Oops'],

@@ -21,6 +21,8 @@ export interface ScriptCheck {
   hint: string
   /** Its output names problems with their file and line. */
   problems?: boolean
+  /** Whether a script that ended well has done anything. */
+  hasWorked?(output: string): boolean
 }
 
 const EXCERPT_LINES = 14
@@ -28,11 +30,14 @@ const EXCERPT_LINES = 14
 export async function scriptOutcome(
   context: CheckContext,
   script: string,
-  { tool, passed, failed, hint, problems }: ScriptCheck,
+  { tool, passed, failed, hint, problems, hasWorked = () => true }: ScriptCheck,
 ): Promise<CheckOutcome> {
   const { result, output, config } = await runScript(context, script, tool)
   const common = { tool, output: { ...emptyOutput(), stats: scriptStats(output, result.code) }, config }
-  if (result.code === 0) return { ...common, looked: true, status: 'passed', summary: passed, findings: [] }
+  if (result.code === 0) {
+    const looked = hasWorked(output)
+    return { ...common, looked, status: looked ? 'passed' : 'needs_review', summary: passed, findings: [] }
+  }
   const { root } = context.repo
   const found =
     problems && endedByItself(result)

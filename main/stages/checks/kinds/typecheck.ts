@@ -140,7 +140,8 @@ async function outcomeOf(
     output: {
       ...emptyOutput(),
       stats: [
-        { label: 'Projects', value: repo.tsconfigs.join(', '), tone: null },
+        // Without one at the root, the script knows where they are.
+        ...(projects ? [{ label: 'Projects', value: repo.tsconfigs.join(', '), tone: null }] : []),
         { label: 'Type errors', value: String(errors.length), tone: errors.length ? 'danger' : null },
       ],
     },

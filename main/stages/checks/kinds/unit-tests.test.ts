@@ -143,6 +143,14 @@ test.each([
   ['node --test', true, 'passed', 'The test script passed'],
   ['node --test nothing.js', false, 'failed', 'The test script failed'],
   [`echo '# tests 2' && echo '# pass 0' && echo '# skipped 2'`, false, 'needs_review', 'No unit test ran'],
+  ['echo "No test files found, exiting with code 0"', false, 'needs_review', 'No unit test ran'],
+  ['echo "  0 passing (1ms)"', false, 'needs_review', 'No unit test ran'],
+  [
+    'echo "No tests found" && echo "Tests: 2 skipped, 3 passed, 5 total"',
+    true,
+    'passed',
+    'The test script passed',
+  ],
   ['echo "Error: no test specified" && exit 1', false, 'needs_review', 'No unit tests in the repository'],
 ])('without a known runner, the test script counts: %s', async (script, looked, status, summary) => {
   const root = testProduct({

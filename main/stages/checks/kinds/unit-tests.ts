@@ -181,13 +181,19 @@ async function byScript(context: CheckContext): Promise<CheckOutcome> {
   const outcome = await scriptOutcome(context, 'test', {
     ...{ tool, passed: 'The test script passed', failed: 'The test script failed' },
     hint: 'The log has the test runner’s output.',
+    hasWorked: output => !NONE.test(output) || SOME.test(output),
   })
-  const count = (name: string) => outcome.output.stats.find(({ label }) => label === name)?.value
-  const total = count('Tests')
-  return outcome.status === 'passed' && total && !Number(count('Passed') ?? 0)
-    ? { ...noneRan(tool, outcome.config, Number(total)), output: outcome.output }
+  const { config, output } = outcome
+  const total = output.stats.find(({ label }) => label === 'Tests')?.value
+  return outcome.status === 'needs_review'
+    ? { ...noneRan(tool, config, Number(total ?? 0)), output }
     : outcome
 }
+
+/** As Node's own test runner, Jest, Vitest and Mocha say it. Each part of a repository may have tests of its own. */
+const NONE =
+  /^[ \t]*[ℹ#] pass 0\b|^[ \t]*0 passing\b|no test(?: file)?s found|^[ \t]*Tests:? .*\b(?:skipped|todo)\b/im
+const SOME = /^[ \t]*[ℹ#] pass [1-9]|\b[1-9]\d* pass(?:ed|ing)\b/m
 
 const noneRan = (tool: string, config: CheckConfig, total: number) =>
   noTests(tool, config, {

@@ -15,7 +15,8 @@ const LEVELS: readonly [LineLevel, RegExp][] = [
 export const classify = (text: string): LineLevel =>
   LEVELS.find(([, pattern]) => pattern.test(text))?.[0] ?? 'info'
 
-const clock = () => new Date().toLocaleTimeString('en-GB', { hour12: false })
+/** "14:03:59". Programs may print a hundred thousand lines, and the functions for people's languages take their time. */
+const clock = () => new Date().toTimeString().slice(0, 8)
 
 /** Vitest draws its rules with a letter that few fonts have. */
 const drawable = (text: string) => text.replaceAll('⎯', '─')
