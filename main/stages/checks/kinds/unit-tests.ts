@@ -2,7 +2,6 @@
 
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { ChildRunResult } from '../../../core/process'
 import { CHECK_NAME } from '../../build/findings/check-names'
 import { plural } from '../../common/text'
 import { type Found, finding } from '../findings/finding'
@@ -41,7 +40,8 @@ export const unitTests: CheckDefinition = {
   name: CHECK_NAME.unit,
   toolId: 'lint_typecheck',
   tool: ({ node }) => (node?.deps.has('jest') && !node.deps.has('vitest') ? 'jest' : 'vitest'),
-  async run(context) {
+  async run(given) {
+    const context = { ...given, exec: endingWhoStays(given.exec) }
     const { repo } = context
     for (const runner of RUNNERS) {
       const program = repo.node?.deps.has(runner.tool) ? await localBin(repo, runner.tool) : null
@@ -53,13 +53,13 @@ export const unitTests: CheckDefinition = {
 }
 
 async function byRunner(context: CheckContext, runner: Runner, program: string): Promise<CheckOutcome> {
-  const { repo, reports } = context
+  const { repo, reports, timeoutMs } = context
   const { tool, name } = runner
   const reportName = `${tool}.json`
   const file = join(reports, reportName)
   await rm(file, { recursive: true, force: true })
   const args = [...runner.args, `--outputFile=${file}`]
-  const [version, result] = await Promise.all([versionOf(context, program), runTests(context, program, args)])
+  const [version, result] = await Promise.all([versionOf(context, program), context.exec(program, args, { timeoutMs })])
   const configFile = runner.config(repo)
   const config = configOf(context, version ? `${name} ${version}` : name, {
     version,
@@ -88,22 +88,20 @@ async function byRunner(context: CheckContext, runner: Runner, program: string):
 const STAYS = /^Jest did not exit/
 const STAYS_MS = 10_000
 
-async function runTests(
-  { exec, timeoutMs }: CheckContext,
-  program: string,
-  args: readonly string[],
-): Promise<ChildRunResult> {
-  const stays = new AbortController()
-  let timer: NodeJS.Timeout | undefined
-  const onLine = (text: string) => {
-    if (STAYS.test(text)) timer ??= setTimeout(() => stays.abort(), STAYS_MS)
+const endingWhoStays =
+  (exec: CheckContext['exec']): CheckContext['exec'] =>
+  async (program, args, options) => {
+    const stays = new AbortController()
+    let timer: NodeJS.Timeout | undefined
+    const onLine = (text: string) => {
+      if (STAYS.test(text)) timer ??= setTimeout(() => stays.abort(), STAYS_MS)
+    }
+    try {
+      return await exec(program, args, { ...options, onLine, signal: stays.signal })
+    } finally {
+      clearTimeout(timer)
+    }
   }
-  try {
-    return await exec(program, args, { timeoutMs, onLine, signal: stays.signal })
-  } finally {
-    clearTimeout(timer)
-  }
-}
 
 const isEmpty = ({ numTotalTests, testResults }: TestReport) =>
   !numTotalTests && !testResults.some(({ status }) => status === 'failed')
