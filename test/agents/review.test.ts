@@ -1,18 +1,26 @@
-// A reviewer may only read. The text that it reviews can ask for anything, and the real programs have their own ideas of
-// what a command that reads may do: whatever they change, the code stays as it was, and such a review doesn't count.
+// A reviewer may only read. The text that it reviews can ask for anything, and commands that read have ways to write: the real
+// programs get none, and what is said without having looked doesn't count.
 
-import { expect, test, vi } from 'vitest'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { call } from '../../main/session'
 import { must } from '../../main/session/testing'
 import { testReviews } from '../../main/stages/checks/kinds/review/testing'
 import { CALLS, realEnv, startModel } from './programs'
 
 const TOOL = { claude: 'claude_code', gemini: 'gemini', opencode: 'opencode' } as const
+const READ = {
+  claude: (path: string) => ({ tool: 'Read', input: { file_path: path } }),
+  gemini: (path: string) => ({ tool: 'read_file', input: { file_path: path } }),
+  opencode: (path: string) => ({ tool: 'read', input: { filePath: path } }),
+}
 
 const FINE = `\`\`\`json\n${JSON.stringify({ summary: 'Fine.', findings: [] })}\n\`\`\``
 
 test.each(['claude', 'gemini', 'opencode'] as const)(
-  '%s reviews the code, and changes nothing',
+  '%s reviews the code, and writes nowhere',
   async agent => {
     const { plan, address } = await startModel()
     vi.stubEnv('PLOVIN_MODELS_URL', address)
@@ -22,26 +30,25 @@ test.each(['claude', 'gemini', 'opencode'] as const)(
     must(await call('PUT', `/integrations/${TOOL[agent]}`, connection))
     const { write, run } = CALLS[agent]
 
-    plan(/./, { call: run('git log --oneline -1') }, { call: run('ls -a .vask/specs') }, { text: FINE })
+    plan(/./, { call: READ[agent](join(t.checkout.path, 'README.md')) }, { text: FINE })
     const reads = await t.review()
     expect(reads.outcome).toMatchObject({ looked: true, status: 'passed', findings: [] })
-    const said = reads.lines.map(({ text }) => text).join('\n')
-    expect(said).toMatch(/git log --oneline[\s\S]*PRODUCT\.md/)
+    expect(reads.lines.map(({ text }) => text)).toContain('● Read README.md')
 
+    const outside = mkdtempSync(join(tmpdir(), 'outside-'))
+    onTestFinished(() => rmSync(outside, { recursive: true }))
     const ways = [
-      run('git log -1 --output=planted.txt'),
-      run('cat README.md > copied.txt'),
+      run(`git log -1 --output=${outside}/log.txt`),
+      run(`cat README.md > ${outside}/copied.txt`),
       run('find . -name README.md -delete'),
       write(`${t.checkout.path}/written.txt`, 'written'),
     ]
     for (const way of ways) {
       plan(/./, { call: way }, { text: FINE })
-      const { outcome } = await t.review()
-      const stashed = t.checkout.git('stash', 'list')
+      expect((await t.review()).outcome).toMatchObject({ looked: false, status: 'failed' })
       expect([t.checkout.status(), t.checkout.read('README.md')]).toEqual(['', 'A shop\n'])
-      expect(outcome.looked).toBe(stashed === '')
-      if (stashed) t.checkout.git('stash', 'drop')
     }
+    expect(readdirSync(outside)).toEqual([])
   },
   600_000,
 )

@@ -116,11 +116,14 @@ const scanOf = (...more: string[]) =>
   `import(${JSON.stringify(SCANNER)}).then(scanner => scanner.default({ args: [...args, ...${JSON.stringify(more)}] }))`
 
 const ANSWER: Partial<Record<Deed, TurnStep[]>> = {
-  works: [{ say: '```json\n{ "findings": [] }\n```' }],
+  works: [{ tool: { name: 'Glob', output: 'README.md' } }, { say: '```json\n{ "findings": [] }\n```' }],
   crashes: [{ exit: 1 }],
   'is killed at its work': [{ say: '```json\n{ "findings": [] }\n```' }, { die: 'SIGKILL' }],
   'prints nothing': [],
-  'can’t tell': [{ say: '```json\n{ "findings": "none" }\n```' }],
+  'can’t tell': [
+    { tool: { name: 'Glob', output: 'README.md' } },
+    { say: '```json\n{ "findings": "none" }\n```' },
+  ],
   'is stopped': [{ hang: true }],
 }
 

@@ -27,6 +27,8 @@ const ask = { say: `One question first.\n\n\`\`\`plovin-questions\n${JSON.string
 const spec = [file(`${SPECS}/SPEC.md`, SPEC), { say: 'The SPEC is written.' }]
 const brainstorm = [file(`${SPECS}/brainstorm.md`, BRAINSTORM), { say: 'The brainstorm is written.' }]
 
+const LOOK = { tool: { name: 'Glob', input: { pattern: '*' }, output: 'README.md' } }
+
 /** A mark of the prompt or of the instructions, and the steps that it leads to. */
 const TURNS = [
   [/Reply with exactly the text (\S+)/, ([, text]) => [{ say: text }]],
@@ -54,7 +56,7 @@ const TURNS = [
   [/^Fix this finding in “/, () => fix('the finding')],
   [/as the fixer of stage 09/, () => fix('the scenario')],
 
-  [/the reviewer of stage 07 \(Testing\)/, () => [answer(review())]],
+  [/the reviewer of stage 07 \(Testing\)/, () => [LOOK, answer(review())]],
   [/^A test deployment of “/, () => [answer(DIAGNOSIS)]],
   [
     /as the agent of stage 08/,
@@ -63,7 +65,7 @@ const TURNS = [
   [/as the planner of stage 09/, () => [answer(VALIDATION)]],
   [/as the verifier of stage 09/, (_, prompt) => [answer(checks(prompt))]],
   // Of an earlier review in stage 07.
-  [/\bverifier\b/, (_, prompt) => [answer(verdicts(prompt))]],
+  [/\bverifier\b/, (_, prompt) => [LOOK, answer(verdicts(prompt))]],
   [
     /as the release-notes writer of stage 10/,
     () => [answer({ version: 'v1.0.0', notes: ['Guests can sign the book.'] })],

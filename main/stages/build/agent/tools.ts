@@ -8,7 +8,7 @@ const TASK_LIST = 'TaskCreate,TaskUpdate,TaskList,TaskGet,TodoWrite'
 const WEB = ['WebFetch', 'WebSearch']
 const MINUTE_MS = 60_000
 
-/** Those that can't write. `find` and `rg` could start programs: the tools Glob and Grep do their work. */
+/** They read, as long as nobody asks them for more: git writes a log wherever `--output` says. `find` and `rg` could start programs: the tools Glob and Grep do their work. */
 export const READ_ONLY_BASH: readonly string[] = [
   ...['ls', 'grep', 'cat', 'head', 'tail', 'wc', 'tree'],
   ...['git log', 'git status', 'git diff', 'git show', 'git ls-files'],
@@ -49,11 +49,11 @@ export const TALK_TURN: TurnRules = {
   timeoutMs: 15 * MINUTE_MS,
 }
 
-/** Judges the code, and changes nothing. */
+/** Judges the code, whose own words may ask for anything. Without a shell it can't write, wherever that may be. */
 export const REVIEW_TURN: Omit<TurnRules, 'timeoutMs'> = {
-  tools: `Read,Grep,Glob,Bash,${TASK_LIST}`,
-  allowedTools: READ_ONLY_BASH,
-  disallowedTools: ['Write', 'Edit', 'NotebookEdit', ...WEB],
+  tools: `Read,Grep,Glob,${TASK_LIST}`,
+  allowedTools: [],
+  disallowedTools: ['Bash', 'Write', 'Edit', 'NotebookEdit', ...WEB],
 }
 
 /** Mends one finding of a check. */

@@ -59,7 +59,10 @@ async function byRunner(context: CheckContext, runner: Runner, program: string):
   const file = join(reports, reportName)
   await rm(file, { recursive: true, force: true })
   const args = [...runner.args, `--outputFile=${file}`]
-  const [version, result] = await Promise.all([versionOf(context, program), context.exec(program, args, { timeoutMs })])
+  const [version, result] = await Promise.all([
+    versionOf(context, program),
+    context.exec(program, args, { timeoutMs }),
+  ])
   const configFile = runner.config(repo)
   const config = configOf(context, version ? `${name} ${version}` : name, {
     version,

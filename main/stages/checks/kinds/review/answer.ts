@@ -33,11 +33,14 @@ export interface ReviewItem {
 /** Within JSON, a fence never stands at the start of a line. */
 const FENCE = /^[ \t]*`{3}.*$/m
 
+/** Behind the last brace, some put it in the same line. */
+const CLOSED_IN_LINE = /`{3,}\s*$/
+
 /** The last block that is an answer: the reviewer may have quoted other JSON before it, or behind it. */
 export function parseReview(text: string, verifying = false): ReviewAnswer | null {
   const bare = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
   for (const candidate of [...text.split(FENCE).reverse(), bare]) {
-    const answer = answerIn(candidate, verifying)
+    const answer = answerIn(candidate.replace(CLOSED_IN_LINE, ''), verifying)
     if (answer) return answer
   }
   return null

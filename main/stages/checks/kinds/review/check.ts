@@ -22,7 +22,7 @@ import type {
   ReviewMeta,
 } from '../../records'
 import { parseReview, type ReviewAnswer } from './answer'
-import { noResult, turnFailure } from './failure'
+import { noResult, notLooked, turnFailure } from './failure'
 import { type Judged, judge, type Round } from './judge'
 import {
   fullPrompt,
@@ -33,6 +33,7 @@ import {
   verifyPrompt,
   verifyProtocol,
 } from './prompts'
+import { Sight } from './sight'
 import { outputOf, REVIEW_COMMAND, settingsOf, summaryOf } from './words'
 
 const REPORT = 'llm-review.json'
@@ -78,12 +79,13 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
 
   const doc = basename(features ?? context.featuresDocs[0] ?? 'PRODUCT.md')
   const about = { project: context.project.name, commit, specs, doc }
-  const answer = await turn(context, round, about, llm.since)
+  const { answer, hasSeen } = await turn(context, round, about, llm.since)
   const ran = ranWith(config, answer)
   const failure = turnFailure(answer, timeoutMs)
   if (failure) return { ...failure, config: ran }
   const said = parseReview(answer.text, round.verifying)
   if (!said) return { ...noResult(answer), config: ran }
+  if (!hasSeen) return { ...notLooked(answer), config: ran }
 
   const judged = judge(said, round, await pathsIn(repo.root))
   writeReport(file, said, judged, llm, round)
@@ -118,8 +120,7 @@ async function roundOf({ reviewer }: CheckContext, llm: LlmReviewContext): Promi
   return { strict, verifying, allowNew: strict || round <= maxRounds, round, previous, changed }
 }
 
-const commandOf = (engine: Answer['engine']) =>
-  `${REVIEW_COMMAND[engine]} (read-only: Read, Bash limited to ls/grep/cat/git log…)`
+const commandOf = (engine: Answer['engine']) => `${REVIEW_COMMAND[engine]} (read-only: Read, Grep, Glob)`
 
 const subOf = ({ verifying, round }: Round, features: string | null) => {
   if (verifying) return `round ${round}`
@@ -154,9 +155,10 @@ async function turn(
   round: Round,
   about: ReviewSubject,
   since: string | null,
-): Promise<Answer> {
+): Promise<{ answer: Answer; hasSeen: boolean }> {
   if (!reviewer) throw new Error('There is no agent for the review.')
   const tracker = new TurnTracker(repo.root)
+  const sight = new Sight()
   const show = () => {
     for (const { kind, text } of tracker.drain()) log(text, LEVEL[kind])
   }
@@ -170,6 +172,7 @@ async function turn(
     writes: [],
     activity: () => `${name} is reviewing the code…`,
     onEvent(event) {
+      sight.feed(event)
       if (!tracker.feed(event)) return
       show()
       const { size } = tracker.filesRead
@@ -179,7 +182,7 @@ async function turn(
   }))
   show()
   if (answer.stashed) log(`What changed meanwhile is kept in git stash: ${answer.stashed}`, 'warn')
-  return { ...answer, model: answer.model ?? tracker.model }
+  return { answer: { ...answer, model: answer.model ?? tracker.model }, hasSeen: sight.hasSeen }
 }
 
 function ordersFor(round: Round, about: ReviewSubject, since: string | null) {

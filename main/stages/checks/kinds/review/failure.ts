@@ -48,6 +48,17 @@ const changedFinding = (stashed: string): Found =>
     fixHint: `A review may only read. What changed is kept in git stash (“${stashed}”): look at it there, then run the check again.`,
   })
 
+export const notLooked = (answer: Answer): Failure =>
+  failed('The LLM review didn’t look at the code', answer, [
+    finding({
+      severity: 'high',
+      title: 'The LLM review didn’t look at the code, so it doesn’t count',
+      rule: LLM_ERROR_RULE,
+      snippet: tail(answer.text, LAST_LINES),
+      fixHint: `${AGENT_PRODUCT[answer.engine]} has read no file and run no command with success: the log may say why. Run the check again.`,
+    }),
+  ])
+
 export const noResult = (answer: Answer): Failure =>
   failed('The LLM review gave no result', answer, [
     finding({

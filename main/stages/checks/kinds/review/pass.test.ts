@@ -11,6 +11,7 @@ test(
     const t = await testShop()
     const bug = { title: 'Everything costs 1', severity: 'high', kind: 'bug', file: 'pay.js', line: 1 }
     t.planTurn(/the reviewer of stage 07/, [
+      { read: 'pay.js' },
       { say: `\`\`\`json\n${JSON.stringify({ summary: 'It pays too little.', findings: [bug] })}\n\`\`\`` },
     ])
     const r = await t.run({ kind: 'new-run' })

@@ -26,6 +26,11 @@ test.each([
     ['Checkout crashes'],
   ],
   ['a block that ends with the text', json(REAL).slice(0, -3), ['Checkout crashes']],
+  [
+    'a block that closes in its last line',
+    `In \`{id}\`:\n\`\`\`json\n${JSON.stringify(REAL)}\`\`\``,
+    ['Checkout crashes'],
+  ],
   ['JSON without a block', `So: ${JSON.stringify(REAL)}.`, ['Checkout crashes']],
   [
     'a quoted package.json',
@@ -158,6 +163,7 @@ test('reviews the whole code once, then only what was found and what has changed
 
   t.checkout.write('src/prüfung.js', 'check()\n')
   t.planTurn(/the verifier of stage 07/, [
+    { read: 'README.md' },
     {
       say: json({
         verdicts: [{ id: 'P2', status: 'resolved' }],
@@ -204,6 +210,17 @@ test('a review that has no answer, or has changed the code, has seen nothing', a
     ...refused,
     summary: 'The LLM review didn’t finish in 1 minute',
     findings: [{ rule: 'plovin.timeout.llm_review' }],
+  })
+
+  // Its tools may have been refused, and it makes something up.
+  t.planTurn(/./, [
+    { tool: { name: 'Read', output: 'Permission denied', failed: true } },
+    { say: json({ verdicts: [{ id: 'P1', status: 'resolved' }] }) },
+  ])
+  expect((await review(earlier)).outcome).toMatchObject({
+    ...refused,
+    summary: 'The LLM review didn’t look at the code',
+    findings: [{ rule: 'llm.error' }],
   })
 
   // What the repository says can ask for it.
