@@ -117,6 +117,7 @@ const scanOf = (...more: string[]) =>
 
 const ANSWER: Partial<Record<Deed, TurnStep[]>> = {
   works: [{ tool: { name: 'Glob', output: 'README.md' } }, { say: '```json\n{ "findings": [] }\n```' }],
+  'looks at nothing': [{ say: '```json\n{ "findings": [] }\n```' }],
   crashes: [{ exit: 1 }],
   'is killed at its work': [{ say: '```json\n{ "findings": [] }\n```' }, { die: 'SIGKILL' }],
   'prints nothing': [],
