@@ -22,6 +22,7 @@ export {
   type FoundCertificate,
   findCertificate,
   findProxyHost,
+  hasExpired,
   type ProxyHost,
   type ProxySession,
   pointProxyHost,

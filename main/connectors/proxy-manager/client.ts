@@ -158,28 +158,41 @@ interface Certificate {
 const DAY_MS = 86_400_000
 const ISSUE_MS = 240_000
 
-/** One that is good for another day. When the list can't be had, there is none. */
-export async function findCertificate(
+/** When the list can't be had, there are none. */
+const certificates = async (
   { base, token }: ProxySession,
+  signal: AbortSignal | undefined,
+): Promise<Certificate[]> => {
+  const list = await req<Certificate[] | undefined>(base, CERTIFICATES, { token, signal }).catch(error => {
+    if (signal?.aborted) throw error
+  })
+  return list ?? []
+}
+
+/** One that is good for another day. */
+export async function findCertificate(
+  session: ProxySession,
   hostname: string,
   signal?: AbortSignal,
 ): Promise<FoundCertificate | undefined> {
-  const list = await req<Certificate[] | undefined>(base, CERTIFICATES, { token, signal }).catch(error => {
-    if (signal?.aborted) throw error
-    return []
-  })
   const fits = ({ domain_names = [], expires_on }: Certificate) =>
-    domain_names.some(pattern => covers(pattern, hostname)) &&
-    !(expires_on && expiry(expires_on) - Date.now() <= DAY_MS)
-  const certificate = list?.find(fits)
+    domain_names.some(pattern => covers(pattern, hostname)) && !endsWithin(DAY_MS, expires_on)
+  const certificate = (await certificates(session, signal)).find(fits)
   return certificate && found(certificate)
 }
+
+/** Whether visitors are warned of the one that a proxy host has. */
+export const hasExpired = async (session: ProxySession, id: number, signal?: AbortSignal): Promise<boolean> =>
+  (await certificates(session, signal)).some(one => one.id === id && endsWithin(0, one.expires_on))
 
 /** "*.example.com" stands for one label. */
 function covers(pattern: string, hostname: string): boolean {
   const [name, wanted] = [hostname.toLowerCase(), pattern.toLowerCase()]
   return wanted === name || wanted === `*${name.slice(name.indexOf('.'))}`
 }
+
+const endsWithin = (ms: number, end: string | null | undefined): boolean =>
+  Boolean(end) && expiry(end!) - Date.now() <= ms
 
 /** "2027-03-01 10:00:00", in UTC. */
 const expiry = (text: string) =>

@@ -1,6 +1,6 @@
 // The fourth step: points the address at the new version. That is the moment when visitors see it.
 
-import { findCertificate, findProxyHost, upsertProxyHost } from '../../connectors'
+import { findCertificate, findProxyHost, hasExpired, upsertProxyHost } from '../../connectors'
 import { isOvertaken } from '../host/containers'
 import { overtaken } from '../host/start-container'
 import { StepError } from '../steps/errors'
@@ -18,6 +18,8 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     const [existing, certificate] = await patiently(() =>
       Promise.all([findProxyHost(session, hostname, signal), findCertificate(session, hostname, signal)]),
     )
+    // It gets another one, if only with the next step.
+    const isBare = !existing?.certificate_id || (await hasExpired(session, existing.certificate_id, signal))
     const now = { forwardHost, forwardPort: hostPort }
     const before = existing?.enabled
       ? { forwardHost: existing.forward_host, forwardPort: existing.forward_port }
@@ -34,10 +36,11 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     const host = await patiently(async attempt => {
       // The one that wasn't answered may have been done.
       const found = attempt ? await findProxyHost(session, hostname, signal) : existing
-      return upsertProxyHost(session, found, { hostname, ...now }, certificate, signal)
+      const known = found && isBare ? { ...found, certificate_id: 0 } : found
+      return upsertProxyHost(session, known, { hostname, ...now }, certificate, signal)
     })
     plan.proxyId = host.id
-    plan.certId = host.certificate_id || certificate?.id || null
+    plan.certId = (isBare ? certificate?.id : host.certificate_id) ?? null
     plan.tls = plan.certId !== null
     plan.https = plan.tls || Boolean(setup?.proxied)
     await context.savePlan()

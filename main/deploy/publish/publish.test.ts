@@ -70,6 +70,12 @@ test('an address behind Cloudflare gets its certificate past Cloudflare’s prox
   account.sslMode = 'flexible'
   await createDns(step)
   expect(proxy.hosts).toMatchObject([{ certificate_id: proxy.certificates[0]!.id, ssl_forced: false }])
+
+  account.sslMode = 'strict'
+  proxy.certificates[0]!.expires_on = '2020-01-01 00:00:00'
+  await configureProxy(step)
+  await createDns(step, soon)
+  expect(proxy.hosts).toMatchObject([{ certificate_id: proxy.certificates[1]!.id, ssl_forced: true }])
 })
 
 test('without a certificate the address works over HTTP, and says so', async () => {
