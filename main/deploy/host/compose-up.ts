@@ -1,10 +1,12 @@
 // Starts services on the host with Docker Compose.
 
+import { shellQuoted } from '../../core/process'
 import { StepError } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { lineLevel, tail } from '../steps/text'
 import { onHost } from './on-host'
 import { portTaken } from './run-single'
+import { overtaken } from './start-container'
 import { dockerProblem } from './transfer-image'
 
 /** Ending ssh doesn't end what it has started there. So the command ends with its own input. */
@@ -15,13 +17,23 @@ wait $work; result=$?
 kill $watch
 exit $result`
 
-export async function up(context: StepContext, command: string, timeoutMs: number): Promise<void> {
+/** What a script says that has found a newer deployment at work. */
+export const OVERTAKEN = '#overtaken'
+
+/** `prepare` is a script that comes first, and may end it all. */
+export async function up(
+  context: StepContext,
+  command: string,
+  timeoutMs: number,
+  prepare = '',
+): Promise<void> {
   const { add } = context
   add(command, 'cmd')
-  const { code, stdout, stderr } = await onHost(context, endingWithInput(command), {
+  const all = prepare ? `sh -c ${shellQuoted(`${prepare}\nexec ${command}`)}` : command
+  const { code, stdout, stderr } = await onHost(context, endingWithInput(all), {
     ...{ echo: false, timeoutMs },
     onStdin: () => {},
-    onShown: (_, line) => line.trim() && add(line, lineLevel(line)),
+    onShown: (_, line) => line.trim() && line !== OVERTAKEN && add(line, lineLevel(line)),
     late: new StepError('docker compose up didn’t finish in time.', [
       'Pulling an image is slow from the test host.',
       'A service doesn’t start (the log above has its output).',
@@ -34,6 +46,7 @@ const PULL_REFUSED =
   /pull access denied|manifest unknown|manifest for .* not found|unauthorized|denied: requested access/i
 
 export function upFailure(context: StepContext, said: string): StepError {
+  if (said.includes(OVERTAKEN)) return overtaken(context)
   const last = tail(said, 1)
   if (PULL_REFUSED.test(said)) {
     return new StepError(`${context.plan.host} couldn’t pull an image: ${last}`, [

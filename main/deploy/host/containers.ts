@@ -37,15 +37,22 @@ export type HostContext = Pick<StepContext, 'project' | 'environment' | 'host' |
   plan: Pick<StepContext['plan'], 'host'>
 }
 
+/** Prints what `readContainers` reads. */
+export const LIST_CONTAINERS = `docker ps -a --filter label=plovin.project --format ${shellQuoted(FORMAT.join('|'))}`
+
 /** Those that this application has started on the host, for any project. */
 export async function allContainers(context: HostContext): Promise<HostContainer[]> {
-  const command = `docker ps -a --filter label=plovin.project --format ${shellQuoted(FORMAT.join('|'))}`
-  const { code, stdout, stderr } = await onHost(context, command, { echo: false })
-  if (code !== 0) {
-    const why = tail(stderr, 1) || `exit ${code}`
-    throw new StepError(`docker ps failed on ${context.plan.host}: ${why}`)
-  }
-  return stdout
+  const { code, stdout, stderr } = await onHost(context, LIST_CONTAINERS, { echo: false })
+  if (code === 0) return readContainers(context, stdout)
+  const why = tail(stderr, 1) || `exit ${code}`
+  throw new StepError(`docker ps failed on ${context.plan.host}: ${why}`)
+}
+
+export const readContainers = (
+  context: Pick<StepContext, 'project' | 'environment'>,
+  listed: string,
+): HostContainer[] =>
+  listed
     .split('\n')
     .filter(Boolean)
     .map(line => {
@@ -63,7 +70,6 @@ export async function allContainers(context: HostContext): Promise<HostContainer
         own,
       }
     })
-}
 
 /** Those of the environment. */
 export const listContainers = async (context: HostContext): Promise<HostContainer[]> =>

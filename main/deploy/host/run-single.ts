@@ -66,11 +66,13 @@ function variables(container: string, all: [name: string, value: string][]) {
   }
 }
 
+export class PortTaken extends StepError {}
+
 /** What Docker says when something else has the port. */
-export function portTaken(said: string, { plan }: StepContext): StepError | null {
+export function portTaken(said: string, { plan }: StepContext): PortTaken | null {
   if (!/port is already allocated|address already in use/i.test(said)) return null
   const port = /:(\d+)(?: failed|: bind)/.exec(said)?.[1] ?? plan.hostPort
-  return new StepError(`Port ${port} is taken on ${plan.host}.`, [
+  return new PortTaken(`Port ${port} is taken on ${plan.host}.`, [
     `Something outside Plovin listens on ${port}: free it, or stop that container.`,
   ])
 }

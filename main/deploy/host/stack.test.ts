@@ -134,7 +134,7 @@ await whereComposeIs('a product with a compose file', ({ engine, login, sshComma
     expect(policy()).toBe('unless-stopped')
 
     shop.write('compose.yaml', COMPOSE)
-    shop.write('database/database.js', DATABASE.replace("all = ''", "all = 'new '"))
+    shop.write('database/database.js', DATABASE.replace('end(all)', "end('new ' + all)"))
     const second = version(2, { project, liveVersion: first.plan.version })
     await HOST_STEPS.build_image(second)
     const killed = (line: RegExp) => {

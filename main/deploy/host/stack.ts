@@ -10,16 +10,12 @@
 import { shellQuoted } from '../../core/process'
 import { DIGEST_LENGTH } from '../compose/digests'
 import { NO_POLICY } from '../compose/for-host'
-import { StepError } from '../steps/errors'
 import type { ComposePlan, StepContext } from '../steps/records'
-import { tail } from '../steps/text'
-import { up } from './compose-up'
+import { OVERTAKEN, up } from './compose-up'
 import { onHost } from './on-host'
 import { PASSED } from './passed'
-import { dockerProblem } from './transfer-image'
 
 const UP_MS = 15 * 60_000
-const NOTHING = '#nothing'
 
 const OF_STACK = '--filter label=com.docker.compose.project="$stack"'
 const path = `cut -c${DIGEST_LENGTH + 2}-`
@@ -31,6 +27,9 @@ const path = `cut -c${DIGEST_LENGTH + 2}-`
 const script = (stack: string): string => `umask 022
 stack=${shellQuoted(stack)}
 cd "$HOME/.plovin/$stack" || exit 1
+# Two people may deploy at once.
+exec 9>lock
+if command -v flock >/dev/null; then flock 9; fi
 lay_out() {
   mkdir -p shared/repo stack && touch stack/files "$1/files" && ${path} "$1/files" >names || return 1
   ${path} stack/files | grep -vxFf names | while IFS= read -r file; do rm -f "shared/repo/$file"; done
@@ -48,8 +47,8 @@ outlive_host() {
     grep -qxF "$service" stack/lasting && docker update --restart unless-stopped "$id" >/dev/null
   done
 }
-by= version=
-[ ! -e deploying ] || read -r by version <deploying
+by= since=0 version=
+[ ! -e deploying ] || read -r by since version <deploying
 `
 
 /** Compose, for the shared services as they are now. */
@@ -61,44 +60,35 @@ export const stackCommand = (stack: string): string => {
   ].join(' ')
 }
 
+/** In digits, for a shell to compare. */
+const sinceOf = ({ deployment }: StepContext): string => deployment.createdAt.replace(/\D/g, '')
+
 /**
- * Starts them as a version needs them, by its folder below the stack's. Those that it doesn't have go on: the live version
- * may need them. But two of different names never write the same data. `prepare` is run before everything else.
+ * Starts them as the version of the plan needs them. Those that it doesn't have go on: the live version may need them. But
+ * two of different names never write the same data.
  */
 export async function changeStack(
   context: StepContext,
   { project: stack, stack: names }: ComposePlan,
-  folder: string,
-  prepare = '',
 ): Promise<void> {
   const { plan, deployment, liveVersion, activity } = context
   if (!plan.changes.some(({ kind }) => kind === 'stack')) await context.before({ kind: 'stack', name: stack })
   const own = shellQuoted(deployment.id)
-  const input = `${prepare}
-${script(stack)}
-[ -e ${shellQuoted(folder)} ] || { echo '${NOTHING}'; exit; }
+  const folder = shellQuoted(`versions/${plan.version}/stack`)
+  const prepare = `${script(stack)}
+[ -e ${folder}/files ] || exit 0
 if [ "$by" != ${own} ] && { [ -z "$by" ] || [ "$version" = ${shellQuoted(liveVersion ?? '')} ]; }; then
   # What runs has passed.
   rm -rf before && mkdir before && { [ ! -d stack ] || cp -RP stack/. before; } || exit 1
+elif [ "$since" -gt ${sinceOf(context)} ]; then
+  echo '${OVERTAKEN}'; exit 1
 fi
-echo ${own} ${shellQuoted(plan.version)} >deploying && lay_out ${shellQuoted(folder)} || exit 1
-touch stack/volumes stack/services
+echo ${own} ${sinceOf(context)} ${shellQuoted(plan.version)} >deploying && lay_out ${folder} || exit 1
+[ -e stack/stack.json ] || exit 0
 while IFS= read -r volume; do services --filter volume="$volume"; done <stack/volumes |
   sort -u | while read -r id service; do grep -qxF "$service" stack/services || docker stop "$id" >/dev/null; done`
-  const stdout = await writeOnHost(context, input)
-  if (!names.length || stdout.startsWith(NOTHING)) return
-  activity(`Starting ${names.join(', ')} on ${plan.host}…`)
-  await up(context, `COMPOSE_IGNORE_ORPHANS=1 ${stackCommand(stack)} up -d`, UP_MS)
-}
-
-/** Answers what the script prints. As input: others on the host can read command lines. */
-export async function writeOnHost(context: StepContext, input: string): Promise<string> {
-  const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input })
-  if (code === 0) return stdout
-  throw (
-    dockerProblem(stderr, context) ??
-    new StepError(`Couldn’t write the compose files on ${context.plan.host}: ${tail(stderr, 1)}`)
-  )
+  if (names.length) activity(`Starting ${names.join(', ')} on ${plan.host}…`)
+  await up(context, `${stackCommand(stack)} up -d`, UP_MS, `${prepare}\nexport COMPOSE_IGNORE_ORPHANS=1`)
 }
 
 /** Once a version has passed, it is what the next one goes back to. Answers the containers that nobody needs anymore. */
@@ -117,20 +107,17 @@ done`
 
 /** Answers the services that run as before. Null: there were none, or another deployment has them by now. */
 export async function restoreStack(context: StepContext, stack: string): Promise<string | null> {
-  const input = `${script(stack)}
-[ "$by" = ${shellQuoted(context.deployment.id)} ] || exit 0
-[ -e before/stack.json ] || exit 0
-lay_out before && cat stack/services || exit 1
+  const prepare = `${script(stack)}
+[ "$by" = ${shellQuoted(context.deployment.id)} ] && [ -e before/stack.json ] || exit 0
+lay_out before || exit 1
 # The name may belong to a later build by now.
-${stackCommand(stack)} config --images | while read -r image; do docker tag "$image${PASSED}" "$image" 2>/dev/null; done
-true`
-  const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input })
-  if (code !== 0) throw new Error(tail(stderr, 1) || `exit ${code}`)
-  if (!stdout) return null
-  await up(context, `${stackCommand(stack)} up -d --remove-orphans`, UP_MS)
-  await onHost(context, 'sh -s', {
-    echo: false,
-    input: `${script(stack)}\noutlive_host; rm -rf before deploying`,
-  })
-  return stdout.trim().split('\n').join(', ')
+${stackCommand(stack)} config --images | while read -r image; do docker tag "$image${PASSED}" "$image" 2>/dev/null; done`
+  await up(context, `${stackCommand(stack)} up -d --remove-orphans`, UP_MS, prepare)
+  const input = `${script(stack)}
+[ "$by" = ${shellQuoted(context.deployment.id)} ] && [ -e before/stack.json ] || exit 0
+outlive_host
+cat stack/services
+rm -rf before deploying`
+  const { stdout } = await onHost(context, 'sh -s', { echo: false, input })
+  return stdout.trim().split('\n').join(', ') || null
 }

@@ -9,7 +9,7 @@ import { tail } from '../steps/text'
 import { shortHost } from './build-image'
 import { allContainers, type HostContainer, isNewer, removeContainer } from './containers'
 import { onHost } from './on-host'
-import { runSingle } from './run-single'
+import { PortTaken, runSingle } from './run-single'
 import { untilItAnswers } from './until-it-answers'
 
 /** Starts the version's container on the host port. */
@@ -17,9 +17,14 @@ export type Start = (context: StepContext, hostPort: number) => Promise<void>
 
 export const startContainer = (context: StepContext): Promise<StepResult> => startBeside(context, runSingle)
 
-export async function startBeside(context: StepContext, start: Start): Promise<StepResult> {
+/** `known`: what has been listed just now. */
+export async function startBeside(
+  context: StepContext,
+  start: Start,
+  known?: readonly HostContainer[],
+): Promise<StepResult> {
   const { plan, project, setup, add } = context
-  const containers = await allContainers(context)
+  const containers = known ?? (await allContainers(context))
   const own = containers.filter(({ own }) => own)
   if (containers.some(({ name, own }) => name === plan.container && !own)) {
     // Two projects may deploy the same repository.
@@ -36,12 +41,7 @@ export async function startBeside(context: StepContext, start: Start): Promise<S
   if (port && kept?.running) add(`${plan.container} is already running on port ${port}.`, 'ok')
   else {
     await freePorts(context, others, fixed)
-    if (!port || !(await startAgain(context))) {
-      port = fixed[0] ?? nextPort(context, containers)
-      for (const other of others)
-        if (other.port === port && !isPrevious(context, other)) await remove(context, other)
-      await start(context, port)
-    }
+    if (!port || !(await startAgain(context))) port = await startNew(context, start, containers, fixed[0])
   }
   plan.hostPort = port
   await context.savePlan()
@@ -51,6 +51,34 @@ export async function startBeside(context: StepContext, start: Start): Promise<S
     detail: `${shortHost(context)} · healthy on :${port}${stack}`,
     fact: { kind: 'container', value: `healthy · :${port}`, tone: 'success' },
     used: true,
+  }
+}
+
+/** Answers the port. */
+async function startNew(
+  context: StepContext,
+  start: Start,
+  containers: readonly HostContainer[],
+  fixed?: number,
+): Promise<number> {
+  const { container } = context.plan
+  const port = fixed ?? nextPort(context, containers)
+  for (const other of containers) {
+    if (other.own && other.name !== container && other.port === port && !isPrevious(context, other))
+      await remove(context, other)
+  }
+  try {
+    await start(context, port)
+    return port
+  } catch (error) {
+    if (!(error instanceof PortTaken) || fixed) throw error
+    await onHost(context, `docker rm -f ${shellQuoted(container)}`, { echo: false })
+    const now = await allContainers(context)
+    // Somebody else may have started theirs there meanwhile.
+    const isNew = (one: HostContainer) =>
+      one.running && one.port === port && !containers.some(({ name }) => name === one.name)
+    if (!now.some(isNew)) throw error
+    return startNew(context, start, now)
   }
 }
 

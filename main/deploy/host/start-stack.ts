@@ -16,10 +16,10 @@ import type { ComposePlan, StepContext, StepResult } from '../steps/records'
 import { sizeText, tail } from '../steps/text'
 import { builtImages, composeModel } from './compose-model'
 import { up, upFailure } from './compose-up'
-import { isNewer, listContainers } from './containers'
+import { type HostContainer, isNewer, LIST_CONTAINERS, readContainers } from './containers'
 import { inCommit } from './in-commit'
 import { onHost } from './on-host'
-import { changeStack, stackCommand, writeOnHost } from './stack'
+import { changeStack, stackCommand } from './stack'
 import { overtaken, startBeside } from './start-container'
 import { dockerProblem } from './transfer-image'
 import { waitForStack } from './wait-for-stack'
@@ -29,15 +29,13 @@ const UP_MS = 5 * 60_000
 const NO_COMPOSE = '#nocompose'
 
 export async function startStack(context: StepContext, compose: ComposePlan): Promise<StepResult> {
-  const home = await settleStack(context, compose)
+  const { home, containers } = await settleStack(context, compose)
   // The other services are shared by all versions: whoever deployed last has set them up.
-  const containers = await listContainers(context)
-  if (containers.some(one => one.running && isNewer(one, context))) throw overtaken(context)
-  const { container, version } = context.plan
+  const own = containers.filter(({ own }) => own)
+  if (own.some(one => one.running && isNewer(one, context))) throw overtaken(context)
   // It may only have to be started, or not even that. What it needs can have stopped, or be another version's by now.
-  if (containers.some(({ name }) => name === container))
-    await changeStack(context, compose, `versions/${version}/stack`)
-  return startBeside(context, (context, port) => upCompose(context, compose, home, port))
+  if (own.some(({ name }) => name === context.plan.container)) await changeStack(context, compose)
+  return startBeside(context, (context, port) => upCompose(context, compose, home, port), containers)
 }
 
 /** By which a stack and its data are found again. */
@@ -53,26 +51,35 @@ const asOptions = (option: string, labels: Record<string, string>): string =>
 
 /**
  * Finds the project's stack, whatever it was called when it was made, and makes its network when there is none yet.
- * Another project of the same name keeps its own. Answers the host's home folder.
+ * Another project of the same name keeps its own. Answers the host's home folder, and what runs there.
  */
-async function settleStack(context: StepContext, compose: ComposePlan): Promise<string> {
+async function settleStack(
+  context: StepContext,
+  compose: ComposePlan,
+): Promise<{ home: string; containers: HostContainer[] }> {
   const { project, environment, plan, host } = context
   const name = stackName(project, environment)
   const labels = stackLabels(context)
   const own = asOptions('--filter label=', labels)
   const script = `docker compose version --short >/dev/null 2>&1 || { echo '${NO_COMPOSE}'; exit; }
-stack=$({ docker network ls ${own} --format '{{.Name}}'
-  docker volume ls ${own} --format '{{.Label "com.docker.compose.project"}}'; } | grep . | head -n 1)
 taken() { docker network inspect "$1" || docker volume ls -q --filter label=com.docker.compose.project="$1" | grep .; }
-if [ -z "$stack" ]; then
-  stack=${shellQuoted(name)}
-  if taken "$stack" >/dev/null 2>&1; then stack=${shellQuoted(`${name}-${shortHash(project.id)}`)}; fi
-fi
+settle() {
+  stack=$({ docker network ls ${own} --format '{{.Name}}'
+    docker volume ls ${own} --format '{{.Label "com.docker.compose.project"}}'; } | grep . | head -n 1)
+  if [ -z "$stack" ]; then
+    stack=${shellQuoted(name)}
+    if taken "$stack" >/dev/null 2>&1; then stack=${shellQuoted(`${name}-${shortHash(project.id)}`)}; fi
+  elif docker network inspect "$stack" >/dev/null 2>&1; then return
+  fi
+  docker network create ${asOptions('--label ', labels)} "$stack" >/dev/null
+}
+# Somebody else may have taken the name meanwhile.
+settle 2>/dev/null || settle || { code=$?; echo "$HOME"; echo "$stack"; exit $code; }
 echo "$HOME"
 echo "$stack"
-docker network inspect "$stack" >/dev/null 2>&1 || docker network create ${asOptions('--label ', labels)} "$stack" >/dev/null`
+${LIST_CONTAINERS}`
   const { code, stdout, stderr } = await onHost(context, script, { echo: false })
-  const [home = '', stack = name] = stdout.split('\n')
+  const [home = '', stack = name, ...listed] = stdout.split('\n')
   if (home === NO_COMPOSE) {
     throw new StepError(
       `Docker Compose isn’t installed on ${plan.host}.`,
@@ -89,7 +96,7 @@ docker network inspect "$stack" >/dev/null 2>&1 || docker network create ${asOpt
   }
   compose.project = stack
   await context.savePlan()
-  return home
+  return { home, containers: readContainers(context, listed.join('\n')) }
 }
 
 async function upCompose(
@@ -123,22 +130,16 @@ async function upCompose(
     // What the repository itself has for its variables.
     const defaults = existsSync(own) ? await readFile(own, 'utf8') : ''
     const variables = composeEnvText(setup?.env ?? {})
-    const web = {
+    const services = {
+      ...stackFiles(parts, digests, paths),
+      'defaults.env': defaults,
+      'variables.env': variables,
+    }
+    await write(context, {
       [`${paths.version}/web.json`]: JSON.stringify(parts.web, null, 2),
       ...{ [defaultsOf(paths)]: defaults, [paths.vars]: variables },
-    }
-    if (!parts.stack && !digests.size) await writeOnHost(context, writing(web))
-    else {
-      const services = stackFiles(parts, digests, paths)
-      const files = { ...services, 'defaults.env': defaults, 'variables.env': variables }
-      const all = Object.entries(files).map(([name, text]) => [`${stack}/${name}`, text])
-      await changeStack(
-        context,
-        compose,
-        `versions/${version}/stack`,
-        writing({ ...web, ...Object.fromEntries(all) }),
-      )
-    }
+      ...Object.fromEntries(Object.entries(services).map(([name, text]) => [`${stack}/${name}`, text])),
+    })
     return parts
   })
   const shown = (path: string) => path.replace(home, '~')
@@ -146,6 +147,7 @@ async function upCompose(
   const count = Object.keys(setup?.env ?? {}).length
   if (count) add(`${count} variable${count === 1 ? '' : 's'} written to ${shown(paths.vars)} (mode 600).`)
 
+  if (parts.stack || parts.uploads.has(`${paths.shared}/repo`)) await changeStack(context, compose)
   if (parts.stack) await waitForStack(context, stackCommand(compose.project), compose.service, parts.waits)
   if (parts.volumes.length) await makeVolumes(context, compose, parts.volumes)
   activity(`Starting ${compose.service} on ${plan.host}…`)
@@ -218,12 +220,18 @@ async function send(
 }
 
 /** Only for the user's own eyes: they have passwords in them. */
-const writing = (files: Record<string, string>): string => {
+async function write(context: StepContext, files: Record<string, string>): Promise<void> {
   const lines = Object.entries(files).flatMap(([path, text]) => [
     `mkdir -p ${shellQuoted(dirname(path))}`,
     `printf %s ${shellQuoted(text)} >${shellQuoted(path)}`,
   ])
-  return `(${['umask 077', ...lines, 'chmod 700 "$HOME"/.plovin'].join(' &&\n')}) || exit 1`
+  const input = ['umask 077', ...lines, 'chmod 700 "$HOME"/.plovin'].join(' &&\n')
+  const { code, stderr } = await onHost(context, 'sh -s', { echo: false, input })
+  if (code === 0) return
+  throw (
+    dockerProblem(stderr, context) ??
+    new StepError(`Couldn’t write the compose files on ${context.plan.host}: ${tail(stderr, 1)}`)
+  )
 }
 
 /** Those of the new version alone. Compose makes only what belongs to one project. */
