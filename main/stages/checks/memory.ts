@@ -28,6 +28,8 @@ export interface Stage07Memory extends StageRecord {
   checks: CheckState[]
   /** Of the newest run. */
   events: LoggedEvent[]
+  /** How many of them the checks are as new as. */
+  results: number
   /** By the finding's id. */
   fixes: Map<string, FixState>
   queue: Stage07Job[]

@@ -36,6 +36,7 @@ export const store: StageStore<'testing', Stage07Memory> = stageStore<'testing',
   // What its tools printed is most of the log. Each terminal is read when somebody looks at it.
   logs: r => ({ runs: [newestRun(r)].filter(run => run !== null), only: 'system' }),
   keep,
+  isOutdated: r => r.results !== resultsIn(r),
   loaded,
   paceMs: PACE_MS,
   view,
@@ -50,6 +51,7 @@ function blank(): Omit<Stage07Memory, keyof StageRecord> {
     defs: [],
     checks: [],
     events: [],
+    results: 0,
     fixes: new Map(),
     queue: [],
     github: null,
@@ -126,8 +128,13 @@ function keep(old: Stage07Memory, loaded: Stage07Memory): Partial<Stage07Memory>
   return { gitError, missingRepository, ...(!isNews && { error }) }
 }
 
+/** The log says that a check has begun or ended, and the pipeline service what it has found. */
+export const resultsIn = ({ events }: Pick<Stage07Memory, 'events'>): number =>
+  events.filter(({ type }) => type === 'check-start' || type === 'check').length
+
 /** What nobody works on any more has been cut off. */
 function loaded(r: Stage07Memory): void {
+  r.results = resultsIn(r)
   if (elsewhereOf(r)) return
   for (const [id, fix] of r.fixes)
     if (fix.status === 'running') r.fixes.set(id, { ...fix, status: 'failed', reason: CUT_OFF_FIX })

@@ -4,8 +4,8 @@ import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, ok, type Result } from '../../core/result'
 import { state as branchState, findCheckout, mergeStage, readStageFile } from '../../git'
 import { isStageDone } from '../../pipeline'
-import { approveStage } from '../../session'
-import type { Approval, StageKind } from '../../session/records'
+import { approveStage, getProject } from '../../session'
+import type { Approval, Stage, StageKind } from '../../session/records'
 import { isCopy } from './documents'
 import { dropStep } from './kept-step'
 import { newestRun, type StageRecord, targetOf, type Work } from './record'
@@ -51,7 +51,7 @@ export const approve = <K extends StageKind, R extends StageRecord>(
     async () => {
       const approval = await body()
       if (!approval.ok || !approval.data) return approval
-      const approved = await approveStage(r.project.id, r.stage.number, approval.data)
+      const approved = await approveSurely(r, approval.data)
       if (!approved.ok) {
         // Somebody has made a newer version: the user must see that one before they approve.
         if (approved.error.code === 'conflict') await store.refresh(r)
@@ -69,6 +69,15 @@ export const approve = <K extends StageKind, R extends StageRecord>(
     },
     shown,
   )
+}
+
+/** The answer may be lost after the service has approved: that is no failure, and nothing must be taken back then. */
+async function approveSurely({ project, stage }: StageRecord, approval: Approval): Promise<Result<Stage>> {
+  const approved = await approveStage(project.id, stage.number, approval)
+  if (approved.ok || approved.error.code !== 'network_error' || isStageDone(stage)) return approved
+  const now = await getProject(project.id)
+  const stageNow = now.ok && now.data.stages.find(({ number }) => number === stage.number)
+  return stageNow && isStageDone(stageNow) ? ok(stageNow) : approved
 }
 
 /** Never fails: the stage's branch tells how it went. */

@@ -54,6 +54,8 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   keep?(old: R, loaded: R): Partial<R>
   /** A change of it makes the record outdated. Without it, any activity of the project does. */
   watched?(project: Project): string
+  /** What was read on in the log shows that others have got further than the record knows. */
+  isOutdated?(r: R): boolean
   /** Begins what goes on by itself: timers, work that was cut off. */
   loaded?(r: R): void
   /** Ends what `loaded` has begun. */
@@ -159,7 +161,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     if (records.get(r.project.id) !== r) return false
     if (!project.ok || isInUse(r)) return true
     const isSameIteration = runsIteration(project.data, r.stage) === r.iteration
-    return isSameIteration && watched(project.data) === watched(r.project)
+    return isSameIteration && !spec.isOutdated?.(r) && watched(project.data) === watched(r.project)
   }
 
   async function loadNow(projectId: string): Promise<Result<R>> {

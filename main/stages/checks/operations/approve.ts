@@ -40,9 +40,11 @@ export const approve = (projectId: string, given: string | null, mark: unknown):
       },
       merged: () => startTestDeployment(r.project.id),
     })
-    if (approved.ok || !isWritten) return approved
-    await takeBack(r, run)
+    if (approved.ok) return approved
     const { code, message } = approved.error
+    // Nobody knows then whether the service has heard of it.
+    if (!isWritten || code === 'network_error') return approved
+    await takeBack(r, run)
     return code === 'gate_not_satisfied' ? fail(code, `The Pipeline API refused: ${message}`) : approved
   })
 

@@ -3,11 +3,12 @@
 import type { StartOptions } from '../../../core/bridge/testing'
 import { OS } from '../../../core/platform'
 import { fail, type Result } from '../../../core/result'
+import { codeNow } from '../../../git'
 import { closedRun, isClosedRun } from '../../../pipeline'
 import { patchRun, path } from '../../../session'
 import type { Run } from '../../../session/records'
 import { rerunCheck } from '../../build'
-import { isBusy, newestRun } from '../../common/record'
+import { isBusy, newestRun, targetOf } from '../../common/record'
 import { isOpen, put } from '../../common/runs'
 import { plural } from '../../common/text'
 import { isIdle, refusedElsewhere, refusedNow } from '../../common/work'
@@ -46,13 +47,27 @@ export const state = (projectId: string, reload = false): Answer =>
       if (!isBusy(r)) {
         // The settings may be other ones by now, and so may the code.
         r.policy = testingPolicy(projectId, r.override)
-        r.code = gateReasons(r).includes(CODE_CHANGED) ? null : r.code
         beginQueued(r)
+        void lookAtCode(r)
       }
       return store.reply(r)
     },
     reload,
   )
+
+const looking = new WeakSet<Stage07Memory>()
+
+/** Nobody waits for it: an approval looks again. */
+async function lookAtCode(r: Stage07Memory): Promise<void> {
+  const isOpen = gateReasons(r).every(reason => reason === CODE_CHANGED)
+  if (!r.checkout || isBusy(r) || !isOpen || stagePhase(r) === 'approved' || looking.has(r)) return
+  looking.add(r)
+  const code = await codeNow(targetOf(r)).catch(() => null)
+  looking.delete(r)
+  if (isBusy(r) || !code || code === r.code) return
+  r.code = code
+  store.emit(r)
+}
 
 /** The runs that were begun here without anybody asking. */
 const begun = new Set<string>()

@@ -8,7 +8,7 @@ import { STOPPED_FIX } from '../fold'
 import type { Stage07Memory } from '../memory'
 import type { FixState, Stage07View } from '../records'
 import { isUnfinished } from '../rows'
-import { store } from '../store'
+import { resultsIn, store } from '../store'
 import { beginPass } from './begin-pass'
 import { closePass, queueOutdated } from './close'
 import { runJob } from './job'
@@ -38,7 +38,7 @@ export function drive(r: Stage07Memory, isAsked = true): Result<Stage07View> {
       } finally {
         if (job.signal.aborted) r.queue = []
         endFixes(r)
-        Object.assign(r, { live: null, jobController: null, takingOn: null })
+        Object.assign(r, { live: null, jobController: null, takingOn: null, results: resultsIn(r) })
       }
     },
     async failed({ message, stopped }) {

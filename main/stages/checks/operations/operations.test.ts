@@ -1,0 +1,73 @@
+import { expect, test, vi } from 'vitest'
+import { appendRunLogs, startRun } from '../../../session'
+import type { RunCheck } from '../../../session/records'
+import { must } from '../../../session/testing'
+import { createCheck, createFindings, updateCheck } from '../../build'
+import { line } from '../../common/log'
+import { testStages } from '../../testing'
+import { finding } from '../findings/finding'
+import { lint } from '../kinds/lint'
+import { unitTests } from '../kinds/unit-tests'
+import type { Stage07View } from '../records'
+import { LONG, testShop } from '../run/testing'
+import { stage07 } from '.'
+
+vi.mock(import('../suite'), async actual => ({ ...(await actual()), suiteFor: () => [lint, unitTests] }))
+
+const NEW_RUN = { kind: 'new-run' } as const
+
+test('whoever looks on sees each check end, and what it has found', async () => {
+  const { id } = await testStages({ upTo: 'testing' })
+  const run = must(await startRun(id, 7, { trigger: 'user', device: 'Another computer' }))
+  const created = async (name: string, status: 'running' | 'queued') =>
+    must(await createCheck(run.id, { toolId: 'lint_typecheck', name, status }))
+  const check = await created('Lint', 'running')
+  await created('Unit tests', 'queued')
+  const seen = async () => {
+    const { phase, checks } = must(await stage07.state(id))
+    return [phase, ...checks.map(({ status, findings }) => `${status}, ${findings.length} found`)]
+  }
+  expect(await seen()).toEqual(['running', 'running, 0 found', 'queued, 0 found'])
+
+  must(
+    await createFindings(check.id, [
+      { ...finding({ severity: 'high', title: 'Unexpected' }), snippet: null },
+    ]),
+  )
+  const status: RunCheck['status'] = 'failed'
+  const ended = { type: 'check', key: 'lint', checkId: check.id, attempt: 1, status, costUsd: 0 }
+  must(await appendRunLogs(run.id, [line.event(ended)]))
+  must(await updateCheck(check.id, { status }))
+  expect(await seen()).toEqual(['running', 'failed, 1 found', 'queued, 0 found'])
+})
+
+test(
+  'only what was checked can be approved, and an answer that is lost changes nothing',
+  async () => {
+    const t = await testShop({ 'pay.js': 'debugger\n' })
+    const r = await t.run(NEW_RUN)
+    const dismissed = must(await stage07.dismiss(t.id, r.checks[0]!.findings[0]!.id, ' For now '))
+    expect(dismissed).toMatchObject({ phase: 'ready', gateReasons: [] })
+    const until = (phase: Stage07View['phase']) =>
+      vi.waitFor(async () => expect(must(await stage07.state(t.id)).phase).toBe(phase), LONG)
+    t.checkout.write('more.js', '')
+    await until('review')
+    expect(await stage07.approve(t.id, null, dismissed.approves?.mark)).toMatchObject({
+      error: { code: 'gate_not_satisfied', message: expect.stringContaining('The code has changed') },
+    })
+    t.checkout.git('clean', '--force', '--quiet')
+    await until('ready')
+
+    const { fetch } = globalThis
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+      const answer = await fetch(...request)
+      if (String(request[0]).endsWith('/approve')) throw new TypeError('terminated')
+      return answer
+    })
+    const shown = must(await stage07.state(t.id))
+    expect(must(await stage07.approve(t.id, 'Go', shown.approves?.mark)).phase).toBe('approved')
+    const result = '.vask/testing/Build-result.md'
+    await vi.waitFor(() => expect(t.remote.at('main', result)).toMatch(/For now.*## Approval\n\nGo$/s), LONG)
+  },
+  LONG,
+)
