@@ -91,7 +91,7 @@ export interface LlmReviewContext {
   maxRounds: number
   round: number
   /** What is to be verified. */
-  previous: NewFinding[]
+  previous: Found[]
   /** The commit that the previous review looked at. */
   since: string | null
 }
@@ -109,6 +109,8 @@ export interface ReviewMeta {
   round: number
   commit: string | null
   suggestions: number
+  /** What was too much for one review. The next one verifies it with the others. */
+  waiting?: Found[]
 }
 
 export type Verdict = 'passed' | 'needs_review' | 'failed'

@@ -1,7 +1,7 @@
 // Only so many findings of a check are listed. One more stands for the others.
 
 import type { NewFinding } from '../records'
-import { finding } from './finding'
+import { type Found, finding } from './finding'
 import { MORE_RULE } from './rules'
 import { rankOf } from './words'
 
@@ -22,10 +22,19 @@ export function cap(
   const rest = sorted.filter(each => !places.has(each))
   // It would take the place of the one that it stands for.
   if (rest.length < 2) return sorted
+  const more = theRest(rest, what)
+  return [...sorted.filter(each => places.has(each)), { ...more, snippet: more.snippet ?? null }]
+}
+
+/** The one that stands for them, the most severe first. */
+export function theRest(
+  rest: readonly Pick<NewFinding, 'severity' | 'rule' | 'title'>[],
+  what: string,
+): Found {
   const counts = new Map<string, number>()
   for (const { rule, title } of rest) counts.set(rule ?? title, (counts.get(rule ?? title) ?? 0) + 1)
   const common = [...counts].sort(([, one], [, other]) => other - one).slice(0, RULES_COUNTED)
-  const more = finding({
+  return finding({
     severity: rest[0]!.severity,
     title: `${rest.length} more ${what}`,
     rule: MORE_RULE,
@@ -33,5 +42,4 @@ export function cap(
     fixHint:
       'Listed in the check’s report (Output tab). Fix the ones above, then run the check again to see the rest.',
   })
-  return [...sorted.filter(each => places.has(each)), { ...more, snippet: more.snippet ?? null }]
 }

@@ -68,7 +68,7 @@ export function reviewContext(
     mode: policy.llmReview,
     maxRounds: policy.llmReviewRounds,
     round: (last?.meta.round ?? 0) + 1,
-    previous: last?.previous ?? [],
+    previous: [...(last?.previous ?? []), ...(last?.meta.waiting ?? [])],
     since: last?.meta.commit ?? null,
   }
 }

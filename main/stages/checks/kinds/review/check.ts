@@ -23,7 +23,7 @@ import type {
 } from '../../records'
 import { parseReview, type ReviewAnswer } from './answer'
 import { noResult, notLooked, turnFailure } from './failure'
-import { type Judged, judge, type Round } from './judge'
+import { type Judged, judge, REVIEW_NOTES, type Round } from './judge'
 import {
   fullPrompt,
   fullProtocol,
@@ -89,7 +89,7 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
 
   const judged = judge(said, round, await pathsIn(repo.root))
   writeReport(file, said, judged, llm, round)
-  const { open, fresh, suggestions } = judged
+  const { open, fresh, waiting, suggestions } = judged
   const findings = [...open, ...fresh]
   return {
     looked: true,
@@ -98,7 +98,7 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
     sub: findings.length ? plural(findings.length, 'finding') : subOf(round, features),
     tool: ran.tool,
     findings,
-    what: 'review notes',
+    what: REVIEW_NOTES,
     output: {
       ...emptyOutput(),
       ...outputOf(said, judged, round, answer.costUnknown ? null : answer.costUsd),
@@ -106,7 +106,7 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
     },
     config: ran,
     costUsd: answer.costUsd,
-    review: { ...meta, suggestions: suggestions.length },
+    review: { ...meta, suggestions: suggestions.length, ...(waiting.length && { waiting }) },
   }
 }
 

@@ -1,7 +1,8 @@
 // Decides what of a review's answer blocks the stage and what is only a suggestion.
 
-import type { NewFinding } from '../../../common/records'
+import { theRest } from '../../findings/cap'
 import { type Found, finding } from '../../findings/finding'
+import { rankOf } from '../../findings/words'
 import type { Suggestion } from '../../records'
 import { type ReviewAnswer, type ReviewItem, reviewItem, verdictsOf } from './answer'
 
@@ -25,15 +26,17 @@ export interface Round {
   /** New findings may still be reported. */
   allowNew: boolean
   round: number
-  previous: readonly NewFinding[]
+  previous: readonly Found[]
   /** The files that have changed since the last review; null: unknown. */
   changed: ReadonlySet<string> | null
 }
 
 export interface Judged {
   /** The earlier findings that are still there, as they were. */
-  open: NewFinding[]
+  open: Found[]
   fresh: Found[]
+  /** As serious as those, and too many for one review. Until the next one, they are suggestions. */
+  waiting: Found[]
   suggestions: Suggestion[]
 }
 
@@ -80,9 +83,10 @@ export function judge(
   round: Round,
   pathIn: (path: string | null) => string | null,
 ): Judged {
-  if (round.strict) return { open: [], fresh: strictly(answer, pathIn), suggestions: [] }
+  if (round.strict) return { open: [], fresh: strictly(answer, pathIn), waiting: [], suggestions: [] }
   const verdicts = verdictsOf(answer.verdicts, round.previous.length)
   const fresh: Found[] = []
+  const waiting: Found[] = []
   const suggestions: Suggestion[] = []
   for (const raw of answer.findings) {
     const item = reviewItem(raw, pathIn)
@@ -90,7 +94,10 @@ export function judge(
     const { finding: found, suggestion } = classify(item, round)
     if (suggestion) suggestions.push(suggestion)
     else if (fresh.length < MAX_BLOCKING) fresh.push(found)
-    else suggestions.push(suggestionOf(item, `Past the ${MAX_BLOCKING} findings a review reports at once.`))
+    else {
+      waiting.push(found)
+      suggestions.push(suggestionOf(item, `Past the ${MAX_BLOCKING} findings a review reports at once.`))
+    }
   }
   for (const raw of answer.suggestions) {
     const item = reviewItem(raw, pathIn, { severity: 'low', kind: 'polish' })
@@ -99,21 +106,29 @@ export function judge(
   return {
     open: round.previous.filter((_, at) => verdicts[at] === 'open'),
     fresh,
+    waiting,
     suggestions: suggestions.slice(0, MAX_SUGGESTIONS),
   }
 }
 
+/** What a review's findings are together. */
+export const REVIEW_NOTES = 'review notes'
+
 const STRICT_KINDS = [...FEATURE_KINDS, 'bug', 'security']
 const STRICT_SEVERITIES = ['high', 'medium', 'low']
 
+/** The last of them may stand for more. */
 function strictly({ findings }: ReviewAnswer, pathIn: (path: string | null) => string | null): Found[] {
-  const items = findings.slice(0, MAX).map(raw => reviewItem(raw, pathIn))
-  return items
+  const found = findings
+    .map(raw => reviewItem(raw, pathIn))
     .filter(item => item !== null)
     .map(item => {
       const severity = STRICT_SEVERITIES.includes(item.severity) ? item.severity : 'medium'
       return findingOf({ ...item, severity }, `llm.${STRICT_KINDS.includes(item.kind) ? item.kind : 'gap'}`)
     })
+    .sort((one, other) => rankOf(one) - rankOf(other))
+  if (found.length <= MAX) return found
+  return [...found.slice(0, MAX - 1), theRest(found.slice(MAX - 1), REVIEW_NOTES)]
 }
 
 const findingOf = ({ severity, title, file, line, hint }: ReviewItem, rule: string): Found =>

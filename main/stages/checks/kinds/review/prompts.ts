@@ -1,7 +1,7 @@
 // What the reviewer is told: what to look at this time, how to behave, and in which form to answer.
 
-import type { NewFinding } from '../../../common/records'
 import { fence } from '../../../common/text'
+import type { Found } from '../../findings/finding'
 import type { Commit } from '../../records'
 import { MAX, MAX_BLOCKING, MAX_SUGGESTIONS, type Round } from './judge'
 
@@ -74,7 +74,7 @@ export function verifyPrompt(
   ].join('\n')
 }
 
-const problem = ({ severity, rule, title, file, line, fixHint }: NewFinding, index: number) => ({
+const problem = ({ severity, rule, title, file, line, fixHint }: Found, index: number) => ({
   id: `P${index + 1}`,
   severity,
   kind: rule?.replace(/^llm\./, '') ?? null,

@@ -1,8 +1,10 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { resolveTestingPolicy } from '../../../../core/bridge/testing-policy'
 import { finding } from '../../findings/finding'
 import type { NewFinding } from '../../records'
+import { reviewContext } from '../../run/context'
 import { parseReview, reviewItem, verdictsOf } from './answer'
 import { classify, judge, type Round } from './judge'
 import { testReviews } from './testing'
@@ -87,7 +89,7 @@ test.each<[what: string, raw: object, round: Round, why: RegExp | null]>([
   else expect(found).toMatchObject({ severity: expect.any(String), title: 'Pays twice', fixHint: null })
 })
 
-test('what is too much for one review becomes suggestions, and a strict one makes none', () => {
+test('what is too much for one review is only a suggestion until the next, and a strict one makes none', () => {
   const many = Array.from({ length: 30 }, (_, at) => ({
     ...BUG,
     title: `Bug ${at + 1}`,
@@ -98,6 +100,12 @@ test('what is too much for one review becomes suggestions, and a strict one make
   )!
   const balanced = judge(answer, FULL, same)
   expect([balanced.fresh.length, balanced.suggestions.length]).toEqual([15, 12])
+  const review = { mode: 'full', round: 1, commit: null, suggestions: 12, waiting: balanced.waiting } as const
+  const next = reviewContext(
+    { policy: resolveTestingPolicy({}), reviewCarry: null },
+    { review, findings: [] },
+  )
+  expect(next.previous.map(({ title }) => title)).toEqual([16, 17, 18, 19, 20].map(at => `Bug ${at}`))
   expect(balanced.suggestions.map(({ why }) => why.slice(0, 8))).toEqual([
     ...Array(5).fill('Past the'),
     ...Array(7).fill('Suggeste'),
@@ -113,6 +121,7 @@ test('what is too much for one review becomes suggestions, and a strict one make
     { title: 'A plain sentence', rule: 'llm.gap', severity: 'medium' },
     { title: 'Bug 1', rule: 'llm.bug', severity: 'medium' },
   ])
+  expect(strict.fresh.at(-1)).toMatchObject({ title: '7 more review notes', rule: 'plovin.more' })
 })
 
 const LOST: NewFinding = {
