@@ -1,5 +1,6 @@
 // The project's own tools: where they are, what they are run with, and how their commands look to people.
 
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Env, OS } from '../../../core/platform'
 import { executableNames, isExecutable, joinPath, pathDirs, withPath } from '../../../core/process'
@@ -15,8 +16,8 @@ export const repoEnv = ({ root }: Pick<RepoFacts, 'root'>, env: Env): Env => ({
   CI: '1',
   FORCE_COLOR: '0',
   NO_COLOR: '1',
-  // Later Yarns would put the packages, and the tools that the checks run, into archives.
-  YARN_NODE_LINKER: 'node-modules',
+  // Later Yarns would put the packages, and the tools that the checks run, into archives. Those that are there are the user's.
+  ...(!existsSync(join(root, '.pnp.cjs')) && { YARN_NODE_LINKER: 'node-modules' }),
 })
 
 /** The project's own copy of a tool, and no other. */

@@ -41,7 +41,7 @@ await describeOnHost('with a real engine', ({ engine }) => {
     leave('prj_1', young)
     leave('prj_2', foreign)
 
-    const { context, lines } = await contextOf(dockerfile(server(302), 'EXPOSE 3000', 'VOLUME /data'))
+    const { context, lines } = await contextOf(dockerfile(server(302), 'EXPOSE 22 3000', 'VOLUME /data'))
     expect(await build.run(context)).toMatchObject({
       ...{ looked: true, status: 'passed', findings: [] },
       summary: 'Image built; the container answers HTTP 302 on port 3000',

@@ -2,6 +2,7 @@
 // is no proof of anything.
 
 import { setTimeout as wait } from 'node:timers/promises'
+import { within } from '../../../../core/time-limit'
 import { type Found, finding, setupFinding } from '../../findings/finding'
 import { tail } from '../../findings/words'
 import type { CheckContext, CheckOutcome, CheckStat } from '../../records'
@@ -40,7 +41,7 @@ export async function tryContainer(trial: Trial, runArgs: readonly string[]): Pr
   if (state?.status === 'exited') return exited(trial, state)
   const ports = state?.status === 'running' ? await portsOf(trial) : null
   if (!ports) return noAnswer()
-  if (ports[0]) return probe(trial, ports[0])
+  if (ports[0]) return probe(trial, [ports[0], ...ports.slice(1)])
   log('The container is running (it publishes no port).', 'ok')
   return passed('Image built; the container keeps running')
 }
@@ -141,14 +142,17 @@ async function exited(trial: Trial, { exitCode }: State, stats?: CheckStat[]): P
 
 // ── What the product answers ─────────────────────────────────────────────────────────────────────────────────────
 
-async function probe(trial: Trial, { container, host }: Port): Promise<Tried> {
+/** A product may publish ports that speak something else: the first that answers counts. */
+async function probe(trial: Trial, ports: [Port, ...Port[]]): Promise<Tried> {
   const { signal, log, progress } = trial
   progress('probing HTTP')
-  log(`GET http://127.0.0.1:${host}/ (container port ${container})`, 'cmd')
+  for (const { container, host } of ports)
+    log(`GET http://127.0.0.1:${host}/ (container port ${container})`, 'cmd')
   const hasEnded = async () => (await stateOf(trial))?.status === 'exited'
-  const status = await answersHttp(host, signal, ANSWERS_MS, hasEnded)
+  const answer = await firstAnswer(ports, signal, hasEnded)
+  const { container } = answer?.port ?? ports[0]
   const port: CheckStat = { label: 'Port', value: `${container}/tcp`, tone: null }
-  if (status === null) {
+  if (!answer) {
     const state = await stateOf(trial)
     if (!state) return noAnswer()
     if (state.status === 'exited') return exited(trial, state, [port])
@@ -160,45 +164,47 @@ async function probe(trial: Trial, { container, host }: Port): Promise<Tried> {
     const summary = `The container runs but doesn’t answer on port ${container}`
     return wrong('needs_review', summary, found, [port])
   }
+  const { status } = answer
   const well = status < 500
   log(`HTTP ${status}`, well ? 'ok' : 'warn')
   const stats: CheckStat[] = [
     port,
     { label: 'HTTP', value: String(status), tone: well ? 'success' : 'warning' },
   ]
-  const answer = `answers HTTP ${status}`
-  if (well) return { ...passed(`Image built; the container ${answer} on port ${container}`), stats }
+  const answers = `answers HTTP ${status}`
+  if (well) return { ...passed(`Image built; the container ${answers} on port ${container}`), stats }
   const found = {
-    title: `The app ${answer} on /`,
+    title: `The app ${answers} on /`,
     snippet: await lastLines(trial, 10),
     fixHint: 'The server starts but fails its first request; its log lines are above.',
   }
-  return wrong('needs_review', `The container ${answer} on port ${container}`, found, stats)
+  return wrong('needs_review', `The container ${answers} on port ${container}`, found, stats)
 }
 
 /** Any answer counts, a redirect too. Null: there was none, and none can come once `hasEnded`. */
-async function answersHttp(
-  port: string,
+async function firstAnswer(
+  ports: readonly Port[],
   signal: AbortSignal,
-  longestMs: number,
   hasEnded: () => Promise<boolean>,
-): Promise<number | null> {
-  const latest = Date.now() + longestMs
+): Promise<{ port: Port; status: number } | null> {
+  const latest = Date.now() + ANSWERS_MS
   while (Date.now() < latest && !signal.aborted) {
     try {
-      const response = await fetch(`http://127.0.0.1:${port}/`, {
-        redirect: 'manual',
-        signal: AbortSignal.any([signal, AbortSignal.timeout(REQUEST_MS)]),
-      })
-      // The page itself may never end.
-      await response.body?.cancel()
-      return response.status
+      return await Promise.any(ports.map(async port => ({ port, status: await answerOf(port, signal) })))
     } catch {
       if (await hasEnded()) return null
       await sleep(ASK_AGAIN_MS, signal)
     }
   }
   return null
+}
+
+async function answerOf({ host }: Port, signal: AbortSignal): Promise<number> {
+  const end = within(REQUEST_MS, signal)
+  const response = await fetch(`http://127.0.0.1:${host}/`, { redirect: 'manual', signal: end })
+  // The page itself may never end.
+  await response.body?.cancel()
+  return response.status
 }
 
 /** Ends early, and without an error, when the check is stopped. */

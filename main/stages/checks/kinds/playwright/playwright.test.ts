@@ -144,38 +144,44 @@ test('green is only what ran, to its end', async () => {
 })
 
 test('a missing browser is downloaded once, and is never the product’s fault', async () => {
-  const files = { 'tests/a.spec.js': spec(PASSES, `test('without', () => {})`) }
   const noBrowser = {
     ...{ looked: false, status: 'failed', summary: 'The browser for the UI tests isn’t installed' },
     findings: [{ rule: 'plovin.setup.playwright.browser' }],
   }
-  const forbidden = await product(files, { env: { BROWSER: undefined } })
-  expect(await playwright.run(forbidden.context)).toMatchObject(noBrowser)
-
-  // Its "install" is a stand-in: the real one would load hundreds of megabytes.
-  const env = { BROWSER: undefined, PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: undefined }
-  const { root, context } = await product(files, { env })
-  const bin = join(root, 'node_modules/.bin/playwright')
-  const calls = () => readFileSync(join(root, 'calls'), 'utf8').match(/^(?!--version).+/gm)
-  const installs = (result: string) => {
-    rmSync(bin)
-    rmSync(join(root, 'calls'), { force: true })
+  const cases: [installing: string, mayDownload: boolean, outcome: object, calls: string[]][] = [
+    ['exit 1', false, noBrowser, ['test --reporter=list,json']],
+    ['exit 1', true, noBrowser, ['test --reporter=list,json', 'install chromium']],
+    [
+      'touch installed; exit',
+      true,
+      { status: 'passed', summary: '2 scenarios passed' },
+      ['test --reporter=list,json', 'install chromium', 'test --reporter=list,json'],
+    ],
+  ]
+  const attempts = cases.map(async ([installing, mayDownload]) => {
+    const env = {
+      BROWSER: undefined,
+      ...(mayDownload && { PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: undefined }),
+    }
+    const { root, context } = await product(
+      { 'tests/a.spec.js': spec(PASSES, `test('without', () => {})`) },
+      { env },
+    )
+    // Its "install" is a stand-in: the real one would load hundreds of megabytes.
+    rmSync(join(root, 'node_modules/.bin/playwright'))
     writeFileSync(
-      bin,
+      join(root, 'node_modules/.bin/playwright'),
       `#!/bin/sh
 echo "$1 $2" >>calls
-if [ "$1" = install ]; then ${result}; fi
+if [ "$1" = install ]; then ${installing}; fi
 [ -e installed ] && export BROWSER='${findBrowser()}'
 exec node node_modules/playwright/cli.js "$@"\n`,
       { mode: 0o755 },
     )
-  }
-  installs('exit 1')
-  expect(await playwright.run(context)).toMatchObject(noBrowser)
-  expect(calls()).toEqual(['test --reporter=list,json', 'install chromium'])
-  installs('touch installed; exit')
-  expect(await playwright.run(context)).toMatchObject({ status: 'passed', summary: '2 scenarios passed' })
-  expect(calls()?.map(call => call.split(' ')[0])).toEqual(['test', 'install', 'test'])
+    const outcome = await playwright.run(context)
+    return { outcome, calls: readFileSync(join(root, 'calls'), 'utf8').match(/^(?!--version).+/gm) }
+  })
+  expect(await Promise.all(attempts)).toMatchObject(cases.map(([, , outcome, calls]) => ({ outcome, calls })))
 })
 
 test('the app that the tests start is this code’s, and ends with them', async () => {
