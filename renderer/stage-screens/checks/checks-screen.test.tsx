@@ -177,6 +177,7 @@ describe('a finding', () => {
     answer({ 'stage07:dismiss': () => ok(ready) })
     await rest.getByText('Dismiss', { exact: true }).click()
     await expect.element(rest).not.toBeInTheDocument()
+    await expect.element(page.getByRole('region', { name: 'findings', exact: true })).toHaveFocus()
     const [one, two] = SEMGREP.map(({ id }) => id)
     expect(callsOf('stage07:dismiss-many')).toEqual([[PROJECT, [one, two], 'False positive']])
     expect(callsOf('stage07:dismiss')).toEqual([[PROJECT, two, 'False positive']])

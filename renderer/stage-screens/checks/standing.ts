@@ -28,8 +28,7 @@ export const resolved = ({ status, findings, open }: CheckView) =>
 /** Why nobody knows whether the product passes the check; null: the check itself tells. */
 export function whyUnknown({ name, status, canceled, findings, summary }: CheckView): string | null {
   if (canceled || status === 'queued' || status === 'running') return null
-  if (status === 'failed' && !findings.length)
-    return summary?.replace(`${name} couldn’t finish: `, '') ?? 'It didn’t finish'
+  if (status === 'failed' && !findings.length) return summary ?? `${name} didn’t finish`
   return findings.find(({ resolution, rule }) => resolution === 'open' && isNoResult(rule))?.title ?? null
 }
 
@@ -61,10 +60,17 @@ export function checkStatusLabel(check: CheckView): string {
   return whyUnknown(check) ? 'no result' : STATUS_LABEL[check.status]
 }
 
+/** "LLM review didn’t finish: Nobody is signed in. Sign in again." → "Nobody is signed in" */
+const reasonIn = (why: string) =>
+  why
+    .replace(/^[^:.]+ (?:couldn’t (?:run|finish)|didn’t finish): /, '')
+    .replace(/\. .*$/s, '')
+    .replace(/\.$/, '')
+
 /** The line under a check’s name. */
 export function detailOf(check: CheckView): { text: string; tone?: 'danger' | 'warning' } {
   const why = whyUnknown(check)
-  if (why) return { text: why, tone: 'danger' }
+  if (why) return { text: reasonIn(why), tone: 'danger' }
   const { sub, tool, open, status } = check
   const tone = open > 0 && status !== 'running' ? (status === 'failed' ? 'danger' : 'warning') : undefined
   return { text: sub || tool, tone }

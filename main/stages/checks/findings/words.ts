@@ -22,11 +22,14 @@ export function minutesText(ms: number): string {
   return minutes === 1 ? '1 minute' : `${minutes} minutes`
 }
 
-/** The last lines that aren't blank. */
+/** Where a program broke in itself: what it has to say stands above that. */
+const STACK = /^\s+at \S/
+
+/** The last lines that say something. */
 export const tail = (text: string, lines = 12): string | null =>
   text
     .split('\n')
     .map(line => line.trimEnd())
-    .filter(Boolean)
+    .filter(line => line && !STACK.test(line))
     .slice(-lines)
     .join('\n') || null

@@ -64,7 +64,7 @@ const LONGEST_REASON = 300
 
 /** Each package manager has its own way to put the line that matters among the others. */
 const REASONS = [
-  /^npm (?:error|ERR!) (?!(?:code|errno|syscall|path|dest) |command failed$|A complete log of this run)(\S.*)/m,
+  /^npm (?:error|ERR!) (?:enoent |notarget )?(?!(?:code|errno|syscall|path|dest) |command failed$|A complete log of this run)(\S.*)/m,
   // pnpm, today and before
   /╰─▶ (.+)/,
   /^\s*ERR_PNPM_\w+ +(\S.*)/m,

@@ -121,6 +121,10 @@ test.each([
     `npm error code ETARGET\nnpm error notarget No matching version found for zod@99.\n${npmLog}`,
   ],
   [
+    'ENOENT: no such file',
+    `npm error code ENOENT\nnpm error enoent ENOENT: no such file, open '/a.tgz'\n${npmLog}`,
+  ],
+  [
     'command sh -c node build.js',
     `npm error code 1\nnpm error path /shop/node_modules/zod\nnpm error command failed\nnpm error command sh -c node build.js\n${npmLog}`,
   ],
@@ -141,6 +145,7 @@ test.each([
 ])('an install that fails says why in one line: %s', (why, stderr) => {
   const reason = installFailure({ stdout: 'up to date', stderr })
   expect(reason).toContain(why)
+  expect(reason).not.toMatch(/^(?:enoent|notarget) /)
   expect(reason).not.toContain('\n')
 })
 

@@ -96,6 +96,7 @@ test(
     t.checkout.git('clean', '-fdXq')
     const r = await t.run(NEW_RUN)
     expect(r.error).toMatch(/^Installing dependencies failed \(npm install\): .*gone/)
+    expect(r.live).toMatchObject({ key: 'setup', lines: expect.arrayContaining([expect.anything()]) })
     const before = async () => must(await listFindings(id!)).map(({ resolutionReason }) => resolutionReason)
     expect(await before()).toEqual(['On purpose', null])
 

@@ -38,7 +38,9 @@ export function drive(r: Stage07Memory, isAsked = true): Result<Stage07View> {
       } finally {
         if (job.signal.aborted) r.queue = []
         endFixes(r)
-        Object.assign(r, { live: null, jobController: null, takingOn: null, results: resultsIn(r) })
+        // Why the packages couldn’t be installed stands nowhere else.
+        const live = r.live?.key === 'setup' && !job.signal.aborted ? r.live : null
+        Object.assign(r, { live, jobController: null, takingOn: null, results: resultsIn(r) })
       }
     },
     async failed({ message, stopped }) {

@@ -65,6 +65,6 @@ async function install(r: Stage07Memory, drive: Drive, tree: Tree, repo: RepoFac
   throw new Error(
     result.timedOut
       ? `Installing dependencies (${name}) didn’t finish in ${minutesText(timeoutMs)}, the testing time limit: raise it in Test settings and run the checks again.`
-      : `Installing dependencies failed (${name}): ${installFailure(result)}`,
+      : `Installing dependencies failed (${name}): ${installFailure(result).replaceAll(`${tree.path}/`, '')}`,
   )
 }

@@ -1,6 +1,6 @@
 /** The check on show: what it found, what it printed, what came of it and how it ran. */
 import { RefreshCw, Wrench } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { CheckView } from '../../../../main/stages/checks/records'
 import { Button, Tabs } from '../../../ui/kit'
 import { StageActionsGuard, useStageAccess } from '../../../ui/session'
@@ -34,6 +34,8 @@ export function DetailPanel({ s, check, initialTab, onStay, onDismiss }: DetailP
   const readOnly = phase === 'approved' || phase === 'locked'
   const choice = choiceOf(check, s.state, picked, canRun && !readOnly)
 
+  const body = useKeptFocus(choice.open.length)
+
   function choose(next: Tab) {
     setTab(next)
     onStay()
@@ -58,7 +60,7 @@ export function DetailPanel({ s, check, initialTab, onStay, onDismiss }: DetailP
           </StageActionsGuard>
         }
       />
-      <section aria-label={tab} className={styles.body}>
+      <section ref={body} tabIndex={-1} aria-label={tab} className={styles.body}>
         {tab === 'findings' && (
           <Findings
             s={s}
@@ -85,6 +87,18 @@ export function DetailPanel({ s, check, initialTab, onStay, onDismiss }: DetailP
       </section>
     </Pane>
   )
+}
+
+/** Whoever settles a finding by the keyboard goes on with the next one, and not at the top of the window. */
+function useKeptFocus(open: number) {
+  const body = useRef<HTMLElement>(null)
+  const before = useRef(open)
+  useEffect(() => {
+    const isLost = open < before.current && document.activeElement === document.body
+    before.current = open
+    if (isLost) body.current?.focus({ preventScroll: true })
+  }, [open])
+  return body
 }
 
 function Rerun({ s, check: { key, name, status } }: Pick<DetailPanelProps, 's' | 'check'>) {

@@ -186,7 +186,7 @@ function Actions({
   onFix,
   onStop,
 }: FindingCardProps) {
-  const { id, fix, fixable, rule } = finding
+  const { id, title, fix, fixable, rule } = finding
   const { product } = useStageAgent()
   if (fix?.status === 'running') {
     return (
@@ -224,7 +224,7 @@ function Actions({
           </Button>
         )}
       </StageActionsGuard>
-      {!fixable && isSetup(rule) && <WayOn error={null} needsTool toolId={toolId} />}
+      {!fixable && <WayOn error={title} needsTool={isSetup(rule)} toolId={toolId} />}
     </div>
   )
 }

@@ -148,8 +148,8 @@ export function LiveFoot({ s }: { s: LoadedStage07 }) {
     <LiveLog
       key={live.key}
       lines={live.lines}
-      title={live.title}
-      live
+      title={working ? live.title : live.title.replace(/ · live$/, '')}
+      live={working !== null}
       labels={!live.key.startsWith('fix:') && live.key !== 'check:llm_review'}
       className={styles.liveFoot}
       action={

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { detailOf } from './standing'
+import { checkOf, findingOf } from './testing'
+
+const found = (rule: string | null, title: string) => [findingOf(title, { rule })]
+
+test.each([
+  [found('no-var', 'Unexpected var.'), null, '1 finding'],
+  [found('plovin.setup.docker', 'Docker isn’t running.'), null, 'Docker isn’t running'],
+  [found('llm.error', 'The LLM review didn’t finish: Nobody is in. Sign in.'), null, 'Nobody is in'],
+  [
+    [],
+    'Lint couldn’t finish: Couldn’t save the findings: No answer.',
+    'Couldn’t save the findings: No answer',
+  ],
+])('the line under a check that has failed tells why in a few words', (findings, summary, text) => {
+  expect(detailOf(checkOf('lint', { status: 'failed', findings, summary }))).toEqual({ text, tone: 'danger' })
+})
