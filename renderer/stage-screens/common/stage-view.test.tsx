@@ -44,6 +44,14 @@ beforeEach(() =>
   }),
 )
 
+test('whoever comes back to the window sees what others have done meanwhile', async () => {
+  await render(<App />)
+  await expect.element(page.getByText('Mail')).toBeVisible()
+  answer({ 'pipeline:stage02-state': () => ok({ ...listed, features: [login] }) })
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(page.getByText('Mail')).not.toBeInTheDocument()
+})
+
 test('what was known last time can be read, and nothing be done with it before the real view is there', async () => {
   const first = await render(<App />)
   await expect.element(button('Approve PRODUCT.md')).toBeEnabled()

@@ -50,5 +50,5 @@ export {
 } from './response-cache'
 export { useCollapsed, useInboxUnread } from './sidebar-state'
 export { useStable } from './stable'
-export { useNow, usePolling } from './timers'
+export { useNow, useOnReturn, usePolling } from './timers'
 export { type UpdateCopy, updateAvailable, updateCopy, useUpdateDialog, useUpdates } from './updates'

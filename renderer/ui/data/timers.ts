@@ -13,6 +13,16 @@ export function useNow(active = true, everyMs = 1000) {
   return now
 }
 
+/** Calls back whenever the user comes back to the window: others may have been at work meanwhile. */
+export function useOnReturn(returned: () => void) {
+  const react = useEffectEvent(returned)
+  useEffect(() => {
+    const onFocus = () => react()
+    window.addEventListener('focus', onFocus)
+    return () => window.removeEventListener('focus', onFocus)
+  }, [])
+}
+
 /** Calls `poll` in every period while `active`, but not for a window that nobody sees. */
 export function usePolling(poll: () => unknown, active: boolean, everyMs: number) {
   const tick = useEffectEvent(poll)

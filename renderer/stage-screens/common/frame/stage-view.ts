@@ -12,6 +12,7 @@ import {
   readApiCache,
   trackCachedRefresh,
   useOnReconnect,
+  useOnReturn,
   writeApiCache,
 } from '../../../ui/data'
 import { pad2, STAGE_KINDS } from '../../../ui/format'
@@ -114,6 +115,10 @@ export function useStageView<K extends StageKind>(
   // biome-ignore lint/correctness/useExhaustiveDependencies: another project is another stage
   useEffect(() => open(), [projectId])
   useOnReconnect(() => void load(false))
+  useOnReturn(async () => {
+    const answer = await ask(() => bridge().state(projectId, false))
+    if (answer.ok) show(answer.data)
+  })
 
   async function send(request: () => Promise<Result<View>>): Promise<Failure | null> {
     const answer = await ask(request, NO_ANSWER)
