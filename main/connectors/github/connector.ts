@@ -29,7 +29,7 @@ export const gitHubConnector = (toolId: GitHubTool): Connector => ({
   authorize: (signal, prompt) => authorize(toolId, signal, prompt),
   async forget() {
     // The workspace has let go of the one tool; the other lives on the same token.
-    if (toolId === 'github_actions') return
+    if (toolId === 'github_actions' || !(await github.hasToken('github'))) return
     github.disconnect()
     await gitHubMirror.mirrorDisconnected()
   },

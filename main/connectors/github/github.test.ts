@@ -4,7 +4,7 @@ import { testGitHub } from '../../git/github/testing'
 import { connectorFor } from '../../integrations/connector'
 import { testConnection } from '../../integrations/service/connection-test'
 import { disconnect, mcpAuthorize } from '../../integrations/service/services'
-import { get } from '../../integrations/service/workspace-records'
+import { get, put } from '../../integrations/service/workspace-records'
 import { must, testServices } from '../../session/testing'
 import { registerConnectors } from '..'
 
@@ -32,5 +32,11 @@ test('GitHub is connected by a code, for both tools that live on it', async () =
   expect(must(await testConnection('github')).ok).toBe(true)
   must(await disconnect('github'))
   expect((await connectorFor('github')!.status()).authorized).toBe(false)
+
+  // A colleague has connected both, and this computer has no token of its own to lose.
+  const record = { connectionType: 'api', status: 'connected', tokenExpiry: null, config: {} } as const
+  for (const tool of ['github', 'github_actions']) must(await put(tool, record))
+  must(await disconnect('github'))
+  expect([await standing('github'), await standing('github_actions')]).toEqual(['disconnected', 'connected'])
   expect(hub.calls().length).toBeGreaterThan(0)
 })
