@@ -13,10 +13,9 @@ const ATTENTION: IntegrationStatus[] = ['unreachable', 'token_expiring']
 /** Null: the stage may start, also when the workspace can't be asked. */
 export async function assertToolsReady(stage: Pick<Stage, 'tools'>): Promise<Result<never> | null> {
   let blocking = await toolsNeedingAttention(stage)
-  const silent = blocking.filter(({ status }) => status === 'unreachable')
-  if (silent.length) {
-    // They may answer again by now.
-    await Promise.all(silent.map(({ toolId }) => testConnection(toolId)))
+  if (blocking.length) {
+    // They may answer again by now, or it is a colleague's token that ends.
+    await Promise.all(blocking.map(({ toolId }) => testConnection(toolId)))
     blocking = await toolsNeedingAttention(stage)
   }
   return blocking.length ? fail('integration_unreachable', attentionMessage(blocking)) : null

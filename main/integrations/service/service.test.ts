@@ -10,7 +10,7 @@ import { isExpiring } from './connection-test'
 import { registerIntegrationsHandlers } from './handlers'
 import { cancelAll } from './lock'
 import { assertToolsReady, attentionMessage } from './readiness'
-import { markUnreachable, recordUse } from './workspace-records'
+import { markUnreachable, put, recordUse } from './workspace-records'
 
 /** The screens, tools on this machine, and a workspace that Ines works in. */
 async function testScreens(...programs: string[]) {
@@ -295,6 +295,11 @@ test('a tool that one computer couldn’t reach holds nobody back who does', asy
   outcome.ok = true
   expect(await assertToolsReady(stage)).toBeNull()
   expect(await record('cloudflare')).toMatchObject({ status: 'connected' })
+
+  // Everybody has a token of their own, and a colleague's ends soon.
+  const colleague = { ...(await record('cloudflare')), status: 'token_expiring' as const }
+  must(await put('cloudflare', colleague))
+  expect(await assertToolsReady(stage)).toBeNull()
 
   await markUnreachable('vercel', 'No answer.', null)
   expect(await ask('get', 'vercel')).toMatchObject({ error: { code: 'not_found' } })

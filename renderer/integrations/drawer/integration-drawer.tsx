@@ -23,6 +23,7 @@ import { CliSetup } from '../setup/cli/cli-setup'
 import { isReady } from '../setup/cli/words'
 import { McpSetup } from '../setup/mcp/mcp-setup'
 import { isUsable } from '../setup/mcp/words'
+import { expiryOf } from '../setup/sonarqube/expiry'
 import { Checks, Configuration, RecentCalls } from './activity'
 import { DisconnectDialog } from './disconnect-dialog'
 import styles from './drawer.module.css'
@@ -53,12 +54,15 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
     setup === 'cli'
       ? local.status !== null && isReady(local.status)
       : mcp.status !== null && isUsable(mcp.status)
+  const quiet = active.notice === null && active.error === null
   useReconciling({
     status,
     ready,
     // GitHub Actions lives on the same connection, but who has taken it out wants it out.
     shared: toolId === 'github',
-    known: active.status !== null && !active.checking && active.busy === null,
+    lasts: hasLastingToken(mcp.status),
+    // What has just been tested, or has failed, is no longer in question.
+    known: quiet && active.status !== null && !active.checking && active.busy === null,
     test: active.test,
   })
 
@@ -184,6 +188,10 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
   )
 }
 
+/** Everybody pastes one of their own. */
+const hasLastingToken = (status: ConnectorStatus | null) =>
+  Boolean(status?.sonar?.user) && !expiryOf(status!.sonar!.tokenExpiry).soon
+
 const rotatable = ({ kind, authorized }: ConnectorStatus) =>
   kind === 'token' || (kind === 'oauth' && authorized)
 
@@ -220,6 +228,8 @@ interface Standing {
   ready: boolean
   /** Settings connect it too, and the workspace may not have heard of it. */
   shared: boolean
+  /** The token that the workspace knows to expire is a colleague's. */
+  lasts: boolean
   known: boolean
   test: () => void
 }
@@ -228,16 +238,21 @@ interface Standing {
  * Where the workspace takes a tool for lost that works here, one test tells it. Never the other way round: a tool that
  * only this machine lacks would be lost for everybody.
  */
-function useReconciling({ status, ready, shared, known, test }: Standing) {
+function useReconciling({ status, ready, shared, lasts, known, test }: Standing) {
   const settled = useRef<IntegrationStatus>(null)
   const mayTell = useWorkspace().me?.permissions.canManageIntegrations === true
-  const mendable = mayTell && ready && (shared ? !usable(status) : status === 'unreachable')
+  const isWrong =
+    status === 'unreachable' || (shared ? !usable(status) : lasts && status === 'token_expiring')
+  const mendable = mayTell && ready && isWrong
   const tell = useEffectEvent((disputed: IntegrationStatus) => {
     if (settled.current === disputed) return
     settled.current = disputed
     test()
   })
   useEffect(() => {
-    if (known && mendable) tell(status)
+    if (!known || !mendable) return
+    // A form that has just been saved has its own test made.
+    const timer = setTimeout(() => tell(status))
+    return () => clearTimeout(timer)
   }, [known, mendable, status])
 }

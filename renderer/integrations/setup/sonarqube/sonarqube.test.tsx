@@ -82,6 +82,11 @@ test('the saved token serves the same address alone', async () => {
   await expect.element(button('Connect SonarQube')).toBeVisible()
 })
 
+test('a colleague’s token that expires is nothing to replace where another works', async () => {
+  await openTool('sonarqube', { status: statusOf(), known: { status: 'token_expiring' } })
+  await expect.poll(() => callsOf('integrations:test-connection')).toEqual([['sonarqube']])
+})
+
 test('an expiring token is replaced from the drawer, also while its MCP server is away', async () => {
   const tokenExpiry = '2026-03-07T14:07:00.000Z'
   await openTool('sonarqube', {
