@@ -1,7 +1,6 @@
 // Talks to the vault's MCP server with the user's key.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { firstLine } from '../../core/process'
 import {
   answerText,
   type ConnectorStatus,
@@ -10,6 +9,7 @@ import {
   toolList,
   withMcp,
 } from '../../integrations'
+import { sayingOf } from '../common/status'
 import { codeOf, ServiceError } from '../common/web'
 import { CERTIFICATE_CHANGED, KEY_REJECTED, updateNeeded } from './plugin'
 import { type ObsidianSettings, trustOf } from './settings'
@@ -50,7 +50,7 @@ const caller =
   async (name, args = {}) => {
     const answer = await client.callTool({ name, arguments: args }, undefined, { timeout: STEP_MS })
     const text = answerText(answer)
-    return { text, failed: answer.isError ? firstLine(text) || 'no reason given' : null }
+    return { text, failed: answer.isError ? sayingOf(text) || 'no reason given' : null }
   }
 
 function explain(error: unknown): string {

@@ -9,6 +9,8 @@ export interface SetupFormProps {
   tool: Pick<McpToolController, 'busy' | 'configure' | 'cancel'>
   /** What the form has collected; null while something is missing. */
   input: unknown
+  /** For assistive technology, where there are several forms. */
+  name?: string
   /** "Save and check" */
   label?: string
   /** On the button meanwhile: "Checking…" */
@@ -26,6 +28,7 @@ export interface SetupFormProps {
 export function SetupForm({
   tool,
   input,
+  name,
   label = 'Save and check',
   saving = 'Checking…',
   more,
@@ -49,7 +52,7 @@ export function SetupForm({
     if (input !== null && tool.busy === null && (await tool.configure(input))) onSaved?.()
   }
   return (
-    <form className={styles.form} onSubmit={submit}>
+    <form aria-label={name} className={styles.form} onSubmit={submit}>
       {/* What is typed while the rest is being checked would be lost. */}
       <fieldset ref={fields} disabled={busy} className={styles.fields}>
         {children}

@@ -18,6 +18,8 @@ export function ServerForm({ access, saved, ...form }: ServerFormProps) {
   return (
     <SetupForm
       {...form}
+      name={saved ? `Edit ${saved.name}` : 'Add a server'}
+      saving="Logging in…"
       input={entered && { save: { ...(saved && { id: saved.id }), name: name.trim(), ...entered } }}
     >
       <Field label="Name">
