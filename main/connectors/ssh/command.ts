@@ -18,7 +18,8 @@ export function sshCommand(
   { host, port, user, auth, keyPath, passphrase }: SshHost,
   given: Env,
 ): { args: string[]; env: Env } {
-  const { SSH_ASKPASS, SSH_ASKPASS_REQUIRE, ...env } = given
+  // The last is for the user's own programs: the one that answers ssh may not even start with it.
+  const { SSH_ASKPASS, SSH_ASKPASS_REQUIRE, NODE_OPTIONS, ...env } = given
   const option = (...settings: string[]) => settings.flatMap(setting => ['-o', setting])
   const byKey = auth === 'key' && keyPath
   const asked = byKey && passphrase

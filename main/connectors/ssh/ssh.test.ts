@@ -35,7 +35,10 @@ function useProgram(script: string) {
 }
 
 test('a passphrase opens the key, and is never sent to any server as a password', () => {
-  const { args, env } = sshCommand(HOST, { SSH_ASKPASS: '/usr/bin/someone-elses' })
+  const { args, env } = sshCommand(HOST, {
+    SSH_ASKPASS: '/usr/bin/someone-elses',
+    NODE_OPTIONS: '--require=/nowhere.js',
+  })
   expect(args).toContain('PreferredAuthentications=publickey')
   expect(args.slice(-2)).toEqual(['--', HOST.host])
   expect(args.join(' ')).not.toContain('sesame')
