@@ -23,6 +23,7 @@ import { suiteFor } from './suite'
 import { view } from './view'
 
 const PACE_MS = 250
+const LOCAL_LINES = 200
 export const BUILD_RESULT = 'Build-result.md'
 
 export const store: StageStore<'testing', Stage07Memory> = stageStore<'testing', Stage07Memory>({
@@ -40,6 +41,10 @@ export const store: StageStore<'testing', Stage07Memory> = stageStore<'testing',
   loaded,
   paceMs: PACE_MS,
   view,
+  localLogs: r =>
+    Object.fromEntries(
+      r.checks.flatMap(({ def, lines }) => (lines.length ? [[def.key, lines.slice(-LOCAL_LINES)]] : [])),
+    ),
   approves,
   checkedCode,
 })

@@ -64,6 +64,8 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   paceMs?: number
   /** The only shape that leaves the driver. */
   view(r: R): OwnView<K>
+  /** What `peek` gives beside the view, for support: the ends of the terminals that this process knows. */
+  localLogs?(r: R): Record<string, unknown[]>
   /** All that a click on "Approve" would approve, as ids, numbers and digests: it is read at every push. */
   approves?(r: R): { what: string; pieces: unknown } | null
   /** What the stage waits for from a person: "Your answers" */
@@ -402,7 +404,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       state: (projectId, refresh) => store.use(projectId, store.reply, refresh),
       peek(projectId) {
         const r = records.get(projectId)
-        return r ? viewOf(r) : null
+        return r ? { ...viewOf(r), ...(spec.localLogs && { localLogs: spec.localLogs(r) }) } : null
       },
       halt,
       forget,

@@ -41,11 +41,28 @@ test('whoever looks on sees each check end, and what it has found', async () => 
   expect(await seen()).toEqual(['running', 'failed, 1 found', 'queued, 0 found'])
 })
 
+/** The service has done what it was asked for, and nobody hears so. Once. */
+function loseAnswer(place: string): void {
+  const { fetch } = globalThis
+  const broken = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    const answer = await fetch(...request)
+    if (request[1]?.method !== 'POST' || !String(request[0]).endsWith(place)) return answer
+    broken.mockRestore()
+    throw new TypeError('terminated')
+  })
+}
+
 test(
   'only what was checked can be approved, and an answer that is lost changes nothing',
   async () => {
     const t = await testShop({ 'pay.js': 'debugger\n' })
+    loseAnswer('/findings')
     const r = await t.run(NEW_RUN)
+    expect(await t.findings('lint')).toEqual(['no-debugger: open'])
+    const ended = { text: expect.stringMatching(/^✗ 1 error/) }
+    expect(stage07.peek(t.id)).toMatchObject({
+      localLogs: { lint: expect.arrayContaining([expect.objectContaining(ended)]) },
+    })
     const dismissed = must(await stage07.dismiss(t.id, r.checks[0]!.findings[0]!.id, ' For now '))
     expect(dismissed).toMatchObject({ phase: 'ready', gateReasons: [] })
     const until = (phase: Stage07View['phase']) =>
@@ -58,12 +75,7 @@ test(
     t.checkout.git('clean', '--force', '--quiet')
     await until('ready')
 
-    const { fetch } = globalThis
-    vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
-      const answer = await fetch(...request)
-      if (String(request[0]).endsWith('/approve')) throw new TypeError('terminated')
-      return answer
-    })
+    loseAnswer('/approve')
     const shown = must(await stage07.state(t.id))
     expect(must(await stage07.approve(t.id, 'Go', shown.approves?.mark)).phase).toBe('approved')
     const result = '.vask/testing/Build-result.md'

@@ -71,7 +71,7 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
     const outcome = isLate ? withTimeLimit(given, row, stepMs(r), lines) : given
     const { status, output, review, looked, costUsd = 0 } = outcome
     const summary = redact(outcome.summary)
-    const blind = await keepFindings(r, row, checkId, outcome, place.tree.path)
+    const blind = await keepFindings(r, drive, row, checkId, outcome, place.tree.path)
     const config = { ...outcome.config }
     config.command = config.command?.replaceAll(`${place.tree.path}/`, '') ?? null
     add(`${ENDS[status][0]} ${summary}`, ENDS[status][1])

@@ -32,6 +32,8 @@ export async function closePass(r: Stage07Memory, drive: Drive): Promise<boolean
   const { run, env } = drive
   workOn(r, { activity: 'Writing Build-result.md…', check: null, fix: null })
   await drive.check()
+  // It waits for a service that is away.
+  await store.delivered(r, drive.signal)
   await writeBuildResult(r, { run, env })
   if (r.queue.length) return false
   await finish(store, r, run, {

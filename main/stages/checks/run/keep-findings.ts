@@ -1,27 +1,48 @@
 // Keeps what an attempt has found with the check's record in the pipeline service, beside what earlier attempts have.
 
+import { setTimeout as wait } from 'node:timers/promises'
+import { ok, type Result } from '../../../core/result'
 import { createFindings, listFindings } from '../../build'
+import type { Drive } from '../../common/drive'
 import { reconcile } from '../findings/reconcile'
 import { withSnippets } from '../findings/source'
 import type { Stage07Memory } from '../memory'
 import type { CheckOutcome, CheckState, FindingRecord } from '../records'
 import { resolveSurely, sideBySide } from './resolve'
 
-/** Gives the ids of all that this attempt has reported, for one that couldn't look. */
+const RETRY_MS = 2000
+
+/**
+ * Gives the ids of all that this attempt has reported, for one that couldn't look. What an hour of tests has shown isn't lost
+ * because the service is away for a moment.
+ */
 export async function keepFindings(
   r: Stage07Memory,
-  row: CheckState,
-  checkId: string,
-  { findings, looked, what = 'findings' }: CheckOutcome,
-  root: string,
+  { say, signal }: Pick<Drive, 'say' | 'signal'>,
+  ...attempt: Attempted
 ): Promise<string[]> {
+  for (;;) {
+    const kept = await tryToKeep(r, ...attempt)
+    if (kept.ok) return kept.data
+    const { code, message } = kept.error
+    if (code !== 'network_error') throw new Error(`Couldn’t save the findings: ${message}`)
+    say(`${message} The findings wait for it.`)
+    await wait(RETRY_MS, undefined, { signal })
+  }
+}
+
+type Attempted = [row: CheckState, checkId: string, outcome: CheckOutcome, root: string]
+
+async function tryToKeep(
+  r: Stage07Memory,
+  ...[row, checkId, { findings, looked, what = 'findings' }, root]: Attempted
+): Promise<Result<string[]>> {
   // A dismissal of an earlier run may be about them.
   await r.takingOn
-  const failed = (why: string) => new Error(`Couldn’t save the findings: ${why}`)
   const found = await withSnippets(root, findings)
   // Somebody may have dismissed some meanwhile, here or elsewhere.
   const known = await listFindings(checkId)
-  if (!known.ok) throw failed(known.error.message)
+  if (!known.ok) return known
   const { blind, carry } = { ...row, ...r }
   const { fresh, back, gone, blind: again } = reconcile(known.data, { found, looked, what, blind, carry })
   // First what is new: were it lost, nothing must look mended.
@@ -31,7 +52,7 @@ export async function keepFindings(
         fresh.map(({ finding }) => finding),
       )
     : null
-  if (created && !created.ok) throw failed(created.error.message)
+  if (created && !created.ok) return created
   const news = created?.data ?? []
   const sha = r.commit?.sha.slice(0, 7)
   const reason = `Not reported by the re-run${sha ? ` at ${sha}` : ''}.`
@@ -52,5 +73,5 @@ export async function keepFindings(
   for (const finding of dismissed)
     if (now.get(finding.id)?.resolution === 'open') now.set(finding.id, finding)
   row.findings = [...now.values()]
-  return [...again, ...news.map(({ id }) => id)]
+  return ok([...again, ...news.map(({ id }) => id)])
 }
