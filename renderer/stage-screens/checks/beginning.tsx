@@ -54,9 +54,10 @@ export function TestingEmpty({ s, upstream }: TestingEmptyProps) {
           ) : (
             <>
               {canceled?.error?.message && `${canceled.error.message} `}
-              They run on {OS.thisDevice} in {checkout ? <code>{checkout}</code> : 'the project’s checkout'},
-              on the stage’s own branch cut from <code>{base}</code>. Findings must be fixed or dismissed with
-              a reason before Build-result.md can be approved.
+              {canceled ? 'The checks' : 'They'} run on {OS.thisDevice} in{' '}
+              {checkout ? <code>{checkout}</code> : 'the project’s checkout'}, on the stage’s own branch cut
+              from <code>{base}</code>. Findings must be fixed or dismissed with a reason before
+              Build-result.md can be approved.
             </>
           )
         }

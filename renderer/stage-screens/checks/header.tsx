@@ -8,6 +8,7 @@ import { duration, formatCost } from '../../ui/format'
 import { Badge, type HeaderItem, StatusPill } from '../../ui/kit'
 import { approvalNote, Elapsed, StageHead, shortSha } from '../common'
 import { GateSummary } from './panel/gate-summary'
+import styles from './stage07-screen.module.css'
 
 export function Badge07({ state: { phase, stage, elsewhere } }: { state: Stage07View }) {
   switch (phase) {
@@ -77,7 +78,12 @@ export function Header07({ state, next }: { state: Stage07View; next: Stage | nu
                 label: cost,
                 title: `${agent.product}: the LLM review and the fixes`,
               },
-              { icon: ShieldCheck, label: approvalNote(stage, approver) ?? `Gate: ${gateText(stage)}` },
+              {
+                icon: ShieldCheck,
+                label: approvalNote(stage, approver) ?? (
+                  <span className={styles.rule}>Gate: {gateText(stage)}</span>
+                ),
+              },
             ]
           : []
       }
