@@ -15,9 +15,13 @@ const browser = findBrowser()
 const retry = process.env.CI ? 1 : 0
 
 /** They start a Docker engine, whose networks come and go: each time, a browser breaks off what it is loading. */
-const ON_HOSTS = ['connectors/docker', 'deploy/host', 'deploy/way-back', 'stages/checks/kinds/docker'].map(
-  folder => `main/${folder}/**/*.test.ts`,
-)
+const ON_HOSTS = [
+  'connectors/docker',
+  'deploy/host',
+  'deploy/way-back',
+  'stages/checks/kinds/docker',
+  'stages/test-deploy/drive',
+].map(folder => `main/${folder}/**/*.test.ts`)
 
 const PAGE_LIBRARIES = [
   'axe-core',

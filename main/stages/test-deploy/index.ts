@@ -1,11 +1,17 @@
 // What the rest of the main process may use of the test deployment.
 
 import { handInToAgents } from '../../agents'
+import { registerStage } from '../../pipeline'
+import { afterTesting } from '../checks'
+import { stage08 } from './operations'
+import { autoStart } from './operations/control'
 import { readSetup } from './setup/store'
 import { readEnvExample } from './setup/variables'
 
 /** Once, at start-up. Agents are told how the product will be deployed, from the first stage on. */
 export function registerTestDeployment(): void {
+  registerStage('deploy_test', stage08)
+  afterTesting(autoStart)
   handInToAgents({
     async deploySetup(projectId) {
       const setup = await readSetup(projectId)

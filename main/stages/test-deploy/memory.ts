@@ -17,6 +17,11 @@ import type {
   StepLine,
 } from './records'
 
+/** Names of what goes on beside a deployment. */
+export const DIAGNOSIS = 'diagnosis'
+export const CHAT = 'chat'
+export const AUTOPILOT = 'autopilot'
+
 export interface Stage08Memory extends StageRecord {
   working: Stage08Working | null
   /** The stage that must be approved before: testing, or else the one before. */

@@ -1,17 +1,199 @@
 // Deploys one version to the test environment, step by step.
 
 import type { Result } from '../../../core/result'
+import { StepError } from '../../../deploy/steps/errors'
+import type { Checkout } from '../../../git'
+import { isStageDone } from '../../../pipeline'
+import { getRun, inDrive, path } from '../../../session'
+import { workNow } from '../../common/record'
+import { close } from '../../common/runs'
+import { isTakenOver, messageOf, QUITTING, start } from '../../common/work'
+import { returnedTo, startNextStage } from '../../starters'
 import type { Stage08Memory } from '../memory'
+import { isHosted, isWaiting, putDeployment } from '../record/deployments'
+import { planOf } from '../record/fold'
+import { remember } from '../record/index-file'
+import { setupMarks } from '../record/marks'
+import { setupMissing } from '../record/standing'
 import type { Stage08View } from '../records'
 import { store } from '../store'
+import { mustBeTestAddress } from './address'
+import { chooseDeployment } from './choose'
+import { openRepository } from './commit'
+import { type Journey, journeyOf } from './context'
+import { BEFORE, CANCELED, fail, giveUp, putBack, succeed } from './ends'
+import { aroundDeployment } from './later'
+import { Overtaken } from './ours'
+import { makePlan } from './plan'
+import { problemOf, runSteps } from './steps'
+import { type Deploying, takeRun } from './take-run'
+import { recheckTools } from './tools'
 
 export type DriveMode = 'start' | 'resume' | 'retry' | 'rollback' | 'phase'
 
 /** "auto": nobody has asked for it, so it fails in silence and the autopilot goes on counting. */
 export function drive(
   r: Stage08Memory,
-  _mode: DriveMode,
-  _trigger: 'user' | 'auto' = 'user',
+  mode: DriveMode,
+  trigger: 'user' | 'auto' = 'user',
 ): Result<Stage08View> {
-  return store.reply(r)
+  aroundDeployment().begins(r, trigger)
+  let run: Deploying | null = null
+  return start(
+    store,
+    r,
+    { ...workNow('Starting…'), step: null },
+    {
+      async run(job) {
+        await recheckTools(r, job)
+        run = await takeRun(r, job, mode, trigger)
+        await deploy(r, run, mode).finally(() => {
+          if (mode === 'phase') r.phaseRequest = null
+        })
+      },
+      async failed({ message, stopped, lost }) {
+        if (!stopped && !lost && (trigger === 'user' || run)) r.error = message
+      },
+      ended(stopped) {
+        if (!stopped && run) whatFollows(r, run, mode)
+      },
+    },
+  )
+}
+
+function whatFollows(r: Stage08Memory, { run, isBorrowed }: Deploying, mode: DriveMode): void {
+  const [newest] = r.deployments
+  const returned = isBorrowed || mode === 'rollback' ? null : returnedTo(r.project, r.stage, run.id)
+  if (newest?.result === 'succeeded') {
+    aroundDeployment().passed(r)
+    if (!isBorrowed && isStageDone(r.stage)) void startNextStage(r.project, r.stage.number).catch(() => {})
+  } else if (newest?.result === 'failed' && mode !== 'rollback') aroundDeployment().failed(r, returned)
+}
+
+async function deploy(r: Stage08Memory, run: Deploying, mode: DriveMode): Promise<void> {
+  let journey: Journey | null = null
+  try {
+    journey = await begin(r, run, mode, begun => {
+      journey = begun
+    })
+    await runSteps(journey)
+    await succeed(journey)
+  } catch (error) {
+    await endEarly(r, run, journey, error)
+  }
+}
+
+async function begin(
+  r: Stage08Memory,
+  run: Deploying,
+  mode: DriveMode,
+  begun: (journey: Journey) => void,
+): Promise<Journey> {
+  const missing = setupMissing(r)
+  if (missing) throw new Error(missing)
+  const { env, signal } = run
+  run.say('Fetching the repository…')
+  const checkout = await openRepository(r.project, { env, signal, isNeeded: mode === 'start' })
+  r.checkout = checkout
+  if (mode !== 'resume' && mode !== 'retry') await leaveEarlier(r, run, checkout)
+  const chosen = await chooseDeployment(r, mode, checkout)
+  const { deployment, sha } = chosen
+  putDeployment(r, { ...deployment, runIds: [...new Set([...deployment.runIds, run.run.id])] })
+  store.post(r, { method: 'PATCH', path: path`/deployments/${deployment.id}`, body: { runId: run.run.id } })
+
+  run.say(ABOUT[deployment.route])
+  const plan = await makePlan(r, chosen, run)
+  r.retryAt = null
+  const journey = journeyOf(r, run, deployment, plan, checkout)
+  begun(journey)
+  await journey.context.savePlan()
+  const { version, image, compose } = plan
+  const known = r.index[deployment.id]
+  await remember(r, deployment.id, {
+    ...(sha && { sha, version, image, compose: compose && { file: compose.file, service: compose.service } }),
+    runIds: [...new Set([...(known?.runIds ?? []), run.run.id])],
+  })
+  await mustBeTestAddress(journey)
+  return isHosted(deployment.route) || mode === 'resume' || mode === 'rollback' ? journey : checked(journey)
+}
+
+/** A deployment that didn't come to its end may have left the address leading nowhere. The next one begins from order. */
+async function leaveEarlier(r: Stage08Memory, run: Deploying, checkout: Checkout): Promise<void> {
+  const [earlier] = r.deployments
+  const plan = planOf(r)
+  if (!earlier || !plan || earlier.result === 'succeeded' || isWaiting(earlier)) return
+  const journey = journeyOf(r, run, earlier, plan, checkout)
+  if (plan.changes.length) run.say('Putting back what was changed…')
+  await putBack(journey)
+  if (earlier.result === 'in_progress') giveUp(journey)
+}
+
+const ABOUT = {
+  docker: 'Reaching the test host…',
+  vercel: 'Planning the Vercel deployment…',
+  github_actions: 'Planning the GitHub Actions deployment…',
+}
+
+/** The check may have filled in variables. */
+async function checked(journey: Journey): Promise<Journey> {
+  const { r, run, context } = journey
+  run.say('Checking the setup…')
+  const problem = await aroundDeployment().preflight(r, context, run.tell)
+  const { deployment, plan, checkout } = context
+  if (r.setup) plan.marks = setupMarks(r.setup, deployment.route)
+  await context.savePlan()
+  if (problem) throw blockedBy(problem)
+  return journeyOf(r, run, deployment, plan, checkout)
+}
+
+const blockedBy = (problem: string): StepError =>
+  problem.startsWith('Docker isn’t responding on ')
+    ? new StepError(
+        BEFORE + problem,
+        [
+          'The Docker daemon on the test host is stopped or restarting (systemctl status docker).',
+          'Docker was upgraded or the host rebooted, and the service didn’t start again.',
+          'The disk is full, so the daemon can’t start (df -h, then docker system df).',
+        ],
+        { toolId: 'docker', unreachable: true },
+      )
+    : new StepError(BEFORE + problem, [], { toolId: null })
+
+async function endEarly(
+  r: Stage08Memory,
+  run: Deploying,
+  journey: Journey | null,
+  error: unknown,
+): Promise<void> {
+  const { signal } = run
+  if (signal.reason === QUITTING) {
+    if (journey) await bringLiveBack(journey)
+    throw error
+  }
+  if (isTakenOver(signal)) {
+    // Whoever has canceled the run from elsewhere wants the address to be as it was.
+    const now = await inDrive(null, () => getRun(run.run.id))
+    if (!journey || !now.ok || now.data.status !== 'canceled') throw error
+    const canceled = journey
+    return inDrive(null, () => fail(canceled, CANCELED))
+  }
+  const message = messageOf(error)
+  if (!journey || error instanceof Overtaken) {
+    if (!run.isBorrowed)
+      await close(store, r, run.run, message, signal.aborted ? 'canceled' : 'deploy_blocked')
+    throw error
+  }
+  if (signal.aborted) return fail(journey, CANCELED)
+  const running = journey.r.deployments[0]?.steps.find(({ status }) => status === 'running')
+  await fail(journey, problemOf(error, running?.key ?? null))
+}
+
+/** The application ends. Where the live version was stopped for one that doesn't answer yet, it is started again. */
+async function bringLiveBack(journey: Journey): Promise<void> {
+  const { plan, deployment } = journey.context
+  const started = journey.r.deployments
+    .find(({ id }) => id === deployment.id)
+    ?.steps.find(({ key }) => key === 'start_container')
+  if (started?.status !== 'succeeded' && plan.changes.some(({ kind }) => kind === 'container'))
+    await putBack(journey)
 }

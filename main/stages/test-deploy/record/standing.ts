@@ -1,6 +1,6 @@
 // Where the stage stands, what is missing for it, and with which step a failed deployment goes on.
 
-import type { DeployStepKey } from '../../../deploy/records'
+import type { Deployment, DeployStep, DeployStepKey } from '../../../deploy/records'
 import type { Undone } from '../../../deploy/way-back/undo'
 import { githubRepo } from '../../../git'
 import { isStageDone } from '../../../pipeline'
@@ -10,6 +10,7 @@ import type { Stage08Phase } from '../records'
 import { isEarly, isWaiting, phaseOfDeployment, stageRoute, stepKeysOf } from './deployments'
 import { planOf, stepEvent } from './fold'
 import { changedSteps } from './marks'
+import { versionOf } from './versions'
 
 export function phaseOf(r: Stage08Memory): Stage08Phase {
   const [deployment] = r.deployments
@@ -17,7 +18,9 @@ export function phaseOf(r: Stage08Memory): Stage08Phase {
   const isWorking = r.working || elsewhereOf(r)
   if (isEarly(r) && !isWorking && !r.phaseRequest && !isPreview) return 'locked'
   if (isWorking) return 'running'
-  if (isStageDone(r.stage)) return 'approved'
+  // What was deployed after the approval and came to no end needs somebody all the same.
+  const isOpen = deployment && ['failed', 'in_progress'].includes(deployment.result) && !isWaiting(deployment)
+  if (isStageDone(r.stage) && !isOpen) return 'approved'
   // The setup belongs to one computer. What was deployed from another one can be looked at and approved without it.
   if ((!deployment || isWaiting(deployment)) && setupMissing(r)) return 'setup'
   if (!deployment) return 'idle'
@@ -60,12 +63,19 @@ const UNDONE_STEP: Record<Undone['kind'], DeployStepKey> = {
 export function retryFrom(r: Stage08Memory): DeployStepKey | null {
   const [deployment] = r.deployments
   if (deployment?.result !== 'failed' || deployment.route !== stageRoute(r)) return null
+  return nextStep(r, deployment)
+}
+
+/** The first that the newest deployment has to do, perhaps again. Null: all is done. */
+export function nextStep(r: Stage08Memory, deployment: Deployment): DeployStepKey | null {
   const keys = stepKeysOf(r, deployment)
-  const { steps, route } = deployment
-  const failed =
-    steps.find(({ status }) => status === 'failed') ?? steps.find(({ status }) => status !== 'succeeded')
+  const { steps, route, result } = deployment
+  // In one that goes on, a step was skipped because there was nothing to do.
+  const isDone = ({ status }: DeployStep) =>
+    status === 'succeeded' || (status === 'skipped' && result === 'in_progress')
+  const open = steps.find(({ status }) => status === 'failed') ?? steps.find(step => !isDone(step))
   const candidates = [
-    failed?.key,
+    open?.key,
     ...undoneSteps(r),
     ...changedSteps(planOf(r)?.marks, r.setup, route),
     r.retryAt,
@@ -103,9 +113,21 @@ export function gateReasons(r: Stage08Memory): string[] {
   if (deployment?.result !== 'succeeded') return ['A successful test deployment is required.']
   if (phaseOfDeployment(r, deployment))
     return ['The live deployment is a preview of a merged phase: deploy the tested code first.']
+  const gone = notLive(r, deployment)
+  if (gone) return [gone]
   if (stage.status === 'needs_review') return []
   const status = stage.status.replaceAll('_', ' ')
   return [
     `Stage ${pad2(stage.number)} isn’t in review (it’s ${status}): deploy again so the run ends in review.`,
   ]
+}
+
+/** What isn't there any more can't be handed on. Where the address can't be asked, the deployment's own result counts. */
+function notLive(r: Stage08Memory, deployment: Deployment): string | null {
+  const version = versionOf(r, deployment)
+  if (!r.live || r.live.version === version) return null
+  const address = r.setup?.hostname || 'the test address'
+  return r.live.version
+    ? `${address} shows ${r.live.version}, not ${version}: deploy again to bring it back.`
+    : `Nothing answers at ${address}: deploy again, or roll back.`
 }

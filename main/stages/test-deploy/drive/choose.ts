@@ -1,0 +1,136 @@
+// Which deployment is worked on, and the commit that it brings: the newest one goes on, or there is a new one.
+
+import type { Result } from '../../../core/result'
+import type { Deployment, DeployRoute } from '../../../deploy/records'
+import {
+  createDeployment,
+  finishDeployment,
+  nameDeployment,
+  retryDeployment,
+  rollback,
+  updateStep,
+} from '../../../deploy/service'
+import { StepError } from '../../../deploy/steps/errors'
+import type { Checkout } from '../../../git'
+import { stageOfKind } from '../../../session'
+import type { Stage08Memory } from '../memory'
+import { isWaiting, putDeployment, stageRoute, stepKeysOf } from '../record/deployments'
+import { planOf } from '../record/fold'
+import { remember } from '../record/index-file'
+import { nextStep, retryFrom } from '../record/standing'
+import { rollbackTarget, versionOf } from '../record/versions'
+import { hasCommit, newestCommit } from './commit'
+import type { DriveMode } from './drive'
+import type { Chosen } from './plan'
+
+type Choose = (r: Stage08Memory, checkout: Checkout) => Promise<Chosen>
+
+export const chooseDeployment = (r: Stage08Memory, mode: DriveMode, checkout: Checkout): Promise<Chosen> =>
+  CHOICES[mode](r, checkout)
+
+const CHOICES: Record<DriveMode, Choose> = {
+  start: startNewest,
+  async resume(r) {
+    const [deployment] = r.deployments
+    if (deployment?.result !== 'in_progress' || isWaiting(deployment))
+      throw new Error('There’s no interrupted deployment to resume.')
+    const from = nextStep(r, deployment)
+    const keys = stepKeysOf(r, deployment)
+    // What was put back since, or has another setup now, is done again.
+    for (const { key, status } of deployment.steps.slice(from ? keys.indexOf(from) : keys.length)) {
+      if (status === 'pending') continue
+      const step = must(await updateStep(deployment.id, key, { status: 'pending' }), 'resume the deployment')
+      const steps = r.deployments[0]?.steps.map(each => (each.key === key ? step : each)) ?? []
+      putDeployment(r, { ...deployment, steps })
+    }
+    return {
+      deployment: r.deployments[0] ?? deployment,
+      sha: commitOf(r, deployment) ?? planOf(r)?.sha ?? null,
+    }
+  },
+  async retry(r) {
+    const [deployment] = r.deployments
+    const from = retryFrom(r)
+    if (deployment?.result === 'failed' && deployment.route !== stageRoute(r)) {
+      throw new Error(
+        `The stage deploys ${ROUTE_WORDS[stageRoute(r)]} now: deploy again instead of retrying the earlier deployment.`,
+      )
+    }
+    if (!deployment || !from) throw new Error('The latest deployment didn’t fail: there’s nothing to retry.')
+    const retried = must(await retryDeployment(deployment.id, from), 'retry the deployment')
+    return { deployment: retried, sha: commitOf(r, deployment) ?? planOf(r)?.sha ?? null }
+  },
+  async rollback(r) {
+    const target = rollbackTarget(r)
+    if (!target) throw new Error('There’s no earlier passing deployment to roll back to.')
+    const deployment = must(await rollback(r.project.id, 'test', target.id), 'roll back')
+    const { runIds, ...known } = r.index[target.id] ?? {}
+    const entry = { version: versionOf(r, target), ...known }
+    await remember(r, deployment.id, entry)
+    return { deployment, sha: commitOf(r, target), target: entry }
+  },
+  phase: startPhase,
+}
+
+const ROUTE_WORDS: Record<DeployRoute, string> = {
+  docker: 'with Docker',
+  vercel: 'on Vercel',
+  github_actions: 'with GitHub Actions',
+}
+
+async function startNewest(r: Stage08Memory, checkout: Checkout): Promise<Chosen> {
+  const { project } = r
+  const route = stageRoute(r)
+  const commit = await newestCommit(checkout, project)
+  const version = { imageTag: commit.slice(0, 7), commit }
+  const [newest] = r.deployments
+  if (newest && isWaiting(newest)) {
+    if (newest.route === route) {
+      const named = must(await nameDeployment(newest.id, version), 'name the deployment')
+      return { deployment: named, sha: commit }
+    }
+    await finishDeployment(newest.id, 'failed')
+  }
+  const created = await createDeployment(project.id, { environment: 'test', route, ...version })
+  return { deployment: await onRoute(r, must(created, 'create the deployment')), sha: commit }
+}
+
+async function startPhase(r: Stage08Memory, checkout: Checkout): Promise<Chosen> {
+  const { project, phaseRequest: phase } = r
+  if (!phase) throw new Error('There’s no phase to deploy.')
+  const { id, number, name, sha } = phase
+  const version = sha.slice(0, 7)
+  if (!(await hasCommit(checkout, sha))) {
+    throw new StepError(`Phase ${number}’s merge (${version}) isn’t in ${checkout.display}.`, [
+      'Fetching the repository failed (offline?).',
+      'The base branch was rewritten (force-push) after the phase merged.',
+    ])
+  }
+  const stageNumber = stageOfKind(project.stages, 'implementation')?.number ?? 0
+  const created = await createDeployment(project.id, {
+    ...{ environment: 'test', route: stageRoute(r), imageTag: version, commit: sha },
+    source: { kind: 'phase', stageNumber, phaseId: id, phaseNumber: number, phaseName: name },
+  })
+  const deployment = await onRoute(r, must(created, 'create the deployment'))
+  await remember(r, deployment.id, { phase: { id, number, name } })
+  return { deployment, sha }
+}
+
+/** A service that doesn't know the stage's way makes every deployment one with Docker. */
+async function onRoute(r: Stage08Memory, deployment: Deployment): Promise<Deployment> {
+  if (deployment.route === stageRoute(r)) return deployment
+  await finishDeployment(deployment.id, 'failed')
+  throw new StepError(
+    'The Pipeline API doesn’t know this deploy route yet: update it, then deploy again.',
+    ['The API creates every deployment with the Docker steps (it predates this route).'],
+    { toolId: null },
+  )
+}
+
+const commitOf = (r: Stage08Memory, { id, commit }: Deployment): string | null =>
+  r.index[id]?.sha ?? (commit && /^[0-9a-f]{40}$/.test(commit) ? commit : null)
+
+function must<T>(result: Result<T>, what: string): T {
+  if (!result.ok) throw new Error(`Couldn’t ${what}: ${result.error.message}`)
+  return result.data
+}

@@ -1,0 +1,52 @@
+// The code that is deployed: the repository as it is now, and the newest commit of its base branch.
+
+import type { Env } from '../../../core/platform'
+import { type Checkout, ensureCheckout, lockedGit, plumbing } from '../../../git'
+import type { Project } from '../../../session/records'
+
+interface Fetching {
+  env: Env
+  signal: AbortSignal
+  /** The newest state is asked for: without it there is nothing to deploy. */
+  isNeeded: boolean
+}
+
+export async function openRepository(
+  { id, facts }: Project,
+  { env, signal, isNeeded }: Fetching,
+): Promise<Checkout> {
+  const repository = facts.repositoryUrl || facts.repository || ''
+  const ensured = await ensureCheckout(id, repository, env, { signal, branch: facts.branch })
+  signal.throwIfAborted()
+  if (!ensured.ok) throw new Error(ensured.message)
+  const { checkout } = ensured
+  const fetched = lockedGit(checkout, async handle => {
+    const { stdout } = await plumbing.git(handle, ['remote'])
+    return stdout.split('\n').includes('origin') ? plumbing.fetch(handle) : null
+  })
+  const reason = await unlessAborted(signal, fetched)
+  if (reason && isNeeded) throw new Error(`Couldn’t fetch the newest code of ${checkout.display}: ${reason}`)
+  return checkout
+}
+
+/** What isn't to be waited for any more goes on by itself. */
+function unlessAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
+  const aborted = new Promise<never>((_, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+  })
+  return Promise.race([work, aborted])
+}
+
+/** Of the base branch: the remote's newest commit, unless this computer has gone on from there. */
+export const newestCommit = (checkout: Checkout, { facts }: Pick<Project, 'facts'>): Promise<string> =>
+  lockedGit(checkout, async handle => {
+    const branch = await plumbing.resolveBase(handle, facts.branch)
+    const { local, remote } = await plumbing.tipsOf(handle, branch)
+    const isAhead = local && remote && local !== remote && (await plumbing.isAncestor(handle, remote, local))
+    const commit = isAhead ? local : (remote ?? local)
+    if (!commit) throw new Error(`Couldn’t find ${branch} in ${checkout.display}.`)
+    return commit
+  })
+
+export const hasCommit = (checkout: Checkout, commit: string): Promise<boolean> =>
+  lockedGit(checkout, async handle => (await plumbing.sha(handle, commit)) !== null)

@@ -1,0 +1,75 @@
+// Whole deployments of a tested product: on a real host, behind a proxy that really forwards, told to the real services.
+
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { describeOnHost } from '../../../../test/deploy-host'
+import type { Result } from '../../../core/result'
+import { listDeployments } from '../../../deploy/service'
+import { getProject } from '../../../session'
+import { must } from '../../../session/testing'
+import { isIdle } from '../../common/work'
+import { stage08 } from '../operations'
+import type { Stage08View } from '../records'
+import { store } from '../store'
+import { HOSTNAME, server, testedShop } from './testing'
+
+const LONG = 300_000
+
+await describeOnHost('the test environment', host => {
+  type Shop = Awaited<ReturnType<typeof testedShop>>
+
+  /** What the stage shows when nothing goes on any more. */
+  const rest = async ({ id }: Shop): Promise<Stage08View> => {
+    const r = must(await store.recordOf(id))
+    expect(await isIdle(r, LONG)).toBe(true)
+    return must(store.reply(r))
+  }
+  const after = async (shop: Shop, answer: Promise<Result<unknown>>) => {
+    must(await answer)
+    return rest(shop)
+  }
+
+  test('a tested product goes live by itself, outlives a version that fails, and comes back', async () => {
+    const secret = 'a very secret token'
+    const t = await testedShop(host, { env: { API_TOKEN: secret, GREETING: 'hello' } })
+    t.commit(server('one'))
+    // Looking at the stage is enough.
+    expect(must(await stage08.state(t.id)).working).toMatchObject({ step: null })
+    const first = await rest(t)
+    expect(first).toMatchObject({
+      ...{ phase: 'approved', error: null, stage: { status: 'done' }, run: { number: 1, status: 'done' } },
+      environment: {
+        url: `http://${HOSTNAME}:${t.proxy.port}`,
+        live: { version: first.deployment?.version },
+      },
+    })
+    expect(first.counts).toMatchObject({ done: 5, skipped: 1 })
+    expect(await t.visit()).toBe('200 one')
+
+    t.commit(`console.log(process.env.API_TOKEN)\n${server('two', 500)}`)
+    const second = await after(t, stage08.start(t.id))
+    expect(second).toMatchObject({
+      phase: 'failed',
+      run: { status: 'failed', error: { code: 'deploy_failed' } },
+    })
+    expect(second.outcome?.body).toContain(`(${first.deployment?.version}) is still live`)
+    expect(await t.visit()).toBe('200 one')
+
+    t.commit(server('three'))
+    const third = await after(t, stage08.start(t.id))
+    expect(third).toMatchObject({ phase: 'approved', rollbackTarget: { version: first.deployment?.version } })
+    expect(await t.visit()).toBe('200 three')
+    const back = await after(t, stage08.rollback(t.id, third.rollbackTarget!.deploymentId))
+    expect(back).toMatchObject({ phase: 'approved', deployment: { rollbackTo: first.deployment?.version } })
+    expect(await t.visit()).toBe('200 one')
+
+    const file = join(t.folder, 'deploy.log')
+    t.shell.answers.push(file)
+    expect(must(await stage08.downloadLogs(t.id))).toBe(file)
+    expect(readFileSync(file, 'utf8')).toMatch(/\[smoke_test\] succeeded · GET \/ → 200/)
+    const told = [...(await t.log(8)), JSON.stringify(must(await listDeployments(t.id, 'test')))].join('\n')
+    expect(told).not.toContain(secret)
+    expect(must(await getProject(t.id)).stages[7]?.status).toBe('done')
+  })
+})

@@ -1,0 +1,120 @@
+// How a deployment ends. Its own result is sent before that of its run, which others build on, and both until they are taken.
+
+import { cleanUp } from '../../../deploy/publish/clean-up'
+import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
+import { path } from '../../../session'
+import type { Run } from '../../../session/records'
+import { close, put } from '../../common/runs'
+import { isHosted, phaseOfDeployment, putDeployment } from '../record/deployments'
+import { store } from '../store'
+import { madeBy } from '../view/environment'
+import type { Journey } from './context'
+import { hostProblem } from './host-problems'
+import { isOvertaken } from './ours'
+import { failSteps, type Problem } from './steps'
+
+const TOLD_MS = 5000
+
+function say({ r }: Journey, activity: string): void {
+  if (r.working) r.working = { ...r.working, activity, step: null }
+  store.emit(r)
+}
+
+function finishDeployment({ r, context }: Journey, result: 'succeeded' | 'failed'): void {
+  const { id } = context.deployment
+  const finishedAt = new Date().toISOString()
+  const deployment = r.deployments.find(each => each.id === id)
+  if (deployment) putDeployment(r, { ...deployment, result, finishedAt })
+  store.post(r, { method: 'PATCH', path: path`/deployments/${id}`, body: { result, finishedAt } })
+}
+
+// ── It has passed ────────────────────────────────────────────────────────────────────────────────────────────────
+
+export async function succeed(journey: Journey): Promise<void> {
+  const { r, run, context } = journey
+  const { id, route } = context.deployment
+  if (!isHosted(route)) {
+    say(journey, 'Tidying up the test host…')
+    const { stopped, removed } = await cleanUp(context)
+    if (stopped.length || removed.length) run.tell({ type: 'cleanup', deploymentId: id, stopped, removed })
+  }
+  await keepChanges(context)
+  const { url, host, container, proxy, dns } = madeBy(r)
+  const place = { url, host, container, proxy: proxy?.value ?? null, dns: dns?.value ?? null }
+  const texts = Object.entries(place).map(([name, value]) => [name, value?.slice(0, LONGEST_TEXT) ?? null])
+  store.post(r, {
+    method: 'PATCH',
+    path: path`/projects/${r.project.id}/environments/${'test'}`,
+    body: { ...Object.fromEntries(texts), health: 'healthy' },
+  })
+  finishDeployment(journey, 'succeeded')
+  // Together with it: whoever finds the one finds the other.
+  if (!run.isBorrowed) finishRun(journey)
+  say(journey, 'Telling the pipeline service…')
+  await store.delivered(r, run.signal).catch(() => {})
+}
+
+/** The service refuses longer ones. */
+const LONGEST_TEXT = 300
+
+function finishRun({ r, run, context }: Journey): void {
+  const finishedAt = new Date().toISOString()
+  const durationMs = Date.parse(finishedAt) - Date.parse(run.run.startedAt ?? '')
+  const deployment = r.deployments.find(({ id }) => id === context.deployment.id)
+  // No gate may open by itself for a part of the product.
+  const isPreview = deployment && phaseOfDeployment(r, deployment)
+  const change: Partial<Run> = {
+    status: isPreview ? 'needs_review' : 'done',
+    finishedAt,
+    ...(Number.isFinite(durationMs) && { durationMs }),
+  }
+  put(r, { ...run.run, ...change, drive: null })
+  store.post(r, { method: 'PATCH', path: path`/runs/${run.run.id}`, body: change })
+}
+
+// ── It has failed ────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const CANCELED: Problem = { message: 'Canceled', causes: [], toolId: null, unreachable: false }
+
+export async function fail(journey: Journey, problem: Problem): Promise<void> {
+  const { r, run, mask } = journey
+  const isCanceled = problem === CANCELED
+  failSteps(journey, problem, isCanceled)
+  say(journey, 'Putting back what was changed…')
+  await putBack(journey)
+  finishDeployment(journey, 'failed')
+  if (run.isBorrowed) {
+    await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+    return
+  }
+  const code = isCanceled ? 'canceled' : isMendable(journey, problem) ? 'deploy_failed' : 'deploy_blocked'
+  await close(store, r, run.run, mask(problem.message), code)
+}
+
+/** For one that was cut off, and that nobody goes on with. */
+export function giveUp(journey: Journey): void {
+  failSteps(journey, { ...CANCELED, message: 'Interrupted: another deployment followed.' }, false)
+  finishDeployment(journey, 'failed')
+}
+
+/** By a change of the code. Nobody has to build anew because a network was away. */
+function isMendable({ r, context }: Journey, { message, toolId, unreachable }: Problem): boolean {
+  if (unreachable || (toolId && toolId !== 'docker') || message.startsWith(BEFORE)) return false
+  const failed = r.deployments[0]?.steps.find(({ status }) => status === 'failed')
+  const lines = (failed && r.lines.get(failed.key)?.slice(-READ_LINES)) ?? []
+  const said = [message, ...lines.map(({ text }) => text)].join('\n')
+  return !hostProblem(said, isHosted(context.deployment.route))
+}
+
+const READ_LINES = 30
+
+/** How the reason begins why none of the steps was tried. */
+export const BEFORE = 'Before deploying: '
+
+/** What the address showed before, it shows again. Never throws. */
+export async function putBack(journey: Journey): Promise<void> {
+  const { run, context } = journey
+  if (!context.plan.changes.length || (await isOvertaken(journey))) return
+  const undone = await undoChanges(context)
+  if (undone.length) run.tell({ type: 'undone', deploymentId: context.deployment.id, undone })
+}

@@ -1,0 +1,29 @@
+// What the folders behind this one do around a deployment. They hand it in; without them a deployment goes on alone.
+
+import type { StepContext } from '../../../deploy/steps/records'
+import type { Stage } from '../../../session/records'
+import type { Stage08Memory } from '../memory'
+import type { Stage08Event } from '../records'
+
+export interface Around {
+  /**
+   * Before the first step, on the user's own host: puts right what it can, in the setup too, and tells what it found. The
+   * answer is why the deployment can't succeed.
+   */
+  preflight(
+    r: Stage08Memory,
+    context: StepContext,
+    tell: (event: Stage08Event) => void,
+  ): Promise<string | null>
+  /** A deployment begins. */
+  begins(r: Stage08Memory, trigger: 'user' | 'auto'): void
+  passed(r: Stage08Memory): void
+  /** Not after a cancel, nor after a way back. `returned`: the work went back to an earlier stage. */
+  failed(r: Stage08Memory, returned: Stage | null): void
+}
+
+const around: Around = { preflight: async () => null, begins: () => {}, passed: () => {}, failed: () => {} }
+
+export const handInToDrive = (parts: Partial<Around>): void => void Object.assign(around, parts)
+
+export const aroundDeployment = (): Readonly<Around> => around

@@ -1,0 +1,50 @@
+// Whether a deployment is still this computer's to go on with.
+
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Deployment } from '../../../deploy/records'
+import { listDeployments } from '../../../deploy/service'
+import { isWaiting } from '../record/deployments'
+import type { Journey } from './context'
+
+/** Host and address belong to somebody who has deployed since, or who goes on with this deployment elsewhere. */
+export class Overtaken extends Error {}
+
+const NEWEST = 5
+const FIRST_WAIT_MS = 1000
+const LONGEST_WAIT_MS = 15_000
+
+/** Before each step. Nothing is changed on a host while that can't be told: it waits for the service. */
+export async function mustBeOurs(journey: Journey): Promise<void> {
+  const { r, run } = journey
+  for (let waitMs = FIRST_WAIT_MS; ; waitMs = Math.min(2 * waitMs, LONGEST_WAIT_MS)) {
+    await run.check()
+    const listed = await listDeployments(r.project.id, 'test', NEWEST)
+    if (listed.ok) {
+      const problem = overtakenBy(journey, listed.data)
+      if (problem) throw new Overtaken(problem)
+      return
+    }
+    run.say('Waiting for the pipeline service…')
+    await sleep(waitMs, undefined, { signal: run.signal })
+  }
+}
+
+/** Before something is put back: a service that is away keeps nobody from it. */
+export async function isOvertaken(journey: Journey): Promise<boolean> {
+  const listed = await listDeployments(journey.r.project.id, 'test', NEWEST)
+  return listed.ok && overtakenBy(journey, listed.data) !== null
+}
+
+function overtakenBy(
+  { r, run, context }: Pick<Journey, 'r' | 'run' | 'context'>,
+  deployments: readonly Deployment[],
+): string | null {
+  // One that the service has made by itself is nobody's yet.
+  const newest = deployments.find(each => each.imageTag !== null || !isWaiting(each))
+  if (!newest) return null
+  if (newest.id !== context.deployment.id)
+    return 'Somebody else has deployed since: the newest deployment wins.'
+  const known = r.deployments.find(({ id }) => id === newest.id)?.runIds ?? []
+  const isOthers = newest.runIds.some(id => id !== run.run.id && !known.includes(id))
+  return isOthers ? 'The deployment goes on on another computer.' : null
+}

@@ -1,0 +1,117 @@
+// What a deployment is going to do, before its first step. What the steps of an earlier try have learned is kept.
+
+import { rememberHostPlatform } from '../../../agents'
+import { hostLabel, type SshHost, ssh } from '../../../connectors'
+import type { Env } from '../../../core/platform'
+import type { Deployment } from '../../../deploy/records'
+import { containerName, imageName, slugOf, stackName } from '../../../deploy/steps/names'
+import type { ComposePlan, DeployPlan } from '../../../deploy/steps/records'
+import type { Stage08Memory } from '../memory'
+import { planOf } from '../record/fold'
+import { setupMarks } from '../record/marks'
+import { versionOf } from '../record/versions'
+import type { DeploymentIndexEntry } from '../records'
+
+export interface Chosen {
+  deployment: Deployment
+  /** Null on a way back to a version of which no commit is known. */
+  sha: string | null
+  /** What is known of the version that a way back leads to. */
+  target?: DeploymentIndexEntry
+}
+
+interface Place {
+  env: Env
+  signal: AbortSignal
+}
+
+export async function makePlan(r: Stage08Memory, chosen: Chosen, place: Place): Promise<DeployPlan> {
+  const { project, setup } = r
+  const { deployment, sha } = chosen
+  const { id: deploymentId, route } = deployment
+  const newest = planOf(r)
+  const earlier = newest?.deploymentId === deploymentId && newest.route === route ? newest : null
+  const version = sha?.slice(0, 7) ?? chosen.target?.version ?? versionOf(r, deployment)
+  const common = {
+    // What the steps have found out and changed.
+    ...{ previous: null, proxyId: null, hostPort: null, changes: [] },
+    ...earlier,
+    ...{ deploymentId, route, sha, version },
+    hostname: setup?.hostname ?? '',
+    ...(setup && { marks: setupMarks(setup, route) }),
+  }
+  if (route !== 'docker') return { ...common, ...hosted(r, chosen, earlier) }
+
+  const compose = composeOf(r, chosen, earlier)
+  const isSame = earlier?.compose?.file === compose?.file && earlier?.compose?.service === compose?.service
+  const isBuilt = deployment.steps.some(({ key, status }) => key === 'build_image' && status === 'succeeded')
+  const probed = r.host && !(earlier && isBuilt) ? await probe(r.host, place) : null
+  return {
+    ...common,
+    image: earlier && isSame ? earlier.image : `${imageName(project)}:${version}`,
+    platform: probed?.platform ?? earlier?.platform ?? 'linux/amd64',
+    container: earlier?.container ?? containerName(project, 'test', version),
+    containerPort: setup?.containerPort ?? 0,
+    forwardHost: setup?.forwardHost || r.host?.host || '',
+    host: earlier?.host ?? probed?.label ?? (r.host ? hostLabel(r.host) : ''),
+    https: earlier?.https ?? Boolean(setup?.proxied),
+    dockerfile: setup?.dockerfile || 'Dockerfile',
+    compose,
+  }
+}
+
+/** A version that is brought back is made of what it was made of then. */
+function composeOf(
+  { project, setup }: Stage08Memory,
+  { target }: Chosen,
+  earlier: DeployPlan | null,
+): ComposePlan | null {
+  const chosen = target?.compose === undefined ? setup?.compose : target.compose
+  if (!chosen) return null
+  const { file, service } = chosen
+  const known = earlier?.compose
+  const isSame = known?.file === file && known.service === service
+  return {
+    ...{ file, service, project: stackName(project, 'test') },
+    ...(isSame ? { images: known.images, stack: known.stack } : { images: [], stack: [] }),
+  }
+}
+
+/** What the host is, as far as it tells: the steps will say what is wrong with it. */
+async function probe(host: SshHost, { env, signal }: Place) {
+  const command = `hostname; docker version --format '{{.Server.Os}}/{{.Server.Arch}}'`
+  const { code, stdout } = await ssh(host, command, env, { timeoutMs: 45_000, signal })
+  signal.throwIfAborted()
+  const [name = '', platform = ''] = stdout.split('\n').map(line => line.trim())
+  const isKnown = code === 0 && /^linux\/[\w-]+$/.test(platform)
+  if (isKnown) rememberHostPlatform(host, platform)
+  return {
+    platform: isKnown ? platform : null,
+    label: name && name !== host.host ? `${name} (${host.host})` : null,
+  }
+}
+
+/** The first step finds out where the product belongs there, unless it has done so already. */
+function hosted(
+  { project, setup, facts }: Stage08Memory,
+  { deployment, target }: Chosen,
+  earlier: DeployPlan | null,
+) {
+  const nowhere = {
+    ...{ container: '', containerPort: 0, forwardHost: '', https: true, dockerfile: '', compose: null },
+  }
+  if (deployment.route === 'vercel') {
+    const name = earlier?.vercel?.project || setup?.vercel?.project || slugOf(project)
+    return { ...nowhere, image: `vercel:${name}`, platform: 'vercel', host: 'Vercel' }
+  }
+  const known = earlier?.githubActions ?? target?.githubActions
+  const workflow =
+    setup?.githubActions?.workflow || known?.workflow || facts.githubActions?.suggested || 'workflow'
+  const githubActions = {
+    ...{ workflowId: null, runId: null, runUrl: null, url: null },
+    ...earlier?.githubActions,
+    workflow,
+  }
+  const image = `github-actions:${workflow}`
+  return { ...nowhere, image, platform: 'github-actions', host: 'GitHub Actions', githubActions }
+}

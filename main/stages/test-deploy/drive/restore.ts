@@ -1,0 +1,61 @@
+// After a deployment that was cut off, perhaps by a crash: where it had stopped the live version for a new one that never
+// answered, nothing answers at the address. So the live version is started again, before anybody asks for it.
+
+import { getShellEnv } from '../../../core/process'
+import type { Run } from '../../../session/records'
+import { isInUse, workNow } from '../../common/record'
+import { start } from '../../common/work'
+import type { Stage08Memory } from '../memory'
+import { runsOfDeployment } from '../record/deployments'
+import { planOf } from '../record/fold'
+import { eventChunk } from '../record/log'
+import { phaseOf } from '../record/standing'
+import type { Stage08Event } from '../records'
+import { store } from '../store'
+import { journeyOf } from './context'
+import { putBack } from './ends'
+
+/** Deployments for which it was tried: a host that is away would be asked whenever somebody looks. */
+const tried = new Set<string>()
+
+/** Whether it has begun. */
+export function restoreLive(r: Stage08Memory): boolean {
+  const [deployment] = r.deployments
+  const plan = planOf(r)
+  const { host, checkout } = r
+  if (!deployment || !plan || !host || !checkout || isInUse(r) || tried.has(deployment.id)) return false
+  const started = deployment.steps.find(({ key }) => key === 'start_container')
+  const isDown =
+    phaseOf(r) === 'interrupted' &&
+    started?.status !== 'succeeded' &&
+    plan.changes.some(({ kind }) => kind === 'container')
+  const [run] = runsOfDeployment(r, deployment)
+  if (!isDown || !run) return false
+  tried.add(deployment.id)
+  const isBorrowed = !r.runs.some(({ id }) => id === run)
+  const activity = 'Starting the previous version again…'
+  start(
+    store,
+    r,
+    { ...workNow(activity), step: null },
+    {
+      async run(job) {
+        const told = { id: run } as Run
+        const tell = (event: Stage08Event) => store.log(r, told, [eventChunk(event, isBorrowed)])
+        const deploying = {
+          ...job,
+          run: told,
+          env: await getShellEnv(),
+          isBorrowed,
+          check: async () => {},
+          tell,
+        }
+        await putBack(journeyOf(r, deploying, deployment, plan, checkout))
+      },
+      async failed({ message }) {
+        r.error = message
+      },
+    },
+  )
+  return true
+}

@@ -1,0 +1,59 @@
+// The run that a deployment is told in. It is one of the stage's own, which only one computer works on. A merged phase can be
+// looked at before the stage may have runs: then it is the implementation's, in which other work may go on.
+
+import type { Env } from '../../../core/platform'
+import { stageEnv, stageOfKind } from '../../../session'
+import type { Run } from '../../../session/records'
+import { claim } from '../../common/drive'
+import { newestRun } from '../../common/record'
+import { runsOf } from '../../common/store'
+import type { Job } from '../../common/work'
+import type { Stage08Memory } from '../memory'
+import { isEarly } from '../record/deployments'
+import { eventChunk } from '../record/log'
+import type { Stage08Event } from '../records'
+import { store } from '../store'
+import type { DriveMode } from './drive'
+
+export interface Deploying extends Job {
+  run: Run
+  /** Of the stage's programs. */
+  env: Env
+  /** It is another stage's run, which isn't this one's to change. */
+  isBorrowed: boolean
+  /** Ends the work when the run was canceled or taken over. */
+  check(): Promise<void>
+  tell(event: Stage08Event): void
+}
+
+export async function takeRun(
+  r: Stage08Memory,
+  job: Job,
+  mode: DriveMode,
+  trigger: 'user' | 'auto',
+): Promise<Deploying> {
+  if (isEarly(r)) return borrowRun(r, job)
+  const known = newestRun(r)
+  const takes = ({ id, status }: Run) => {
+    // What nobody has asked for gives way to everybody else.
+    if (trigger === 'auto' && (id !== known?.id || status !== known.status))
+      throw new Error('Somebody else has begun with it.')
+    return status === 'queued'
+  }
+  const { run, env, check } = await claim(r, job, takes, { deploy: mode })
+  const tell = (event: Stage08Event) => store.log(r, run, [eventChunk(event, false)])
+  return { ...job, run, env, isBorrowed: false, check: () => check(), tell }
+}
+
+async function borrowRun(r: Stage08Memory, job: Job): Promise<Deploying> {
+  const { project, stage } = r
+  const implementation = stageOfKind(project.stages, 'implementation')
+  if (!implementation)
+    throw new Error('This project’s template has no implementation stage to deploy a phase from.')
+  const [env, runs] = await Promise.all([stageEnv(project.id, stage.number), runsOf(project, implementation)])
+  if (!runs.ok) throw new Error(`Couldn’t read the implementation stage’s runs: ${runs.error.message}`)
+  const run = runs.data.at(-1)
+  if (!run) throw new Error('The implementation stage has no run to keep the deployment’s log in.')
+  const tell = (event: Stage08Event) => store.log(r, run, [eventChunk(event, true)])
+  return { ...job, run, env, isBorrowed: true, check: async () => job.signal.throwIfAborted(), tell }
+}

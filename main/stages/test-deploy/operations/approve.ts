@@ -1,0 +1,55 @@
+// The user's approval of what answers at the test address. There is nothing to merge; the validation follows.
+
+import { fail, ok, type Result } from '../../../core/result'
+import { isStageDone } from '../../../pipeline'
+import { kindOf, startRun } from '../../../session'
+import { approve as approveShown } from '../../common/approval'
+import { isOpen } from '../../common/runs'
+import { runsOf } from '../../common/store'
+import { startStage } from '../../starters'
+import type { Stage08Memory } from '../memory'
+import { readLive } from '../record/live'
+import { gateReasons } from '../record/standing'
+import { store } from '../store'
+import type { Answer } from './control'
+import { no, refuse } from './refuse'
+
+const LONGEST_NOTE = 2000
+
+export const approve = (projectId: string, given: string | null, mark: unknown): Answer =>
+  store.use(
+    projectId,
+    async r => {
+      const refused = refuse(r, 'approve')
+      if (refused) return refused
+      if (isStageDone(r.stage)) return no('The stage is already approved.')
+      r.live = await readLive(r)
+      const reasons = gateReasons(r)
+      if (reasons.length) {
+        store.emit(r)
+        return fail('gate_not_satisfied', reasons.join(' '))
+      }
+      const comment = (typeof given === 'string' && given.trim().slice(0, LONGEST_NOTE)) || null
+      const approved = await approveShown(store, r, mark, {
+        body: async () => ok({ comment }),
+        merge: null,
+        merged: () => void startValidation(r).catch(() => {}),
+      })
+      if (approved.ok || approved.error.code !== 'gate_not_satisfied') return approved
+      return fail(
+        'gate_not_satisfied',
+        `The Pipeline API refused: ${approved.error.message}`,
+      ) as Result<never>
+    },
+    true,
+  )
+
+/** Unless somebody has begun with it already. */
+async function startValidation({ project, stage }: Stage08Memory): Promise<void> {
+  const next = project.stages.find(({ number }) => number === stage.number + 1)
+  if (!isStageDone(stage) || !next || kindOf(next) !== 'validation') return
+  const runs = await runsOf(project, next)
+  if (!runs.ok || runs.data.some(isOpen)) return
+  await startRun(project.id, next.number, { trigger: 'auto' })
+  await startStage(project, next)
+}

@@ -1,0 +1,129 @@
+// What the user does with the test environment: set it up, deploy, go on after a failure, go back, stop.
+
+import { fail, type Result } from '../../../core/result'
+import { deployTarget } from '../../build'
+import { newestRun } from '../../common/record'
+import { refusedElsewhere } from '../../common/work'
+import { type DriveMode, drive } from '../drive/drive'
+import { restoreLive } from '../drive/restore'
+import type { Stage08Memory } from '../memory'
+import { stageRoute } from '../record/deployments'
+import { readFacts } from '../record/facts'
+import { phaseOf, retryFrom } from '../record/standing'
+import { rollbackTarget } from '../record/versions'
+import type { SetupInput, Stage08View } from '../records'
+import { saveSetup as save } from '../setup/store'
+import { store } from '../store'
+import { runFailureOf } from '../view/view'
+import { no, refuse } from './refuse'
+
+export type Answer = Promise<Result<Stage08View>>
+
+// ── Looking ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const state = (projectId: string, reload = false): Answer =>
+  store.use(
+    projectId,
+    r => {
+      if (!restoreLive(r)) beginWaiting(r)
+      return store.reply(r)
+    },
+    reload,
+  )
+
+/** Older ones wait for somebody to ask for them. */
+const FRESH_MS = 30 * 60_000
+
+/** The service has made a deployment when testing was approved: the first computer that can deploy begins with it. */
+function beginWaiting(r: Stage08Memory): void {
+  if (r.autoTried || refuse(r, 'start')) return
+  r.autoTried = true
+  const [newest] = r.deployments
+  if (!newest || phaseOf(r) !== 'waiting' || runFailureOf(r)) return
+  // A run that isn't queued any more is somebody's.
+  if (newestRun(r)?.status !== 'queued' || Date.now() - Date.parse(newest.createdAt) > FRESH_MS) return
+  drive(r, 'start', 'auto')
+}
+
+/** Testing was approved, and its result is on the base branch. */
+export const autoStart = (projectId: string): Answer =>
+  store.use(
+    projectId,
+    r => {
+      r.autoTried = false
+      beginWaiting(r)
+      store.emit(r)
+      return store.reply(r)
+    },
+    true,
+  )
+
+// ── Setting up ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const saveSetup = (projectId: string, input: SetupInput): Answer =>
+  store.use(projectId, async r => {
+    if (r.working) return fail('busy', 'Wait for the deployment to finish.')
+    const saved = await save(projectId, input, stageRoute(r))
+    if (!saved.ok) return saved
+    Object.assign(r, { setup: saved.data, setupProblem: null, error: null, autoTried: false })
+    await readFacts(r)
+    if (r.phaseRequest && !refuse(r, 'phase')) return drive(r, 'phase')
+    beginWaiting(r)
+    store.emit(r)
+    return store.reply(r)
+  })
+
+// ── Deploying ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const begin = (projectId: string, mode: DriveMode, refusal: (r: Stage08Memory) => Result<never> | null) =>
+  store.use(projectId, r => refuse(r, mode) ?? refusal(r) ?? drive(r, mode), true)
+
+export const start = (projectId: string): Answer => begin(projectId, 'start', () => null)
+
+export const resume = (projectId: string): Answer =>
+  begin(projectId, 'resume', r =>
+    phaseOf(r) === 'interrupted' ? null : no('There’s no interrupted deployment to resume.'),
+  )
+
+export const retry = (projectId: string): Answer =>
+  begin(projectId, 'retry', r =>
+    retryFrom(r) ? null : no('The latest deployment didn’t fail: there’s nothing to retry.'),
+  )
+
+/** `shown` is the deployment whose version the user was offered. */
+export const rollback = (projectId: string, shown: string): Answer =>
+  begin(projectId, 'rollback', r => {
+    const target = rollbackTarget(r)
+    if (!target) return no('There’s no earlier passing deployment to roll back to.')
+    if (target.id === shown) return null
+    store.emit(r)
+    return fail('conflict', 'The version to roll back to changed. Look at it, then roll back.')
+  })
+
+/** A merged phase, before the product is tested. It waits for the setup where there is none. */
+export const deployPhase = async (projectId: string, phase: number): Answer => {
+  const target = await deployTarget(projectId, phase)
+  if (!target.ok) return target
+  return store.use(
+    projectId,
+    r => {
+      if (r.working) return fail('busy', 'A deployment is running: wait for it to finish.')
+      Object.assign(r, { phaseRequest: target.data, error: null })
+      const refused = refuse(r, 'phase')
+      if (refused) store.emit(r)
+      return refused ?? drive(r, 'phase')
+    },
+    true,
+  )
+}
+
+export const cancel = (projectId: string): Answer =>
+  store.use(projectId, r => {
+    const refused = refusedElsewhere(r)
+    if (refused) return refused
+    if (!r.working || !r.controller) return no('No deployment is running.')
+    store.cancel(projectId)
+    r.working = { ...r.working, activity: 'Canceling…' }
+    store.emit(r)
+    return store.reply(r)
+  })

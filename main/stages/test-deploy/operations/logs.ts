@@ -1,0 +1,131 @@
+// What the steps have said: one step's on the screen, and everything in a file.
+
+import { writeFile } from 'node:fs/promises'
+import { fail, ok, type Result } from '../../../core/result'
+import { shell } from '../../../core/shell'
+import type { DeployStepKey } from '../../../deploy/records'
+import { slugOf } from '../../../deploy/steps/names'
+import { STEP_META } from '../../../deploy/steps/table'
+import { getAllRunLogs, getRunLogsWhere } from '../../../session'
+import type { RunLogLine } from '../../../session/records'
+import { parseLine, terminalIn } from '../../common/log'
+import type { Stage08Memory } from '../memory'
+import { runsOfDeployment } from '../record/deployments'
+import { readStepLines } from '../record/load'
+import { borrowedKey, eventIn, stepKey } from '../record/log'
+import { versionOf } from '../record/versions'
+import type { LoggedEvent, StepLine } from '../records'
+import { store } from '../store'
+
+const isStep = (key: unknown): key is DeployStepKey =>
+  typeof key === 'string' && Object.hasOwn(STEP_META, key)
+
+export const stepLog = (projectId: string, key: DeployStepKey): Promise<Result<StepLine[]>> =>
+  store.use(projectId, async r => {
+    if (!isStep(key)) return fail('validation_failed', 'Unknown step.')
+    const known = r.lines.get(key) ?? []
+    const [deployment] = r.deployments
+    if (r.working?.step === key || !deployment || !runsOfDeployment(r, deployment).length) return ok(known)
+    const read = await readStepLines(r, key)
+    if (!read.ok) return fail('network_error', read.error.message)
+    return ok(read.data.length ? read.data : known)
+  })
+
+export const downloadLogs = (projectId: string): Promise<Result<string | null>> =>
+  store.use(projectId, async r => {
+    const [deployment] = r.deployments
+    const runs = deployment ? runsOfDeployment(r, deployment).toReversed() : []
+    if (!deployment || !runs.length) return fail('not_found', 'There are no deployment logs yet.')
+    const version = versionOf(r, deployment)
+    const text = [
+      `# ${r.project.name} · test deployment ${version} (${deployment.id})`,
+      `# result: ${deployment.result} · created ${deployment.createdAt}`,
+      '',
+    ]
+    for (const id of runs) {
+      const run = r.runs.find(each => each.id === id)
+      const lines = run ? await getAllRunLogs(id) : await borrowedLines(id, deployment.id)
+      if (!lines.ok) return lines
+      text.push(
+        run
+          ? `## Run #${run.number} · ${run.status} · ${run.startedAt}`
+          : `## Implementation stage run ${id} (a phase preview’s log)`,
+        ...lines.data.flatMap(textOf),
+        '',
+      )
+    }
+    for (const { key, status, error, likelyCauses } of deployment.steps)
+      if (status === 'failed')
+        text.push(
+          `## ${STEP_META[key].label}: ${error ?? 'failed'}`,
+          ...likelyCauses.map(cause => `- ${cause}`),
+        )
+    return save(r, version, text)
+  })
+
+async function save({ project }: Stage08Memory, version: string, text: readonly string[]) {
+  const path = await shell().dialogs.save({
+    path: `${slugOf(project)}-deploy-${version}.log`,
+    filters: [{ name: 'Log', extensions: ['log', 'txt'] }],
+  })
+  if (!path) return ok(null)
+  await writeFile(path, `${text.join('\n').trimEnd()}\n`)
+  return ok(path)
+}
+
+/** Among thousands of another stage's. */
+async function borrowedLines(run: string, deploymentId: string): Promise<Result<RunLogLine[]>> {
+  const steps = Object.keys(STEP_META) as DeployStepKey[]
+  const reads = await Promise.all([
+    getRunLogsWhere(run, { stream: 'system', toolInvocationId: borrowedKey(deploymentId) }),
+    ...steps.map(key =>
+      getRunLogsWhere(run, { stream: 'stdout', toolInvocationId: stepKey(key, deploymentId, true) }),
+    ),
+  ])
+  const lines: RunLogLine[] = []
+  for (const read of reads) {
+    if (!read.ok) return read
+    lines.push(...read.data)
+  }
+  return ok(lines.sort((one, other) => one.seq - other.seq))
+}
+
+// ── As text ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+function clock(iso: string): string {
+  const time = new Date(iso)
+  return Number.isNaN(time.getTime()) ? iso.slice(11, 19) : time.toTimeString().slice(0, 8)
+}
+
+function textOf({ text, ts, toolInvocationId }: RunLogLine): string[] {
+  const line = parseLine(text, '', 0, ts)
+  if (line?.kind === 'term') {
+    const step = (toolInvocationId ?? '').replace(/^(?:step|deploy:[^:]*):/, '')
+    return terminalIn<StepLine>(text).map(said => `${said.t}  [${step}] ${said.text}`)
+  }
+  const event = line && eventIn(line)
+  const words = event ? wordsOf(event) : line ? [] : [text]
+  return words.map(told => `${clock(ts)}  ${told}`)
+}
+
+const PLACES = { proxy: 'proxy', alias: 'address', stack: 'container', container: 'container', dns: 'dns' }
+
+function wordsOf(event: LoggedEvent): string[] {
+  if (event.type === 'step')
+    return [`[${event.key}] ${event.status}${event.detail ? ` · ${event.detail}` : ''}`]
+  if (event.type === 'undone') {
+    return event.undone.map(({ kind, name, to, error }) =>
+      error
+        ? `[${PLACES[kind]}] couldn’t put ${name} back: ${error}`
+        : `[${PLACES[kind]}] put back ${name}${to ? `: ${to}` : ''}`,
+    )
+  }
+  if (event.type === 'cleanup') {
+    const names = (all: readonly string[]) => all.join(', ') || '—'
+    return [`[cleanup] stopped ${names(event.stopped)} · removed ${names(event.removed)}`]
+  }
+  if (event.type === 'canceled') return ['canceled']
+  if (event.type !== 'diagnosis') return []
+  const { summary, error, status } = event.diagnosis
+  return [`[agent] ${summary ?? error ?? status}`]
+}
