@@ -36,7 +36,7 @@ export function explainFailure(text: string): string {
   if (/spawn .+ ENOENT/.test(text)) return 'Its native binary is missing (incomplete install).'
   const line = firstLine(redact(text))
   if (!line) return 'It exited without output.'
-  return shortened(line, FAILURE_LENGTH)
+  return line.length > FAILURE_LENGTH ? `${line.slice(0, FAILURE_LENGTH - 3)}…` : line
 }
 
 /** A path for display, the home folder written as "~". */
