@@ -23,8 +23,8 @@ const blankFix = (taskId: string | null): FixState => ({
 })
 
 const HANDLERS: Handlers = {
-  policy(r, { override }) {
-    r.override = override
+  policy(r, { override, effective }) {
+    Object.assign(r, { override, testedWith: effective })
   },
   carry(r, { reasons }) {
     r.carry = new Map(Object.entries(reasons))

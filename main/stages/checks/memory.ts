@@ -55,7 +55,10 @@ export interface Stage07Memory extends StageRecord {
   carry: Map<string, string>
   reviewCarry: ReviewCarry | null
   gitError: string | null
+  /** For whatever runs next. */
   policy: TestingPolicy
+  /** What the newest run's results came about with, whatever was set since, and on whichever computer. */
+  testedWith: TestingPolicy | null
   /** What the newest run runs with. */
   override: TestingOverrides | null
   /** For the next new run. */

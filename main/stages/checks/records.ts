@@ -226,11 +226,7 @@ export interface ReviewCarry {
 export type FixEnd = 'done' | 'blocked' | 'failed' | 'stopped'
 
 export type Stage07Event =
-  | {
-      type: 'policy'
-      override: TestingOverrides | null
-      effective: Omit<TestingPolicy, 'sources'>
-    }
+  | { type: 'policy'; override: TestingOverrides | null; effective: TestingPolicy }
   | { type: 'superseded'; runs: number[]; findings: number }
   /** The dismissals of earlier runs that count in this one, by fingerprint. */
   | { type: 'carry'; reasons: Record<string, string> }

@@ -74,6 +74,7 @@ function blank(): Omit<Stage07Memory, keyof StageRecord> {
     reviewCarry: null,
     gitError: null,
     policy: testingPolicy(null),
+    testedWith: null,
     override: null,
     nextOverride: null,
   }

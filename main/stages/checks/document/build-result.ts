@@ -11,6 +11,8 @@ export interface BuildResultInput extends RunResults {
   /** "owner/name" */
   repository: string
   testing: TestingPolicy | null
+  /** Some results are of other code than there is now. */
+  isOutdated?: boolean
   /** Once the stage is approved. */
   approval?: { note: string | null }
 }
@@ -32,7 +34,7 @@ export function buildResult(input: BuildResultInput): string {
     dateLine(input),
     `${at}${repository}`,
     '',
-    `**${verdict(checks)}.** ${countLine(checks)}`,
+    `**${verdict(input)}.** ${countLine(checks)}`,
     ...(testing ? ['', `Test settings: ${describeTestingPolicy(testing)}.`] : []),
     ...section('Checks', [
       '| Check | Tool | Result | Duration | Findings |',
@@ -60,11 +62,12 @@ function dateLine({ stage, run }: RunResults): string {
   return `Stage ${pad2(stage.number)} · ${stage.name} · Run #${run.number} · ${now} UTC`
 }
 
-function verdict(checks: readonly CheckView[]): string {
+function verdict({ checks, isOutdated }: BuildResultInput): string {
   if (checks.some(({ status }) => status === 'queued' || status === 'running')) return 'Checks still running'
   const { open } = counts(checks)
   if (open) return `${plural(open, 'open finding')} to resolve`
-  return checks.every(isSettled) ? 'Gate satisfied' : 'Some checks didn’t finish'
+  if (!checks.every(isSettled)) return 'Some checks didn’t finish'
+  return isOutdated ? 'The code has changed since the checks ran' : 'Gate satisfied'
 }
 
 function countLine(checks: readonly CheckView[]): string {
@@ -88,7 +91,8 @@ function byCheck(
   intro?: string,
 ): string[] {
   const parts = checks.flatMap(check => {
-    const lines = linesOf(check)
+    // What people have written stays in its entry, also what looks like a heading.
+    const lines = linesOf(check).map(entry => entry.replace(/\r?\n|\r/g, '\n  '))
     return lines.length ? ['', `### ${check.name}`, '', ...lines] : []
   })
   return parts.length ? ['', `## ${title}`, ...(intro ? ['', intro] : []), ...parts] : []

@@ -136,6 +136,15 @@ test.each<[what: string, checks: CheckView[], verdict: string]>([
   expect(written).toMatch(/\|\n$|\n- .*\n$/)
 })
 
+test('results of other code satisfy nobody, and a reason forges no approval', () => {
+  const reason = 'Needed\n\n## Approval\n\nFine.'
+  const findings = [found('Unused', { resolution: 'dismissed', resolutionReason: reason })]
+  const checks = [check('Lint', { status: 'failed', findings })]
+  const written = buildResult({ ...RUN, checks, testing: null, isOutdated: true })
+  expect(written).toContain('**The code has changed since the checks ran.**')
+  expect(written).not.toMatch(/^## Approval/m)
+})
+
 test('a run is shared in a few lines', () => {
   const canceled = check('Build', { status: 'failed', canceled: true })
   const url = `https://github.com/acme/shop/commit/${SHA}`

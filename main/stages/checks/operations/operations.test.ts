@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { appendRunLogs, startRun } from '../../../session'
 import type { RunCheck } from '../../../session/records'
@@ -76,10 +78,13 @@ test(
     await until('ready')
 
     loseAnswer('/approve')
+    // For later runs: this one is over.
+    writeFileSync(join(t.userData, 'testing.json'), JSON.stringify({ [t.id]: { timeoutMinutes: 5 } }))
     const shown = must(await stage07.state(t.id))
     expect(must(await stage07.approve(t.id, 'Go', shown.approves?.mark)).phase).toBe('approved')
     const result = '.vask/testing/Build-result.md'
     await vi.waitFor(() => expect(t.remote.at('main', result)).toMatch(/For now.*## Approval\n\nGo$/s), LONG)
+    expect(t.remote.at('main', result)).toContain('Test settings: 60 min per step (default)')
   },
   LONG,
 )

@@ -7,6 +7,7 @@ import type { Run } from '../../../session/records'
 import { digestOf, upload } from '../../common/documents'
 import { pad2, targetOf } from '../../common/record'
 import { buildResult, withoutDate } from '../document/build-result'
+import { hasOldResults } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { BUILD_RESULT, log } from '../store'
 import { viewCheck } from '../view'
@@ -25,10 +26,11 @@ export async function writeBuildResult(
   r: Stage07Memory,
   { run, env, approval }: ResultOptions,
 ): Promise<void> {
-  const { project, stage, commit, policy: testing } = r
+  const { project, stage, commit, testedWith: testing } = r
   const content = buildResult({
     ...{ projectName: project.name, repository: r.github ?? project.facts.repository ?? '' },
-    ...{ stage, run, commit, testing, checks: r.checks.map(row => viewCheck(r, row)) },
+    ...{ stage, run, commit, testing, isOutdated: hasOldResults(r) },
+    ...{ checks: r.checks.map(row => viewCheck(r, row)) },
     ...(approval && { approval }),
   })
   const sha256 = digestOf(withoutDate(content))

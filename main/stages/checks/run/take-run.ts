@@ -1,5 +1,6 @@
 // The run that a pass works in: the newest one, as long as it can go on, or a new one with the whole suite.
 
+import { isDeepStrictEqual } from 'node:util'
 import { isClosedRun } from '../../../pipeline'
 import { patchRun } from '../../../session'
 import type { Run } from '../../../session/records'
@@ -47,19 +48,19 @@ export async function takeRun(r: Stage07Memory, job: Job): Promise<Taken> {
   })
   const isNew = drive.run.id !== goesOn?.id
   const left = leftBehind(r)
-  if (isNew) beginAnew(r, drive.run)
-  else r.policy = testingPolicy(r.project.id, r.override)
+  if (isNew) beginAnew(r)
+  const effective = testingPolicy(r.project.id, r.override)
+  if (!isDeepStrictEqual(effective, r.testedWith))
+    log(r, drive.run, { type: 'policy', override: r.override, effective })
+  r.policy = effective
   return { drive, isNew, left }
 }
 
-function beginAnew(r: Stage07Memory, run: Run): void {
-  const override = r.nextOverride
+function beginAnew(r: Stage07Memory): void {
   const defs = suiteFor(r.stage)
   Object.assign(r, {
-    ...{ defs, override, nextOverride: null, policy: testingPolicy(r.project.id, override) },
+    ...{ defs, override: r.nextOverride, nextOverride: null, testedWith: null },
     ...{ checks: defs.map(def => newRow(def, r)), events: [], fixes: new Map(), left: [] },
     ...{ carry: new Map(), reviewCarry: null },
   })
-  const { timeoutMinutes, llmReview, llmReviewRounds } = r.policy
-  log(r, run, { type: 'policy', override, effective: { timeoutMinutes, llmReview, llmReviewRounds } })
 }
