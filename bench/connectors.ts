@@ -181,17 +181,20 @@ async function measureChange() {
   let over = false
   const start = performance.now()
   const visitor = (async () => {
-    while (!over && (await visit()) !== 'second') await wait(20)
+    while (!over && (await visit().catch(() => '')) !== 'second') await wait(20)
     live = performance.now() - start
   })()
   let logins = 0
   console.log(`\nA small change, whose build alone takes ${(alone / 1000).toFixed(1)} s:`)
-  await deploy(second, (name, ms, own) => {
-    logins += own
-    if (name === 'smoke_test') done = performance.now() - start
-    console.log(`    ${name.padEnd(50)} ${ms.toFixed(0)} ms, ${own} logins`)
-  })
-  over = true
+  try {
+    await deploy(second, (name, ms, own) => {
+      logins += own
+      if (name === 'smoke_test') done = performance.now() - start
+      console.log(`    ${name.padEnd(50)} ${ms.toFixed(0)} ms, ${own} logins`)
+    })
+  } finally {
+    over = true
+  }
   await visitor
   report('Live after the build', live - alone, CHANGE_GOAL_MS)
   report('Done after the build', done - alone, CHANGE_GOAL_MS)
