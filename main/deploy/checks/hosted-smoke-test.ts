@@ -22,6 +22,8 @@ interface Options {
   causes(result: HttpCheckResult, passed: boolean): string[]
   /** Asked for once, when the service lets nobody in. Null: there is no way past it. */
   findPass?(): Promise<Pass | null>
+  /** What each answer of the service has. Who answers without it is somebody else, with a fine page perhaps. */
+  mark?: { header: string; service: string }
   /** For tests: how long a second takes. */
   secondMs?: number
 }
@@ -29,20 +31,25 @@ interface Options {
 export async function hostedSmokeTest(
   context: StepContext,
   base: string,
-  { causes, findPass, secondMs = 1000 }: Options,
+  { causes, findPass, mark, secondMs = 1000 }: Options,
 ): Promise<StepResult> {
   const { setup, tools, signal, add, activity } = context
   const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
   const end = performance.now() + PATIENCE_S * secondMs
   const lookup = await movedLookup(context)
   let pass: Pass | null | undefined
+  let isForeign = false
   const visit = async (path: string): Promise<void> => {
     const result = await httpCheck(base + path, signal, { headers: pass?.headers, lookup })
     throwIfCanceled(signal)
-    const { status, error, transient } = result
+    const { status, error, transient, headers, finalUrl } = result
     tellCheck(add, result)
-    if (!error) return
-    if ((status === 401 || status === 403) && pass === undefined && findPass) {
+    const isOurs = !mark || mark.header in headers
+    if (!error) {
+      if (!isOurs && new URL(finalUrl).host === new URL(base).host) isForeign = true
+      return
+    }
+    if ((status === 401 || status === 403) && isOurs && pass === undefined && findPass) {
       pass = await findPass()
       if (pass) return visit(path)
     }
@@ -56,10 +63,18 @@ export async function hostedSmokeTest(
     return visit(path)
   }
   for (const path of paths) await visit(path)
+  const note = isForeign ? ` · not from ${mark?.service}` : ''
+  if (note) {
+    const { host } = new URL(base)
+    add(
+      `It wasn’t ${mark?.service} that answered: ${host} may lead somewhere else (see its DNS record).`,
+      'warn',
+    )
+  }
 
   const withBrowser = tools.includes('playwright')
   if (!withBrowser) add('Playwright isn’t on this stage: HTTP checks only.', 'dim')
   const page = withBrowser ? await renderCheck(context, base, pass?.pageUrl(`${base}/`)) : null
   const title = page?.title ? ` · “${page.title}”` : ''
-  return { detail: `GET ${paths.join(' and ')} → 200${title}`, used: page !== null }
+  return { detail: `GET ${paths.join(' and ')} → 200${note}${title}`, used: page !== null }
 }

@@ -31,6 +31,7 @@ test('follows up to five redirects, and needs no more of a page than its status'
   expect(await httpCheck(`${base}/5`, signal)).toEqual({
     ...{ url: `${base}/5`, finalUrl: `${base}/0`, status: 200, error: null, transient: false },
     ms: expect.any(Number),
+    headers: expect.any(Object),
   })
   expect(asked).toEqual(Array(6).fill('Plovin-Arbenza smoke test'))
   expect(await httpCheck(`${base}/6`, signal)).toMatchObject({

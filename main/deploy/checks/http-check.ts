@@ -17,6 +17,8 @@ export interface HttpCheckResult {
   error: string | null
   /** Asking again later may help. */
   transient: boolean
+  /** Of the last answer. */
+  headers: http.IncomingHttpHeaders
 }
 
 const TIMEOUT_MS = 15_000
@@ -39,14 +41,18 @@ export async function httpCheck(
 ): Promise<HttpCheckResult> {
   const started = performance.now()
   let finalUrl = url
+  let answered: http.IncomingHttpHeaders = {}
   const result = (status: number | null, error: string | null, transient = false): HttpCheckResult => ({
-    ...{ url, status, finalUrl, error, transient },
+    ...{ url, status, finalUrl, error, transient, headers: answered },
     ms: Math.round(performance.now() - started),
   })
   try {
     for (let redirects = 0; ; redirects++) {
       const isOwn = new URL(finalUrl).origin === new URL(url).origin
-      const { status, location } = await once(finalUrl, signal, { headers: isOwn ? headers : {}, lookup })
+      const answer = await once(finalUrl, signal, { headers: isOwn ? headers : {}, lookup })
+      const { statusCode: status = 0 } = answer
+      answered = answer.headers
+      const { location = null } = answered
       if (status >= 200 && status < 300) return result(status, null)
       if (status < 300 || status >= 400 || location === null)
         return result(status, `answered ${status}`, NOT_YET.includes(status))
@@ -75,7 +81,7 @@ function once(
   url: string,
   signal: AbortSignal,
   { headers, lookup }: Required<Asking>,
-): Promise<{ status: number; location: string | null }> {
+): Promise<http.IncomingMessage> {
   return new Promise((resolve, reject) => {
     const { get } = url.startsWith('https:') ? https : http
     const own = { 'user-agent': 'Plovin-Arbenza smoke test', accept: 'text/html,*/*' }
@@ -86,8 +92,8 @@ function once(
     }, TIMEOUT_MS)
     request.on('close', () => clearTimeout(limit))
     request.on('error', reject)
-    request.on('response', ({ statusCode = 0, headers: { location = null } }) => {
-      resolve({ status: statusCode, location })
+    request.on('response', answer => {
+      resolve(answer)
       request.destroy()
     })
   })

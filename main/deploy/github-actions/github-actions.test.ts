@@ -62,10 +62,14 @@ test('a workflow runs the very commit, also when the branch has moved on, and on
   expect((await deploy(first)).lines.join()).toContain('#1 already succeeded')
   const second = await repository.commit({ 'a.txt': '2' })
   await repository.commit({ 'a.txt': '3' })
+  const tag = `plovin-deploy-${second.slice(0, 7)}`
+  await repository.git('tag', tag, first)
+  await expect(deploy(second)).rejects.toThrow(`The tag ${tag} stands at another commit.`)
+  await repository.git('tag', '--delete', tag)
   // The job names an environment and no address: what GitHub tells then is where its log is.
   repository.dispatches.push({ deployment: { environment: 'test', url: '' } })
   const moved = await deploy(second)
-  expect(moved.lines).toContain(`info Dispatched deploy.yml on plovin-deploy-${second.slice(0, 7)}.`)
+  expect(moved.lines).toContain(`info Dispatched deploy.yml on ${tag}.`)
   expect(moved.plan.githubActions).toMatchObject({ url: null })
   // Runs on other commits, which a workflow may have for each branch, don't count.
   await deploy(first, 'fffffff')

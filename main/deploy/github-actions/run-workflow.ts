@@ -133,6 +133,12 @@ async function refFor(context: StepContext, { repository, sha }: Request, pace: 
   const tag = await must(github.ensureTag(repository, `plovin-deploy-${version}`, sha), [
     'GitHub doesn’t have the commit yet: push it, then retry.',
   ])
+  // One that was there before may stand anywhere.
+  if (!(await ask(context, () => github.isTip(repository, tag, sha), pace))) {
+    throw new StepError(`The tag ${tag} stands at another commit.`, [
+      `Remove it from ${repository}, then retry: the workflow would deploy other code.`,
+    ])
+  }
   add(`Tagged ${tag} at ${version} so the workflow runs this commit.`)
   return tag
 }

@@ -14,6 +14,7 @@ export async function vercelSmokeTest(context: StepContext, pace: Pace = {}): Pr
   return hostedSmokeTest(context, `https://${host}`, {
     causes: (result, passed) => smokeCauses(result, passed, hostname),
     findPass: () => findPass(context, pace),
+    mark: { header: 'x-vercel-id', service: 'Vercel' },
     ...pace,
   })
 }

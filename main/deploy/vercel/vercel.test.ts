@@ -147,22 +147,30 @@ test('a protected deployment is tested with a secret that nobody gets to see', a
   await prepareProject(given, soon)
   const seen: unknown[] = []
   const site = createServer(({ url, headers: { host, 'x-vercel-protection-bypass': secret } }, response) => {
-    if (host?.startsWith('localhost')) seen.push(secret)
+    if (url === '/locked') response.statusCode = 401
+    if (!host?.startsWith('127.0.0.2')) response.setHeader('x-vercel-id', 'fra1::1')
+    if (!host?.startsWith('127.0.0.1')) seen.push(secret)
     else if (secret !== 'bypass-secret-0123') response.statusCode = 401
     // First to the language of the visitor, and then to somebody else.
     else if (url === '/') response.writeHead(307, { location: '/en' })
     else response.writeHead(307, { location: `http://localhost:${port}/` })
     response.end()
   })
-  await new Promise<void>(resolve => site.listen(0, '127.0.0.1', resolve))
+  await new Promise<void>(resolve => site.listen(0, resolve))
   onTestFinished(() => void site.close())
   const { port } = site.address() as AddressInfo
   const base = `http://127.0.0.1:${port}`
+  const mark = { header: 'x-vercel-id', service: 'Vercel' }
   const causes = () => []
   await expect(hostedSmokeTest(given, base, { causes })).rejects.toThrow('GET / answered 401')
-  const options = { causes, findPass: () => findPass(given, soon) }
+  const options = { causes, mark, findPass: () => findPass(given, soon) }
   expect(await hostedSmokeTest(given, base, options)).toEqual({ detail: 'GET / → 200', used: false })
   expect(seen).toEqual([undefined])
+  const parked = `http://127.0.0.2:${port}`
+  expect((await hostedSmokeTest(given, parked, options)).detail).toBe('GET / → 200 · not from Vercel')
+  const locked = { ...given, setup: testSetup({ smokePaths: ['/locked'] }) }
+  await expect(hostedSmokeTest(locked, parked, options)).rejects.toThrow('GET /locked answered 401')
+  expect(seen).toEqual([undefined, undefined, undefined])
   expect(given.lines.join()).not.toContain('bypass-secret')
   expect(redact('?x=bypass-secret-0123')).not.toContain('0123')
   expect(smokeCauses({ status: 403, error: '' }, false, '')[0]).toContain('couldn’t get')
