@@ -13,7 +13,7 @@ const HOOK = {
   scripts: { postinstall: 'test -e ~/died || { touch ~/died; kill -9 $DYING_APPLICATION $PPID; }' },
 }
 
-test('a kill during the install, before a check has its result, or behind a fix’s commit costs one click', async () => {
+test('a kill during the install, before a check has its result, or behind a fix’s commit or an approval costs one click', async () => {
   const t = await builtShop(
     {
       'pay.js': 'debugger\n',
@@ -67,6 +67,16 @@ test('a kill during the install, before a check has its result, or behind a fix�
   expect([mended.phase, lintOf(mended)]).toEqual(['review', { status: 'passed', findings: [] }])
   expect(mended.runs).toHaveLength(4)
   expect(t.remote.subjects(branch).filter(subject => subject === 'fix: go on')).toHaveLength(1)
+
+  const open = mended.checks.flatMap(({ findings }) => findings.map(({ id }) => id))
+  await last.act('dismissMany', open, 'Later')
+  last.end()
+  // Behind the approval, and before the merge.
+  const approving = await start({ by: { requests: /\/approve$/ }, dies: 2 })
+  await expect(approving.act('approve', 'Go', approving.seen.approves?.mark)).rejects.toThrow(Died)
+  expect(t.remote.subjects('main')).not.toContain('fix: go on')
+  expect((await start()).seen).toMatchObject({ phase: 'approved', error: null })
+  await expect.poll(() => t.remote.subjects('main'), { timeout: 60_000 }).toContain('fix: go on')
 }, 300_000)
 
 const lintOf = ({ checks }: Pick<Stage07View, 'checks'>) => {

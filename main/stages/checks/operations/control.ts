@@ -126,9 +126,10 @@ export const rerun = (projectId: string, key: string): Answer =>
     if (row.status === 'running') return fail('busy', `${row.def.name} is running.`)
     if (waitsForCheck(r, row.def.key)) return store.reply(r)
     if (isClosedRun(run) && !r.working) return passOver(r, { kind: 'new-run' })
-    // Its last result stays what it is if nobody hears of this.
     const queued = row.id ? await rerunCheck(row.id) : null
-    Object.assign(row, { status: queued?.ok ? queued.data.status : 'queued', canceled: false })
+    if (queued?.ok === false && !r.working) return queued
+    // Its last result stays what it is if nobody hears of this.
+    if (queued?.ok !== false) Object.assign(row, { status: queued?.data.status ?? 'queued', canceled: false })
     queueCheck(r, row.def.key)
     return drive(r)
   })

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { appendRunLogs, startRun } from '../../../session'
 import type { RunCheck } from '../../../session/records'
 import { must } from '../../../session/testing'
+import { resolve } from '../../../session/workspace/access'
 import { createCheck, createFindings, updateCheck } from '../../build'
 import { line } from '../../common/log'
 import { testStages } from '../../testing'
@@ -65,6 +66,14 @@ test(
     expect(stage07.peek(t.id)).toMatchObject({
       localLogs: { lint: expect.arrayContaining([expect.objectContaining(ended)]) },
     })
+    await t.colleague('rita@example.com', 'reviewer')
+    await t.signIn('rita@example.com')
+    must(await resolve())
+    expect(await stage07.rerun(t.id, 'lint')).toMatchObject({ error: { code: 'forbidden' } })
+    expect(r.checks[0]).toMatchObject({ status: 'failed' })
+    await t.signIn('ines@example.com')
+    must(await resolve())
+
     const dismissed = must(await stage07.dismiss(t.id, r.checks[0]!.findings[0]!.id, ' For now '))
     expect(dismissed).toMatchObject({ phase: 'ready', gateReasons: [] })
     const until = (phase: Stage07View['phase']) =>
