@@ -5,6 +5,7 @@ import { useCopied } from '../../ui/data'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { ApprovedActions } from '../common'
+import { needsRerun } from './standing'
 import type { LoadedStage07 } from './use-stage07'
 
 export interface Actions07Props {
@@ -98,6 +99,7 @@ function Control({ s }: { s: LoadedStage07 }) {
     default:
       return (
         <Button
+          variant={needsRerun(s.state) ? 'primary' : 'secondary'}
           icon={RefreshCw}
           disabled={s.busy}
           title="Runs every check again in a new run (dismissals carry over)"

@@ -76,6 +76,11 @@ test.each<[string, Stage07View, string[]]>([
   ['the run was cut off', cutOff, ['Resume']],
   ['the application was closed', { ...cutOff, run: closed('interrupted') }, ['Resume']],
   ['findings wait for somebody', review, ['Create fix tasks']],
+  [
+    'the code has changed since',
+    { ...ready, phase: 'review', gateReasons: ['The code has changed.'] },
+    ['Re-run all'],
+  ],
   ['everything is settled', ready, ['Approve Build-result.md']],
   ['the stage is approved', approved, ['Continue to stage 08']],
 ])('one thing leads on when %s', async (_, state, ways) => {

@@ -6,7 +6,7 @@ import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard, useStageAccess } from '../../ui/session'
 import { MissingRepository, ReturnedBanner, WayOn } from '../common'
-import { countOf } from './standing'
+import { countOf, needsRerun } from './standing'
 import type { LoadedStage07 } from './use-stage07'
 
 export interface Notices07Props {
@@ -30,6 +30,7 @@ export function Notices07({ s, next }: Notices07Props) {
       <RunError s={s} />
       {gitError && <InlineAlert tone="warning">{gitError}</InlineAlert>}
       <Stopped state={s.state} />
+      {needsRerun(s.state) && <InlineAlert tone="warning">{s.state.gateReasons.join(' ')}</InlineAlert>}
       <Held state={s.state} />
     </>
   )

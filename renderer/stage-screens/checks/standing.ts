@@ -18,6 +18,10 @@ const CLOSED: readonly unknown[] = ['done', 'failed', 'canceled']
 export const isClosed = ({ working, run }: Pick<Stage07View, 'working' | 'run'>) =>
   !working && CLOSED.includes(run?.status)
 
+/** Nothing is left to decide, and yet the results can’t be approved: the checks have to run again. */
+export const needsRerun = ({ phase, openFindings }: Pick<Stage07View, 'phase' | 'openFindings'>) =>
+  phase === 'review' && openFindings === 0
+
 export const closedRun = (run: Stage07View['run']) =>
   `Run #${run?.number} is closed: run the checks again to fix what they find`
 
