@@ -64,7 +64,12 @@ const publishTemplate = (page: Page, kinds: StageKind[]): Promise<string> =>
     const created = await templates.create({
       ...{ name: 'Straight to code', description: '', isDefault: false, kind: 'linear', loop: null },
       stages: kinds.map(kind => ({
-        ...{ id: kind, kind, name: kind[0]!.toUpperCase() + kind.slice(1), artifactName: '' },
+        ...{
+          id: kind,
+          kind,
+          name: kind[0]!.toUpperCase() + kind.slice(1).replaceAll('_', ' '),
+          artifactName: '',
+        },
         ...{ tools: ['claude_code'], gate: 'approval', maxAttempts: 3, mode: null },
       })),
     })
