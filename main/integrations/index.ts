@@ -40,6 +40,7 @@ export {
   answerText,
   captureStderr,
   explainMcpError,
+  limitedFetch,
   ServerError,
   serverOf,
   toolList,

@@ -139,6 +139,27 @@ export const boundedFetch =
   (url: string | URL, init?: RequestInit): Promise<Response> =>
     fetch(url, { ...init, signal: within(EXCHANGE_MS, signal, init?.signal) })
 
+/** No server has that much to say, and an answer without end would fill the memory. */
+const MOST = 32 * 1024 * 1024
+
+/** For servers that anybody may run: an answer that goes on and on fails. */
+export const limitedFetch =
+  (ask = fetch): typeof fetch =>
+  async (url, init) => {
+    const response = await ask(url, init)
+    if (!response.body) return response
+    let size = 0
+    const counted = new TransformStream<Uint8Array, Uint8Array>({
+      transform(part, next) {
+        size += part.length
+        if (size > MOST) next.error(new Error('It answered with far more than it was asked for.'))
+        else next.enqueue(part)
+      },
+    })
+    const { status, statusText, headers } = response
+    return new Response(response.body.pipeThrough(counted), { status, statusText, headers })
+  }
+
 /** The protocol's own number for a request that was not answered. */
 const NO_ANSWER = -32001
 

@@ -2,6 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { expect, onTestFinished, test } from 'vitest'
+import { limitedFetch } from '../../integrations'
 import { serverAddress } from './addresses'
 import { messageOf } from './status'
 import { exchange, wordOf } from './web'
@@ -66,6 +67,8 @@ test('a login is not carried on to where a server sends it, and every failure is
     message: `${host} answered with far more than it was asked for.`,
     unreachable: false,
   })
+  const streamed = await limitedFetch()(`http://${host}/bomb`)
+  await expect(streamed.text()).rejects.toThrow('answered with far more')
   const signal = AbortSignal.abort()
   await expect(exchange(`http://${host}/`, { signal })).rejects.toThrow('Canceled.')
 })

@@ -5,6 +5,7 @@ import {
   answerText,
   type ConnectorStatus,
   explainMcpError,
+  limitedFetch,
   serverOf,
   toolList,
   withMcp,
@@ -28,7 +29,7 @@ export async function withVault<T>(
   try {
     return await withTrust(trustOf(settings), ask => {
       const transport = new StreamableHTTPClientTransport(new URL(mcpAddress(settings.url)), {
-        fetch: ask,
+        fetch: limitedFetch(ask),
         requestInit: { headers: { authorization: `Bearer ${settings.key}` } },
       })
       return withMcp(transport, client => use(caller(client), client), { timeoutMs: STEP_MS })

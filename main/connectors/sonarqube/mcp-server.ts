@@ -9,6 +9,7 @@ import {
   answerText,
   type ConnectorStatus,
   explainMcpError,
+  limitedFetch,
   ServerError,
   serverOf,
   withMcp,
@@ -82,6 +83,7 @@ async function atSonarQube({ mcpUrl, token, organization }: SonarQubeConfig, opt
     ...(organization && { SONARQUBE_ORG: organization }),
   }
   const transport = new StreamableHTTPClientTransport(new URL(mcpUrl!), {
+    fetch: limitedFetch(),
     // Another address must not get the token.
     requestInit: { headers, redirect: 'manual' },
   })
