@@ -66,6 +66,12 @@ test(
     expect(stage07.peek(t.id)).toMatchObject({
       localLogs: { lint: expect.arrayContaining([expect.objectContaining(ended)]) },
     })
+    // What has come to nothing is no news.
+    must(await stage07.fix(t.id, r.checks[0]!.findings[0]!.id))
+    must(await stage07.stopFix(t.id))
+    await t.idle()
+    expect(t.remote.subjects('plovin/stage-07-testing')[1]).toBe('Build the shop')
+
     await t.colleague('rita@example.com', 'reviewer')
     await t.signIn('rita@example.com')
     must(await resolve())

@@ -7,7 +7,7 @@ import type { Run } from '../../../session/records'
 import { digestOf, upload } from '../../common/documents'
 import { pad2, targetOf } from '../../common/record'
 import { buildResult, withoutDate } from '../document/build-result'
-import { hasOldResults } from '../gate'
+import { checkedCode, hasOldResults } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { BUILD_RESULT, log } from '../store'
 import { viewCheck } from '../view'
@@ -27,13 +27,15 @@ export async function writeBuildResult(
   { run, env, approval }: ResultOptions,
 ): Promise<void> {
   const { project, stage, commit, testedWith: testing } = r
-  const content = buildResult({
+  const results = {
     ...{ projectName: project.name, repository: r.github ?? project.facts.repository ?? '' },
     ...{ stage, run, commit, testing, isOutdated: hasOldResults(r) },
     ...{ checks: r.checks.map(row => viewCheck(r, row)) },
     ...(approval && { approval }),
-  })
-  const sha256 = digestOf(withoutDate(content))
+  }
+  const content = buildResult(results)
+  // The last commit may be that of this very document.
+  const sha256 = digestOf(`${checkedCode(r)}\n${withoutDate(buildResult({ ...results, commit: null }))}`)
   const last = r.events.findLast(event => event.type === 'artifact')
   if (r.buildResult && last?.type === 'artifact' && last.sha256 === sha256) return
   const note = `Run #${run.number}`
