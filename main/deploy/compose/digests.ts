@@ -19,7 +19,8 @@ export async function digestsOf(repo: string, paths: Iterable<string>): Promise<
       : [join(repo, path)]
     for (const file of files) {
       const name = relative(repo, file).replaceAll(sep, '/')
-      if (/(?:^|\/)\.git(?:\/|$)/.test(name) || digests.has(name)) continue
+      // On the host, each line of a list is a file.
+      if (/(?:^|\/)\.git(?:\/|$)|[\r\n]/.test(name) || digests.has(name)) continue
       const { mode } = await lstat(file)
       const hash = createHash('sha256').update(mode.toString(8))
       hash.update((mode & 0o170000) === 0o120000 ? await readlink(file) : await readFile(file))

@@ -96,6 +96,7 @@ async function buildThere(context: StepContext, build: ComposeBuild): Promise<St
     `-f ${shellQuoted(compose.file)} -f ${beside}.json`,
     `build ${Object.keys(images).map(shellQuoted).join(' ')}`,
   ].join(' ')
+  let isTidy = false
   try {
     const write = [
       'umask 077; mkdir -p "$HOME"/.plovin',
@@ -106,11 +107,12 @@ async function buildThere(context: StepContext, build: ComposeBuild): Promise<St
     const built =
       written.code === 0
         ? await buildOnHost(context, {
-            ...{ folder, images: names },
+            ...{ folder, images: names, beside: `${beside}.json ${beside}.env` },
             command: `DOCKER_BUILDKIT=1 docker compose --progress plain ${args}`,
             legacy: `DOCKER_BUILDKIT=0 COMPOSE_DOCKER_CLI_BUILD=0 docker compose ${args}`,
           })
         : { ok: false as const, fallback: true, error: tail(written.stderr, 1) }
+    isTidy = built.ok
     if (built.ok) {
       plan.builtOn = 'host'
       await context.savePlan()
@@ -124,7 +126,7 @@ async function buildThere(context: StepContext, build: ComposeBuild): Promise<St
   } finally {
     // Also when the build was stopped.
     const still = { ...context, signal: new AbortController().signal }
-    await onHost(still, `rm -f ${beside}.json ${beside}.env`, { echo: false }).catch(() => {})
+    if (!isTidy) await onHost(still, `rm -f ${beside}.json ${beside}.env`, { echo: false }).catch(() => {})
   }
 }
 

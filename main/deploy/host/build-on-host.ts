@@ -28,6 +28,8 @@ export interface HostBuild {
   legacy?: string
   /** What it makes. */
   images: readonly string[]
+  /** Files of the host that go with the build, however it ends: also when this application is killed. */
+  beside?: string
 }
 
 export type HostBuilt =
@@ -120,7 +122,7 @@ async function send(
  * Ending ssh doesn't end what it has started there. So the build ends with its own input, which closes when nobody waits
  * for it anymore, and takes its folder along.
  */
-function buildScript(folder: string, { command, legacy, images }: HostBuild): string {
+function buildScript(folder: string, { command, legacy, images, beside = '' }: HostBuild): string {
   const place = `"$HOME"/${shellQuoted(folder)}`
   const start = `${command} </dev/null & build=$!`
   return `
@@ -141,7 +143,7 @@ fi`
 trap '' PIPE
 wait $build; result=$?
 kill $watch
-cd; rm -rf ${place}; rmdir "$HOME"/${shellQuoted(dirname(folder))} 2>/dev/null
+cd; rm -rf ${place} ${beside}; rmdir "$HOME"/${shellQuoted(dirname(folder))} 2>/dev/null
 [ $result = 0 ] && docker image inspect --format '${SIZE}{{.Size}}' ${images.map(shellQuoted).join(' ')}
 exit $result`
 }

@@ -4,9 +4,9 @@ import { shellQuoted } from '../../core/process'
 import { StepError } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { lineLevel, tail } from '../steps/text'
+import { overtaken } from './containers'
 import { onHost } from './on-host'
 import { portTaken } from './run-single'
-import { overtaken } from './start-container'
 import { dockerProblem } from './transfer-image'
 
 /** Ending ssh doesn't end what it has started there. So the command ends with its own input. */

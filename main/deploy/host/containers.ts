@@ -79,6 +79,12 @@ export const listContainers = async (context: HostContext): Promise<HostContaine
 export const isNewer = ({ since }: HostContainer, { deployment }: Pick<StepContext, 'deployment'>): boolean =>
   since > deployment.createdAt
 
+/** For a deployment that comes after a newer one. */
+export const overtaken = ({ plan }: StepContext) =>
+  new StepError(`A newer deployment is starting on ${plan.host}.`, [
+    'Somebody else deployed after this one, and the newest deployment wins.',
+  ])
+
 /** Whether they have a version running on one of these ports. */
 export const isOvertaken = async (context: StepContext, ...ports: number[]): Promise<boolean> =>
   isTaken(await listContainers(context), context, ...ports)

@@ -30,10 +30,11 @@ cd "$HOME/.plovin/$stack" || exit 1
 # Two people may deploy at once.
 exec 9>lock
 if command -v flock >/dev/null; then flock 9; fi
+without() { awk 'FILENAME == ARGV[1] { known[$0]; next } !($0 in known)' "$@"; }
 lay_out() {
   mkdir -p shared/repo stack && touch stack/files "$1/files" && ${path} "$1/files" >names || return 1
-  ${path} stack/files | grep -vxFf names | while IFS= read -r file; do rm -f "shared/repo/$file"; done
-  grep -vxFf stack/files "$1/files" | ${path} | while IFS= read -r file; do
+  ${path} stack/files | without names - | while IFS= read -r file; do rm -f "shared/repo/$file"; done
+  without stack/files "$1/files" | ${path} | while IFS= read -r file; do
     mkdir -p "$(dirname "shared/repo/$file")"
     rm -f "shared/repo/$file" 2>/dev/null || rmdir "shared/repo/$file"
     cp -P "$1/repo/$file" "shared/repo/$file" || exit 1
@@ -44,7 +45,7 @@ services() { docker ps "$@" ${OF_STACK} --format '{{.ID}} {{.Label "com.docker.c
 # Where nobody has written down whether a service is to be restarted, one that stays is, with its host too.
 outlive_host() {
   services --filter label=${NO_POLICY} | while read -r id service; do
-    grep -qxF "$service" stack/lasting && docker update --restart unless-stopped "$id" >/dev/null
+    grep -qxFe "$service" stack/lasting && docker update --restart unless-stopped "$id" >/dev/null
   done
 }
 by= since=0 version=
@@ -86,7 +87,7 @@ fi
 echo ${own} ${sinceOf(context)} ${shellQuoted(plan.version)} >deploying && lay_out ${folder} || exit 1
 [ -e stack/stack.json ] || exit 0
 while IFS= read -r volume; do services --filter volume="$volume"; done <stack/volumes |
-  sort -u | while read -r id service; do grep -qxF "$service" stack/services || docker stop "$id" >/dev/null; done`
+  sort -u | while read -r id service; do grep -qxFe "$service" stack/services || docker stop "$id" >/dev/null; done`
   if (names.length) activity(`Starting ${names.join(', ')} on ${plan.host}…`)
   await up(context, `${stackCommand(stack)} up -d`, UP_MS, `${prepare}\nexport COMPOSE_IGNORE_ORPHANS=1`)
 }
@@ -99,7 +100,7 @@ services | cut -d ' ' -f 2- | sort -u >stack/lasting
 outlive_host
 rm -rf before deploying
 services -a | while read -r id service; do
-  grep -qxF "$service" stack/services || { docker inspect --format '{{slice .Name 1}}' "$id"; docker rm -f "$id" >/dev/null; }
+  grep -qxFe "$service" stack/services || { docker inspect --format '{{slice .Name 1}}' "$id"; docker rm -f "$id" >/dev/null; }
 done`
   const { stdout } = await onHost(context, 'sh -s', { echo: false, input })
   return stdout.split('\n').filter(Boolean)

@@ -7,7 +7,7 @@ import { containerMark, portPair, shortHash } from '../steps/names'
 import type { LiveContainer, StepContext, StepResult } from '../steps/records'
 import { tail } from '../steps/text'
 import { shortHost } from './build-image'
-import { allContainers, type HostContainer, isNewer, removeContainer } from './containers'
+import { allContainers, type HostContainer, isNewer, overtaken, removeContainer } from './containers'
 import { onHost } from './on-host'
 import { PortTaken, runSingle } from './run-single'
 import { untilItAnswers } from './until-it-answers'
@@ -71,14 +71,14 @@ async function startNew(
     await start(context, port)
     return port
   } catch (error) {
-    if (!(error instanceof PortTaken) || fixed) throw error
+    if (!(error instanceof PortTaken)) throw error
     await onHost(context, `docker rm -f ${shellQuoted(container)}`, { echo: false })
     const now = await allContainers(context)
     // Somebody else may have started theirs there meanwhile.
     const isNew = (one: HostContainer) =>
       one.running && one.port === port && !containers.some(({ name }) => name === one.name)
     if (!now.some(isNew)) throw error
-    return startNew(context, start, now)
+    return startNew(context, start, now, fixed)
   }
 }
 
@@ -90,11 +90,15 @@ const isPrevious = ({ plan }: StepContext, { name }: HostContainer): boolean =>
 
 /** The container that the address leads to, as far as that can be told here. */
 function liveBeside(own: readonly HostContainer[], context: StepContext): LiveContainer | null {
-  const beside = own.filter(({ name, running, port }) => name !== context.plan.container && running && port)
+  const others = own.filter(({ name, port }) => name !== context.plan.container && port)
   const live =
-    beside.find(one => isLive(one, context)) ??
+    others.find(one => isLive(one, context)) ??
     // When this version is the live one, it has no other before it.
-    (own.some(one => isLive(one, context)) ? undefined : beside.find(one => !isNewer(one, context)))
+    (own.some(one => isLive(one, context))
+      ? undefined
+      : // Somebody else's deployment may have stopped it.
+        (others.find(({ version }) => version === context.liveVersion) ??
+        others.find(one => one.running && !isNewer(one, context))))
   return live ? { container: live.name, version: live.version, port: live.port } : null
 }
 
@@ -138,8 +142,13 @@ async function freePorts(
 ): Promise<void> {
   const { plan, add } = context
   for (const other of others) {
-    const { name, version, port } = other
-    if (!other.running || port === null || !fixed.includes(port)) continue
+    const { name, version, port, running } = other
+    if (port === null || !fixed.includes(port)) continue
+    if (!running) {
+      const isKnown = plan.changes.some(change => change.kind === 'container' && change.name === name)
+      if (isPrevious(context, other) && !isKnown) await context.before({ kind: 'container', name })
+      continue
+    }
     if (!isPrevious(context, other)) {
       await remove(context, other)
       continue
@@ -162,12 +171,6 @@ async function remove(context: StepContext, other: HostContainer): Promise<void>
   context.add(`Removing ${name} (${version}, not routed) to free port ${port}.`)
   await removeContainer(context, other)
 }
-
-/** For a deployment that comes after a newer one. */
-export const overtaken = ({ plan }: StepContext) =>
-  new StepError(`A newer deployment is starting on ${plan.host}.`, [
-    'Somebody else deployed after this one, and the newest deployment wins.',
-  ])
 
 /** One that stopped with its host or by hand. What can't be started makes room for a new one. */
 async function startAgain(context: StepContext): Promise<boolean> {

@@ -16,11 +16,11 @@ import type { ComposePlan, StepContext, StepResult } from '../steps/records'
 import { sizeText, tail } from '../steps/text'
 import { builtImages, composeModel } from './compose-model'
 import { up, upFailure } from './compose-up'
-import { type HostContainer, isNewer, LIST_CONTAINERS, readContainers } from './containers'
+import { type HostContainer, isNewer, LIST_CONTAINERS, overtaken, readContainers } from './containers'
 import { inCommit } from './in-commit'
 import { onHost } from './on-host'
 import { changeStack, stackCommand } from './stack'
-import { overtaken, startBeside } from './start-container'
+import { startBeside } from './start-container'
 import { dockerProblem } from './transfer-image'
 import { waitForStack } from './wait-for-stack'
 
@@ -91,7 +91,9 @@ ${LIST_CONTAINERS}`
   if (code !== 0) {
     throw (
       dockerProblem(stderr, context) ??
-      new StepError(`Couldn’t create the network ${stack} on ${plan.host}: ${tail(stderr, 1)}`)
+      new StepError(`Couldn’t create the network ${stack} on ${plan.host}: ${tail(stderr, 1)}`, [
+        'The host may have no addresses left for another network (docker network prune removes unused ones).',
+      ])
     )
   }
   compose.project = stack

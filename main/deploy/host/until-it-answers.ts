@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { shellQuoted } from '../../core/process'
 import { Canceled, StepError } from '../steps/errors'
 import type { StepContext } from '../steps/records'
+import { overtaken } from './containers'
 import { onHost } from './on-host'
 
 const LONGEST_MS = 120_000
@@ -35,9 +36,11 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
     await wait(pause, undefined, { signal }).catch(() => {
       throw new Canceled()
     })
-    const { stdout } = await onHost(context, look, { echo: false, timeoutMs: 30_000 })
+    const { stdout, stderr } = await onHost(context, look, { echo: false, timeoutMs: 30_000 })
     const [state = '', answer = ''] = stdout.split('#\n').map(part => part.trim())
     const [status = '', health = '', restarts = ''] = state.split('|')
+    // Whoever deployed later needed its port.
+    if (/no such (?:object|container)/i.test(stderr)) throw overtaken(context)
     restartsBefore ??= Number(restarts)
     if (['exited', 'dead'].includes(status) || Number(restarts) >= restartsBefore + 2)
       throw await stopped(context)

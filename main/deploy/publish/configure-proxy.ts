@@ -1,8 +1,7 @@
 // The fourth step: points the address at the new version. That is the moment when visitors see it.
 
 import { findCertificate, findProxyHost, hasExpired, upsertProxyHost } from '../../connectors'
-import { isOvertaken } from '../host/containers'
-import { overtaken } from '../host/start-container'
+import { isOvertaken, overtaken } from '../host/containers'
 import { StepError } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
 import { tail } from '../steps/text'

@@ -97,6 +97,15 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
       error: null,
     })
     await expect.poll(world.visit, { timeout: 30_000 }).toBe('200 1')
+
+    // Two people at once: each may find the live one stopped by the other.
+    const two = ['older', 'newer'].map(answer =>
+      version(server(answer), { setup, liveVersion: first.plan.version }),
+    )
+    await Promise.allSettled(two.map(start))
+    await expect.poll(world.visit, { timeout: 30_000 }).toBe('200 newer')
+    await Promise.all(two.map(undoChanges))
+    await expect.poll(world.visit, { timeout: 30_000 }).toBe('200 1')
   })
 
   test('whoever deployed later keeps the address', async () => {
