@@ -224,7 +224,7 @@ function Actions({
           </Button>
         )}
       </StageActionsGuard>
-      {!fixable && <WayOn error={title} needsTool={isSetup(rule)} toolId={toolId} />}
+      <WayOn error={fixable ? (fix?.reason ?? null) : title} needsTool={isSetup(rule)} toolId={toolId} />
     </div>
   )
 }
