@@ -33,6 +33,13 @@ export async function assignAddress(context: StepContext, pace: Pace = {}): Prom
     pace,
   )
   add(`${hostname} is on ${project}.`, 'ok')
+  if (current && current.id !== deploymentId && (current.since ?? '') > context.deployment.createdAt) {
+    throw new StepError(
+      `A newer deployment has ${hostname}.`,
+      ['Somebody else deployed after this one, and the newest deployment wins.'],
+      { toolId: null },
+    )
+  }
   if (current?.id !== deploymentId)
     await context.before({ kind: 'alias', name: hostname, before: current?.id ?? null, now: deploymentId })
   await assign(context, deploymentId, pace)

@@ -19,6 +19,8 @@ export interface VercelDeployment {
   state: string
   inspectorUrl: string | null
   error: string | null
+  /** When the deployment that had it made was created; null where somebody else did. */
+  since: string | null
 }
 
 const optional = z.string().min(1).optional().catch(undefined)
@@ -27,6 +29,7 @@ const DeploymentAnswer = z
     ...{ id: optional, uid: optional, url: optional, inspectorUrl: optional },
     ...{ readyState: optional, state: optional, status: optional },
     ...{ errorMessage: optional, errorCode: optional },
+    meta: z.object({ plovinSince: optional }).optional().catch(undefined),
   })
   .transform((answer): VercelDeployment | null => {
     const id = answer.id ?? answer.uid
@@ -37,6 +40,7 @@ const DeploymentAnswer = z
       state: answer.readyState ?? answer.state ?? answer.status ?? 'QUEUED',
       inspectorUrl: answer.inspectorUrl ?? null,
       error: answer.errorMessage ?? answer.errorCode ?? null,
+      since: answer.meta?.plovinSince ?? null,
     }
   })
 
@@ -76,7 +80,7 @@ export interface NewVercelDeployment {
   project: { id: string; name: string }
   target: Target
   files: { file: string; sha: string; size: number }[]
-  meta: { plovinProject: string; plovinDeployment: string }
+  meta: { plovinProject: string; plovinDeployment: string; plovinSince: string }
   git: { sha: string; ref: string; message: string | null; remoteUrl: string | null }
 }
 

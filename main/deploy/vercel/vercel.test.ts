@@ -71,6 +71,10 @@ test('a commit is uploaded, built and gets the address, which a failure gives ba
   const second = await deploy()
   expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_2' })
   expect(second.saved.changes).toEqual([{ kind: 'alias', name: HOSTNAME, before: 'dpl_1', now: 'dpl_2' }])
+  // Begun before it, and built more slowly.
+  const older = step({ deployment: { ...first.deployment, id: 'older' } })
+  await expect(deploy(older)).rejects.toThrow(`A newer deployment has ${HOSTNAME}.`)
+  expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_2' })
   expect(await undoChanges(second)).toEqual([{ kind: 'alias', name: HOSTNAME, to: 'dpl_1', error: null }])
   expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_1' })
 
