@@ -96,8 +96,7 @@ const STEPS: [string, StepFunction][] = [
   ...Object.entries(HOST_STEPS),
   ['configure_proxy', configureProxy],
   ['create_dns', createDns],
-  // The proxy's double has no certificates to show.
-  ['smoke_test', step => smokeTest({ ...step, plan: { ...step.plan, https: false } })],
+  ['smoke_test', smokeTest],
 ]
 
 /** Half of it can't be packed. */

@@ -11,7 +11,7 @@ import { slackConnector, slackOperations } from './slack/connector'
 import { sonarQubeConnector } from './sonarqube/connector'
 import { sshConnector } from './ssh/connector'
 
-export { hostForContainer, urlForContainer } from './common/addresses'
+export { hostForContainer, isLocalHost, urlForContainer } from './common/addresses'
 export { exchange, ServiceError } from './common/web'
 export { startRelay } from './obsidian/relay'
 export { exportDocuments, reachVault } from './obsidian/vault'

@@ -6,13 +6,14 @@ import {
   certificateCauses,
   type FoundCertificate,
   findCertificate,
+  isLocalHost,
   ProxyError,
   type ProxySession,
   readProxyLogin,
   requestCertificate,
   setCertificate,
 } from '../../connectors'
-import { zoneSslMode } from '../dns/records'
+import { type DnsRecord, zoneSslMode } from '../dns/records'
 import { Canceled, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { onProxy, type Pace } from './proxy-session'
@@ -30,7 +31,7 @@ const WAIT_S = 20
 /** `point` writes the record: Let's Encrypt finds its way only past Cloudflare's proxy. */
 export async function ensureTls(
   context: StepContext,
-  point: (proxied: boolean) => Promise<unknown>,
+  point: (proxied: boolean) => Promise<{ record: DnsRecord }>,
   pace: Pace,
 ): Promise<Served> {
   const { plan, setup, signal, add, activity } = context
@@ -58,8 +59,10 @@ export async function ensureTls(
     add(
       `${hostname} has no certificate on Nginx Proxy Manager: issuing one with Let’s Encrypt (the record is DNS only meanwhile).`,
     )
-    await point(false)
-    const certificate = await issue(context, session, email, pace)
+    const { content } = (await point(false)).record
+    const isInReach = !isLocalHost(content)
+    if (!isInReach) add(`Let’s Encrypt can’t visit ${content}, which is in a network of its own.`)
+    const certificate = isInReach && (await issue(context, session, email, pace))
     if (!certificate) {
       add(`Serving ${hostname} over HTTP, DNS only, until a certificate can be issued.`, 'warn')
       return { proxied: false, note: 'HTTP only (no certificate)' }

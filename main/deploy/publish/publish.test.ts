@@ -182,11 +182,12 @@ test('what answers where the name led before doesn’t pass for the new version'
   account.records.push({
     ...{ id: 'old', type: 'A', name: hostname, content: '127.0.0.2', proxied: false, ttl: 1, comment: '' },
   })
-  proxy.issues = false
   const step = await version('new', { env: {}, setup: testSetup({ dnsTarget: '127.0.0.1' }) })
   await configureProxy(step)
   await createDns(step, soon)
   expect(await smokeTest(step)).toMatchObject({ detail: 'GET / → 200' })
+  // Nobody outside could visit that address for a certificate.
+  expect(proxy.calls).not.toContain('POST /api/nginx/certificates')
   expect(step.lines).toContain(`info ${hostname} still leads to 127.0.0.2 for some: asking 127.0.0.1.`)
   proxy.hosts[0]!.enabled = false
   await expect(smokeTest(step)).rejects.toThrow('GET / answered 404')
