@@ -150,13 +150,14 @@ try {
       await prepare()
       await ask('state', true)
       await idle()
+      const last = (await ask('state')).run?.id
       delayMs = farMs
       const from = performance.now()
       await ask('start')
       const isThere = () => {
         const view = shown()
         if (view?.error) throw new Error(view.error)
-        return view?.live?.key.startsWith('check:') && view.live.lines.length > 0
+        return view?.run?.id !== last && view?.live?.key.startsWith('check:') && view.live.lines.length > 0
       }
       while (!isThere()) await new Promise(resolve => setTimeout(resolve, 2))
       times.push(performance.now() - from)
