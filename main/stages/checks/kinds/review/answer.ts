@@ -71,6 +71,9 @@ const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 
 const LONGEST = { title: 300, file: 400, requirement: 200, impact: 300, hint: 400 }
 
+/** "src/pay.ts:12", which is how evidence is to be named. */
+const WITH_LINE = /^(.+?)(?::(\d+)(?:[:-]\d+)?)?$/
+
 /** Null: it has no title. `pathIn` finds the repository's own paths. */
 export function reviewItem(
   raw: unknown,
@@ -80,7 +83,9 @@ export function reviewItem(
   const fields = isObject(raw) ? raw : { title: raw }
   const title = oneLine(fields.title, LONGEST.title)
   if (!title) return null
-  const { blocking, line } = fields
+  const { blocking } = fields
+  const [, file, inFile] = WITH_LINE.exec(oneLine(fields.file, LONGEST.file)) ?? []
+  const line = fields.line ?? Number(inFile)
   const severity = oneLine(fields.severity, LONGEST.title).toLowerCase()
   const hints = [
     oneLine(fields.impact, LONGEST.impact),
@@ -91,7 +96,7 @@ export function reviewItem(
     severity: SEVERITIES.find(each => each === severity) ?? usual.severity,
     kind: oneLine(fields.kind, LONGEST.title).toLowerCase() || usual.kind,
     blocking: typeof blocking === 'boolean' ? blocking : null,
-    file: pathIn(oneLine(fields.file, LONGEST.file)),
+    file: pathIn(file ?? null),
     line: Number.isSafeInteger(line) && Number(line) > 0 ? Number(line) : null,
     requirement:
       oneLine(fields.requirement, LONGEST.requirement) ||

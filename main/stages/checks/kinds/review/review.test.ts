@@ -79,6 +79,12 @@ test.each<[what: string, raw: object, round: Round, why: RegExp | null]>([
   ['a feature that isn’t there', { ...BUG, kind: 'missing', file: '', feature: 'Coupons' }, FULL, null],
   ['something that isn’t there', { ...BUG, kind: 'missing', file: '' }, FULL, /neither/],
   ['a regression in what has changed', { ...BUG, kind: 'regression' }, VERIFY, null],
+  [
+    'one that names its line with the file',
+    { ...BUG, file: 'src/pay.js:3-5', line: null, kind: 'regression' },
+    VERIFY,
+    null,
+  ],
   ['an old bug in a verification', { ...BUG, file: 'src/old.js' }, VERIFY, /Outside the changes/],
   ['anything after unknown changes', BUG, { ...VERIFY, changed: null }, /are unknown/],
   ['anything after the last round', BUG, { ...VERIFY, allowNew: false }, /used up/],
@@ -86,7 +92,7 @@ test.each<[what: string, raw: object, round: Round, why: RegExp | null]>([
   const path = (file: string | null) => file?.replace('./', '') || null
   const { finding: found, suggestion } = classify(reviewItem(raw, path)!, round)
   if (why) expect(suggestion?.why).toMatch(why)
-  else expect(found).toMatchObject({ severity: expect.any(String), title: 'Pays twice', fixHint: null })
+  else expect(found).toMatchObject({ title: 'Pays twice', line: 3 })
 })
 
 test('what is too much for one review is only a suggestion until the next, and a strict one makes none', () => {
