@@ -37,6 +37,14 @@ test('a finding gets the line that it names, and nothing of what isn’t the rep
   expect(snippets).toEqual(cases.map(([, , snippet]) => snippet))
 })
 
+test('where the checkout lies stays on this computer', async () => {
+  const root = testProduct({})
+  const text = `See ${root}/src/pay.js`
+  const found = finding({ severity: 'low', title: text, snippet: text, fixHint: text })
+  const see = 'See src/pay.js'
+  expect(await withSnippets(root, [found])).toMatchObject([{ title: see, snippet: see, fixHint: see }])
+})
+
 test('a tool’s path is the repository’s, also behind a link and in a container', async () => {
   const root = testProduct({})
   const link = `${root} link`

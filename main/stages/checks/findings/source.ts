@@ -36,7 +36,10 @@ export async function withoutRoot(root: string): Promise<(text: string) => strin
 
 const isBelow = (path: string) => path !== '' && !path.startsWith('..') && !isAbsolute(path)
 
-/** Those that name a line and bring no text of their own get that line. What a file with passwords says stays there. */
+/**
+ * As others may read them. Those that name a line and bring no text of their own get that line. What a file with passwords says
+ * stays there.
+ */
 export async function withSnippets(root: string, findings: readonly Found[]): Promise<NewFinding[]> {
   const all = findings.map(found =>
     found.file && isSecret(found.file) ? { ...found, snippet: null } : found,
@@ -51,10 +54,16 @@ export async function withSnippets(root: string, findings: readonly Found[]): Pr
     const read = await Promise.all(some.map(path => readLines(root, path)))
     some.forEach((path, at) => void files.set(path, read[at]!))
   }
+  const short = await withoutRoot(root)
   return all.map(found => {
-    const { snippet, file, line } = found
+    const { title, snippet, fixHint, file, line } = found
     const text = file && line ? files.get(file)?.[line - 1] : null
-    return { ...found, snippet: snippet === undefined ? shown(text?.trimEnd(), LONGEST_SNIPPET) : snippet }
+    return {
+      ...found,
+      title: short(title),
+      snippet: snippet === undefined ? shown(text?.trimEnd(), LONGEST_SNIPPET) : snippet && short(snippet),
+      fixHint: fixHint && short(fixHint),
+    }
   })
 }
 

@@ -34,23 +34,18 @@ const lintScript = (manager: string): ScriptCheck => ({
   problems: true,
 })
 
-const noLinter = (context: CheckContext): CheckOutcome => ({
-  looked: false,
-  status: 'needs_review',
-  summary: 'No linter is set up',
-  sub: '1 finding',
-  tool: 'ESLint',
-  findings: [
-    finding({
-      severity: 'low',
-      title: 'No linter is set up',
-      rule: `${MISSING_RULE}.linter`,
-      fixHint:
-        'Add ESLint with a config (eslint.config.js) so stage 07 can lint the code. Fix sets it up, or dismiss to go on without lint.',
+function noLinter(context: CheckContext): CheckOutcome {
+  const { elsewhere } = context.repo
+  const title = elsewhere ? 'Nothing at the root of the repository lints its code' : 'No linter is set up'
+  const fixHint = elsewhere
+    ? `Fix adds a "lint" script to package.json that lints all of it (see ${elsewhere}), or dismiss to go on without lint.`
+    : 'Add ESLint with a config (eslint.config.js) so stage 07 can lint the code. Fix sets it up, or dismiss to go on without lint.'
+  return {
+    ...{ looked: false, status: 'needs_review', summary: title, sub: '1 finding', tool: 'ESLint' },
+    findings: [finding({ severity: 'low', title, rule: `${MISSING_RULE}.linter`, fixHint })],
+    output: emptyOutput(),
+    config: configOf(context, 'ESLint', {
+      settings: [{ label: 'Looked for', value: 'eslint.config.*, .eslintrc*, biome.json, a "lint" script' }],
     }),
-  ],
-  output: emptyOutput(),
-  config: configOf(context, 'ESLint', {
-    settings: [{ label: 'Looked for', value: 'eslint.config.*, .eslintrc*, biome.json, a "lint" script' }],
-  }),
-})
+  }
+}

@@ -160,6 +160,17 @@ test.each([
   expect(await outcomeOf(root)).toMatchObject({ looked, status, summary })
 })
 
+test.each([
+  [{}, 'No unit tests in the repository', /^The repository has no test runner/],
+  [{ 'pyproject.toml': '' }, /^Nothing at the root/, /see pyproject\.toml/],
+  [{ 'package.json': { workspaces: ['mail'] } }, /^Nothing at the root/, /see package\.json/],
+])('tests that may be elsewhere aren’t called missing: %j', async (files, summary, fixHint) => {
+  expect(await outcomeOf(testProduct(files))).toMatchObject({
+    ...{ looked: false, status: 'needs_review', summary: expect.stringMatching(summary) },
+    findings: [{ rule: 'plovin.missing.tests', fixHint: expect.stringMatching(fixHint) }],
+  })
+})
+
 test('a failure’s line is the one in the test’s own file', () => {
   const stack = 'Error: x\n    at f (/shop/src/data.test.js:3:4)\n    at /shop/src/a.test.js:12:5'
   expect(stackLine([stack], '/shop/src/a.test.js')).toBe(12)

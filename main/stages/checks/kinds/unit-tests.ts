@@ -204,17 +204,25 @@ const noneRan = (tool: string, config: CheckConfig, total: number) =>
       : 'The test script finds no tests. Fix writes tests for the core logic, or dismiss to go on without them.',
   })
 
-const noRunner = (context: CheckContext) =>
-  noTests(
+function noRunner(context: CheckContext): CheckOutcome {
+  const { elsewhere } = context.repo
+  const config = configOf(context, 'vitest', {
+    settings: [{ label: 'Looked for', value: 'vitest, jest, a "test" script' }],
+  })
+  return noTests(
     'vitest',
-    configOf(context, 'vitest', {
-      settings: [{ label: 'Looked for', value: 'vitest, jest, a "test" script' }],
-    }),
-    {
-      fixHint:
-        'The repository has no test runner (Vitest or Jest) and no "test" script. Fix adds Vitest with tests for the core logic, or dismiss to go on without them.',
-    },
+    config,
+    elsewhere
+      ? {
+          title: 'Nothing at the root of the repository runs its unit tests',
+          fixHint: `Fix adds a "test" script to package.json that runs all that there are (see ${elsewhere}), or dismiss to go on without them.`,
+        }
+      : {
+          fixHint:
+            'The repository has no test runner (Vitest or Jest) and no "test" script. Fix adds Vitest with tests for the core logic, or dismiss to go on without them.',
+        },
   )
+}
 
 const noTests = (tool: string, config: CheckConfig, { title, fixHint }: Partial<Found>): CheckOutcome => ({
   looked: false,

@@ -24,6 +24,11 @@ const NAMES = {
   vitest: [...scripted('vitest.config'), ...scripted('vitest.workspace')],
   jest: [...scripted('jest.config'), 'jest.config.json'],
   playwright: scripted('playwright.config'),
+  elsewhere: [
+    ...['pnpm-workspace.yaml', 'pyproject.toml', 'requirements.txt', 'setup.py', 'go.mod', 'Cargo.toml'],
+    ...['pom.xml', 'build.gradle', 'build.gradle.kts', 'Gemfile', 'composer.json', 'mix.exs'],
+    ...['Package.swift', 'pubspec.yaml'],
+  ],
   docker: ['Dockerfile', 'dockerfile', 'Containerfile'],
 } as const
 
@@ -57,6 +62,7 @@ export async function detect(root: string): Promise<RepoFacts> {
     playwrightConfig: first('playwright'),
     dockerfile: first('docker'),
     sonarProperties: properties === null ? null : readProperties(properties),
+    elsewhere: first('elsewhere') ?? (pack?.workspaces ? 'package.json' : null),
     name:
       (typeof pack?.name === 'string' && pack.name.replace(/^@[^/]*\//, '').trim()) ||
       basename(root) ||

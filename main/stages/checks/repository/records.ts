@@ -23,6 +23,8 @@ export interface RepoFacts {
   playwrightConfig: string | null
   dockerfile: string | null
   sonarProperties: Record<string, string> | null
+  /** The file at the root that tells of code beyond its own package: in workspaces, or in another language. */
+  elsewhere: string | null
   name: string
 }
 
@@ -38,5 +40,6 @@ export const NO_REPO: RepoFacts = {
   playwrightConfig: null,
   dockerfile: null,
   sonarProperties: null,
+  elsewhere: null,
   name: 'project',
 }
