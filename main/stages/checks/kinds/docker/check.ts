@@ -8,7 +8,7 @@ import type { CheckContext, CheckDefinition, CheckOutcome, CheckStat } from '../
 import { commandLine } from '../../repository/commands'
 import { scriptOutcome } from '../script'
 import { buildArgs, buildImage, imageTag } from './build-image'
-import { dockerIn, dockerReady, removeLeftBehind, withContainer } from './engine'
+import { type Docker, dockerIn, dockerReady, removeLeftBehind, withContainer } from './engine'
 import { tryContainer } from './try-container'
 
 export const build: CheckDefinition = {
@@ -47,13 +47,12 @@ async function dockerBuild(context: CheckContext): Promise<CheckOutcome> {
     { label: 'Image', value: image, tone: null },
     { label: 'Build time', value: `${Math.round((Date.now() - started) / 1000)} s`, tone: null },
   ]
-  const { stdout } = await docker(['image', 'inspect', '--format', '{{.Size}}', image])
-  const size = Number(stdout)
+  const { size, ports } = await inspectImage(docker, image)
   if (size) stats.push({ label: 'Image size', value: `${Math.round(size / 1e6)} MB`, tone: null })
 
   return withContainer(context, bin, async (options, name) => {
     // Whoever has that name in a registry must not be started in its place.
-    const runArgs = ['run', '-d', ...options, '-P', '--pull=never', image]
+    const runArgs = ['run', '-d', ...options, ...ports, '--pull=never', image]
     config.command = `${buildCommand} && ${commandLine(bin, runArgs)}`
     const { stats: more = [], ...tried } = await tryContainer({ ...context, docker, name }, runArgs)
     return {
@@ -63,6 +62,18 @@ async function dockerBuild(context: CheckContext): Promise<CheckOutcome> {
       output: { ...emptyOutput(), stats: [...stats, ...more] },
     }
   })
+}
+
+/**
+ * `ports` publishes all that the image exposes, to this computer alone: whoever is in the same network could use the product
+ * otherwise, with the passwords that it has for trying it out.
+ */
+async function inspectImage(docker: Docker, image: string): Promise<{ size: number; ports: string[] }> {
+  const format = '{{.Size}}{{range $port, $_ := .Config.ExposedPorts}} {{$port}}{{end}}'
+  const { code, stdout } = await docker(['image', 'inspect', '--format', format, image])
+  const [size, ...exposed] = stdout.trim().split(' ')
+  if (code !== 0) return { size: 0, ports: ['-P'] }
+  return { size: Number(size), ports: exposed.flatMap(port => ['-p', `127.0.0.1::${port}`]) }
 }
 
 const noDockerfile = (): Found =>

@@ -47,7 +47,9 @@ await describeOnHost('with a real engine', ({ engine }) => {
       summary: 'Image built; the container answers HTTP 302 on port 3000',
       config: {
         tool: expect.stringMatching(/^Docker \d+\./),
-        command: expect.stringMatching(/^docker build .* && docker run -d --name plovin-ci-shop-cafe-\w+ /),
+        command: expect.stringMatching(
+          /^docker build .* && docker run -d --name plovin-ci-shop-cafe-\w+ .* -p 127\.0\.0\.1::22\/tcp -p 127\.0\.0\.1::3000\/tcp /,
+        ),
         settings: [{ label: 'Image', value: 'plovin-ci/shop-cafe:1a2b3c4' }],
       },
       output: {

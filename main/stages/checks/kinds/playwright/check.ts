@@ -10,7 +10,7 @@ import type { CheckContext, CheckDefinition, CheckOutcome } from '../../records'
 import { commandLine, localBin, versionOf } from '../../repository/commands'
 import { type Attempt, judge, messagesOf, noTests, REPORT, RESULTS } from './judge'
 import { readReport } from './report'
-import { missingBrowsers } from './setup'
+import { missingBrowsers, strangerIn } from './setup'
 
 export const playwright: CheckDefinition = {
   key: 'playwright',
@@ -39,7 +39,9 @@ async function runTests(context: CheckContext, program: string): Promise<CheckOu
   const attempt = async (): Promise<Attempt> => {
     for (const old of [file, results]) await rm(old, { recursive: true, force: true })
     const result = await exec(program, args, options)
-    return { result, report: await readReport(file) }
+    const report = await readReport(file)
+    const stranger = report && (await strangerIn(report, signal))
+    return { result, report: stranger ? { ...report, errors: [...report.errors, stranger] } : report }
   }
   const asked = versionOf(context, program)
   let last = await attempt()

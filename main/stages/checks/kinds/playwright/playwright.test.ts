@@ -12,12 +12,12 @@ import { findingsOf } from './report'
 const CONFIG = {
   'package.json': { type: 'module' },
   'playwright.config.js': `
-    const { BROWSER, SERVER, PORT, RETRIES } = process.env
+    const { BROWSER, SERVER, PORT, REUSE, RETRIES } = process.env
     export default {
       maxFailures: 1,
       retries: Number(RETRIES ?? 0),
       use: { launchOptions: BROWSER ? { executablePath: BROWSER } : {} },
-      webServer: SERVER && { command: SERVER, url: 'http://127.0.0.1:' + PORT },
+      webServer: SERVER && { command: SERVER, url: 'http://127.0.0.1:' + PORT, reuseExistingServer: !!REUSE },
     }`,
 }
 
@@ -205,8 +205,11 @@ test('the app that the tests start is this code’s, and ends with them', async 
 
   const other = createServer((_, answer) => answer.end()).listen(port, '127.0.0.1')
   onTestFinished(() => void other.close())
-  const again = await testContext(root, { shellEnv: context.shellEnv })
-  expect(await playwright.run(again.context)).toMatchObject({
-    ...{ looked: false, status: 'failed', findings: [{ rule: 'plovin.setup.playwright.port' }] },
-  })
+  writeFileSync(join(root, 'tests/a.spec.js'), spec(`test('opens', () => {})`))
+  for (const REUSE of [undefined, '1']) {
+    const again = await testContext(root, { shellEnv: { ...context.shellEnv, REUSE } })
+    expect(await playwright.run(again.context), `Reused: ${REUSE}`).toMatchObject({
+      ...{ looked: false, status: 'failed', findings: [{ rule: 'plovin.setup.playwright.port' }] },
+    })
+  }
 })

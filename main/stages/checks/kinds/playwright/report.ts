@@ -37,7 +37,10 @@ export interface PlaywrightReport {
   /** Outside of any test. */
   errors: ReportError[]
   stats?: Partial<Record<'expected' | 'unexpected' | 'flaky' | 'skipped', number>>
-  config?: { rootDir?: string }
+  config?: {
+    rootDir?: string
+    webServer?: { url?: string; port?: number; reuseExistingServer?: boolean } | null
+  }
 }
 
 /** It has none then, which is no error of its own. */

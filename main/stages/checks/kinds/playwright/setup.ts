@@ -1,6 +1,8 @@
 // What keeps UI tests from running that isn't the product's fault: no agent can mend it, and each test would fail alike.
 
+import { within } from '../../../../core/time-limit'
 import { type Found, setupFinding } from '../../findings/finding'
+import type { PlaywrightReport } from './report'
 
 const AGAIN = 'then run Playwright again.'
 
@@ -31,6 +33,31 @@ const PROBLEMS: readonly { said: RegExp; what: string; title: string; hint: stri
     hint: `Stop it (the log names the address), ${AGAIN} Its answers would say nothing about this code.`,
   },
 ]
+
+const ANSWER_MS = 2000
+
+/**
+ * Where the settings allow it, Playwright tests whatever answers at the app's address, and says nothing of it. Its own server has
+ * ended with it, so who still answers is another program.
+ */
+export async function strangerIn(
+  { config }: PlaywrightReport,
+  signal: AbortSignal,
+): Promise<{ message: string } | null> {
+  const { reuseExistingServer, port, url = port && `http://localhost:${port}` } = config?.webServer ?? {}
+  if (!reuseExistingServer || !url) return null
+  const end = within(ANSWER_MS, signal)
+  const answers = await fetch(url, { redirect: 'manual', signal: end }).then(
+    async ({ body }) => {
+      await body?.cancel()
+      return true
+    },
+    () => false,
+  )
+  return answers
+    ? { message: `${url} is already used, make sure that nothing is running on the port.` }
+    : null
+}
 
 export const isSetupProblem = (message: string): boolean => PROBLEMS.some(({ said }) => said.test(message))
 
