@@ -10,8 +10,11 @@ import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
 import { mergeStage } from './merge'
 import { noteOf } from './notes'
+import type { StageTarget } from './records'
 
 const wording = { subject: 'fix: a thing' }
+
+const nameOfCode = async (target: StageTarget) => (await codeNow(target)).code
 
 /** The testing stage's branch is checked out, with a file that a check stamps and one that the user hasn't committed. */
 async function product() {
@@ -32,7 +35,7 @@ async function product() {
 
 test('what a check writes, a document and a key are no part of the code, and everything else is', async () => {
   const { shop, target, check } = await product()
-  const code = await codeNow(target)
+  const code = await nameOfCode(target)
   const staged = shop.git('diff', '--cached', '--name-only')
   const { wrote } = await check(
     'src/version.ts',
@@ -46,7 +49,7 @@ test('what a check writes, a document and a key are no part of the code, and eve
   await commitFiles(target, wording, [{ path: '.vask/testing/Build-result.md', content: 'fine\n' }])
   shop.write('.vask/specs/SPEC.md', 'edited\n')
   shop.write('.env.local', 'KEY=1\n')
-  expect(await codeNow(target)).toBe(code)
+  expect(await nameOfCode(target)).toBe(code)
   expect(shop.git('diff', '--cached', '--name-only')).toBe(staged)
 
   const states = [code]
@@ -58,19 +61,19 @@ test('what a check writes, a document and a key are no part of the code, and eve
   ]
   for (const change of changes) {
     await change()
-    states.push(await codeNow(target))
+    states.push(await nameOfCode(target))
   }
   expect(new Set(states).size).toBe(4)
 })
 
 test('a commit of what was there already changes nothing, nor does another branch in the folder', async () => {
   const { shop, target } = await product()
-  const code = await codeNow(target)
+  const code = await nameOfCode(target)
   await commitStage(target, wording)
-  expect(await codeNow(target)).toBe(code)
+  expect(await nameOfCode(target)).toBe(code)
   shop.git('switch', '--quiet', 'main')
   shop.write('README.md', 'Mine\n')
-  expect(await codeNow(target)).toBe(code)
+  expect(await nameOfCode(target)).toBe(code)
 })
 
 test('an approval merges what was checked, and leaves what the checks wrote', async () => {

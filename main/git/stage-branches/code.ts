@@ -29,8 +29,10 @@ interface Options {
 }
 
 /** Null: the stage has no branch. With another one checked out, it is the branch's last commit. */
-export const codeNow = (target: StageTarget, { env }: Options = {}): Promise<string | null> =>
-  lockedGit(target.checkout, async handle => (await look(handle, target)).now, { env, by: target })
+export const codeNow = (target: StageTarget, { env }: Options = {}): Promise<CodeState> =>
+  lockedGit(target.checkout, async handle => stateIn(await look(handle, target)), { env, by: target })
+
+const stateIn = ({ now, left }: Seen): CodeState => ({ code: now, left })
 
 export interface Checked<T> {
   result: T
@@ -60,29 +62,30 @@ export async function checkCode<T>(
   })
 }
 
-export interface Committed {
-  /** The state of the code now. Another one than was asked for is left as it is. */
+export interface CodeState {
   code: string | null
-  /** What isn't committed, because checks wrote it. It may as well be the user's. */
+  /** What is no part of it, because checks wrote it. It may as well be the user's. */
   left: string[]
 }
 
-/** Before an approval: commits all that belongs to this state of the code, and nothing when there is another one by now. */
+/**
+ * Before an approval: commits all that belongs to this state of the code, and nothing when there is another one by now. Gives
+ * the one that there is.
+ */
 export function commitCode(
   target: StageTarget,
   code: string,
   { subject, body, run }: CommitMessage,
   { env }: Options = {},
-): Promise<Committed> {
+): Promise<CodeState> {
   const { project, stage, checkout } = target
   const text = message(oneLine(subject), body, trailers(project, stage, run?.number))
-  const work = async (handle: CheckoutHandle): Promise<Committed> => {
+  const work = async (handle: CheckoutHandle): Promise<CodeState> => {
     const branch = await branchOf(handle, target)
     if (handle.dir === checkout.path && (await currentBranch(handle)) !== branch) return beside(handle, work)
     await mustBeIdle(handle)
     await fetch(handle)
-    const { now, left } = await commitSeen(handle, target, code, text)
-    return { code: now, left }
+    return stateIn(await commitSeen(handle, target, code, text))
   }
   return stageJob(target, work, { env })
 }

@@ -40,6 +40,10 @@ export function gateReasons(r: Stage07Memory): string[] {
   return reasons.flatMap(([applies, reason]) => (applies ? reason : []))
 }
 
+/** Nothing can hold the gate any more but that the code isn't the same. */
+export const hangsOnCode = (r: Stage07Memory): boolean =>
+  gateReasons(r).every(reason => reason === CODE_CHANGED)
+
 /** It has ended without one. What an earlier attempt had found says nothing of one that was stopped. */
 export const lacksResult = (row: CheckState): boolean =>
   !isUnfinished(row) && !isSettled(row) && (row.canceled || !row.findings.length)
@@ -54,6 +58,16 @@ export function hasOldResults(r: Pick<Stage07Memory, 'checks' | 'code' | 'events
   return r.checks.some(
     ({ def, code, canceled }) => def.key !== 'llm_review' && !canceled && (code === null || code !== now),
   )
+}
+
+const NAMED = 3
+
+/** What an approval leaves in the folder; null: nothing. */
+export function notMerged(left: readonly string[]): string | null {
+  if (!left.length) return null
+  const names = left.slice(0, NAMED).join(', ')
+  const more = left.length > NAMED ? ` and ${left.length - NAMED} more` : ''
+  return `Not merged, because a check wrote it: ${names}${more}. Commit it yourself if it’s yours.`
 }
 
 /** The code that all results are of, when the gate is open. */

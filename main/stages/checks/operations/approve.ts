@@ -9,7 +9,7 @@ import type { Approval, Run } from '../../../session/records'
 import { approve as approveShown } from '../../common/approval'
 import { isBusy, newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { exclusive } from '../../common/work'
-import { CODE_CHANGED, checkedCode, gateReasons } from '../gate'
+import { CODE_CHANGED, checkedCode, gateReasons, notMerged } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { writeBuildResult } from '../run/document'
 import { BUILD_RESULT, store } from '../store'
@@ -58,16 +58,8 @@ async function commitChecked(r: Stage07Memory, run: Run): Promise<Result<unknown
   const { code: now, left } = await commitCode(targetOf(r), code, { subject, run })
   r.code = now
   if (now !== code) return fail('gate_not_satisfied', CODE_CHANGED)
-  r.gitError = left.length ? notMerged(left) : null
+  r.gitError = notMerged(left)
   return ok(null)
-}
-
-const NAMED = 3
-
-function notMerged(left: readonly string[]): string {
-  const names = left.slice(0, NAMED).join(', ')
-  const more = left.length > NAMED ? ` and ${left.length - NAMED} more` : ''
-  return `Not merged, because a check wrote it: ${names}${more}. Commit it yourself if it’s yours.`
 }
 
 /** The document says that the stage is approved, and it isn't. */

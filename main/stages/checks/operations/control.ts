@@ -12,7 +12,7 @@ import { isBusy, newestRun, targetOf } from '../../common/record'
 import { isOpen, put } from '../../common/runs'
 import { plural } from '../../common/text'
 import { isIdle, refusedElsewhere, refusedNow } from '../../common/work'
-import { CODE_CHANGED, gateReasons, refusalOf, stagePhase } from '../gate'
+import { hangsOnCode, refusalOf, stagePhase } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { runOverride, testingPolicy } from '../policy/policy'
 import type { Stage07Job, Stage07View } from '../records'
@@ -59,13 +59,12 @@ const looking = new WeakSet<Stage07Memory>()
 
 /** Nobody waits for it: an approval looks again. */
 async function lookAtCode(r: Stage07Memory): Promise<void> {
-  const isOpen = gateReasons(r).every(reason => reason === CODE_CHANGED)
-  if (!r.checkout || isBusy(r) || !isOpen || stagePhase(r) === 'approved' || looking.has(r)) return
+  if (!r.checkout || isBusy(r) || !hangsOnCode(r) || stagePhase(r) === 'approved' || looking.has(r)) return
   looking.add(r)
-  const code = await codeNow(targetOf(r)).catch(() => null)
+  const now = await codeNow(targetOf(r)).catch(() => null)
   looking.delete(r)
-  if (isBusy(r) || !code || code === r.code) return
-  r.code = code
+  if (isBusy(r) || !now?.code || now.code === r.code) return
+  r.code = now.code
   store.emit(r)
 }
 

@@ -1,11 +1,11 @@
 // The end of a pass: what it came to is written down, and the run goes on to people or to the next stage.
 
 import { codeNow } from '../../../git'
-import { ownVersions } from '../../../pipeline'
+import { isStageDone, ownVersions } from '../../../pipeline'
 import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
-import { gateReasons } from '../gate'
+import { gateReasons, hangsOnCode, notMerged } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { store, workOn } from '../store'
 import { startTestDeployment } from '../test-deployment'
@@ -18,7 +18,7 @@ import { queueCheck } from './queue'
  * stopped a fix isn't done with the code yet. False: all results are of the code as it is now.
  */
 export async function queueOutdated(r: Stage07Memory, { env }: Drive): Promise<boolean> {
-  r.code = await codeNow(targetOf(r), { env })
+  r.code = (await codeNow(targetOf(r), { env })).code
   if (r.left.length) return false
   const outdated = r.checks.filter(
     ({ def, code }) => def.key !== 'llm_review' && code !== null && code !== r.code,
@@ -34,6 +34,9 @@ export async function closePass(r: Stage07Memory, drive: Drive): Promise<boolean
   await drive.check()
   // It waits for a service that is away.
   await store.delivered(r, drive.signal)
+  // The gate may open by itself now: nobody looks again.
+  const now = hangsOnCode(r) ? await codeNow(targetOf(r), { env }) : null
+  if (now) r.code = now.code
   await writeBuildResult(r, { run, env })
   if (r.queue.length) return false
   await finish(store, r, run, {
@@ -42,5 +45,6 @@ export async function closePass(r: Stage07Memory, drive: Drive): Promise<boolean
     outputs: ownVersions(r.stage.number, [r.buildResult]),
     merged: () => startTestDeployment(r.project.id),
   })
+  if (isStageDone(r.stage)) r.gitError = notMerged(now?.left ?? [])
   return true
 }
