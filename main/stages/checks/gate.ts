@@ -1,6 +1,7 @@
 // Where the stage stands, and what keeps its results from being approved. Green means: it ran, on this code, and nothing that
 // it found is open.
 
+import type { CodeState } from '../../git'
 import { isStageDone } from '../../pipeline'
 import { elsewhereOf, newestRun, pad2 } from '../common/record'
 import { interruptionOf, isOpen } from '../common/runs'
@@ -60,14 +61,20 @@ export function hasOldResults(r: Pick<Stage07Memory, 'checks' | 'code' | 'events
   )
 }
 
+/** Whoever looks at the results has to know what a merge leaves in the folder. True: something of it is news. */
+export function seeCode(r: Stage07Memory, { code, left }: CodeState): boolean {
+  const gitError = left.length ? notMerged(left) : null
+  if (code === r.code && gitError === r.gitError) return false
+  Object.assign(r, { code, gitError })
+  return true
+}
+
 const NAMED = 3
 
-/** What an approval leaves in the folder; null: nothing. */
-export function notMerged(left: readonly string[]): string | null {
-  if (!left.length) return null
+function notMerged(left: readonly string[]): string {
   const names = left.slice(0, NAMED).join(', ')
   const more = left.length > NAMED ? ` and ${left.length - NAMED} more` : ''
-  return `Not merged, because a check wrote it: ${names}${more}. Commit it yourself if it’s yours.`
+  return `Left out of the merge, because a check wrote it: ${names}${more}. Commit it yourself if it’s yours.`
 }
 
 /** The code that all results are of, when the gate is open. */

@@ -9,7 +9,7 @@ import type { Approval, Run } from '../../../session/records'
 import { approve as approveShown } from '../../common/approval'
 import { isBusy, newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { exclusive } from '../../common/work'
-import { CODE_CHANGED, checkedCode, gateReasons, notMerged } from '../gate'
+import { CODE_CHANGED, checkedCode, gateReasons, seeCode } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { writeBuildResult } from '../run/document'
 import { BUILD_RESULT, store } from '../store'
@@ -55,11 +55,8 @@ async function commitChecked(r: Stage07Memory, run: Run): Promise<Result<unknown
   const code = checkedCode(r)
   if (!r.checkout || !code) return ok(null)
   const subject = `chore(stage-${pad2(r.stage.number)}): what run #${run.number} has checked`
-  const { code: now, left } = await commitCode(targetOf(r), code, { subject, run })
-  r.code = now
-  if (now !== code) return fail('gate_not_satisfied', CODE_CHANGED)
-  r.gitError = notMerged(left)
-  return ok(null)
+  seeCode(r, await commitCode(targetOf(r), code, { subject, run }))
+  return r.code === code ? ok(null) : fail('gate_not_satisfied', CODE_CHANGED)
 }
 
 /** The document says that the stage is approved, and it isn't. */

@@ -12,7 +12,7 @@ import { isBusy, newestRun, targetOf } from '../../common/record'
 import { isOpen, put } from '../../common/runs'
 import { plural } from '../../common/text'
 import { isIdle, refusedElsewhere, refusedNow } from '../../common/work'
-import { hangsOnCode, refusalOf, stagePhase } from '../gate'
+import { hangsOnCode, refusalOf, seeCode, stagePhase } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { runOverride, testingPolicy } from '../policy/policy'
 import type { Stage07Job, Stage07View } from '../records'
@@ -63,9 +63,7 @@ async function lookAtCode(r: Stage07Memory): Promise<void> {
   looking.add(r)
   const now = await codeNow(targetOf(r)).catch(() => null)
   looking.delete(r)
-  if (isBusy(r) || !now?.code || now.code === r.code) return
-  r.code = now.code
-  store.emit(r)
+  if (!isBusy(r) && now?.code && seeCode(r, now)) store.emit(r)
 }
 
 /** The runs that were begun here without anybody asking. */

@@ -1,11 +1,11 @@
 // The end of a pass: what it came to is written down, and the run goes on to people or to the next stage.
 
 import { codeNow } from '../../../git'
-import { isStageDone, ownVersions } from '../../../pipeline'
+import { ownVersions } from '../../../pipeline'
 import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
-import { gateReasons, hangsOnCode, notMerged } from '../gate'
+import { gateReasons, hangsOnCode, seeCode } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { store, workOn } from '../store'
 import { startTestDeployment } from '../test-deployment'
@@ -36,7 +36,7 @@ export async function closePass(r: Stage07Memory, drive: Drive): Promise<boolean
   await store.delivered(r, drive.signal)
   // The gate may open by itself now: nobody looks again.
   const now = hangsOnCode(r) ? await codeNow(targetOf(r), { env }) : null
-  if (now) r.code = now.code
+  if (now) seeCode(r, now)
   await writeBuildResult(r, { run, env })
   if (r.queue.length) return false
   await finish(store, r, run, {
@@ -45,6 +45,5 @@ export async function closePass(r: Stage07Memory, drive: Drive): Promise<boolean
     outputs: ownVersions(r.stage.number, [r.buildResult]),
     merged: () => startTestDeployment(r.project.id),
   })
-  if (isStageDone(r.stage)) r.gitError = notMerged(now?.left ?? [])
   return true
 }

@@ -161,7 +161,8 @@ writeFileSync('coverage/index.html', '')
     const t = await testShop({ 'check.js': writes })
     t.checkout.write('more.js', 'export const more = 1\n')
     const r = await t.run(NEW_RUN)
-    const left = 'Not merged, because a check wrote it: coverage. Commit it yourself if it’s yours.'
+    const left =
+      'Left out of the merge, because a check wrote it: coverage. Commit it yourself if it’s yours.'
     expect([r.error, r.stage.status, r.gitError]).toEqual([null, 'done', left])
     await vi.waitFor(() => expect(t.remote.at('main', 'more.js')).toContain('more'), LONG)
     expect(t.remote.at('main', '.vask/testing/Build-result.md')).toContain('**Gate satisfied.**')
