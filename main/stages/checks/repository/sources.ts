@@ -13,6 +13,16 @@ export const isTypeScript = (path: string): boolean => /\.(?:[cm]?tsx?|vue|svelt
 /** Tests of a product may be in another language than the product. */
 const TEST_FILE = /\.(?:spec|test)\.[cm]?tsx?$/
 
+const DOCUMENT = /^\.vask\/|(?:^|\/)licen[cs]e[^/]*$|\.(?:md|mdx|txt|rst|adoc)$/i
+
+/** Whether there is anything but documents and configuration. */
+export async function hasCode({ exec, shellEnv }: Pick<CheckContext, 'exec' | 'shellEnv'>): Promise<boolean> {
+  const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard']
+  const options = { echo: false, env: shellEnv }
+  const { code, stdout } = await exec('git', ['-c', 'core.fsmonitor=false', ...list], options)
+  return code !== 0 || stdout.split('\0').some(path => path && !DOCUMENT.test(path) && !isConfigFile(path))
+}
+
 /** Without those that only declare, configure or test. */
 export async function typeScriptFiles({ exec, shellEnv }: CheckContext): Promise<string[]> {
   const args = ['-c', 'core.fsmonitor=false', 'ls-files', '-z', '*.ts', '*.tsx', '*.mts', '*.cts']

@@ -21,8 +21,9 @@ import type {
   LlmReviewContext,
   ReviewMeta,
 } from '../../records'
+import { hasCode } from '../../repository/sources'
 import { parseReview, type ReviewAnswer } from './answer'
-import { noResult, notLooked, turnFailure } from './failure'
+import { noResult, nothingToReview, notLooked, turnFailure } from './failure'
 import { type Judged, judge, REVIEW_NOTES, type Round } from './judge'
 import {
   fullPrompt,
@@ -76,6 +77,8 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
   }
   if (round.verifying && !round.previous.length && round.changed?.size === 0)
     return nothingToVerify(context, llm, config, meta)
+
+  if (!(await hasCode(context))) return { ...nothingToReview(), config }
 
   const doc = basename(features ?? context.featuresDocs[0] ?? 'PRODUCT.md')
   const about = { project: context.project.name, commit, specs, doc }

@@ -13,7 +13,7 @@ type Failure = Omit<CheckOutcome, 'config'>
 
 const LAST_LINES = 8
 
-const failed = (summary: string, { costUsd }: Answer, findings: Found[]): Failure => ({
+const failed = (summary: string, { costUsd }: Pick<Answer, 'costUsd'>, findings: Found[]): Failure => ({
   ...{ looked: false, status: 'failed', summary, findings, costUsd },
   output: emptyOutput(),
 })
@@ -47,6 +47,18 @@ const changedFinding = (stashed: string): Found =>
     snippet: null,
     fixHint: `A review may only read. What changed is kept in git stash (“${stashed}”): look at it there, then run the check again.`,
   })
+
+/** A reviewer would find no fault with it. */
+export const nothingToReview = (): Failure =>
+  failed('There is no code to review', { costUsd: 0 }, [
+    finding({
+      severity: 'high',
+      title: 'There is no code to review: the repository holds only documents and settings',
+      rule: LLM_ERROR_RULE,
+      snippet: null,
+      fixHint: 'Look whether the build’s branches were merged, then run the check again.',
+    }),
+  ])
 
 export const notLooked = (answer: Answer): Failure =>
   failed('The LLM review didn’t look at the code', answer, [

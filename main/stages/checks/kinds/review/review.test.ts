@@ -249,6 +249,11 @@ test('a review that has no answer, or has changed the code, has seen nothing', a
   expect(t.checkout.status()).toBe('')
   expect(t.checkout.git('stash', 'list')).toContain('plovin: review')
 
+  rmSync(join(t.checkout.path, 'src'), { recursive: true })
+  t.checkout.git('add', '--all')
+  expect((await review(earlier)).outcome).toMatchObject({ ...refused, summary: 'There is no code to review' })
+  t.checkout.git('reset', '--hard', '--quiet')
+
   rmSync(join(t.checkout.path, '.vask'), { recursive: true })
   t.remove('claude')
   expect((await review()).outcome).toMatchObject({ ...refused, findings: [{ rule: 'plovin.setup.claude' }] })

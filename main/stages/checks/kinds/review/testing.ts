@@ -20,6 +20,8 @@ export async function testReviews(tools: string[] = []) {
   }))
   const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { kind: 'linear', stages } })
   const t = await testStages({ upTo: 'testing', pipelineFile: { content } })
+  t.seed.commit('src/pay.js', 'export const pay = () => 1\n')
+  t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
   const r = must(await store.recordOf(t.id))
   const run = must(await startRun(t.id, r.stage.number, { trigger: 'user' }))
   const review = async (llm: Partial<LlmReviewContext> = {}, more: Partial<CheckContext> = {}) => {
