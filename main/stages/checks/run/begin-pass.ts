@@ -22,7 +22,8 @@ export async function beginPass(
   if (isFirst) drive.say('Superseding the earlier runs…')
   const taken = isFirst ? takeOn(r, drive) : null
   r.takingOn = taken
-  const named = nameAgent(r, drive)
+  // Without an answer, it keeps the name that it had.
+  const named = nameAgent(r, drive).catch(() => {})
   try {
     await inCheckout(store, r, drive, async tree => {
       await tree.catchUp()

@@ -62,6 +62,7 @@ export function verifyPrompt(
     previous.length
       ? fence('previous', JSON.stringify(previous.map(problem), null, 2))
       : '<previous>none: the earlier review reported nothing that is still open.</previous>',
+    '',
     changedBlock(changed, since),
     '',
     allowNew
