@@ -75,6 +75,11 @@ test('projects that use each other are built first', async () => {
       { file: 'shop/pay.ts', line: 2 },
     ],
   })
+  // What was built then says something else.
+  writeFileSync(join(root, 'mail/send.ts'), `export const cost = '2'\n`)
+  expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
+    ...{ looked: true, status: 'passed', findings: [] },
+  })
 })
 
 test('a compiler that had nothing to read has checked nothing', async () => {

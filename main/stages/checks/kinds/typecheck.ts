@@ -7,11 +7,12 @@ import { MISSING_RULE } from '../findings/rules'
 import { pathsIn } from '../findings/source'
 import { configOf, emptyOutput } from '../outcome'
 import type { CheckConfig, CheckContext, CheckDefinition, CheckOutcome } from '../records'
-import { commandLine, localBin, versionOf } from '../repository/commands'
+import { localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
 import { typeScriptFiles } from '../repository/sources'
-import { endedByItself, failedRun, outputOf, runScript } from './script'
+import { endedByItself, failedRun, runScript } from './script'
 import { tscErrors } from './tsc-errors'
+import { type CompilerRun, checkProjects } from './tsc-projects'
 
 const TOOL = 'tsc'
 /** The first that the product has counts. */
@@ -57,52 +58,15 @@ function scriptOf({ node, tsconfigs }: RepoFacts): string | null {
   return script && !looksAtNothing ? script : null
 }
 
-interface Run {
-  command: string
-  output: string
-  /** By its exit code, or because it was ended. */
-  failed: boolean
-  ended: boolean
-  /** How many files it has read. Only the compiler itself is asked; null: it hasn't said. */
-  files?: number | null
-}
-
-async function checkByScript(context: CheckContext, script: string): Promise<Run> {
+async function checkByScript(context: CheckContext, script: string): Promise<CompilerRun> {
   const { result, output, config } = await runScript(context, script, TOOL)
   return { command: config.command!, output, failed: result.code !== 0, ended: endedByItself(result) }
 }
 
-async function checkProjects({ exec, repo, signal, timeoutMs }: CheckContext, tsc: string): Promise<Run[]> {
-  const runs: Run[] = []
-  for (const project of repo.tsconfigs) {
-    if (signal.aborted) break
-    const check = async (how: string[]): Promise<Run> => {
-      const args = [...how, project, '--pretty', 'false', '--diagnostics']
-      const result = await exec(tsc, args, { timeoutMs })
-      const output = outputOf(result)
-      const files = [...output.matchAll(/^Files: +(\d+)$/gm)].map(([, count]) => Number(count))
-      return {
-        ...{ command: commandLine(tsc, args), output: output.replace(STATISTICS, '') },
-        ...{ files: files.length ? Math.max(...files) : null },
-        ...{ failed: result.code !== 0, ended: endedByItself(result) },
-      }
-    }
-    const run = await check(['--noEmit', '-p'])
-    runs.push(run.output.includes(NOT_BUILT) && !signal.aborted ? await check(['--build', '--force']) : run)
-  }
-  return runs
-}
-
-/** "Check time:   0.100s" */
-const STATISTICS = /^[A-Z][\w ]+: +[\d.]+[Ks]?\n?/gm
-
-/** A project sees of another only what the compiler has built of it. */
-const NOT_BUILT = 'error TS6305: '
-
 async function outcomeOf(
   { repo }: CheckContext,
   config: CheckConfig,
-  runs: readonly Run[],
+  runs: readonly CompilerRun[],
   rule: string,
 ): Promise<CheckOutcome> {
   const pathIn = await pathsIn(repo.root)
