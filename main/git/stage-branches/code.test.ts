@@ -81,7 +81,7 @@ test('an approval merges what was checked, and leaves what the checks wrote', as
   const { code } = await check('test-results/trace.json', 'src/version.ts', 'src/new/pay.snap')
   const left = ['src/new/pay.snap', 'src/version.ts', 'test-results']
   const committed = await commitCode(target, code!, wording)
-  expect({ ...committed, left: committed.left.sort() }).toEqual({ code, left })
+  expect({ ...committed, left: committed.left.sort() }).toEqual({ code, left, differs: true })
   // From now on it isn't what anybody has approved.
   shop.write('README.md', 'Half a fix\n')
   shop.approve(7)

@@ -32,7 +32,7 @@ interface Options {
 export const codeNow = (target: StageTarget, { env }: Options = {}): Promise<CodeState> =>
   lockedGit(target.checkout, async handle => stateIn(await look(handle, target)), { env, by: target })
 
-const stateIn = ({ now, left }: Seen): CodeState => ({ code: now, left })
+const stateIn = ({ now, left, differs }: Seen): CodeState => ({ code: now, left, differs })
 
 export interface Checked<T> {
   result: T
@@ -66,6 +66,8 @@ export interface CodeState {
   code: string | null
   /** What is no part of it, because checks wrote it. It may as well be the user's. */
   left: string[]
+  /** Committed files are among that: a merge brings others than those that were judged. */
+  differs: boolean
 }
 
 /**
@@ -97,6 +99,8 @@ interface Seen {
   committed: string | null
   /** What checks wrote. */
   left: string[]
+  /** Committed files among it. */
+  differs: boolean
 }
 
 /** The same inside a job, for a branch that was just fetched. `commit` is the new one. */
@@ -119,12 +123,12 @@ export async function commitSeen(
 async function look(handle: CheckoutHandle, target: StageTarget, folder?: Files): Promise<Seen> {
   const { local, remote, current } = await tipsOf(handle, await branchOf(handle, target))
   const tip = local ?? remote
-  if (!tip) return { now: null, committed: null, left: [] }
+  if (!tip) return { now: null, committed: null, left: [], differs: false }
   const { leaveOut = [] } = await scopeOf(handle, target)
   const isOther = coveredBy([RESULTS, PIPELINE_FILE_PATH, ...leaveOut])
   const last = await filesIn(handle, tip)
   const committed = nameOf(last, isOther)
-  if (!current) return { now: committed, committed, left: [] }
+  if (!current) return { now: committed, committed, left: [], differs: false }
 
   const files = folder ?? (await filesInFolder(handle))
   const written = await writtenIn(handle)
@@ -132,7 +136,8 @@ async function look(handle: CheckoutHandle, target: StageTarget, folder?: Files)
   const left = written.length ? changedIn(last, files).flatMap(path => coverOf(path) ?? []) : []
   const merged = new Map([...files].filter(([path]) => !coverOf(path)))
   for (const [path, content] of written.length ? last : []) if (coverOf(path)) merged.set(path, content)
-  return { now: nameOf(merged, isOther), committed, left: [...new Set(left)] }
+  const differs = left.some(path => last.has(path))
+  return { now: nameOf(merged, isOther), committed, left: [...new Set(left)], differs }
 }
 
 function nameOf(files: Files, isOther: (path: string) => unknown): string {

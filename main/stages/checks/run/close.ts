@@ -40,7 +40,8 @@ export async function closePass(r: Stage07Memory, drive: Drive): Promise<boolean
   await writeBuildResult(r, { run, env })
   if (r.queue.length) return false
   await finish(store, r, run, {
-    status: gateReasons(r).length ? 'needs_review' : 'done',
+    // A person decides about files that a merge brings otherwise than the checks have seen them.
+    status: gateReasons(r).length || now?.differs ? 'needs_review' : 'done',
     costUsd: totalCost(r),
     outputs: ownVersions(r.stage.number, [r.buildResult]),
     merged: () => startTestDeployment(r.project.id),

@@ -154,16 +154,23 @@ test(
 test(
   'clean results open the gate by themselves, and bring along nothing that the checks have written',
   async () => {
-    const writes = `import { mkdirSync, writeFileSync } from 'node:fs'
+    // The first time, somebody edits a file meanwhile.
+    const writes = `import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+if (!existsSync('coverage')) writeFileSync('price.js', '2')
 mkdirSync('coverage', { recursive: true })
 writeFileSync('coverage/index.html', '')
 `
-    const t = await testShop({ 'check.js': writes })
+    const t = await testShop({ 'check.js': writes, 'price.js': '1' })
     t.checkout.write('more.js', 'export const more = 1\n')
     const r = await t.run(NEW_RUN)
-    const left =
-      'Left out of the merge, because a check wrote it: coverage. Commit it yourself if it’s yours.'
-    expect([r.error, r.stage.status, r.gitError]).toEqual([null, 'done', left])
+    const left = (files: string) =>
+      `Left out of the merge, because a check wrote it: ${files}. Commit it yourself if it’s yours.`
+    // Nobody has checked what would be merged.
+    expect([r.error, r.stage.status, r.gitError]).toEqual([null, 'needs_review', left('coverage, price.js')])
+    const ines = ['-c', 'user.name=Ines', '-c', 'user.email=ines@example.com']
+    t.checkout.git(...ines, 'commit', '--quiet', '--message', 'Raise the price', 'price.js')
+    await t.run(NEW_RUN)
+    expect([r.error, r.stage.status, r.gitError]).toEqual([null, 'done', left('coverage')])
     await vi.waitFor(() => expect(t.remote.at('main', 'more.js')).toContain('more'), LONG)
     expect(t.remote.at('main', '.vask/testing/Build-result.md')).toContain('**Gate satisfied.**')
     expect([t.remote.git('ls-tree', '--name-only', 'main'), t.checkout.status()]).toEqual([
