@@ -1,6 +1,6 @@
 // Stage 08, the deployment to the test environment.
 
-import type { DeployStepKey } from '../../deploy/records'
+import type { DeployRoute, DeployStepKey } from '../../deploy/records'
 import type { SetupInput, Stage08View, StepLine } from '../../stages/test-deploy/records'
 import type { Result } from '../result'
 
@@ -48,6 +48,10 @@ export interface Stage08Requests {
   'stage08:set-auto-fix': (projectId: string, enabled: boolean) => Result<Stage08View>
   'stage08:stop-auto-fix': (projectId: string) => Result<Stage08View>
 }
+
+/** The way onto a server that a stage takes, by its tools. */
+export const deployRouteOf = (tools: readonly string[]): DeployRoute =>
+  (['github_actions', 'vercel'] as const).find(tool => tools.includes(tool)) ?? 'docker'
 
 export interface Stage08Pushes {
   'stage08:event': (view: Stage08View) => void

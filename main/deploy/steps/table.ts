@@ -33,7 +33,3 @@ export const CODE_STEPS: ReadonlySet<DeployStepKey> = new Set([
   'vercel_deploy',
   'github_actions_run',
 ])
-
-/** By the tools of the stage. */
-export const routeOf = (tools: readonly string[]): DeployRoute =>
-  (['github_actions', 'vercel'] as const).find(tool => tools.includes(tool)) ?? 'docker'

@@ -8,6 +8,8 @@ export {
   stageModel,
 } from './agent/agents'
 export { SessionAgentProvider, StageAgentProvider, usePlovinModel, useStageAgent } from './agent/stage-agent'
+export { AutoFixBar, type AutoFixBarProps } from './deploy/auto-fix-bar'
+export { Code, CopyButton } from './deploy/code'
 export { CommentableMarkdown } from './document/commentable-markdown'
 export { useActiveTime } from './frame/active-time'
 export { useApprove } from './frame/approve'

@@ -1,12 +1,13 @@
 // The deployments of a project's test environment, as the record holds them: the newest one is what the stage is about.
 
+import { deployRouteOf } from '../../../core/bridge/test-deploy'
 import type { Deployment, DeployRoute, DeployStep, DeployStepKey } from '../../../deploy/records'
-import { ROUTE_STEPS, routeOf, STEP_META } from '../../../deploy/steps/table'
+import { ROUTE_STEPS, STEP_META } from '../../../deploy/steps/table'
 import { isStageDone } from '../../../pipeline'
 import type { Stage08Memory } from '../memory'
 
 /** The way that the stage takes now. An older deployment may have taken another one. */
-export const stageRoute = ({ stage }: Pick<Stage08Memory, 'stage'>): DeployRoute => routeOf(stage.tools)
+export const stageRoute = ({ stage }: Pick<Stage08Memory, 'stage'>): DeployRoute => deployRouteOf(stage.tools)
 
 export const isHosted = (route: DeployRoute): boolean => route !== 'docker'
 

@@ -7,6 +7,8 @@ export type TermTone = 'text' | 'strong' | 'muted' | 'success' | 'info' | 'warn'
 
 export interface TerminalProps extends Omit<ComponentProps<'section'>, 'title'> {
   title?: ReactNode
+  /** Names the output for assistive technology, in place of the title. */
+  label?: string
   meta?: ReactNode
   /** Lines are still coming. */
   live?: boolean
@@ -23,6 +25,7 @@ export interface TerminalProps extends Omit<ComponentProps<'section'>, 'title'> 
 
 export function Terminal({
   title,
+  label = typeof title === 'string' ? title : 'Output',
   meta,
   live = false,
   dot,
@@ -53,7 +56,7 @@ export function Terminal({
       <div
         role="log"
         aria-live={live ? 'polite' : 'off'}
-        aria-label={typeof title === 'string' ? title : 'Output'}
+        aria-label={label}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable to be scrolled with keys
         tabIndex={0}
         ref={bodyRef}

@@ -1,0 +1,37 @@
+/** Code or commands to take along: a change to a file is coloured as one. */
+import { Check, Copy } from 'lucide-react'
+import { useCopied } from '../../../ui/data'
+import { Button, Terminal, TerminalLine, type TermTone } from '../../../ui/kit'
+import styles from './code.module.css'
+
+export interface CodeProps {
+  text: string
+  title: string
+}
+
+export const Code = ({ text, title }: CodeProps) => (
+  <Terminal title={title} actions={<CopyButton text={text} />} className={styles.code}>
+    {text.split('\n').map((line, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place
+      <TerminalLine key={index} tone={toneOf(line)}>
+        {line || ' '}
+      </TerminalLine>
+    ))}
+  </Terminal>
+)
+
+/** Of a line of a unified diff. The names of its files stay plain. */
+export function toneOf(line: string): TermTone {
+  if (line.startsWith('@@')) return 'muted'
+  if (line.startsWith('+') && !line.startsWith('+++')) return 'success'
+  return line.startsWith('-') && !line.startsWith('---') ? 'error' : 'text'
+}
+
+export function CopyButton({ text, label = 'Copy' }: { text: string; label?: string }) {
+  const { copied, copy } = useCopied()
+  return (
+    <Button size="sm" variant="ghost" icon={copied ? Check : Copy} onClick={() => copy(text)}>
+      {copied ? 'Copied' : label}
+    </Button>
+  )
+}

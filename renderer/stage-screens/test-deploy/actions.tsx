@@ -1,0 +1,192 @@
+/** What can be done with stage 08 as a whole, in the top bar. */
+import { Check, Download, Play, Rocket, RotateCcw, Settings, Square, Undo2 } from 'lucide-react'
+import { deployRouteOf } from '../../../main/core/bridge/test-deploy'
+import type { DeployRoute } from '../../../main/deploy/records'
+import type { Stage } from '../../../main/session/records'
+import { Button } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { ApprovedActions } from '../common'
+import { needsDiagnosis, retryLabel, retryTitle } from './standing'
+import type { LoadedStage08 } from './use-stage08'
+
+export type Dialog08 = 'setup' | 'rollback' | 'approve'
+
+export interface Actions08Props {
+  s: LoadedStage08
+  next: Stage | null
+  onDialog: (dialog: Dialog08) => void
+}
+
+const DEPLOY_ON: Record<DeployRoute, string> = {
+  docker: 'Deploy with Docker',
+  vercel: 'Deploy on Vercel',
+  github_actions: 'Deploy with GitHub Actions',
+}
+
+/** An agent that is at work on the failure mustn’t have it changed under it. */
+export const isHeld = (s: LoadedStage08) =>
+  s.held || s.state.diagnosis?.status === 'running' || s.state.agent.working !== null
+
+export function Actions08({ s, next, onDialog }: Actions08Props) {
+  const { phase, deployment, run, elsewhere } = s.state
+  if (phase === 'locked') return null
+  const hasLogs = !['setup', 'idle', 'waiting', 'approved'].includes(phase)
+  return (
+    <>
+      {hasLogs && deployment && (run || deployment.phase) && (
+        <Button variant="ghost" icon={Download} disabled={isHeld(s)} onClick={s.downloadLogs}>
+          Download logs
+        </Button>
+      )}
+      {/* The notice of the other computer has the way on. */}
+      {!elsewhere && (
+        <StageActionsGuard allow="canDeploy" badge={phase !== 'approved'}>
+          <Control s={s} onDialog={onDialog} />
+        </StageActionsGuard>
+      )}
+      {phase === 'approved' && <ApprovedActions next={next} />}
+    </>
+  )
+}
+
+function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
+  const { phase, working, rollbackTarget, early, gateReasons, stage, route, retryFrom, configProblem } =
+    s.state
+  const held = isHeld(s)
+  const rollBack = (
+    <Button
+      icon={Undo2}
+      disabled={held || !rollbackTarget}
+      title={rollbackTarget ? undefined : 'There’s no earlier passing deployment'}
+      onClick={() => onDialog('rollback')}
+    >
+      Roll back to previous
+    </Button>
+  )
+  const again = (variant: 'ghost' | 'secondary' | 'primary') => (
+    <Button
+      variant={variant}
+      icon={Rocket}
+      title="Deploys the branch’s latest commit"
+      disabled={held}
+      onClick={s.start}
+    >
+      Deploy again
+    </Button>
+  )
+  switch (phase) {
+    case 'setup':
+      return (
+        <Button
+          variant="primary"
+          icon={Settings}
+          disabled={held || configProblem !== null}
+          onClick={() => onDialog('setup')}
+        >
+          Set up the environment
+        </Button>
+      )
+    case 'running':
+      return (
+        <Button
+          variant="danger"
+          icon={Square}
+          disabled={held || working?.activity === 'Canceling…'}
+          onClick={s.cancel}
+        >
+          Cancel deployment
+        </Button>
+      )
+    case 'interrupted':
+      return (
+        <Button variant="primary" icon={Play} disabled={held} onClick={s.resume}>
+          Resume deployment
+        </Button>
+      )
+    case 'failed': {
+      const wanted = deployRouteOf(stage.tools)
+      return (
+        <>
+          {rollBack}
+          {route !== wanted && !early ? (
+            <Button
+              variant="primary"
+              icon={Rocket}
+              title="The stage’s tools changed how it deploys"
+              disabled={held}
+              onClick={s.start}
+            >
+              {DEPLOY_ON[wanted]}
+            </Button>
+          ) : (
+            <Button
+              variant={needsDiagnosis(s.state) ? 'secondary' : 'primary'}
+              icon={RotateCcw}
+              title={retryTitle(s.state)}
+              disabled={held || !retryFrom}
+              onClick={s.retry}
+            >
+              {retryLabel(s.state)}
+            </Button>
+          )}
+        </>
+      )
+    }
+    case 'live': {
+      const blocked = gateReasons.length > 0
+      return (
+        <>
+          {rollbackTarget && rollBack}
+          {!early && again(blocked ? 'primary' : 'secondary')}
+          <Button
+            variant="primary"
+            icon={Check}
+            disabled={held || blocked}
+            title={gateReasons.join('\n') || undefined}
+            onClick={() => onDialog('approve')}
+          >
+            Approve test deployment
+          </Button>
+        </>
+      )
+    }
+    case 'approved':
+      return (
+        <>
+          {rollbackTarget && rollBack}
+          {again('ghost')}
+        </>
+      )
+    default:
+      return (
+        <>
+          {rollbackTarget && rollBack}
+          <Deploy s={s} held={held} />
+        </>
+      )
+  }
+}
+
+/** The first deployment, or the one that waits. */
+function Deploy({ s, held }: { s: LoadedStage08; held: boolean }) {
+  const { phase, pendingPhase, early, deployment } = s.state
+  if (pendingPhase) {
+    return (
+      <Button
+        variant="primary"
+        icon={Rocket}
+        disabled={held}
+        onClick={() => s.deployPhase(pendingPhase.number)}
+      >
+        Deploy phase {pendingPhase.number}
+      </Button>
+    )
+  }
+  if (early) return null
+  const version = phase === 'waiting' && deployment?.version !== '—' ? deployment?.version : null
+  return (
+    <Button variant="primary" icon={Rocket} disabled={held} onClick={s.start}>
+      {version ? `Deploy ${version}` : 'Deploy to test'}
+    </Button>
+  )
+}

@@ -1,0 +1,138 @@
+/** In the place of the steps while nothing can be deployed: what a deployment does, and the button that sets it up. */
+import { CircleDashed, Lock, Server, Settings } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import { deployRouteOf } from '../../../main/core/bridge/test-deploy'
+import type { DeployRoute } from '../../../main/deploy/records'
+import type { Stage } from '../../../main/session/records'
+import type { Stage08View } from '../../../main/stages/test-deploy/records'
+import { OS, pad2 } from '../../ui/format'
+import { Button, EmptyState, Icon, List, ListRow, ToolChip } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import styles from './stage08-screen.module.css'
+import type { LoadedStage08 } from './use-stage08'
+
+type Step = [name: string, tool: string, what: string]
+
+const SMOKE_TEST: Step = ['Smoke test', 'Playwright', 'The paths answer 200; the home page renders']
+
+const STEPS: Record<DeployRoute, readonly Step[]> = {
+  docker: [
+    ['Build image', 'Docker', `docker build on ${OS.thisDevice}, for the test host’s platform`],
+    ['Transfer image to test host', 'Docker', 'docker save | ssh host docker load — no registry'],
+    ['Start container on test host', 'Docker', 'Next to the live one, on its own port, until it answers'],
+    ['Configure proxy host', 'Nginx Proxy Manager', 'Points the test name at the new container'],
+    ['Create DNS record', 'Cloudflare', 'Creates or updates the name’s record'],
+    SMOKE_TEST,
+  ],
+  vercel: [
+    [
+      'Prepare Vercel project',
+      'Vercel',
+      'The team’s project (created when missing) and its preview variables',
+    ],
+    ['Build on Vercel', 'Vercel', 'Uploads the commit’s files; Vercel builds a preview deployment'],
+    [
+      'Create DNS record',
+      'Cloudflare',
+      'CNAME of the test address to Vercel (when Cloudflare is on the stage)',
+    ],
+    ['Assign test address', 'Vercel', 'Points the test address at the new deployment'],
+    SMOKE_TEST,
+  ],
+  github_actions: [
+    ['Select workflow', 'GitHub Actions', 'The repository’s deploy workflow (or the one you pick)'],
+    ['Run workflow', 'GitHub Actions', 'Waits for a run on this commit, or dispatches workflow_dispatch'],
+    [
+      'Create DNS record',
+      'Cloudflare',
+      'CNAME of the test address to the workflow’s URL (when Cloudflare is on the stage)',
+    ],
+    SMOKE_TEST,
+  ],
+}
+
+const DOCKER =
+  'Choose the address the project answers at, the container’s port and what the smoke test checks.'
+
+export function introOf({
+  stage,
+  facts,
+  pendingPhase,
+}: Pick<Stage08View, 'stage' | 'facts' | 'pendingPhase'>): string {
+  switch (deployRouteOf(stage.tools)) {
+    case 'vercel':
+      return `This stage deploys on Vercel (its template lists Vercel). ${
+        facts.vercel?.authorized
+          ? 'Pick the team and, optionally, a test address on your domain.'
+          : 'Authorize Vercel in Integrations → Vercel, then pick the team here.'
+      }`
+    case 'github_actions':
+      return `This stage deploys with GitHub Actions (its template lists GitHub Actions). ${
+        facts.githubActions?.authorized
+          ? 'Pick the workflow and, optionally, a test address on your domain.'
+          : 'Connect it in Integrations → GitHub Actions, then pick the workflow here.'
+      }`
+    case 'docker':
+      if (!facts.host) {
+        return 'The container runs on the remote Docker host saved in Integrations → Docker. Add it there, then choose the test address here.'
+      }
+      return pendingPhase
+        ? `${DOCKER} Phase ${pendingPhase.number} · ${pendingPhase.name} deploys as soon as it’s saved.`
+        : `${DOCKER} A deployment waiting for this starts as soon as it’s saved.`
+  }
+}
+
+export interface DeployEmptyProps {
+  s: LoadedStage08
+  /** The stage whose result is deployed. */
+  upstream: Stage | null
+  onSetup: () => void
+}
+
+export function DeployEmpty({ s, upstream, onSetup }: DeployEmptyProps) {
+  const { state } = s
+  const navigate = useNavigate()
+  const locked = state.phase === 'locked'
+  const before = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'the earlier stage'
+  return (
+    <section aria-label="Test environment" className={styles.beginning}>
+      <EmptyState
+        icon={locked ? Lock : Server}
+        title={locked ? 'Deploying starts once testing passes' : 'Set up the test environment'}
+        description={
+          locked
+            ? `Approve ${before} and its code deploys here automatically. The previous deployment stays live until the new one passes its smoke test.`
+            : introOf(state)
+        }
+        className={styles.intro}
+      />
+      <List aria-label="Steps of a deployment" className={styles.planned}>
+        {STEPS[deployRouteOf(state.stage.tools)].map(([name, tool, what], index) => (
+          <ListRow
+            key={name}
+            sign={<Icon icon={CircleDashed} className={styles.waits} />}
+            number={index + 1}
+            name={name}
+            detail={what}
+            tool={<ToolChip label={tool} status="off" />}
+          />
+        ))}
+      </List>
+      <div className={styles.start}>
+        {locked
+          ? upstream && (
+              <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${upstream.number}`)}>
+                Open stage {pad2(upstream.number)}
+              </Button>
+            )
+          : state.configProblem === null && (
+              <StageActionsGuard allow="canDeploy">
+                <Button variant="primary" icon={Settings} disabled={s.held} onClick={onSetup}>
+                  Set up the environment
+                </Button>
+              </StageActionsGuard>
+            )}
+      </div>
+    </section>
+  )
+}

@@ -1,0 +1,219 @@
+/** Under a failed step: why it may have failed, and what an agent finds out about it. It only looks, and changes nothing. */
+import { RotateCcw, Square, WandSparkles } from 'lucide-react'
+import { useState } from 'react'
+import type { AgentEngine } from '../../../../main/core/bridge/agent-labels'
+import type { DeployStepView, Diagnosis as Findings } from '../../../../main/stages/test-deploy/records'
+import { duration, formatCost } from '../../../ui/format'
+import { Button, cx, Icon, InlineAlert, Loading, Pill, Terminal, TerminalLine } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { Elapsed, modelName, STAGE_AGENTS, useStageAgent } from '../../common'
+import { isHeld } from '../actions'
+import { needsDiagnosis } from '../standing'
+import type { LoadedStage08 } from '../use-stage08'
+import styles from './diagnosis.module.css'
+import { Fixes } from './fixes'
+
+const CONFIDENCE = { high: 'success', medium: 'warning', low: 'neutral' } as const
+
+const TITLE: Record<Exclude<Findings['status'], 'running'>, string> = {
+  done: 'Agent diagnosis',
+  stopped: 'Investigation stopped',
+  failed: 'The investigation didn’t finish',
+}
+
+export interface DiagnosisProps {
+  s: LoadedStage08
+  step: DeployStepView
+}
+
+export function Diagnosis({ s, step }: DiagnosisProps) {
+  const { diagnosis } = s.state
+  const found = diagnosis?.step === step.key ? diagnosis : null
+  return (
+    <>
+      {found?.status !== 'done' && <LikelyCauses causes={step.likelyCauses} />}
+      {found ? <Investigation s={s} found={found} /> : <Offer s={s} />}
+      {found?.status === 'done' && step.likelyCauses.length > 0 && (
+        <details className={styles.more}>
+          <summary>Likely causes ({step.likelyCauses.length})</summary>
+          <LikelyCauses causes={step.likelyCauses} />
+        </details>
+      )}
+    </>
+  )
+}
+
+const LikelyCauses = ({ causes }: { causes: readonly string[] }) =>
+  causes.length > 0 && (
+    <section aria-label="Likely causes">
+      <h4 className={styles.label}>Likely causes</h4>
+      <ul className={styles.causes}>
+        {causes.map(cause => (
+          <li key={cause}>{cause}</li>
+        ))}
+      </ul>
+    </section>
+  )
+
+/** Nothing is asked of an agent while another one, or a deployment, is at work. */
+const isBusy = (s: LoadedStage08) => isHeld(s) || s.state.working !== null
+
+function Offer({ s }: { s: LoadedStage08 }) {
+  const { product } = useStageAgent()
+  return (
+    <div className={styles.offer}>
+      <StageActionsGuard allow="canDeploy">
+        <Button
+          size="sm"
+          variant={needsDiagnosis(s.state) ? 'primary' : 'secondary'}
+          icon={WandSparkles}
+          disabled={isBusy(s)}
+          onClick={s.diagnose}
+        >
+          Agent fix this
+        </Button>
+      </StageActionsGuard>
+      <p className={styles.hint}>
+        {product} reads the whole log, the setup and the test host’s state, investigates the deployed code and
+        suggests fixes. It changes nothing.
+      </p>
+    </div>
+  )
+}
+
+function Investigation({ s, found }: { s: LoadedStage08; found: Findings }) {
+  const own = useStageAgent()
+  const { product } = STAGE_AGENTS[found.agent as AgentEngine] ?? own
+  const { status, confidence } = found
+  const running = status === 'running'
+  return (
+    <section aria-label="Agent diagnosis" className={styles.diagnosis}>
+      <header className={styles.head}>
+        {running ? (
+          <Loading>{product} is investigating…</Loading>
+        ) : (
+          <>
+            <Icon icon={WandSparkles} className={cx(styles.wand, status === 'done' && styles.done)} />
+            <h4 className={styles.title}>{TITLE[status]}</h4>
+          </>
+        )}
+        {confidence && <Pill tone={CONFIDENCE[confidence]}>{confidence} confidence</Pill>}
+        <span className={styles.facts}>
+          {running ? <Elapsed since={found.startedAt} /> : factsOf(found).join(' · ')}
+        </span>
+        <StageActionsGuard allow="canDeploy">
+          {running ? (
+            <Button
+              size="sm"
+              icon={Square}
+              disabled={s.held || found.activity === 'Stopping…'}
+              onClick={s.stopDiagnosis}
+            >
+              Stop
+            </Button>
+          ) : (
+            <Button size="sm" variant="ghost" icon={RotateCcw} disabled={isBusy(s)} onClick={s.diagnose}>
+              {status === 'done' ? 'Investigate again' : 'Try again'}
+            </Button>
+          )}
+        </StageActionsGuard>
+      </header>
+      {running && <Progress found={found} />}
+      {status === 'done' && <Result s={s} found={found} />}
+      {(status === 'failed' || status === 'stopped') && <NoResult found={found} />}
+    </section>
+  )
+}
+
+function factsOf({ model, costUsd, startedAt, finishedAt }: Findings): string[] {
+  return [
+    model && modelName(model),
+    formatCost(costUsd),
+    finishedAt && duration(Date.parse(finishedAt) - Date.parse(startedAt)),
+  ].filter(fact => !!fact) as string[]
+}
+
+const Progress = ({ found: { activity, trail } }: { found: Findings }) => (
+  <>
+    <p role="status" title={activity ?? undefined} className={styles.activity}>
+      {activity || 'Investigating…'}
+    </p>
+    {trail.length > 0 && (
+      <Terminal label="What the agent does">
+        {trail.map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines may be alike
+          <TerminalLine key={index} title={line} className={styles.line}>
+            {line}
+          </TerminalLine>
+        ))}
+      </Terminal>
+    )}
+  </>
+)
+
+function Result({ s, found }: { s: LoadedStage08; found: Findings }) {
+  const { summary, rootCause, evidence, fixes } = found
+  const needsCommit = fixes.some(({ where }) => where === 'code')
+  return (
+    <>
+      {summary && <p className={styles.summary}>{summary}</p>}
+      <Fixes
+        // Another investigation suggests others.
+        key={found.startedAt}
+        s={s}
+        fixes={fixes}
+        reasons={
+          (rootCause || evidence.length > 0) && (
+            <div className={styles.reasons}>
+              {rootCause && (
+                <p>
+                  <strong>Root cause:</strong> {rootCause}
+                </p>
+              )}
+              {evidence.length > 0 && (
+                <div>
+                  <h5 className={styles.label}>Evidence</h5>
+                  <ul className={styles.evidence}>
+                    {evidence.map(text => (
+                      <li key={text}>{text}</li>
+                    ))}
+                  </ul>
+                </div>
+              )}
+            </div>
+          )
+        }
+      />
+      <p className={styles.hint}>
+        Nothing was changed. Apply the fixes, then retry from the failed step
+        {needsCommit && ' (a code fix needs a new commit and a new deployment)'}.
+      </p>
+    </>
+  )
+}
+
+function NoResult({ found: { error, raw } }: { found: Findings }) {
+  const [open, setOpen] = useState(false)
+  return (
+    <>
+      {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+      {raw && (
+        <>
+          <Button
+            variant="link"
+            aria-expanded={open}
+            className={styles.answer}
+            onClick={() => setOpen(!open)}
+          >
+            The agent’s answer
+          </Button>
+          {open && (
+            <Terminal label="The agent’s answer" className={styles.raw}>
+              <TerminalLine>{raw}</TerminalLine>
+            </Terminal>
+          )}
+        </>
+      )}
+    </>
+  )
+}

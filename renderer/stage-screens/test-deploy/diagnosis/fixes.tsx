@@ -1,0 +1,147 @@
+/** What an agent suggests against a failure, beside its reasons. Only a change of the setup can be taken over by a press. */
+import { Check, Settings } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { DiagnosisFix, SetupChanges, SetupView } from '../../../../main/stages/test-deploy/records'
+import { Button, cx, Pill } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { Code } from '../../common'
+import type { LoadedStage08 } from '../use-stage08'
+import styles from './diagnosis.module.css'
+
+const WHERE: Record<DiagnosisFix['where'], string> = {
+  code: 'Code',
+  setup: 'Setup',
+  host: 'Test host',
+  integration: 'Integration',
+}
+
+export const SETUP_LABEL: Record<keyof SetupChanges, string> = {
+  hostname: 'Test address',
+  containerPort: 'Container port',
+  smokePaths: 'Smoke test paths',
+  dockerfile: 'Dockerfile',
+  forwardHost: 'Forward host',
+  dnsTarget: 'DNS target',
+  proxied: 'Proxy through Cloudflare',
+  extraHosts: 'Extra hosts',
+}
+
+export interface FixesProps {
+  s: LoadedStage08
+  fixes: readonly DiagnosisFix[]
+  reasons: ReactNode
+}
+
+export function Fixes({ s, fixes, reasons }: FixesProps) {
+  const [shown, setShown] = useState<number | null>(null)
+  const patch = shown === null ? null : fixes[shown]?.patch
+  return (
+    <>
+      <div className={cx(styles.answers, reasons ? styles.beside : undefined)}>
+        {reasons}
+        {fixes.length ? (
+          <ol aria-label="Suggested fixes" className={styles.fixes}>
+            {fixes.map((fix, index) => (
+              <FixCard
+                // biome-ignore lint/suspicious/noArrayIndexKey: the list of an investigation never changes
+                key={index}
+                s={s}
+                fix={fix}
+                number={index + 1}
+                open={shown === index}
+                onPatch={() => setShown(shown === index ? null : index)}
+              />
+            ))}
+          </ol>
+        ) : (
+          <p className={styles.hint}>No fix suggested.</p>
+        )}
+      </div>
+      {patch && <Code title="Suggested change" text={patch} />}
+    </>
+  )
+}
+
+interface FixCardProps {
+  s: LoadedStage08
+  fix: DiagnosisFix
+  number: number
+  /** Its change to the code is on show. */
+  open: boolean
+  onPatch: () => void
+}
+
+function FixCard({ s, fix, number, open, onPatch }: FixCardProps) {
+  const { title, where, detail, files, patch, setup, commands } = fix
+  return (
+    <li className={styles.fix}>
+      <div className={styles.fixHead}>
+        <span className={styles.number}>{number}.</span>
+        <strong className={styles.fixTitle}>{title}</strong>
+        <Pill>{WHERE[where]}</Pill>
+      </div>
+      {detail && <p className={styles.detail}>{detail}</p>}
+      {(files.length > 0 || patch) && (
+        <p className={styles.files}>
+          {files.length > 0 && <code>{files.join(' · ')}</code>}
+          {patch && (
+            <Button variant="link" aria-expanded={open} onClick={onPatch}>
+              Suggested change
+            </Button>
+          )}
+        </p>
+      )}
+      {setup && <SetupChange s={s} setup={setup} config={s.state.config} />}
+      {commands.length > 0 && (
+        <Code title={where === 'host' ? 'On the test host' : 'Commands'} text={commands.join('\n')} />
+      )}
+    </li>
+  )
+}
+
+/** A value of the setup, as people read it. */
+export function shown(value: unknown): string {
+  if (Array.isArray(value)) return value.join(', ') || '—'
+  if (typeof value === 'boolean') return value ? 'on' : 'off'
+  return String(value ?? '') || '—'
+}
+
+interface SetupChangeProps {
+  s: LoadedStage08
+  setup: SetupChanges
+  config: SetupView | null
+}
+
+function SetupChange({ s, setup, config }: SetupChangeProps) {
+  const keys = Object.keys(setup) as (keyof SetupChanges)[]
+  // Once it is applied, the card still tells what was there.
+  const [before] = useState(config)
+  const [applied, setApplied] = useState(false)
+  return (
+    <div className={styles.setup}>
+      <dl className={styles.changes}>
+        {keys.map(key => (
+          <div key={key}>
+            <dt>{SETUP_LABEL[key]}</dt>
+            <dd className={styles.value}>
+              <del>{shown(before?.[key])}</del> → <ins>{shown(setup[key])}</ins>
+            </dd>
+          </div>
+        ))}
+      </dl>
+      <StageActionsGuard allow="canDeploy">
+        <Button
+          size="sm"
+          icon={applied ? Check : Settings}
+          disabled={s.held || s.state.working !== null || applied || !config}
+          onClick={async () => setApplied(await s.applySetupFix(setup))}
+        >
+          {applied ? 'Applied to setup' : 'Apply to setup'}
+        </Button>
+      </StageActionsGuard>
+      {setup.dockerfile !== undefined && (
+        <p className={styles.hint}>A new Dockerfile needs a new deployment (the image is rebuilt).</p>
+      )}
+    </div>
+  )
+}

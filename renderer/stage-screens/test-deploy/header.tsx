@@ -1,0 +1,118 @@
+/** The head of stage 08: what is deployed with which tools, how long it takes, and how it ended. */
+import {
+  BadgeCheck,
+  CircleCheck,
+  CirclePause,
+  Clock,
+  Container,
+  FileInput,
+  GitMerge,
+  Hash,
+  OctagonAlert,
+  Pause,
+  ShieldCheck,
+} from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { Stage08View } from '../../../main/stages/test-deploy/records'
+import { useMemberName } from '../../projects/pipeline/stages/members'
+import { gateText } from '../../projects/pipeline/stages/rules'
+import { duration } from '../../ui/format'
+import { Badge, GateCard, type HeaderItem, StageRunHeader, StalePill, StatusPill } from '../../ui/kit'
+import { Ago, approvalNote, Elapsed, gateName } from '../common'
+import { badgeOf } from './standing'
+
+const OUTCOME_ICON = { success: CircleCheck, warning: CirclePause, danger: OctagonAlert }
+
+export function Header08({ state }: { state: Stage08View }) {
+  const { stage, phase, early, outcome } = state
+  const member = useMemberName(stage.gate.approvedBy)
+  const approver = stage.gate.approvedBy ? member : gateName(stage)
+  return (
+    <StageRunHeader
+      number={stage.number}
+      title={stage.name}
+      badge={
+        <>
+          {phase === 'interrupted' && !early ? (
+            <StatusPill tone="warning" icon={Pause} label="Interrupted" />
+          ) : (
+            <Badge variant={badgeOf(state)} />
+          )}
+          {stage.stale && <StalePill />}
+        </>
+      }
+      meta={[...metaOf(state), approvedMeta(stage, approver)]}
+      gate={
+        outcome && (
+          <GateCard
+            icon={OUTCOME_ICON[outcome.tone]}
+            tone={outcome.tone}
+            title={outcome.title}
+            description={outcome.body}
+          />
+        )
+      }
+    />
+  )
+}
+
+export function metaOf(state: Stage08View): HeaderItem[] {
+  const { deployment, run, early, input } = state
+  const [optional, needed] = [true, false].map(which =>
+    state.tools.filter(tool => tool.optional === which).map(({ name }) => name),
+  )
+  const preview = deployment?.phase
+  const time = timeOf(state)
+  const items: (HeaderItem | false | null)[] = [
+    preview != null && {
+      icon: GitMerge,
+      label: `Phase ${preview.number} · ${preview.name}`,
+      title: 'A merged phase of the implementation stage (its merge commit)',
+    },
+    run !== null && !(early && preview) && { icon: Hash, label: `Run #${run.number}` },
+    needed!.length > 0 && {
+      icon: Container,
+      label: needed!.join(' · '),
+      title: optional!.length ? `Plus ${optional!.join(', ')} for the smoke test, when installed` : undefined,
+    },
+    input && {
+      icon: FileInput,
+      label: `Input: ${input.name} (${input.approved ? 'approved' : 'not approved'})`,
+    },
+    time != null && { icon: Clock, label: time },
+  ]
+  return items.filter(item => !!item)
+}
+
+function timeOf({ phase, working, run, deployment }: Stage08View): ReactNode {
+  if (phase === 'running') {
+    const since = working?.since ?? run?.startedAt
+    if (!since) return null
+    return (
+      <>
+        {working?.activity || 'Running'} · <Elapsed since={since} />
+      </>
+    )
+  }
+  if (!deployment) return null
+  const { result, finishedAt, createdAt } = deployment
+  if (finishedAt && (result === 'failed' || result === 'succeeded')) {
+    return (
+      <>
+        {result === 'failed' ? 'Failed' : 'Passed'} <Ago at={finishedAt} />
+        {run?.durationMs ? ` · ${duration(run.durationMs)}` : null}
+      </>
+    )
+  }
+  if (phase !== 'waiting') return null
+  return (
+    <>
+      Waiting since <Ago at={createdAt} />
+    </>
+  )
+}
+
+export function approvedMeta(stage: Stage08View['stage'], approver: string | null): HeaderItem {
+  const note = approvalNote(stage, approver)
+  return note ? { icon: BadgeCheck, label: note } : { icon: ShieldCheck, label: `Gate: ${gateText(stage)}` }
+}

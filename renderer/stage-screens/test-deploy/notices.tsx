@@ -1,0 +1,135 @@
+/** What has to be said over the panes of stage 08. */
+import { Activity, Plug } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import { deployRouteOf } from '../../../main/core/bridge/test-deploy'
+import type { Stage } from '../../../main/session/records'
+import type { Stage08View } from '../../../main/stages/test-deploy/records'
+import { integrationPath } from '../../integrations/catalog'
+import { OS, pad2 } from '../../ui/format'
+import { Button, InlineAlert } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { WayOn } from '../common'
+import type { LoadedStage08 } from './use-stage08'
+
+export interface Notices08Props {
+  s: LoadedStage08
+  /** The stage whose result is deployed. */
+  upstream: Stage | null
+  onSetup: () => void
+}
+
+export function Notices08({ s, upstream, onSetup }: Notices08Props) {
+  const { phase, working, error, deployment, configProblem, early, problem, gateReasons, outcome } = s.state
+  const tested = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'Testing'
+  return (
+    <>
+      {s.notice && (
+        <InlineAlert
+          tone={s.notice.ok ? 'success' : 'warning'}
+          actions={
+            <Button variant="link" onClick={s.clearNotice}>
+              Dismiss
+            </Button>
+          }
+        >
+          {s.notice.text}
+        </InlineAlert>
+      )}
+      {error !== null && !working && (
+        <InlineAlert tone="danger" actions={<WayOn error={error} />}>
+          {error}
+        </InlineAlert>
+      )}
+      {configProblem !== null && (
+        <InlineAlert
+          tone="danger"
+          actions={
+            <Button size="sm" onClick={s.reload}>
+              Try again
+            </Button>
+          }
+        >
+          {configProblem}
+        </InlineAlert>
+      )}
+      {phase === 'setup' && deployment && configProblem === null && (
+        <InlineAlert
+          tone="warning"
+          actions={
+            <StageActionsGuard allow="canDeploy">
+              <Button size="sm" disabled={s.held} onClick={onSetup}>
+                Set up
+              </Button>
+            </StageActionsGuard>
+          }
+        >
+          {missingSetup(s.state)}
+        </InlineAlert>
+      )}
+      {early && phase !== 'locked' && (
+        <InlineAlert tone="info">
+          Previews of merged phases: {tested} isn’t approved yet. They’re logged in the implementation stage’s
+          run and don’t approve this stage — the tested code deploys here once it is.
+        </InlineAlert>
+      )}
+      {phase === 'live' && !early && outcome?.tone === 'success' && gateReasons.length > 0 && (
+        <InlineAlert tone="warning">{gateReasons.join(' ')}</InlineAlert>
+      )}
+      {problem?.toolId && <ProblemBanner s={s} problem={problem} toolId={problem.toolId} />}
+    </>
+  )
+}
+
+/** There is a deployment, but this computer can’t go on with it. */
+function missingSetup({ stage, facts }: Pick<Stage08View, 'stage' | 'facts'>): string {
+  switch (deployRouteOf(stage.tools)) {
+    case 'vercel':
+      return facts.vercel?.authorized
+        ? 'Pick the Vercel team this project deploys to.'
+        : `Authorize Vercel in Integrations → Vercel to deploy from ${OS.thisDevice}.`
+    case 'github_actions':
+      return facts.githubActions?.authorized
+        ? 'Pick the GitHub Actions workflow this project deploys with.'
+        : `Connect GitHub Actions in Integrations to deploy from ${OS.thisDevice}.`
+    case 'docker':
+      return facts.host
+        ? `Set up the test environment on ${OS.thisDevice} to run deployments here.`
+        : `Add the test host in Integrations → Docker (remote host) to run deployments from ${OS.thisDevice}.`
+  }
+}
+
+interface ProblemBannerProps {
+  s: LoadedStage08
+  problem: NonNullable<Stage08View['problem']>
+  toolId: string
+}
+
+/** A tool is in the way. What is wrong with the product itself stands at the step that has failed. */
+function ProblemBanner({ s, problem: { title, body }, toolId }: ProblemBannerProps) {
+  const navigate = useNavigate()
+  return (
+    <InlineAlert
+      tone="danger"
+      variant="banner"
+      title={title}
+      actions={
+        <>
+          <Button
+            size="sm"
+            icon={Activity}
+            loading={s.testing === toolId}
+            disabled={s.testing !== null && s.testing !== toolId}
+            onClick={() => s.testTool(toolId)}
+          >
+            Test connection
+          </Button>
+          <Button size="sm" variant="ghost" icon={Plug} onClick={() => navigate(integrationPath(toolId))}>
+            Open integration
+          </Button>
+        </>
+      }
+    >
+      {body}
+    </InlineAlert>
+  )
+}

@@ -1,0 +1,8 @@
+/** Times as the rail shows them: of today without the day. */
+import { formatDateTime } from '../../../ui/format'
+
+/** 09:05 */
+export const hhmm = (at: string) => formatDateTime(at, false).split(' ').at(-1)!
+
+export const isToday = (at: string, now = Date.now()) =>
+  new Date(at).toDateString() === new Date(now).toDateString()

@@ -1,0 +1,69 @@
+/** The tools that a deployment needs, and whether each of them answers. */
+import { useNavigate } from 'react-router'
+import type { Stage08View } from '../../../../main/stages/test-deploy/records'
+import { integrationPath } from '../../../integrations/catalog'
+import { formatDate, relativeTime } from '../../../ui/format'
+import { PaneSection, StatusDot } from '../../../ui/kit'
+import styles from './rail.module.css'
+import { hhmm, isToday } from './times'
+
+type Tool = Stage08View['tools'][number]
+
+export interface ToolLine {
+  text: string
+  tone: 'neutral' | 'warning' | 'danger'
+  dot: 'success' | 'warning' | 'danger' | 'neutral'
+}
+
+const DAY_MS = 86_400_000
+
+export function toolLine(tool: Tool, now = Date.now()): ToolLine {
+  const { status, lastUsedAt, tokenExpiry, since, optional } = tool
+  switch (status) {
+    case 'connected': {
+      const use = lastUsedAt ? `used ${relativeTime(lastUsedAt, now)}` : 'idle'
+      return { text: `Connected · ${use}`, tone: 'neutral', dot: 'success' }
+    }
+    case 'token_expiring': {
+      const days = tokenExpiry && Math.max(0, Math.ceil((Date.parse(tokenExpiry) - now) / DAY_MS))
+      const text = tokenExpiry ? `Token expires in ${days}d` : 'Token expiring'
+      return { text, tone: 'warning', dot: 'warning' }
+    }
+    case 'unreachable': {
+      const when = since && `${hhmm(since)}${isToday(since, now) ? '' : ` · ${formatDate(since)}`}`
+      return { text: when ? `Unreachable since ${when}` : 'Unreachable', tone: 'danger', dot: 'danger' }
+    }
+    default:
+      return optional
+        ? { text: 'Not connected · HTTP checks only', tone: 'neutral', dot: 'neutral' }
+        : { text: 'Not connected', tone: 'danger', dot: 'neutral' }
+  }
+}
+
+export function ToolsCard({ tools }: { tools: readonly Tool[] }) {
+  const navigate = useNavigate()
+  return (
+    <PaneSection title="Tools in this stage" flush>
+      <ul>
+        {tools.map(tool => {
+          const { text, tone, dot } = toolLine(tool)
+          return (
+            <li key={tool.toolId}>
+              <button
+                type="button"
+                title={`Open ${tool.name} in Integrations`}
+                className={styles.tool}
+                onClick={() => navigate(integrationPath(tool.toolId))}
+              >
+                <StatusDot tone={dot}>{tool.name}</StatusDot>
+                <span data-tone={tone === 'neutral' ? undefined : tone} className={styles.state}>
+                  {text}
+                </span>
+              </button>
+            </li>
+          )
+        })}
+      </ul>
+    </PaneSection>
+  )
+}

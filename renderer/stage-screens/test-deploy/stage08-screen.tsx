@@ -1,0 +1,89 @@
+/** Stage 08: the tested code is deployed to a test environment, and approved there. */
+import { useState } from 'react'
+import type { Stage } from '../../../main/session/records'
+import { type SelectedProject, useStageAccess } from '../../ui/session'
+import { isShown, Panes, StageLoading, StagePage, useAutoStart } from '../common'
+import { Actions08, type Dialog08 } from './actions'
+import { DeployEmpty } from './beginning'
+import { ApproveDialog } from './dialogs/approve-dialog'
+import { RollbackDialog } from './dialogs/rollback-dialog'
+import { Header08 } from './header'
+import { Notices08 } from './notices'
+import { Rail } from './rail/rail'
+import { SetupDialog } from './setup/setup-dialog'
+import styles from './stage08-screen.module.css'
+import { StepsPanel } from './steps/steps-panel'
+import { type LoadedStage08, useStage08 } from './use-stage08'
+
+export interface Stage08ScreenProps {
+  project: SelectedProject
+  title: string
+  next: Stage | null
+  /** The stage whose result is deployed. */
+  upstream: Stage | null
+}
+
+export function Stage08Screen(props: Stage08ScreenProps) {
+  const { project, title } = props
+  const s = useStage08(project.id)
+  useAutoStart(s, ({ phase }) => ['waiting', 'idle', 'failed'].includes(phase), s.start)
+  if (!isShown(s)) return <StageLoading project={project} title={title} plainProject s={s} />
+  return <Loaded s={s} {...props} />
+}
+
+function Loaded({ s, project, title, next, upstream }: Stage08ScreenProps & { s: LoadedStage08 }) {
+  const { phase, deployment } = s.state
+  const [dialog, setDialog] = useState<Dialog08 | null>(null)
+  const [wanted, setWanted] = useState(false)
+  const wants = useWantsSetup(s)
+  if (wants !== wanted) {
+    setWanted(wants)
+    if (wants && !dialog) setDialog('setup')
+  }
+  const close = () => setDialog(null)
+  const setUp = () => setDialog('setup')
+  return (
+    <>
+      <StagePage
+        project={project}
+        title={title}
+        plainProject
+        s={s}
+        withoutRuns
+        actions={<Actions08 s={s} next={next} onDialog={setDialog} />}
+        head={<Header08 state={s.state} />}
+        goOn={s.goOn}
+        notices={<Notices08 s={s} upstream={upstream} onSetup={setUp} />}
+      >
+        {phase === 'locked' || (phase === 'setup' && !deployment) ? (
+          <div className={styles.middle}>
+            <DeployEmpty s={s} upstream={upstream} onSetup={setUp} />
+          </div>
+        ) : (
+          <Panes className={styles.panes}>
+            <StepsPanel s={s} />
+            <Rail s={s} onSetup={setUp} />
+          </Panes>
+        )}
+      </StagePage>
+      {dialog === 'setup' && <SetupDialog s={s} onClose={close} />}
+      {dialog === 'rollback' && <RollbackDialog s={s} onClose={close} />}
+      {dialog === 'approve' && <ApproveDialog s={s} next={next} onClose={close} />}
+    </>
+  )
+}
+
+/** A merged phase waits for nothing but the setup, and the user has just asked for it. */
+function useWantsSetup({ state, remembered }: LoadedStage08): boolean {
+  const { canDeploy } = useStageAccess()
+  const { phase, pendingPhase, facts, configProblem } = state
+  const canSetUp = facts.host !== null || facts.vercel?.authorized === true
+  return (
+    canDeploy &&
+    !remembered &&
+    phase === 'setup' &&
+    pendingPhase !== null &&
+    canSetUp &&
+    configProblem === null
+  )
+}

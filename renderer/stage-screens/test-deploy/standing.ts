@@ -1,0 +1,80 @@
+/** How a test deployment stands, in the words and choices of its screen. */
+import type { Stage08View } from '../../../main/stages/test-deploy/records'
+import type { BadgeVariant } from '../../ui/kit'
+
+/** What a deployment says that its user has stopped. */
+const CANCELED = 'Canceled'
+
+type Steps = Pick<Stage08View, 'steps'>
+
+export const failedStep = ({ steps }: Steps) => steps.find(({ status }) => status === 'failed') ?? null
+
+/** The status that the badge shows. */
+export function badgeOf({
+  early,
+  phase,
+  runFailure,
+  stage,
+}: Pick<Stage08View, 'early' | 'phase' | 'runFailure' | 'stage'>): BadgeVariant {
+  if (early) return phase === 'running' ? 'running' : 'not_started'
+  if (runFailure && phase !== 'running') return 'failed'
+  switch (phase) {
+    case 'running':
+    case 'failed':
+      return phase
+    case 'live':
+      return 'needs_review'
+    case 'approved':
+      return 'done'
+    case 'waiting':
+      return stage.status === 'not_started' ? 'not_started' : 'queued'
+    default:
+      return stage.status
+  }
+}
+
+/** “2 done · 1 running · 3 to go” */
+export function countLine(
+  { done, running, failed, skipped, pending }: Stage08View['counts'],
+  interrupted = false,
+): string {
+  const begun = done + failed + running > 0
+  const parts = [
+    done && `${done} done`,
+    running && `${running} ${interrupted ? 'interrupted' : 'running'}`,
+    failed && `${failed} failed`,
+    skipped && `${skipped} skipped`,
+    begun && pending && `${pending} to go`,
+  ].filter(Boolean)
+  return parts.join(' · ') || `${pending} steps`
+}
+
+// ── Going on after a failure ─────────────────────────────────────────────────────────────────────────────────────
+
+/** A changed setup leads further back than the step that has failed. */
+const earlierStep = (state: Pick<Stage08View, 'retryFrom' | 'steps'>) => {
+  const failed = failedStep(state)
+  const index = state.steps.findIndex(({ key }) => key === state.retryFrom)
+  return failed && index >= 0 && failed.key !== state.retryFrom ? index : null
+}
+
+export function retryLabel(state: Pick<Stage08View, 'retryFrom' | 'steps'>): string {
+  const index = earlierStep(state)
+  return index === null
+    ? 'Retry from failed step'
+    : `Retry from step ${index + 1} · ${state.steps[index]!.label.trim()}`
+}
+
+export const retryTitle = (state: Pick<Stage08View, 'retryFrom' | 'steps'>) =>
+  earlierStep(state) === null
+    ? undefined
+    : 'The setup changed since this attempt (or a fix needs it): the deployment restarts from the first step the change affects.'
+
+/** Nobody has looked for the reason yet, and nothing has changed: the same would only fail the same way. */
+export const needsDiagnosis = (state: Stage08View) =>
+  state.phase === 'failed' &&
+  !state.diagnosis &&
+  state.problem?.toolId == null &&
+  state.retryFrom !== null &&
+  earlierStep(state) === null &&
+  failedStep(state)?.error !== CANCELED

@@ -1,0 +1,83 @@
+/** One step: what it does, how it stands, and under it what it printed. What runs or has failed is open by itself. */
+import { useState } from 'react'
+import type { DeployStepView } from '../../../../main/stages/test-deploy/records'
+import { duration } from '../../../ui/format'
+import { ListRow, Sign, type SignState, ToolChip } from '../../../ui/kit'
+import { Elapsed } from '../../common'
+import { Diagnosis } from '../diagnosis/diagnosis'
+import type { LoadedStage08 } from '../use-stage08'
+import { StepLog } from './step-log'
+import styles from './steps.module.css'
+
+const SIGN: Record<DeployStepView['status'], SignState> = {
+  pending: 'queued',
+  running: 'running',
+  succeeded: 'done',
+  skipped: 'skipped',
+  failed: 'failed',
+}
+const CHIP = {
+  pending: 'off',
+  running: 'connected',
+  succeeded: 'connected',
+  skipped: 'off',
+  failed: 'error',
+} as const
+
+export interface StepRowProps {
+  s: LoadedStage08
+  step: DeployStepView
+  /** From 1. */
+  number: number
+}
+
+export function StepRow({ s, step, number }: StepRowProps) {
+  const { label, tool, status } = step
+  const [opened, setOpened] = useState(false)
+  const halted = status === 'running' && s.state.phase === 'interrupted'
+  const failed = status === 'failed'
+  const running = status === 'running' && !halted
+  const off = status === 'pending' || status === 'skipped'
+  const toggles = !off && !failed && !running
+  const open = failed || running || (opened && toggles)
+  return (
+    <ListRow
+      sign={<Sign state={halted ? 'paused' : SIGN[status]} />}
+      number={number}
+      name={label}
+      detail={<Detail step={step} halted={halted} />}
+      detailTone={failed ? 'danger' : halted ? 'warning' : undefined}
+      tool={<ToolChip label={tool} status={CHIP[status]} />}
+      time={timeOf(step, running)}
+      tone={failed ? 'danger' : running ? 'accent' : undefined}
+      muted={off}
+      expanded={toggles ? open : undefined}
+      onClick={toggles ? () => setOpened(!opened) : undefined}
+    >
+      {open && (
+        <div className={styles.opened}>
+          {failed && <Diagnosis s={s} step={step} />}
+          <StepLog s={s} step={step} whole={toggles} live={running} />
+        </div>
+      )}
+    </ListRow>
+  )
+}
+
+function Detail({ step: { error, detail }, halted }: { step: DeployStepView; halted: boolean }) {
+  if (halted) return 'Stopped when the app quit · Resume runs it again'
+  if (error) {
+    return (
+      <span title={error} className={styles.error}>
+        {error}
+      </span>
+    )
+  }
+  return detail && <code title={detail}>{detail}</code>
+}
+
+function timeOf({ status, durationMs, startedAt }: DeployStepView, running: boolean) {
+  if (status === 'skipped') return 'skipped'
+  if (durationMs !== null) return duration(durationMs)
+  return running && startedAt ? <Elapsed since={startedAt} /> : undefined
+}

@@ -1,0 +1,38 @@
+/** The steps of the newest deployment, with what was looked at before the first one, and the switch for fixing by itself. */
+import { List, Pane, PaneBody, PaneHead } from '../../../ui/kit'
+import { AutoFixBar } from '../../common'
+import { countLine } from '../standing'
+import type { LoadedStage08 } from '../use-stage08'
+import { PreflightRow } from './preflight-row'
+import { StepRow } from './step-row'
+import styles from './steps.module.css'
+
+export function StepsPanel({ s }: { s: LoadedStage08 }) {
+  const { steps, counts, phase, deployment, autoFix } = s.state
+  const fixes = phase === 'failed' || phase === 'running' || autoFix.active || autoFix.trail.length > 0
+  return (
+    <Pane aria-label="Deployment steps">
+      <PaneHead title="Deployment steps">
+        <span className={styles.counts}>{countLine(counts, phase === 'interrupted')}</span>
+      </PaneHead>
+      <PaneBody flush>
+        <List aria-label="Deployment steps" inset={24} className={styles.steps}>
+          <PreflightRow s={s} />
+          {steps.map((step, index) => (
+            // Another deployment begins with nothing opened.
+            <StepRow key={`${deployment?.id}:${step.key}`} s={s} step={step} number={index + 1} />
+          ))}
+        </List>
+      </PaneBody>
+      {fixes && (
+        <AutoFixBar
+          autoFix={autoFix}
+          failed={phase === 'failed'}
+          held={s.held}
+          onSwitch={s.setAutoFix}
+          onStop={s.stopAutoFix}
+        />
+      )}
+    </Pane>
+  )
+}

@@ -1,0 +1,158 @@
+/** Stage 08 as its screen sees it, and everything that can be asked of it. */
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { Failure, Result } from '../../../main/core/result'
+import type { DeployStepKey } from '../../../main/deploy/records'
+import type {
+  SetupChanges,
+  SetupInput,
+  Stage08View,
+  StepLine,
+} from '../../../main/stages/test-deploy/records'
+import { notifyIntegrationsChanged } from '../../integrations/catalog'
+import { ask } from '../../ui/data'
+import { type Shown, type StageHandle, useStageView } from '../common'
+
+/** For a form that says itself why it was refused: the refusal, or null. */
+type Submit = Promise<Failure | null>
+
+/** How something ended that leaves no other trace on the screen. */
+export interface Notice {
+  ok: boolean
+  text: string
+}
+
+export interface Stage08Handle extends StageHandle<Stage08View> {
+  notice: Notice | null
+  clearNotice: () => void
+  /** What is left out keeps its value. */
+  saveSetup: (setup: SetupInput) => Submit
+  /** A new deployment of the tested code. */
+  start: () => Promise<boolean>
+  /** A merged phase, before the product is tested. */
+  deployPhase: (phase: number) => Promise<boolean>
+  /** Goes on with what was cut off. */
+  resume: () => Promise<boolean>
+  /** Goes on with what has failed. */
+  retry: () => Promise<boolean>
+  /** Whichever of these fits what a computer has left that was taken over. */
+  goOn: () => Promise<unknown>
+  cancel: () => Promise<boolean>
+  /** To the version of this deployment, which is the one that was offered. */
+  rollback: (deploymentId: string) => Submit
+  /** What the mark stands for. */
+  approve: (note: string | null, mark: string) => Submit
+  /** All of a step’s log; null when it can’t be had. */
+  stepLog: (step: DeployStepKey) => Promise<StepLine[] | null>
+  /** Saves the logs where the user says. */
+  downloadLogs: () => Promise<void>
+  /** The tool whose connection is being tested. */
+  testing: string | null
+  testTool: (toolId: string) => Promise<void>
+  /** An agent looks for the reason of the failure. It changes nothing. */
+  diagnose: () => Promise<boolean>
+  stopDiagnosis: () => Promise<boolean>
+  /** Takes over what an agent has suggested for the setup. */
+  applySetupFix: (changes: SetupChanges) => Promise<boolean>
+  agentSend: (text: string) => Submit
+  agentStop: () => Promise<boolean>
+  agentSetVariables: (values: Record<string, string>) => Submit
+  /** Deploys what the conversation has changed. */
+  agentDeploy: () => Promise<boolean>
+  setAutoFix: (enabled: boolean) => Promise<boolean>
+  stopAutoFix: () => Promise<boolean>
+}
+
+export type LoadedStage08 = Shown<Stage08Handle>
+
+export function useStage08(projectId: string): Stage08Handle {
+  const bridge = () => window.plovin!.stage08
+  const { act, submit, tell, ...handle } = useStageView('deploy_test', bridge, projectId, { fresh: true })
+  const [notice, setNotice] = useState<Notice | null>(null)
+  const [testing, setTesting] = useState<string | null>(null)
+  useToolNews(handle)
+
+  type Request = () => Promise<Result<Stage08View>>
+  /** What was reported of the last action is over with the next. */
+  const begin = (request: Request) => {
+    setNotice(null)
+    return act(request)
+  }
+  const send = (request: Request, failure?: string) => {
+    setNotice(null)
+    return submit(failure ? () => ask(request, failure) : request)
+  }
+
+  const resume = () => begin(() => bridge().resume(projectId))
+  const retry = () => begin(() => bridge().retry(projectId))
+  const start = () => begin(() => bridge().start(projectId))
+
+  return {
+    ...handle,
+    ...{ notice, testing, start, resume, retry },
+    clearNotice: () => setNotice(null),
+    saveSetup: setup => send(() => bridge().saveSetup(projectId, setup), 'Couldn’t save the setup.'),
+    deployPhase: phase => begin(() => bridge().deployPhase(projectId, phase)),
+    async goOn() {
+      const phase = (await handle.reload())?.phase
+      if (phase === 'interrupted') await resume()
+      else if (phase === 'failed') await retry()
+      else if (phase === 'waiting') await start()
+    },
+    cancel: () => begin(() => bridge().cancel(projectId)),
+    rollback: deploymentId => send(() => bridge().rollback(projectId, deploymentId), 'Couldn’t roll back.'),
+    approve: (note, mark) =>
+      send(() => bridge().approve(projectId, note, mark), 'Couldn’t approve the stage.'),
+    async stepLog(step) {
+      const answer = await ask(() => bridge().stepLog(projectId, step))
+      return answer.ok ? answer.data : null
+    },
+    async downloadLogs() {
+      setNotice(null)
+      const answer = await ask(() => bridge().downloadLogs(projectId), 'Couldn’t save the logs.')
+      if (!answer.ok) tell(answer.error)
+      else if (answer.data) setNotice({ ok: true, text: `Logs saved to ${answer.data}` })
+    },
+    async testTool(toolId) {
+      setTesting(toolId)
+      setNotice(null)
+      handle.clearError()
+      const answer = await ask(
+        () => window.plovin!.integrations.testConnection(toolId),
+        'Couldn’t run the connection test.',
+      )
+      setTesting(null)
+      notifyIntegrationsChanged()
+      await handle.reload()
+      if (!answer.ok) return tell(answer.error)
+      const { ok, message } = answer.data
+      setNotice({ ok, text: ok ? `Connection OK · ${message}` : message })
+    },
+    diagnose: () => begin(() => bridge().diagnose(projectId)),
+    stopDiagnosis: () => begin(() => bridge().stopDiagnosis(projectId)),
+    async applySetupFix(changes) {
+      if (!handle.state?.config) return false
+      const saved = await begin(() => bridge().saveSetup(projectId, changes))
+      if (saved) setNotice({ ok: true, text: 'Setup updated. Retry the deployment to use it.' })
+      return saved
+    },
+    agentSend: text => send(() => bridge().agentSend(projectId, text)),
+    agentStop: () => begin(() => bridge().agentStop(projectId)),
+    agentSetVariables: values => send(() => bridge().agentSetVariables(projectId, values)),
+    agentDeploy: () => begin(() => bridge().agentDeploy(projectId)),
+    setAutoFix: enabled => begin(() => bridge().setAutoFix(projectId, enabled)),
+    stopAutoFix: () => begin(() => bridge().stopAutoFix(projectId)),
+  }
+}
+
+/** A deployment finds out that a tool fails, or answers again: the other screens should know. */
+function useToolNews({ state, remembered }: Pick<StageHandle<Stage08View>, 'state' | 'remembered'>) {
+  const statuses =
+    state && !remembered ? state.tools.map(({ toolId, status }) => `${toolId}:${status}`).join() : null
+  const last = useRef(statuses)
+  const compare = useEffectEvent(() => {
+    if (last.current && statuses && last.current !== statuses) notifyIntegrationsChanged()
+    last.current = statuses ?? last.current
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another status is news
+  useEffect(() => compare(), [statuses])
+}
