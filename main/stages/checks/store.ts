@@ -159,7 +159,15 @@ const NAMES = [
   'artifactId',
   'sha256',
   'resolvedBy',
+  'wrote',
+  'left',
+  'files',
 ]
+
+function exactly(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(exactly)
+  return typeof value === 'string' ? exact(value) : value
+}
 
 /** Into the record at once, and into the run's log in time. */
 export const log = (r: Stage07Memory, run: Run, ...events: Stage07Event[]): void =>
@@ -169,10 +177,7 @@ export const log = (r: Stage07Memory, run: Run, ...events: Stage07Event[]): void
     events.map(event =>
       line.event(
         Object.fromEntries(
-          Object.entries(event).map(([name, value]) => [
-            name,
-            typeof value === 'string' && NAMES.includes(name) ? exact(value) : value,
-          ]),
+          Object.entries(event).map(([name, value]) => [name, NAMES.includes(name) ? exactly(value) : value]),
         ) as Stage07Event,
       ),
     ),

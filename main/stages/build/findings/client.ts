@@ -1,5 +1,6 @@
 // The checks of a run, what they found, and the tasks that mend it, as the pipeline service keeps them.
 
+import { exact } from '../../../core/process'
 import { fail, type Result } from '../../../core/result'
 import { call, idempotent, path, readPages } from '../../../session'
 import type { PhaseTask, RunCheck } from '../../../session/records'
@@ -24,9 +25,20 @@ export const rerunCheck = (id: string) =>
 export const listFindings = (checkId: string): Promise<Result<FindingRecord[]>> =>
   readPages(path`/checks/${checkId}/findings`, { limit: '100' })
 
-/** In the order in which they were given. */
+/** In the order in which they were given. They are known again by file and rule: a secret may be called the same. */
 export const createFindings = (checkId: string, findings: readonly NewFinding[]) =>
-  call<FindingRecord[]>('POST', path`/checks/${checkId}/findings`, { findings }, idempotent())
+  call<FindingRecord[]>(
+    'POST',
+    path`/checks/${checkId}/findings`,
+    {
+      findings: findings.map(finding => ({
+        ...finding,
+        file: finding.file && exact(finding.file),
+        rule: finding.rule && exact(finding.rule),
+      })),
+    },
+    idempotent(),
+  )
 
 const noReason = () => fail('validation_failed', 'Say why the finding is dismissed.')
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { remember } from '../../../core/process'
 import { cancelRun } from '../../../session'
 import { must } from '../../../session/testing'
 import { listFindings, resolveFinding } from '../../build'
@@ -28,6 +29,8 @@ const FLAWED = 'debugger\nif (1) {\n}\n'
 test(
   'a finding is mended, what else has passed runs again on the new code, and a dismissal counts in the next run',
   async () => {
+    // What findings are known by keeps its name.
+    remember('DATABASE', 'no-debugger')
     const t = await testShop({ 'pay.js': FLAWED })
     t.planTurn(/Unexpected 'debugger'/, [
       { write: 'pay.js', content: 'if (1) {\n}\n' },
@@ -117,8 +120,9 @@ test(
 test(
   'what a stopped fix has left belongs to the next one, and what a blocked one has left is kept apart',
   async () => {
+    remember('DATABASE', 'halfway.js')
     const t = await testShop({ 'pay.js': FLAWED })
-    const half = { write: 'half.js', content: 'export const half = 1\n' }
+    const half = { write: 'halfway.js', content: 'export const half = 1\n' }
     t.planTurn(/Unexpected 'debugger'/, [half, { hang: true }])
     t.planTurn(/Unexpected 'debugger'/, [
       { write: 'pay.js', content: 'if (1) {\n}\n' },
@@ -130,14 +134,14 @@ test(
     queueFix(r, first!)
     queueFix(r, second!)
     drive(r)
-    await vi.waitFor(() => expect(t.checkout.status()).toContain('half.js'), LONG)
+    await vi.waitFor(() => expect(t.checkout.status()).toContain('halfway.js'), LONG)
     stopFix(r)
     await t.idle()
     expect([...r.fixes.values()].map(({ status, reason }) => [status, reason])).toEqual([
       ['failed', 'Stopped before it finished.'],
       ['blocked', 'What belongs there?'],
     ])
-    expect([r.error, t.checkout.status()]).toEqual([null, '?? half.js'])
+    expect([r.error, t.checkout.status()]).toEqual([null, '?? halfway.js'])
     expect(t.checkout.git('stash', 'list')).toContain('“Empty block statement.” fix (not committed)')
     // Nobody is done with the code yet.
     expect(r.checks.map(({ attempt }) => attempt)).toEqual([1, 1])
@@ -145,7 +149,7 @@ test(
     queueFix(r, first!)
     await t.run()
     expect(t.checkout.status()).toBe('')
-    expect(t.remote.at('plovin/stage-07-testing', 'half.js')).toBe(half.content.trim())
+    expect(t.remote.at('plovin/stage-07-testing', 'halfway.js')).toBe(half.content.trim())
     expect(await t.findings('lint')).toEqual(['no-debugger: fixed', 'no-empty: open'])
   },
   LONG,
