@@ -148,6 +148,11 @@ test('a server that no longer answers is named with its reasons, and only to who
   expect((await sshConnector.test()).message).toBe('Plovin runs ~/nowhere, which isn’t on this computer.')
 })
 
+test('a server that never stops answering isn’t listened to for long', async () => {
+  useProgram('exec yes')
+  expect(await save(STAGING)).toMatch(/^203\.0\.113\.10 doesn’t stop answering\./)
+})
+
 test('a server that takes long holds nobody up who looks', async () => {
   await save(STAGING)
   useProgram(`while [ ! -e '${folder}/awake' ]; do sleep 0.1; done; echo Awake`)

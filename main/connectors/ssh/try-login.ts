@@ -8,6 +8,9 @@ import { commonWords, explainSsh, type SshProblem } from './problem'
 import { ssh, sshFailed } from './run'
 
 const TIMEOUT_MS = 30_000
+
+/** The answer is one line, after whatever the machine greets with. */
+const MOST = 1_000_000
 const WINDOWS_CLIENT = 'https://github.com/PowerShell/Win32-OpenSSH'
 
 export interface LoginTry {
@@ -33,11 +36,26 @@ export async function tryLogin(
     const version = (await readClient(env))?.version ?? ''
     if (!takesPassphrase(version)) return { result: null, problem: oldClient(version, machine) }
   }
-  const result = await ssh(host, command, env, { signal, timeoutMs: TIMEOUT_MS })
+  const flood = new AbortController()
+  let heard = 0
+  const result = await ssh(host, command, env, {
+    signal: AbortSignal.any([flood.signal, ...(signal ? [signal] : [])]),
+    timeoutMs: TIMEOUT_MS,
+    onLine(_, text) {
+      heard += text.length + 1
+      if (heard > MOST) flood.abort()
+    },
+  })
+  if (flood.signal.aborted) return { result, problem: endless(host, machine) }
   if (result.aborted) return { result, problem: { message: 'Canceled.', causes: [] } }
   const failed = sshFailed(result) || result.timedOut
   return { result, problem: failed ? loginProblem(result, host, machine) : null }
 }
+
+const endless = ({ host }: SshHost, machine: string): SshProblem => ({
+  message: `${host} doesn’t stop answering.`,
+  causes: [`Something that never ends is started on the ${machine} for everybody who logs in.`],
+})
 
 const oldClient = (version: string, machine: string): SshProblem => ({
   message: `${version || 'ssh'} on ${OS.thisDevice} can’t take the key’s passphrase from Plovin.`,
