@@ -39,6 +39,7 @@ describe('on a host', () => {
 
   test('the routed service runs by itself, and the others have what it shares with them', () => {
     write('src/index.js')
+    write('kept/.gitkeep')
     write('conf/db.conf')
     write('.env')
     const model: ComposeModel = {
@@ -51,6 +52,7 @@ describe('on a host', () => {
           deploy: { replicas: 3 },
           volumes: [
             bind('src', '/src'),
+            bind('kept', '/kept'),
             { type: 'volume', source: 'uploads', target: '/uploads' },
             { type: 'bind', source: '/root/notes', target: '/notes' },
           ],
@@ -87,7 +89,10 @@ describe('on a host', () => {
           ...{ image: 'acme/shop:1', pull_policy: 'never', container_name: 'shop-1' },
           ports: [{ target: 3000, published: '20000', protocol: 'tcp' }],
           networks: { plovin: { aliases: ['web'] } },
-          volumes: [{ type: 'volume', source: 'uploads', target: '/uploads' }],
+          volumes: [
+            { type: 'bind', source: `${paths.shared}/data/kept`, target: '/kept' },
+            { type: 'volume', source: 'uploads', target: '/uploads' },
+          ],
           env_file: [
             { path: `${paths.version}/repo/.env`, required: true },
             { path: paths.vars, required: true },
@@ -129,7 +134,7 @@ describe('on a host', () => {
       { service: 'cache', condition: 'service_started' },
     ])
     const local = process.platform === 'linux' ? 1 : 0
-    expect(notes).toHaveLength(3 + local)
+    expect(notes).toHaveLength(4 + local)
     expect(notes).toContain('web: src → /src isn’t mounted (the image has the code).')
   })
 
@@ -177,6 +182,7 @@ describe('on a host', () => {
         volumes_from: ['container:other'],
         external_links: ['other'],
       },
+      device_cgroup_rules: ['b 8:0 rwm'],
       devices: [{ source: '/dev/sda' }, { source: '/dev/dri' }],
       volumes: volumes.map(source => ({ type: 'bind', source, target: '/x' })),
       labels: { 'plovin.project': 'other', 'com.docker.compose.project': 'other', own: '1' },
@@ -186,7 +192,7 @@ describe('on a host', () => {
       ...{ network_mode: 'host', cap_add: ['NET_ADMIN'], devices: [{ source: '/dev/dri' }] },
       ...{ volumes: [{ source: '/srv/data' }, { source: '/etc/ssl' }], labels: { own: '1', version: '1' } },
     })
-    for (const gone of ['privileged', 'pid', 'ipc', 'external_links', 'volumes_from'])
+    for (const gone of ['privileged', 'pid', 'ipc', 'external_links', 'volumes_from', 'device_cgroup_rules'])
       expect(made.services.web?.[gone]).toBe(undefined)
     expect(notes.join('\n')).toMatch(/web: “privileged: true” isn’t kept/)
     expect(notes.join('\n')).toMatch(/docker\.sock isn’t mounted/)

@@ -1,7 +1,7 @@
 // Turns a repository's compose model into what runs on a host. The service that the address leads to becomes a project
 // of its own, so that its next version can start beside it. The others, databases above all, stay from version to version.
 
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { OS } from '../../core/platform'
 import type { HostPort } from '../setup'
@@ -122,9 +122,10 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
       notes.push(`${name}: ${source} is a path on ${OS.thisDevice}; not mounted on the test host.`)
       return null
     }
-    if (!isThere(path)) {
+    if (!isThere(path) || isPlaceholder(join(repo, path))) {
+      const how = isThere(path) ? 'is empty' : 'isn’t'
       notes.push(
-        `${name}: ${path} isn’t in the repository; ${to} gets a folder kept on the host across deployments.`,
+        `${name}: ${path} ${how} in the repository; ${to} gets a folder kept on the host across deployments.`,
       )
       return `${paths.shared}/data/${path}`
     }
@@ -281,6 +282,10 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
     ...{ stackServices, reads, notes },
   }
 }
+
+/** Whether git keeps the folder only for what is written there later. */
+const isPlaceholder = (path: string): boolean =>
+  statSync(path).isDirectory() && readdirSync(path).every(name => /^\.(?:git)?(?:keep|ignore)$/.test(name))
 
 /** Without those by which the application and Compose find what belongs to a project. */
 const labelsOf = ({ labels = {} }: Pick<ServiceDefinition, 'labels'>): Record<string, string> => {

@@ -125,6 +125,7 @@ export async function resolveCompose(
     }
     const why = result.timedOut ? 'docker compose didn’t answer' : tail(said, 1) || `exit ${result.code}`
     throw new ComposeError(`${file} doesn’t load: ${why}`, [
+      ...(/required variable/i.test(why) ? ['Set it in the environment setup (Variables).'] : []),
       `\`docker compose -f ${shellQuoted(file)} config\` in the repository shows the problem.`,
     ])
   }

@@ -12,8 +12,18 @@ import { keepStack } from './stack'
 import { HOST_STEPS } from './steps'
 import { askStack as ask, COMPOSE, DATABASE, describeStack, killedAt } from './testing'
 
-const CACHE =
-  '  cache: { image: "node:22-slim", command: ["node", "-e", "setInterval(() => {}, 1e6)"], init: true }\n'
+/** What it needs can be done only once. */
+const CACHE = `
+  cache:
+    image: node:22-slim
+    command: [node, -e, "setInterval(() => {}, 1e6)"]
+    init: true
+    depends_on: { once: { condition: service_completed_successfully } }
+  once:
+    image: node:22-slim
+    command: [node, -e, "fs.mkdirSync('/data/once')"]
+    volumes: [data:/data]
+`
 
 await describeStack('services that versions share', kit => {
   const { engine, login, sshCommand, given, version, deploy } = kit

@@ -1,16 +1,19 @@
 // A product with a compose file on a real host, beside others.
 
 import { randomUUID } from 'node:crypto'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { testSetup, testStep } from '../steps/testing'
+import { config, setConfig } from '../../core/config'
+import { testSetup } from '../steps/testing'
 import { runningVariables } from './running-variables'
 import { HOST_STEPS } from './steps'
 import { askStack as ask, COMPOSE, describeStack } from './testing'
 
 await describeStack('a product with a compose file', kit => {
-  const { engine, given, version, deploy } = kit
+  const { engine, sshCommand, version, deploy } = kit
 
-  test('two projects of one name live side by side, each with its own data, from version to version', async () => {
+  test('projects of one name live side by side, and each finds its own data again', async () => {
     const KEY = `it's "100 %" \\of\\ $HOME\nand #more`
     const setup = testSetup({ env: { KEY, GREETING: '$5' } })
     const first = version(1, { setup })
@@ -33,24 +36,25 @@ await describeStack('a product with a compose file', kit => {
     expect(await ask(first)).toBe('1: ana')
     expect(await ask(next)).toBe('3: ana')
     expect(await ask(twin)).toBe('2: bruno')
-  })
 
-  test('data is found again when nothing else is left on the host, and by nobody else', async () => {
-    const id = randomUUID()
-    const project = (id: string) => ({ project: { ...testStep({ ...given(), sha: null }).project, id } })
-    const first = version(1, project(id))
-    await deploy(first)
-    await ask(first, 'ana')
-    const { project: stack = '' } = first.plan.compose ?? {}
-    engine.docker('rm', '-f', first.plan.container, `${stack}-database-1`)
+    // Whoever logs in as another user doesn't have their files.
+    const another = join(kit.shop.folder, 'ssh')
+    const call = `exec ${sshCommand} "\${@:1:$#-1}" "HOME=/; \${@: -1}"`
+    writeFileSync(another, `#!/bin/bash\n${call}\n`, { mode: 0o755 })
+    setConfig({ ...config(), sshCommand: another })
+    await expect(HOST_STEPS.start_container(next)).rejects.toThrow('belong to another user on testhost')
+    setConfig({ ...config(), sshCommand })
+
+    // Nothing but the data is left of the first one.
+    const { project: stack = '' } = next.plan.compose ?? {}
+    engine.docker('rm', '-f', first.plan.container, next.plan.container, `${stack}-database-1`)
     engine.docker('network', 'rm', stack)
-
-    const stranger = version(2, project(randomUUID()))
+    const stranger = version(4, { project: { ...first.project, id: randomUUID() } })
     await deploy(stranger)
-    expect(await ask(stranger)).toBe('2:')
-    const next = version(3, project(id))
-    await deploy(next)
-    expect(await ask(next)).toBe('3: ana')
+    expect(await ask(stranger)).toBe('4:')
+    const last = version(5)
+    await deploy(last)
+    expect(await ask(last)).toBe('5: ana')
   })
 
   test.each([

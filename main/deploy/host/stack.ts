@@ -2,6 +2,7 @@
 // host. What they ran with before a deployment lies beside it until that has passed, for a failure to go back to.
 //
 //   stack.json, defaults.env, variables.env   what Compose reads
+//   again.json                                the same, for going back to them
 //   files                                     of the repository that they read, each with its digest before it
 //   repo/                                     these files, as they were committed
 //   services, volumes                         their names, and what they may write to
@@ -35,7 +36,10 @@ lay_out() {
   mkdir -p shared/repo stack && touch stack/files "$1/files" && ${path} "$1/files" >names || return 1
   ${path} stack/files | without names - | while IFS= read -r file; do rm -f "shared/repo/$file"; done
   without stack/files "$1/files" | ${path} | while IFS= read -r file; do
-    mkdir -p "$(dirname "shared/repo/$file")"
+    folder=$(dirname "shared/repo/$file")
+    mkdir -p "$folder" 2>/dev/null
+    # A container has made it its own.
+    [ -w "$folder" ] || continue
     rm -f "shared/repo/$file" 2>/dev/null || rmdir "shared/repo/$file"
     cp -P "$1/repo/$file" "shared/repo/$file" || exit 1
   done || return 1
@@ -53,11 +57,11 @@ by= since=0 version=
 `
 
 /** Compose, for the shared services as they are now. */
-export const stackCommand = (stack: string): string => {
+export const stackCommand = (stack: string, compose = 'stack.json'): string => {
   const file = (name: string) => `"$HOME"/.plovin/${shellQuoted(`${stack}/stack/${name}`)}`
   return [
     `docker compose --ansi never -p ${shellQuoted(stack)}`,
-    `--env-file ${file('defaults.env')} --env-file ${file('variables.env')} -f ${file('stack.json')}`,
+    `--env-file ${file('defaults.env')} --env-file ${file('variables.env')} -f ${file(compose)}`,
   ].join(' ')
 }
 
@@ -71,6 +75,7 @@ const sinceOf = ({ deployment }: StepContext): string => deployment.createdAt.re
 export async function changeStack(
   context: StepContext,
   { project: stack, stack: names }: ComposePlan,
+  file: 'stack.json' | 'again.json' = 'stack.json',
 ): Promise<void> {
   const { plan, deployment, liveVersion, activity } = context
   if (!plan.changes.some(({ kind }) => kind === 'stack')) await context.before({ kind: 'stack', name: stack })
@@ -89,7 +94,12 @@ echo ${own} ${sinceOf(context)} ${shellQuoted(plan.version)} >deploying && lay_o
 while IFS= read -r volume; do services --filter volume="$volume"; done <stack/volumes |
   sort -u | while read -r id service; do grep -qxFe "$service" stack/services || docker stop "$id" >/dev/null; done`
   if (names.length) activity(`Starting ${names.join(', ')} on ${plan.host}…`)
-  await up(context, `${stackCommand(stack)} up -d`, UP_MS, `${prepare}\nexport COMPOSE_IGNORE_ORPHANS=1`)
+  await up(
+    context,
+    `${stackCommand(stack, file)} up -d`,
+    UP_MS,
+    `${prepare}\nexport COMPOSE_IGNORE_ORPHANS=1`,
+  )
 }
 
 /** Once a version has passed, it is what the next one goes back to. Answers the containers that nobody needs anymore. */
@@ -113,11 +123,11 @@ export async function restoreStack(context: StepContext, stack: string): Promise
 lay_out before || exit 1
 # The name may belong to a later build by now.
 ${stackCommand(stack)} config --images | while read -r image; do docker tag "$image${PASSED}" "$image" 2>/dev/null; done`
-  await up(context, `${stackCommand(stack)} up -d --remove-orphans`, UP_MS, prepare)
+  await up(context, `${stackCommand(stack, 'again.json')} up -d --remove-orphans`, UP_MS, prepare)
   const input = `${script(stack)}
 [ "$by" = ${shellQuoted(context.deployment.id)} ] && [ -e before/stack.json ] || exit 0
 outlive_host
-cat stack/services
+services | cut -d ' ' -f 2- | sort
 rm -rf before deploying`
   const { stdout } = await onHost(context, 'sh -s', { echo: false, input })
   return stdout.trim().split('\n').join(', ') || null

@@ -6,7 +6,13 @@ import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { shellQuoted } from '../../core/process'
 import { digestsOf, isAtOrBelow } from '../compose/digests'
-import { forHost, type HostCompose, type HostPaths, hostPaths } from '../compose/for-host'
+import {
+  type ComposeDocument,
+  forHost,
+  type HostCompose,
+  type HostPaths,
+  hostPaths,
+} from '../compose/for-host'
 import type { VolumeDefinition } from '../compose/model'
 import { packFiles } from '../compose/pack-files'
 import { composeEnvText } from '../compose/variables'
@@ -27,6 +33,7 @@ import { waitForStack } from './wait-for-stack'
 const SEND_MS = 120_000
 const UP_MS = 5 * 60_000
 const NO_COMPOSE = '#nocompose'
+const OTHER_USER = '#other user'
 
 export async function startStack(context: StepContext, compose: ComposePlan): Promise<StepResult> {
   const { home, containers } = await settleStack(context, compose)
@@ -34,7 +41,8 @@ export async function startStack(context: StepContext, compose: ComposePlan): Pr
   const own = containers.filter(({ own }) => own)
   if (own.some(one => one.running && isNewer(one, context))) throw overtaken(context)
   // It may only have to be started, or not even that. What it needs can have stopped, or be another version's by now.
-  if (own.some(({ name }) => name === context.plan.container)) await changeStack(context, compose)
+  if (own.some(({ name }) => name === context.plan.container))
+    await changeStack(context, compose, 'again.json')
   return startBeside(context, (context, port) => upCompose(context, compose, home, port), containers)
 }
 
@@ -75,6 +83,10 @@ settle() {
 }
 # Somebody else may have taken the name meanwhile.
 settle 2>/dev/null || settle || { code=$?; echo "$HOME"; echo "$stack"; exit $code; }
+# What the services keep lies in the folder of the user who has started them: from another one, they would start empty.
+first=$(docker ps -a --filter label=com.docker.compose.project="$stack" --format '{{.Label "com.docker.compose.project.config_files"}}' | grep -m 1 /.plovin/)
+first=\${first%%/.plovin/*}
+if [ -d "$first" ] && [ "$(cd "$first" && pwd -P)" != "$(cd && pwd -P)" ]; then echo '${OTHER_USER}'; echo "$first"; exit; fi
 echo "$HOME"
 echo "$stack"
 ${LIST_CONTAINERS}`
@@ -84,6 +96,13 @@ ${LIST_CONTAINERS}`
     throw new StepError(
       `Docker Compose isn’t installed on ${plan.host}.`,
       ['Install the Docker Compose plugin on the test host (the docker-compose-plugin package).'],
+      { toolId: 'docker' },
+    )
+  }
+  if (home === OTHER_USER) {
+    throw new StepError(
+      `The other services of ${project.name} belong to another user on ${plan.host}, with their data.`,
+      [`Log in as the user whose home folder is ${stack} (Integrations → Docker → remote host).`],
       { toolId: 'docker' },
     )
   }
@@ -164,7 +183,7 @@ const defaultsOf = ({ version }: HostPaths): string => `${version}/defaults.env`
 
 /** What the shared services are started with. One whose files have changed becomes another one by its label. */
 function stackFiles(
-  { stack, reads }: HostCompose,
+  { stack, reads, waits }: HostCompose,
   digests: ReadonlyMap<string, string>,
   { shared }: HostPaths,
 ): Record<string, string> {
@@ -187,11 +206,36 @@ function stackFiles(
     })
   const lines = (texts: readonly string[]) => texts.map(text => `${text}\n`).join('')
   return {
-    ...(stack && { 'stack.json': JSON.stringify(stack, null, 2) }),
+    ...(stack && {
+      'stack.json': JSON.stringify(stack, null, 2),
+      'again.json': JSON.stringify({ ...stack, services: withoutOneTime(stack.services, waits) }, null, 2),
+    }),
     files: lines(all.map(([path, digest]) => `${digest} ${path}`)),
     services: lines(services.map(([name]) => name)),
     volumes: lines(volumes.filter(Boolean)),
   }
+}
+
+/** What ran once for a version, such as its migrations, may not run again after those of a later one. */
+function withoutOneTime(
+  services: ComposeDocument['services'],
+  waits: HostCompose['waits'],
+): ComposeDocument['services'] {
+  const needs = Object.values(services).flatMap(({ depends_on = {} }) => Object.entries(depends_on))
+  const all = [...waits, ...needs.map(([service, { condition }]) => ({ service, condition }))]
+  const done = new Set(
+    all.flatMap(({ service, condition }) => (condition === 'service_completed_successfully' ? service : [])),
+  )
+  const others = <T>(record: Record<string, T>) =>
+    Object.fromEntries(Object.entries(record).filter(([name]) => !done.has(name)))
+  return others(
+    Object.fromEntries(
+      Object.entries(services).map(([name, service]) => [
+        name,
+        { ...service, depends_on: service.depends_on && others(service.depends_on) },
+      ]),
+    ),
+  )
 }
 
 async function send(
