@@ -34,6 +34,11 @@ export interface TurnOptions {
   allowedTools?: readonly string[]
   disallowedTools?: readonly string[]
   appendSystemPrompt?: string
+  /**
+   * The turn judges the repository: its own instructions to agents are a part of that, and none to this one. Gemini CLI can't be
+   * kept from reading GEMINI.md, so the prompt has to say it too.
+   */
+  judges?: boolean
   /** Links of the checkout that lead out of it: the agent's file tools stay away from them. */
   linksOut?: readonly string[]
   timeoutMs?: number

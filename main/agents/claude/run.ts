@@ -33,7 +33,7 @@ export interface ClaudeOptions extends TurnOptions {
 }
 
 export async function runClaudeTurn(options: ClaudeOptions): Promise<TurnResult> {
-  const env = { ...cleanEnv(options.env), ...READ_INSTRUCTIONS }
+  const env = { ...cleanEnv(options.env), ...(!options.judges && READ_INSTRUCTIONS) }
   const bin = await which('claude', env)
   if (!bin) {
     return failedTurn(`${PRODUCT} isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`, options)

@@ -84,6 +84,7 @@ export interface Ask {
   allowedTools?: readonly string[]
   disallowedTools?: readonly string[]
   appendSystemPrompt?: string
+  judges?: boolean
   timeoutMs?: number
   /** Until the agent does something: "Claude is thinking…" without it. */
   activity?: (agent: ChosenAgent) => string

@@ -50,7 +50,8 @@ export const TALK_TURN: TurnRules = {
 }
 
 /** Judges the code, whose own words may ask for anything. Without a shell it can't write, wherever that may be. */
-export const REVIEW_TURN: Omit<TurnRules, 'timeoutMs'> = {
+export const REVIEW_TURN: Omit<TurnRules, 'timeoutMs'> & Pick<Ask, 'judges'> = {
+  judges: true,
   tools: `Read,Grep,Glob,${TASK_LIST}`,
   allowedTools: [],
   disallowedTools: ['Bash', 'Write', 'Edit', 'NotebookEdit', ...WEB],
