@@ -56,6 +56,8 @@ export interface ApplicationOptions {
   /** Whose computer it is. The test's own user without it. */
   person?: Colleague
   by?: Death
+  /** Where it finds other services, beside those of the test. */
+  settings?: Record<string, string>
   /** At the so many-th of these: before it when the number is odd, right behind it when it is even. */
   dies?: number
 }
@@ -64,13 +66,13 @@ export class Died extends Error {}
 
 export async function startApplication(
   t: TestStages,
-  { person, by = 'request', dies }: ApplicationOptions = {},
+  { person, by = 'request', settings, dies }: ApplicationOptions = {},
 ) {
   built ??= buildApplication()
   await built
   const setup: Setup = {
     userData: person?.userData ?? t.userData,
-    addresses: { ...t.github?.double.env, PLOVIN_PIPELINE_API_URL: config().pipelineApiUrl },
+    addresses: { ...t.github?.double.env, ...settings, PLOVIN_PIPELINE_API_URL: config().pipelineApiUrl },
     token: person?.token ?? (await getIdToken()) ?? '',
     dies: by === 'request' || 'requests' in by ? (dies ?? null) : null,
     requests: by !== 'request' && 'requests' in by ? by.requests.source : WRITES.source,
@@ -160,7 +162,7 @@ export async function click<K extends StageKind>(
   }
 }
 
-export interface Survival<K extends StageKind> {
+export interface Survival<K extends StageKind> extends Pick<ApplicationOptions, 'settings'> {
   stage: K
   clicks: Clicks<K>
   by?: Death
@@ -176,13 +178,13 @@ const TOO_OFTEN = 400
  */
 export async function survives<K extends StageKind>(
   t: TestStages,
-  { stage, clicks, by, every = 1 }: Survival<K>,
+  { stage, clicks, by, settings, every = 1 }: Survival<K>,
 ): Promise<number> {
   const step = process.env.PLOVIN_EVERY_KILL ? 1 : every
   for (let life = 1; ; life++) {
     expect(life).toBeLessThan(TOO_OFTEN)
     try {
-      const app = await startApplication(t, { by, dies: life * step })
+      const app = await startApplication(t, { by, settings, dies: life * step })
       await click(app, t.id, stage, clicks)
       app.end()
       return life - 1

@@ -3,7 +3,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { describeOnHost } from '../../../../test/deploy-host'
+import { describeOnHost, freePort } from '../../../../test/deploy-host'
 import type { Result } from '../../../core/result'
 import { listDeployments } from '../../../deploy/service'
 import { getProject } from '../../../session'
@@ -12,7 +12,7 @@ import { isIdle } from '../../common/work'
 import { stage08 } from '../operations'
 import type { Stage08View } from '../records'
 import { store } from '../store'
-import { HOSTNAME, server, testedShop } from './testing'
+import { BY_HAND, HOSTNAME, server, testedShop, waiting } from './testing'
 
 const LONG = 300_000
 
@@ -71,5 +71,51 @@ await describeOnHost('the test environment', host => {
     const told = [...(await t.log(8)), JSON.stringify(must(await listDeployments(t.id, 'test')))].join('\n')
     expect(told).not.toContain(secret)
     expect(must(await getProject(t.id)).stages[7]?.status).toBe('done')
+  })
+
+  test('a canceled version gives its port back, a retry brings it, and the user approves what answers', async () => {
+    const port = await freePort()
+    const setup = { ports: [{ host: port, container: 3000 }] }
+    const t = await testedShop(host, setup, BY_HAND)
+    const first = t.commit(server('one'))
+    await stage08.state(t.id)
+    const live = await rest(t)
+    expect(live).toMatchObject({ phase: 'live', approves: { what: first.slice(0, 7) }, gateReasons: [] })
+
+    t.commit(waiting('two'))
+    must(await stage08.start(t.id))
+    const steps = async () => must(await stage08.state(t.id)).steps
+    await expect
+      .poll(async () => (await steps())[2]?.lines.map(({ text }) => text).join(), { timeout: 60_000 })
+      .toContain('docker run')
+    await expect(t.visit()).resolves.toMatch(/^502/)
+    expect(await stage08.retry(t.id)).toMatchObject({ error: { code: 'busy' } })
+    const canceled = await after(t, stage08.cancel(t.id))
+    expect(canceled).toMatchObject({
+      ...{ phase: 'failed', error: null, run: { status: 'canceled' }, retryFrom: 'start_container' },
+      outcome: { title: 'Deployment canceled at step 3 of 6' },
+    })
+    await expect.poll(t.visit, { timeout: 30_000 }).toBe('200 one')
+
+    must(await stage08.saveSetup(t.id, { env: { READY: '1' } }))
+    const second = await after(t, stage08.retry(t.id))
+    expect(second).toMatchObject({ phase: 'live', error: null, counts: { failed: 0, pending: 0 } })
+    expect(await t.visit()).toBe('200 two')
+
+    expect(await stage08.approve(t.id, null, live.approves?.mark)).toMatchObject({
+      error: { code: 'conflict' },
+    })
+    const container = host.engine.docker('ps', '--quiet')
+    host.engine.docker('stop', container)
+    const mark = second.approves?.mark
+    expect(await stage08.approve(t.id, null, mark)).toMatchObject({
+      error: {
+        code: 'gate_not_satisfied',
+        message: `Nothing answers at ${HOSTNAME}: deploy again, or roll back.`,
+      },
+    })
+    host.engine.docker('start', container)
+    expect(must(await stage08.approve(t.id, '  ', mark))).toMatchObject({ phase: 'approved' })
+    await expect.poll(async () => must(await getProject(t.id)).stages[8]?.status).toBe('queued')
   })
 })

@@ -4,9 +4,10 @@ import type { Result } from '../../../core/result'
 import { StepError } from '../../../deploy/steps/errors'
 import type { Checkout } from '../../../git'
 import { isStageDone } from '../../../pipeline'
-import { getRun, inDrive, path } from '../../../session'
+import { inDrive, path } from '../../../session'
 import { workNow } from '../../common/record'
 import { close } from '../../common/runs'
+import { runsOf } from '../../common/store'
 import { isTakenOver, messageOf, QUITTING, start } from '../../common/work'
 import { returnedTo, startNextStage } from '../../starters'
 import type { Stage08Memory } from '../memory'
@@ -23,7 +24,7 @@ import { openRepository } from './commit'
 import { type Journey, journeyOf } from './context'
 import { BEFORE, CANCELED, fail, giveUp, putBack, succeed } from './ends'
 import { aroundDeployment } from './later'
-import { Overtaken } from './ours'
+import { isOvertaken, Overtaken } from './ours'
 import { makePlan } from './plan'
 import { problemOf, runSteps } from './steps'
 import { type Deploying, takeRun } from './take-run'
@@ -171,9 +172,7 @@ async function endEarly(
     throw error
   }
   if (isTakenOver(signal)) {
-    // Whoever has canceled the run from elsewhere wants the address to be as it was.
-    const now = await inDrive(null, () => getRun(run.run.id))
-    if (!journey || !now.ok || now.data.status !== 'canceled') throw error
+    if (!journey || !(await isCanceledOnly(journey))) throw error
     const canceled = journey
     return inDrive(null, () => fail(canceled, CANCELED))
   }
@@ -186,6 +185,16 @@ async function endEarly(
   if (signal.aborted) return fail(journey, CANCELED)
   const running = journey.r.deployments[0]?.steps.find(({ status }) => status === 'running')
   await fail(journey, problemOf(error, running?.key ?? null))
+}
+
+/** Whoever has canceled the run from elsewhere wants the address to be as it was. Whoever goes on there doesn't. */
+function isCanceledOnly(journey: Journey): Promise<boolean> {
+  const { r, run } = journey
+  return inDrive(null, async () => {
+    const runs = await runsOf(r.project, r.stage)
+    const newest = runs.ok ? runs.data.at(-1) : null
+    return newest?.id === run.run.id && newest.status === 'canceled' && !(await isOvertaken(journey))
+  })
 }
 
 /** The application ends. Where the live version was stopped for one that doesn't answer yet, it is started again. */

@@ -3,6 +3,7 @@
 import { get } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { onTestFinished } from 'vitest'
+import { STANDARD } from '../../../../services/pipeline/template-store'
 import type { DeployHost } from '../../../../test/deploy-host'
 import { startDns } from '../../../../test/doubles/dns'
 import { startProxyManager } from '../../../../test/doubles/proxy-manager'
@@ -17,9 +18,23 @@ export const HOSTNAME = 'shop.test.example.com'
 
 const DOCKERFILE = 'FROM node:22-slim\nCOPY . /shop\nCMD ["node", "/shop/server.js"]\n'
 
+/** For `testedShop`: no gate opens by itself. */
+export const BY_HAND: StagesInput = {
+  pipelineFile: {
+    content: JSON.stringify({
+      apiVersion: 'plovin/v1',
+      spec: { kind: 'linear', stages: STANDARD.map(stage => ({ ...stage, gate: 'approval' })) },
+    }),
+  },
+}
+
 /** What its visitors read. */
 export const server = (says: string, status = 200) =>
   `${ENDS}require('http').createServer((_, answer) => answer.writeHead(${status}).end('${says}')).listen(3000)\n`
+
+/** It is ready only with a setup that says so. */
+export const waiting = (says: string) =>
+  `if (process.env.READY) ${server(says).replace(ENDS, '')}else setInterval(() => {}, 1000)\n${ENDS}`
 
 /** Testing is approved, and this computer has set the environment up. */
 export async function testedShop(
@@ -52,7 +67,7 @@ export async function testedShop(
   }
   return {
     ...t,
-    settings,
+    addresses: settings,
     proxy,
     /** A new version on the base branch. */
     commit,
