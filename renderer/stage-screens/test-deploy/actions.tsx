@@ -6,7 +6,7 @@ import type { Stage } from '../../../main/session/records'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { ApprovedActions } from '../common'
-import { needsDiagnosis, retryLabel, retryTitle } from './standing'
+import { retryLabel, retryTitle, wayOn } from './standing'
 import type { LoadedStage08 } from './use-stage08'
 
 export type Dialog08 = 'setup' | 'rollback' | 'approve'
@@ -120,7 +120,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
             </Button>
           ) : (
             <Button
-              variant={needsDiagnosis(s.state) ? 'secondary' : 'primary'}
+              variant={wayOn(s.state) === 'retry' ? 'primary' : 'secondary'}
               icon={RotateCcw}
               title={retryTitle(s.state)}
               disabled={held || !retryFrom}

@@ -71,10 +71,15 @@ export const retryTitle = (state: Pick<Stage08View, 'retryFrom' | 'steps'>) =>
     : 'The setup changed since this attempt (or a fix needs it): the deployment restarts from the first step the change affects.'
 
 /** Nobody has looked for the reason yet, and nothing has changed: the same would only fail the same way. */
-export const needsDiagnosis = (state: Stage08View) =>
-  state.phase === 'failed' &&
+const isUnexplained = (state: Stage08View) =>
   !state.diagnosis &&
   state.problem?.toolId == null &&
-  state.retryFrom !== null &&
   earlierStep(state) === null &&
+  !state.preflight?.checks.some(({ status }) => status === 'fail') &&
   failedStep(state)?.error !== CANCELED
+
+/** What leads on after a failure: an agent’s look at it, or another attempt. Null: it is being mended already. */
+export function wayOn(state: Stage08View): 'agent' | 'retry' | null {
+  if (state.autoFix.active) return null
+  return isUnexplained(state) ? 'agent' : 'retry'
+}

@@ -92,19 +92,29 @@ const RECENT: Stage08View['recent'] = [
 ]
 
 const stage = (more: Parameters<typeof stageOf>[1] = {}) =>
-  stageOf(8, { tools: ['docker', 'nginx_proxy_manager', 'cloudflare', 'playwright'], ...more })
+  stageOf(8, {
+    ...{ tools: ['docker', 'nginx_proxy_manager', 'cloudflare', 'playwright'], gateMode: 'approval' },
+    ...more,
+  })
 
-export function view08(more: Partial<Stage08View> = {}): Stage08View {
-  const steps = more.steps ?? stepsAt('build_image')
+/** The steps, and how many of them stand how. */
+export function standingOf(steps: DeployStepView[]): Pick<Stage08View, 'steps' | 'counts'> {
   const count = (status: DeployStepView['status']) => steps.filter(step => step.status === status).length
   return {
-    ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stage(), route: 'docker' },
-    ...{ run: null, runs: more.run ? [more.run] : [], phase: 'idle', working: null, elsewhere: null },
-    ...{ waits: null, approves: null, deployment: null, steps },
+    steps,
     counts: {
       ...{ done: count('succeeded'), failed: count('failed'), skipped: count('skipped') },
       ...{ running: count('running'), pending: count('pending') },
     },
+  }
+}
+
+export function view08(more: Partial<Stage08View> = {}): Stage08View {
+  return {
+    ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stage(), route: 'docker' },
+    ...{ run: null, runs: more.run ? [more.run] : [], phase: 'idle', working: null, elsewhere: null },
+    ...{ waits: null, approves: null, deployment: null },
+    ...standingOf(stepsAt('build_image')),
     ...{ problem: null, outcome: null },
     environment: {
       ...{ hostname: ADDRESS, url: null, live: null, pending: null },
@@ -143,7 +153,7 @@ export const waiting = view08({
 
 // ── A deployment ─────────────────────────────────────────────────────────────────────────────────────────────────
 
-const preflight: Stage08View['preflight'] = {
+const preflight: NonNullable<Stage08View['preflight']> = {
   ...{ deploymentId: 'dep_4', at: ago(6), needs: [] },
   checks: [
     { key: 'host', label: 'Test host', status: 'ok', detail: `${HOST} answers, with 41 GB free` },
@@ -176,17 +186,19 @@ export const running = view08({
   ...{ phase: 'running', working: { since: ago(1), activity: 'Building the image…', step: 'build_image' } },
   ...{ deployment: deploymentOf(), environment, recent: newest('running') },
   gateReasons: ['Wait for the deployment to finish.'],
-  steps: stepsAt('build_image', 'running', {
-    startedAt: ago(1),
-    lines: linesOf(
-      ['cmd', `docker build --platform linux/amd64 -t halden/tidewatch:9c3e07b .`],
-      ['dim', '#7 [build 2/6] COPY package.json package-lock.json ./'],
-      ['dim', '#8 [build 3/6] RUN npm ci'],
-      ['warn', '#8 12.41 npm warn deprecated glob@10.4.5'],
-      ['info', '#8 31.07 added 412 packages in 29s'],
-      ['dim', '#9 [build 4/6] COPY . .'],
-    ),
-  }),
+  ...standingOf(
+    stepsAt('build_image', 'running', {
+      startedAt: ago(1),
+      lines: linesOf(
+        ['cmd', `docker build --platform linux/amd64 -t halden/tidewatch:9c3e07b .`],
+        ['dim', '#7 [build 2/6] COPY package.json package-lock.json ./'],
+        ['dim', '#8 [build 3/6] RUN npm ci'],
+        ['warn', '#8 12.41 npm warn deprecated glob@10.4.5'],
+        ['info', '#8 31.07 added 412 packages in 29s'],
+        ['dim', '#9 [build 4/6] COPY . .'],
+      ),
+    }),
+  ),
 })
 
 /** The application was closed while the container was started. */
@@ -194,7 +206,7 @@ export const interrupted = view08({
   ...before,
   ...{ phase: 'interrupted', deployment: deploymentOf(), recent: newest('running') },
   environment: { ...environment, pending: { version: '9c3e07b', state: 'interrupted', tone: 'warning' } },
-  steps: stepsAt('start_container', 'running'),
+  ...standingOf(stepsAt('start_container', 'running')),
   gateReasons: ['A successful test deployment is required.'],
   outcome: {
     ...{ tone: 'warning', title: 'Deployment interrupted at step 3 of 6' },
@@ -212,19 +224,21 @@ export const failed = view08({
   run: runOf(14, { status: 'failed', durationMs: 224_000, finishedAt: ago(2) }),
   deployment: deploymentOf({ result: 'failed', finishedAt: ago(2) }),
   environment: { ...environment, pending: { version: '9c3e07b', state: 'not routed', tone: 'danger' } },
-  steps: stepsAt('start_container', 'failed', {
-    ...{ durationMs: 151_000, error: ERROR },
-    likelyCauses: [
-      'The app listens on another port than 3000.',
-      'It listens on localhost only: let it listen on 0.0.0.0.',
-      'It needs longer than two minutes to start.',
-    ],
-    lines: linesOf(
-      ['cmd', 'docker run -d --name plovin-tidewatch-test-9c3e07b -p 20417:3000 halden/tidewatch:9c3e07b'],
-      ['retry', 'Waiting for plovin-tidewatch-test-9c3e07b to answer… 120 s'],
-      ['error', ERROR],
-    ),
-  }),
+  ...standingOf(
+    stepsAt('start_container', 'failed', {
+      ...{ durationMs: 151_000, error: ERROR },
+      likelyCauses: [
+        'The app listens on another port than 3000.',
+        'It listens on localhost only: let it listen on 0.0.0.0.',
+        'It needs longer than two minutes to start.',
+      ],
+      lines: linesOf(
+        ['cmd', 'docker run -d --name plovin-tidewatch-test-9c3e07b -p 20417:3000 halden/tidewatch:9c3e07b'],
+        ['retry', 'Waiting for plovin-tidewatch-test-9c3e07b to answer… 120 s'],
+        ['error', ERROR],
+      ),
+    }),
+  ),
   gateReasons: ['A successful test deployment is required.'],
   problem: {
     ...{ toolId: null, reachable: true, title: `Start container on test host failed: ${ERROR}` },
@@ -273,6 +287,72 @@ export const investigating: Stage08View = {
 /** An agent has found out why. */
 export const diagnosed: Stage08View = { ...failed, diagnosis: diagnosisOf() }
 
+/** The host has no room left, and a variable is missing. */
+export const blocked: Stage08View = {
+  ...failed,
+  retryFrom: 'build_image',
+  preflight: {
+    ...preflight,
+    checks: preflight.checks.map(check =>
+      check.key === 'host'
+        ? { ...check, status: 'fail', detail: `${HOST} has 0.4 GB left: free some room, then retry` }
+        : check.key === 'variables'
+          ? {
+              ...check,
+              label: 'Variables to set',
+              status: 'warn',
+              detail: 'TIDES_API_KEY and SMTP_URL aren’t set',
+            }
+          : check,
+    ),
+    needs: [
+      { name: 'TIDES_API_KEY', example: 'get-one-at-tides.example' },
+      { name: 'SMTP_URL', example: null },
+    ],
+  },
+  ...standingOf(
+    stepsAt('build_image', 'failed', {
+      error: `Before deploying: ${HOST} has 0.4 GB left.`,
+      lines: linesOf(['error', `Before deploying: ${HOST} has 0.4 GB left.`]),
+    }),
+  ),
+  outcome: {
+    ...{ tone: 'warning', title: 'Deployment stopped at step 1 of 6' },
+    body: 'Nothing was exposed. The previous test deployment (4f2a91c) is still live. Retry from step 1 to go on.',
+  },
+}
+
+/** The test host doesn’t answer. */
+export const unreachable: Stage08View = {
+  ...failed,
+  problem: {
+    ...{ toolId: 'docker', reachable: false, title: 'Docker is unreachable (ETIMEDOUT 10.20.0.12:22)' },
+    body: 'The same integration has been failing since 14:03 today. Cloudflare and Playwright are healthy.',
+  },
+  tools: TOOLS.map(each =>
+    each.toolId === 'docker' ? { ...each, status: 'unreachable', since: ago(9) } : each,
+  ),
+}
+
+/** The failure gets mended without anybody’s doing. */
+export const fixing: Stage08View = {
+  ...failed,
+  autoFix: {
+    ...{ enabled: true, attempts: 2, max: 3 },
+    active: { since: ago(1), activity: 'Claude Code changes server/listen.ts' },
+    trail: [
+      {
+        ...{ step: 'start_container', source: 'port-mismatch', title: 'Container port 3000 → 8080' },
+        ...{ detail: 'The log says “listening on 8080”.', outcome: 'applied', at: ago(4) },
+      },
+      {
+        ...{ step: 'start_container', source: 'agent', title: 'Asked for TIDES_API_KEY' },
+        ...{ detail: '', outcome: 'asked', at: ago(2) },
+      },
+    ],
+  },
+}
+
 /** What the smoke test of the live version printed. */
 export const SMOKE_LOG = linesOf(
   ['ok', 'GET / → 200'],
@@ -282,7 +362,7 @@ export const SMOKE_LOG = linesOf(
 
 export const live = view08({
   ...before,
-  ...{ phase: 'live', steps: stepsAt('end'), recent: newest('live') },
+  ...{ phase: 'live', ...standingOf(stepsAt('end')), recent: newest('live') },
   stage: stage({ status: 'needs_review', lastRunId: 'run_14' }),
   run: runOf(14, { status: 'needs_review', durationMs: 105_000, finishedAt: ago(2) }),
   approves: { what: '9c3e07b', mark: 'deployment-4' },
@@ -310,4 +390,8 @@ export const preview: Stage08View = {
   ...{ early: true, run: null, approves: null, stage: stage() },
   deployment: { ...live.deployment!, phase: { number: 2, name: 'Warnings' } },
   gateReasons: ['Approve stage 07 · Testing first: previews of merged phases don’t approve this stage.'],
+  outcome: {
+    ...{ tone: 'success', title: 'Phase 2 · Warnings is live (9c3e07b)' },
+    body: 'Passed its smoke test at 14:07.',
+  },
 }

@@ -8,7 +8,7 @@ import { Button, cx, Icon, InlineAlert, Loading, Pill, Terminal, TerminalLine } 
 import { StageActionsGuard } from '../../../ui/session'
 import { Elapsed, modelName, STAGE_AGENTS, useStageAgent } from '../../common'
 import { isHeld } from '../actions'
-import { needsDiagnosis } from '../standing'
+import { wayOn } from '../standing'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './diagnosis.module.css'
 import { Fixes } from './fixes'
@@ -29,21 +29,10 @@ export interface DiagnosisProps {
 export function Diagnosis({ s, step }: DiagnosisProps) {
   const { diagnosis } = s.state
   const found = diagnosis?.step === step.key ? diagnosis : null
-  return (
-    <>
-      {found?.status !== 'done' && <LikelyCauses causes={step.likelyCauses} />}
-      {found ? <Investigation s={s} found={found} /> : <Offer s={s} />}
-      {found?.status === 'done' && step.likelyCauses.length > 0 && (
-        <details className={styles.more}>
-          <summary>Likely causes ({step.likelyCauses.length})</summary>
-          <LikelyCauses causes={step.likelyCauses} />
-        </details>
-      )}
-    </>
-  )
+  return found ? <Investigation s={s} found={found} /> : <Offer s={s} />
 }
 
-const LikelyCauses = ({ causes }: { causes: readonly string[] }) =>
+export const LikelyCauses = ({ causes }: { causes: readonly string[] }) =>
   causes.length > 0 && (
     <section aria-label="Likely causes">
       <h4 className={styles.label}>Likely causes</h4>
@@ -65,7 +54,7 @@ function Offer({ s }: { s: LoadedStage08 }) {
       <StageActionsGuard allow="canDeploy">
         <Button
           size="sm"
-          variant={needsDiagnosis(s.state) ? 'primary' : 'secondary'}
+          variant={wayOn(s.state) === 'agent' ? 'primary' : 'secondary'}
           icon={WandSparkles}
           disabled={isBusy(s)}
           onClick={s.diagnose}
@@ -172,7 +161,7 @@ function Result({ s, found }: { s: LoadedStage08; found: Findings }) {
               )}
               {evidence.length > 0 && (
                 <div>
-                  <h5 className={styles.label}>Evidence</h5>
+                  <h4 className={styles.label}>Evidence</h4>
                   <ul className={styles.evidence}>
                     {evidence.map(text => (
                       <li key={text}>{text}</li>

@@ -16,6 +16,8 @@ const STATE: Record<Entry['state'], { label: string; tone?: string }> = {
   waiting: { label: 'Waiting' },
 }
 
+const INTERRUPTED = { label: 'Interrupted', tone: 'warning' }
+
 /** “Phase 2 · Rollback · today 14:05” */
 export const entryText = ({ phase, rollbackOf, at }: Entry): string =>
   [
@@ -26,12 +28,18 @@ export const entryText = ({ phase, rollbackOf, at }: Entry): string =>
     .filter(Boolean)
     .join(' · ')
 
-export const HistoryCard = ({ recent }: { recent: readonly Entry[] }) => (
+export interface HistoryCardProps {
+  recent: readonly Entry[]
+  /** Nobody works on the newest one. */
+  interrupted: boolean
+}
+
+export const HistoryCard = ({ recent, interrupted }: HistoryCardProps) => (
   <PaneSection title="Recent deployments">
     {recent.length ? (
       <ul className={styles.recent}>
         {recent.map(entry => {
-          const { label, tone } = STATE[entry.state]
+          const { label, tone } = interrupted && entry.state === 'running' ? INTERRUPTED : STATE[entry.state]
           const text = entryText(entry)
           return (
             <li key={entry.id} title={entry.id}>

@@ -56,7 +56,7 @@ export function Rail({ s, onSetup }: RailProps) {
         <PaneBody flush>
           <EnvironmentCard env={environment} route={route} />
           <ToolsCard tools={tools} />
-          <HistoryCard recent={recent} />
+          <HistoryCard recent={recent} interrupted={phase === 'interrupted'} />
         </PaneBody>
       )}
       <AgentChat s={s} open={tab === 'agent'} onOpen={() => setTab('agent')} />

@@ -55,8 +55,11 @@ export function ToolsCard({ tools }: { tools: readonly Tool[] }) {
                 className={styles.tool}
                 onClick={() => navigate(integrationPath(tool.toolId))}
               >
-                <StatusDot tone={dot}>{tool.name}</StatusDot>
-                <span data-tone={tone === 'neutral' ? undefined : tone} className={styles.state}>
+                <span className={styles.toolName}>
+                  <StatusDot tone={dot} />
+                  {tool.name}
+                </span>
+                <span title={text} data-tone={tone === 'neutral' ? undefined : tone} className={styles.state}>
                   {text}
                 </span>
               </button>

@@ -1,5 +1,5 @@
 /** What a step has printed: its end, which comes with the stage’s view, or all of it once somebody asks. */
-import { memo, useEffect, useEffectEvent, useState } from 'react'
+import { memo, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import type { DeployStepView, StepLine } from '../../../../main/stages/test-deploy/records'
 import { usePolling } from '../../../ui/data'
 import { Button, Loading, Terminal, TerminalLine, type TermTone, useStickToEnd } from '../../../ui/kit'
@@ -25,33 +25,37 @@ export interface StepLogProps {
   whole: boolean
   /** More is to come. */
   live: boolean
+  /** Links beside the one to the whole log. */
+  children?: ReactNode
 }
 
-export function StepLog({ s, step, whole, live }: StepLogProps) {
+export function StepLog({ s, step, whole, live, children }: StepLogProps) {
   const [wanted, setWanted] = useState(whole)
   const { lines, loading } = useWholeLog(s, step, wanted, live)
   const shown = lines ?? step.lines
-  if (!shown.length) {
-    return (
-      <p className={styles.empty}>
-        {loading ? (
-          <Loading>Loading the log…</Loading>
-        ) : live ? (
-          'Starting…'
-        ) : (
-          'No output was recorded for this step.'
-        )}
-      </p>
-    )
-  }
   return (
     <>
-      <LogBox lines={shown} label={`${step.label} log`} scrolls={lines !== null} />
-      {!lines && (
-        <Button variant="link" disabled={loading} className={styles.whole} onClick={() => setWanted(true)}>
-          {loading ? 'Loading…' : 'Show the whole log'}
-        </Button>
+      {shown.length > 0 ? (
+        <LogBox lines={shown} label={`${step.label} log`} scrolls={lines !== null} />
+      ) : (
+        <div className={styles.empty}>
+          {loading ? (
+            <Loading>Loading the log…</Loading>
+          ) : live ? (
+            'Starting…'
+          ) : (
+            'No output was recorded for this step.'
+          )}
+        </div>
       )}
+      <div className={styles.links}>
+        {!lines && shown.length > 0 && (
+          <Button variant="link" disabled={loading} onClick={() => setWanted(true)}>
+            {loading ? 'Loading…' : 'Show the whole log'}
+          </Button>
+        )}
+        {children}
+      </div>
     </>
   )
 }

@@ -2,9 +2,9 @@
 import { useState } from 'react'
 import type { DeployStepView } from '../../../../main/stages/test-deploy/records'
 import { duration } from '../../../ui/format'
-import { ListRow, Sign, type SignState, ToolChip } from '../../../ui/kit'
+import { Button, ListRow, Sign, type SignState, ToolChip } from '../../../ui/kit'
 import { Elapsed } from '../../common'
-import { Diagnosis } from '../diagnosis/diagnosis'
+import { Diagnosis, LikelyCauses } from '../diagnosis/diagnosis'
 import type { LoadedStage08 } from '../use-stage08'
 import { StepLog } from './step-log'
 import styles from './steps.module.css'
@@ -47,7 +47,7 @@ export function StepRow({ s, step, number }: StepRowProps) {
       name={label}
       detail={<Detail step={step} halted={halted} />}
       detailTone={failed ? 'danger' : halted ? 'warning' : undefined}
-      tool={<ToolChip label={tool} status={CHIP[status]} />}
+      tool={<ToolChip label={tool} status={CHIP[status]} className={styles.tool} />}
       time={timeOf(step, running)}
       tone={failed ? 'danger' : running ? 'accent' : undefined}
       muted={off}
@@ -56,11 +56,36 @@ export function StepRow({ s, step, number }: StepRowProps) {
     >
       {open && (
         <div className={styles.opened}>
-          {failed && <Diagnosis s={s} step={step} />}
-          <StepLog s={s} step={step} whole={toggles} live={running} />
+          {failed ? (
+            <Failure s={s} step={step} />
+          ) : (
+            <StepLog s={s} step={step} whole={toggles} live={running} />
+          )}
         </div>
       )}
     </ListRow>
+  )
+}
+
+/** The answer comes before what speaks for it. What usually is the cause makes room once somebody has looked. */
+function Failure({ s, step }: Pick<StepRowProps, 's' | 'step'>) {
+  const { likelyCauses: causes, key } = step
+  const { diagnosis } = s.state
+  const isFound = diagnosis?.step === key && diagnosis.status === 'done'
+  const [shown, setShown] = useState(false)
+  return (
+    <>
+      {!isFound && <LikelyCauses causes={causes} />}
+      <Diagnosis s={s} step={step} />
+      <StepLog s={s} step={step} whole={false} live={false}>
+        {isFound && causes.length > 0 && (
+          <Button variant="link" aria-expanded={shown} onClick={() => setShown(!shown)}>
+            Likely causes ({causes.length})
+          </Button>
+        )}
+      </StepLog>
+      {isFound && shown && <LikelyCauses causes={causes} />}
+    </>
   )
 }
 

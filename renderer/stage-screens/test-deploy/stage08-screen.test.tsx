@@ -1,0 +1,234 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../ui/kit/tokens.css'
+import type { Stage08View } from '../../../main/stages/test-deploy/records'
+import { projectOf, stagesOf } from '../../projects/pipeline/testing'
+import { expectAccessible } from '../../testing/accessibility'
+import { answer, callsOf, push } from '../../testing/fake-bridge'
+import { me } from '../../testing/people'
+import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { App } from '../../ui/app/app'
+import { router } from '../../ui/app/router'
+import { AUTO_START } from '../../ui/format'
+import { stageOf } from '../testing'
+import {
+  approved,
+  blocked,
+  diagnosed,
+  failed,
+  fixing,
+  idle,
+  interrupted,
+  investigating,
+  linesOf,
+  live,
+  locked,
+  preview,
+  running,
+  SMOKE_LOG,
+  standingOf,
+  stepsAt,
+  unreachable,
+  unset,
+  waiting,
+} from './testing'
+
+// No address leads to the screen yet.
+vi.mock('../stage-screen', async () => {
+  const { Stage08Screen } = await import('./stage08-screen')
+  const { useSelectedProject } = await import('../../ui/session')
+  return {
+    StageScreen: () => (
+      <Stage08Screen
+        project={useSelectedProject().selected!}
+        title="08 · Deploy to test environment"
+        next={stageOf(9)}
+        upstream={stageOf(7)}
+      />
+    ),
+  }
+})
+vi.mock('./setup/setup-dialog', () => ({
+  SetupDialog: ({ onClose }: { onClose: () => void }) => (
+    <dialog open aria-label="Setup">
+      <button type="button" onClick={onClose}>
+        Close the setup
+      </button>
+    </dialog>
+  ),
+}))
+
+const PROJECT = 'prj_tidewatch'
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const shows = (state: Stage08View) => answer({ 'stage08:state': () => ok(state) })
+const open = async (state: Stage08View) => {
+  shows(state)
+  await render(<App />)
+  await expect.element(page.getByRole('heading', { level: 1 })).toBeVisible()
+}
+
+beforeEach(() =>
+  openProjectScreen('/pipeline/stage/8', {
+    'pipeline:get-project': () => ok(projectOf(stagesOf([]))),
+    'stage08:step-log': () => ok(SMOKE_LOG),
+  }),
+)
+
+test.each([
+  ['has failed', failed, 1],
+  ['is live', live, 0],
+])('whoever comes to deploy starts once when the last deployment %s', async (_, state, starts) => {
+  answer({ 'stage08:start': () => ok(running) })
+  await router.navigate('/pipeline/stage/8', { state: AUTO_START })
+  await open(state)
+  await expect.element(button(starts ? 'Cancel deployment' : 'Approve test deployment')).toBeVisible()
+  expect(callsOf('stage08:start')).toHaveLength(starts)
+})
+
+const elsewhere = { number: 2, device: 'Desk', memberId: 'mbr_rui12345', quietMs: 0 }
+const onVercel = stageOf(8, { tools: ['vercel'], status: 'failed' })
+
+test.each<[string, Stage08View, string[]]>([
+  ['the stage before isn’t approved', locked, ['Open stage 07']],
+  ['nothing is set up', unset, ['Set up the environment']],
+  ['the setup can’t be opened', { ...unset, configProblem: 'The key store is locked.' }, []],
+  ['nothing was deployed', idle, ['Deploy to test']],
+  ['a deployment waits', waiting, ['Deploy 9c3e07b']],
+  ['a merged phase waits', { ...idle, pendingPhase: { number: 2, name: 'Warnings' } }, ['Deploy phase 2']],
+  ['it runs', running, []],
+  ['it runs on another computer', { ...running, working: null, elsewhere }, []],
+  ['it was cut off', interrupted, ['Resume deployment']],
+  ['it has failed', failed, ['Agent fix this']],
+  ['an agent looks at the failure', investigating, []],
+  ['an agent has found the reason', diagnosed, ['Retry from failed step']],
+  ['the host has no room', blocked, ['Retry from failed step']],
+  ['the failure is being mended', fixing, []],
+  ['the stage deploys another way now', { ...diagnosed, stage: onVercel }, ['Deploy on Vercel']],
+  ['it is live', live, ['Approve test deployment']],
+  ['another version answers', { ...live, gateReasons: ['It shows 4f2a91c.'] }, ['Deploy again']],
+  ['a preview is live', preview, []],
+  ['the stage is approved', approved, ['Continue to stage 09']],
+])('one thing leads on when %s', async (_, state, ways) => {
+  await open(state)
+  const primary = document.querySelectorAll('main [data-variant="primary"]:enabled')
+  expect([...new Set([...primary].map(({ textContent }) => textContent))]).toEqual(ways)
+})
+
+test('a step that runs shows what it prints, and makes room once it is done', async () => {
+  await open(running)
+  const log = page.getByRole('log', { name: 'Build image log' })
+  await expect.element(log).toHaveTextContent('added 412 packages')
+  answer({ 'stage08:step-log': () => ok(linesOf(['cmd', 'docker build .'], ['info', 'The first line'])) })
+  await button('Show the whole log').click()
+  await expect.element(log).toHaveTextContent('The first line')
+
+  push('stage08:event', { ...running, ...standingOf(stepsAt('push', 'running')) })
+  await expect.element(log).not.toBeInTheDocument()
+  await expect.element(page.getByText('Starting…')).toBeVisible()
+  // What has been done can be read again, what hasn’t begun can’t.
+  await button(/Build image/).click()
+  await expect.element(log).toHaveTextContent('The first line')
+  await expect.element(button(/Smoke test/)).not.toBeInTheDocument()
+})
+
+test('what an agent suggests for the setup is taken over by a press, and tells what was there', async () => {
+  await open(diagnosed)
+  const { config } = diagnosed
+  answer({
+    'stage08:save-setup': () => ok({ ...diagnosed, config: { ...config!, containerPort: 8080 } }),
+  })
+  await expectAccessible()
+  await button('Suggested change').click()
+  await expect.element(page.getByText('+EXPOSE 8080')).toBeVisible()
+  await button('Apply to setup').click()
+  await expect.element(button('Applied to setup')).toBeDisabled()
+  await expect.element(page.getByText('3000 → 8080')).toBeVisible()
+  await expect.element(page.getByText('Setup updated. Retry the deployment to use it.')).toBeVisible()
+  expect(callsOf('stage08:save-setup')).toEqual([[PROJECT, { containerPort: 8080 }]])
+})
+
+test('the variables that only the user can set are asked for, and leave once they are set', async () => {
+  await open(blocked)
+  const key = page.getByLabelText('TIDES_API_KEY')
+  await key.fill(' s3cret ')
+  answer({ 'stage08:agent-set-variables': () => refused('Wait for the deployment to finish.', 'busy') })
+  await button('Save to setup').click()
+  await expect.element(page.getByText('Wait for the deployment to finish.')).toBeVisible()
+  const config = { ...blocked.config!, envKeys: ['TIDES_API_KEY'] }
+  answer({ 'stage08:agent-set-variables': () => ok({ ...blocked, config }) })
+  await button('Save to setup').click()
+  await expect.element(page.getByText(/^Saved: the next deployment/)).toBeVisible()
+  await expect.element(key).not.toBeInTheDocument()
+  expect(callsOf('stage08:agent-set-variables').at(-1)).toEqual([PROJECT, { TIDES_API_KEY: ' s3cret ' }])
+})
+
+test.each([
+  [true, 'Connection OK · Logged in as deploy'],
+  [false, 'Logged in as deploy'],
+])('a tool that doesn’t answer is tested where it is missed (%s)', async (passed, says) => {
+  await open(unreachable)
+  answer({
+    'integrations:test-connection': () =>
+      ok({
+        ...{ ok: passed, message: 'Logged in as deploy', latencyMs: 12 },
+        ...{ local: null, mcp: null, integration: null, mirrorError: null },
+      }),
+  })
+  await button('Test connection').click()
+  await expect.element(page.getByText(says, { exact: true })).toBeVisible()
+  expect(callsOf('integrations:test-connection')).toEqual([['docker']])
+  expect(callsOf('stage08:state').at(-1)).toEqual([PROJECT, true])
+})
+
+test('the version that was offered is rolled back to', async () => {
+  await open(live)
+  await button('Roll back to previous').click()
+  const dialog = page.getByRole('dialog', { name: 'Roll back to 4f2a91c?' })
+  await expect.element(dialog).toHaveTextContent('9c3e07b stays live until then')
+  answer({ 'stage08:rollback': () => refused('The version to roll back to changed.') })
+  await dialog.getByText('Roll back to 4f2a91c', { exact: true }).click()
+  await expect.element(dialog.getByRole('alert')).toHaveTextContent('The version to roll back to changed.')
+  answer({ 'stage08:rollback': () => ok(running) })
+  await dialog.getByText('Roll back to 4f2a91c', { exact: true }).click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(callsOf('stage08:rollback')).toEqual(Array(2).fill([PROJECT, 'dep_3']))
+})
+
+test('what is live is approved as it is seen, with a note', async () => {
+  await open(live)
+  await button('Approve test deployment').click()
+  const dialog = page.getByRole('dialog', { name: 'Approve the test deployment' })
+  await expect.element(dialog).toHaveTextContent('9c3e07b at tidewatch-test.halden.example')
+  await expect.element(dialog).toHaveTextContent('Unlocks stage 09')
+  answer({ 'stage08:approve': () => refused('A deployment is running.', 'busy') })
+  await userEvent.keyboard(' Good. ')
+  await dialog.getByText('Approve', { exact: true }).click()
+  await expect.element(dialog.getByRole('alert')).toHaveTextContent('A deployment is running.')
+  await expect.element(page.getByRole('textbox')).toHaveValue(' Good. ')
+  expect(callsOf('stage08:approve')).toEqual([[PROJECT, 'Good.', 'deployment-4']])
+})
+
+test('the setup opens by itself once for a merged phase that waits for it', async () => {
+  const pendingPhase = { number: 2, name: 'Warnings' }
+  await open({ ...unset, early: true, pendingPhase })
+  await button('Close the setup').click()
+  push('stage08:event', { ...unset, early: true, pendingPhase, checkout: null })
+  await expect.element(page.getByText(/Phase 2 · Warnings deploys as soon as it’s saved/)).toBeVisible()
+  await expect.element(button('Close the setup')).not.toBeInTheDocument()
+})
+
+test('whoever may not deploy still reads and saves the logs', async () => {
+  const reader = me()
+  answer({
+    'workspace:resolve': () =>
+      ok({ status: 'ready', me: { ...reader, permissions: { ...reader.permissions, canDeploy: false } } }),
+    'stage08:download-logs': () => ok('/home/ines/tidewatch.log'),
+  })
+  await open(failed)
+  await expect.element(button('Retry from failed step')).toBeDisabled()
+  await expect.element(button('Agent fix this')).toBeDisabled()
+  await button('Download logs').click()
+  await expect.element(page.getByText('Logs saved to /home/ines/tidewatch.log')).toBeVisible()
+})

@@ -1,0 +1,126 @@
+import { expect, test } from 'vitest'
+import type { Stage08View } from '../../../main/stages/test-deploy/records'
+import { noteOf } from '../common/deploy/auto-fix-bar'
+import { toneOf } from '../common/deploy/code'
+import { ago, stageOf } from '../testing'
+import { shown } from './diagnosis/fixes'
+import { entryText } from './rail/history-card'
+import { toolLine } from './rail/tools-card'
+import { badgeOf, countLine, retryLabel, retryTitle, wayOn } from './standing'
+import { summaryOf } from './steps/preflight-row'
+import {
+  approved,
+  blocked,
+  diagnosed,
+  failed,
+  fixing,
+  idle,
+  interrupted,
+  live,
+  preview,
+  running,
+  standingOf,
+  stepsAt,
+  unreachable,
+  waiting,
+} from './testing'
+
+test.each<[string, Partial<Stage08View['counts']>, boolean?]>([
+  ['6 steps', { pending: 6 }],
+  ['0 steps', {}],
+  ['2 done · 1 running · 3 to go', { done: 2, running: 1, pending: 3 }],
+  ['2 done · 1 interrupted · 3 to go', { done: 2, running: 1, pending: 3 }, true],
+  ['2 done · 1 failed · 3 skipped', { done: 2, failed: 1, skipped: 3 }],
+  ['1 skipped', { skipped: 1, pending: 4 }],
+])('the steps read “%s”', (line, counts, stopped) => {
+  const none = { done: 0, failed: 0, skipped: 0, running: 0, pending: 0 }
+  expect(countLine({ ...none, ...counts }, stopped)).toBe(line)
+})
+
+test.each<[string, Stage08View]>([
+  ['not_started', preview],
+  ['running', { ...preview, phase: 'running' }],
+  ['failed', { ...idle, runFailure: { run: 3, message: 'GitHub is away.' } }],
+  ['running', { ...running, runFailure: { run: 3, message: 'GitHub is away.' } }],
+  ['needs_review', live],
+  ['done', approved],
+  ['queued', waiting],
+  ['not_started', { ...waiting, stage: stageOf(8) }],
+])('the badge says %s', (badge, state) => expect(badgeOf(state)).toBe(badge))
+
+test('a changed setup leads further back than the step that failed', () => {
+  expect([retryLabel(failed), retryTitle(failed)]).toEqual(['Retry from failed step', undefined])
+  const changed = { ...failed, retryFrom: 'push' } as const
+  expect(retryLabel(changed)).toBe('Retry from step 2 · Transfer image to test host')
+  expect(retryTitle(changed)).toMatch(/^The setup changed/)
+})
+
+const canceled = standingOf(stepsAt('push', 'failed', { error: 'Canceled' }))
+
+test.each<[ReturnType<typeof wayOn>, string, Stage08View]>([
+  ['agent', 'nobody knows why', failed],
+  ['retry', 'an agent has found out why', diagnosed],
+  ['retry', 'the setup has changed', { ...failed, retryFrom: 'push' }],
+  ['retry', 'a tool didn’t answer', unreachable],
+  ['retry', 'the host has no room', blocked],
+  ['retry', 'the user has stopped it', { ...failed, ...canceled, retryFrom: 'push' }],
+  [null, 'it is being mended', fixing],
+])('%s leads on when %s', (way, _, state) => expect(wayOn(state)).toBe(way))
+
+const tool = idle.tools[0]!
+const HOUR = 60
+
+test.each<[string, Partial<typeof tool>]>([
+  ['Connected · used 2 min ago', { lastUsedAt: ago(2) }],
+  ['Connected · idle', { lastUsedAt: null }],
+  ['Token expires in 2d', { status: 'token_expiring', tokenExpiry: ago(-36 * HOUR) }],
+  ['Token expires in 0d', { status: 'token_expiring', tokenExpiry: ago(HOUR) }],
+  ['Token expiring', { status: 'token_expiring' }],
+  ['Unreachable', { status: 'unreachable' }],
+  ['Not connected', { status: 'disconnected' }],
+  ['Not connected · HTTP checks only', { status: 'disconnected', optional: true }],
+])('a tool reads “%s”', (text, more) => expect(toolLine({ ...tool, ...more }).text).toBe(text))
+
+test('times name their day unless it is today', () => {
+  const at = new Date(2026, 2, 5, 9, 5)
+  const since = at.toISOString()
+  const down = { ...tool, status: 'unreachable', since } as const
+  expect(toolLine(down, at.getTime()).text).toBe('Unreachable since 09:05')
+  expect(toolLine(down, at.getTime() + 24 * HOUR * 60_000).text).toBe('Unreachable since 09:05 · Mar 5')
+  const entry = { ...preview.recent[0]!, phase: { number: 2, name: 'Warnings' }, rollbackOf: '4f2a91c' }
+  expect(entryText({ ...entry, at: since })).toBe('Phase 2 · Rollback · Mar 5 09:05')
+  expect(entryText({ ...entry, at: ago(0) })).toMatch(/^Phase 2 · Rollback · today \d\d:\d\d$/)
+})
+
+test('what was looked at before the first step is summed up', () => {
+  expect(summaryOf(interrupted.preflight!)).toBe('7 checks · 1 fixed by Plovin · all clear')
+  expect(summaryOf(blocked.preflight!)).toBe('7 checks · 2 to look at')
+})
+
+test('the last thing that was tried is only news while the failure lasts', () => {
+  const { autoFix } = fixing
+  expect(noteOf(autoFix, true)).toBe('Claude Code changes server/listen.ts')
+  const over = { ...autoFix, active: null, trail: autoFix.trail.slice(0, 1) }
+  expect(noteOf(over, true)).toBe('Container port 3000 → 8080 — The log says “listening on 8080”.')
+  expect(noteOf(over, false)).toMatch(/^A failure gets its known fix/)
+})
+
+test('values of the setup and lines of a change are shown as what they are', () => {
+  expect([['/', '/health'], [], true, false, null, '', 3000].map(shown)).toEqual([
+    '/, /health',
+    '—',
+    'on',
+    'off',
+    '—',
+    '—',
+    '3000',
+  ])
+  expect(['+++ b/x', '--- a/x', '@@ -1 +1 @@', '+new', '-old', ' same'].map(toneOf)).toEqual([
+    'text',
+    'text',
+    'muted',
+    'success',
+    'error',
+    'text',
+  ])
+})
