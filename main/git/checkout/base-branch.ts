@@ -60,7 +60,8 @@ export async function catchUp(handle: CheckoutHandle, branch: string): Promise<v
   if (apart?.ahead === 0 && apart.behind > 0) await fastForward(handle, branch).catch(() => {})
 }
 
-async function fastForward(handle: CheckoutHandle, branch: string): Promise<void> {
+/** Throws when that fails, and when local changes didn't come along: they wait in git's stash then. */
+export async function fastForward(handle: CheckoutHandle, branch: string): Promise<void> {
   const remote = remoteRef(branch)
   if ((await currentBranch(handle)) === branch) {
     await mustFit(handle, remote)

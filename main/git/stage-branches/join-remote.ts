@@ -1,4 +1,4 @@
-import { catchUp, resolveBase } from '../checkout/base-branch'
+import { fastForward, resolveBase } from '../checkout/base-branch'
 import { mergeHere } from '../checkout/merge-here'
 import { goTo } from '../checkout/switch-to'
 import { aheadBehind } from '../commands/ahead-behind'
@@ -25,7 +25,7 @@ export async function joinRemote(
   const apart = await aheadBehind(handle, ours, theirs)
   if (!apart?.behind) return false
   if (!apart.ahead) {
-    await catchUp(handle, branch)
+    await fastForward(handle, branch)
     return true
   }
   // A phase follows on those before it from its start, so that all this is new.

@@ -3,8 +3,9 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
+import { hold } from '../checkout/hold'
 import { gitProject } from '../testing'
-import { commitStage, commitStageFile } from './commit'
+import { commitFiles, commitStage, commitStageFile } from './commit'
 import { enterStage } from './enter'
 import { landCommitOnBase } from './land'
 import { mergeStage } from './merge'
@@ -311,4 +312,24 @@ test('a stage’s file stays inside the repository, and out of git’s own folde
   symlinkSync(mine, join(shop.path, `SPEC.md.${process.pid}.tmp`))
   await commitStageFile(shop.stage(1), wording, { path: 'SPEC.md', content: 'A spec' })
   expect([readFileSync(mine, 'utf8'), shop.read('SPEC.md')]).toEqual(['private', 'A spec'])
+})
+
+test('who gets the newest code hears that the user’s edit of the same lines has to wait', async () => {
+  const shop = gitProject()
+  const target = shop.stage(7)
+  await enterStage(target)
+  await commitFiles(target, { subject: 'docs: a result' }, [{ path: '.vask/testing/x.md', content: 'x' }])
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', 'plovin/stage-07-testing')
+  colleague.commit('README.md', 'Theirs\n')
+  colleague.git('push', '--quiet')
+  shop.write('README.md', 'Mine\n')
+  await hold(target, {}, async tree => {
+    await expect(tree.catchUp()).rejects.toThrow(
+      'the local changes didn’t apply on it; they’re kept in git stash',
+    )
+    // From then on nothing is in the way.
+    await tree.catchUp()
+  })
+  expect([shop.read('README.md'), shop.git('show', 'stash@{0}:README.md')]).toEqual(['Theirs\n', 'Mine'])
 })

@@ -1,6 +1,7 @@
 // What the user has the checks do: begin, go on, run again, stop.
 
 import type { StartOptions } from '../../../core/bridge/testing'
+import type { TestingOverrides } from '../../../core/bridge/testing-policy'
 import { OS } from '../../../core/platform'
 import { fail, type Result } from '../../../core/result'
 import { codeNow } from '../../../git'
@@ -75,13 +76,23 @@ function beginQueued(r: Stage07Memory): void {
   const waits = run?.status === 'queued' && !r.checks.length && stagePhase(r) === 'not_started'
   if (!waits || begun.has(run.id)) return
   begun.add(run.id)
-  passOver(r, { kind: 'new-run' }, false)
+  passOver(r, { kind: 'new-run' }, { isAsked: false })
 }
 
 // ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-function passOver(r: Stage07Memory, job: Stage07Job, isAsked = true): Result<Stage07View> {
+interface PassOptions {
+  isAsked?: boolean
+  override?: TestingOverrides | null
+}
+
+function passOver(
+  r: Stage07Memory,
+  job: Stage07Job,
+  { isAsked = true, override = null }: PassOptions = {},
+): Result<Stage07View> {
   r.defs = suiteFor(r.stage)
+  r.nextOverride = override
   r.queue = [job]
   return drive(r, isAsked)
 }
@@ -90,12 +101,10 @@ function passOver(r: Stage07Memory, job: Stage07Job, isAsked = true): Result<Sta
 export async function start(projectId: string, options?: StartOptions): Answer {
   const override = runOverride(options)
   if (!override.ok) return override
-  return store.use(projectId, r => {
-    const refused = refuseNow(r)
-    if (refused) return refused
-    r.nextOverride = override.data
-    return passOver(r, { kind: 'new-run' })
-  })
+  return store.use(
+    projectId,
+    r => refuseNow(r) ?? passOver(r, { kind: 'new-run' }, { override: override.data }),
+  )
 }
 
 /** For whoever isn't looking at the stage. What nobody has asked for fails in silence. */
@@ -105,7 +114,7 @@ export const begin = (projectId: string): Answer =>
     r => {
       const isAsked = newestRun(r)?.status !== 'queued'
       const kind = stagePhase(r) === 'interrupted' ? 'resume' : 'new-run'
-      return refuseNow(r) ?? passOver(r, { kind }, isAsked)
+      return refuseNow(r) ?? passOver(r, { kind }, { isAsked })
     },
     true,
   )
