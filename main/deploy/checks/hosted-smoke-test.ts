@@ -74,7 +74,7 @@ export async function hostedSmokeTest(
 
   const withBrowser = tools.includes('playwright')
   if (!withBrowser) add('Playwright isn’t on this stage: HTTP checks only.', 'dim')
-  const page = withBrowser ? await renderCheck(context, base, pass?.pageUrl(`${base}/`)) : null
+  const page = withBrowser && !lookup ? await renderCheck(context, base, pass?.pageUrl(`${base}/`)) : null
   const title = page?.title ? ` · “${page.title}”` : ''
   return { detail: `GET ${paths.join(' and ')} → 200${note}${title}`, used: page !== null }
 }

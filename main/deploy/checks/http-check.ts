@@ -31,13 +31,14 @@ const LOGIN = /^https:\/\/vercel\.com\/(?:sso-api|login)\b/
 export interface Asking {
   /** For the address's own server alone, however many of its pages the check is sent on to. */
   headers?: Record<string, string>
-  lookup?: LookupFunction
+  /** Null: as anybody does. */
+  lookup?: LookupFunction | null
 }
 
 export async function httpCheck(
   url: string,
   signal: AbortSignal,
-  { headers = {}, lookup = publicLookup }: Asking = {},
+  { headers = {}, lookup }: Asking = {},
 ): Promise<HttpCheckResult> {
   const started = performance.now()
   let finalUrl = url
@@ -77,15 +78,14 @@ export function tellCheck(
 }
 
 /** One request. The page itself may never end, so nobody waits for more than its status. */
-function once(
-  url: string,
-  signal: AbortSignal,
-  { headers, lookup }: Required<Asking>,
-): Promise<http.IncomingMessage> {
+function once(url: string, signal: AbortSignal, { headers, lookup }: Asking): Promise<http.IncomingMessage> {
   return new Promise((resolve, reject) => {
     const { get } = url.startsWith('https:') ? https : http
     const own = { 'user-agent': 'Plovin-Arbenza smoke test', accept: 'text/html,*/*' }
-    const request = get(url, { headers: { ...own, ...headers }, signal, lookup, agent: false })
+    const request = get(url, {
+      ...{ headers: { ...own, ...headers }, signal, agent: false },
+      lookup: lookup ?? publicLookup,
+    })
     const limit = setTimeout(() => {
       const error = new Error(`no answer in ${TIMEOUT_MS / 1000} s`)
       request.destroy(Object.assign(error, { code: 'ETIMEDOUT' }))

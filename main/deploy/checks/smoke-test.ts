@@ -32,15 +32,16 @@ export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}):
   const { plan, setup } = context
   const base = siteOrigin(plan.https, plan.hostname)
   const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
+  let lookup: Asking['lookup']
   const pass = async () => {
-    const lookup = await movedLookup(context)
+    lookup = await movedLookup(context)
     for (const path of paths) await visit(context, base, path, { lookup })
   }
   const transient = (error: unknown) => error instanceof FailedPath && error.result.transient
   await withRetry(context, pass, { transient, secondMs }).catch(error => {
     throw error instanceof FailedPath ? explained(error, plan) : error
   })
-  const page = await renderCheck(context, base)
+  const page = lookup ? null : await renderCheck(context, base)
   const title = page?.title ? ` · “${page.title}”` : ''
   return { detail: `GET ${paths.join(' and ')} → 200${title}`, used: page !== null }
 }

@@ -41,27 +41,30 @@ function answer(
 
 /**
  * For the name of an environment that led elsewhere before its deployment. Others remember that for some minutes, and what
- * answers there would pass for the new version.
+ * answers there would pass for the new version. Null: the name can be looked up as any other.
  */
-export async function movedLookup({ plan, add }: Pick<StepContext, 'plan' | 'add'>): Promise<LookupFunction> {
+export async function movedLookup({
+  plan,
+  add,
+}: Pick<StepContext, 'plan' | 'add'>): Promise<LookupFunction | null> {
   const { hostname, changes } = plan
   const moves = changes.flatMap(change => (change.kind === 'dns' && change.name === hostname ? change : []))
   const before = moves[0]?.before
   const now = moves.at(-1)?.now
-  if (!before || !now || before.proxied) return publicLookup
+  if (!before || !now || before.proxied) return null
   const [known, old, own] = await Promise.all([
     resolveName(hostname),
     addressesOf(before.content),
     now.proxied ? [] : addressesOf(now.content),
   ])
   const leadsTo = (addresses: readonly string[]) => addresses.some(address => known?.includes(address))
-  if (!leadsTo(old) || leadsTo(own)) return publicLookup
-  const where = `${hostname} still leads to ${before.content} for some`
+  if (!leadsTo(old) || leadsTo(own)) return null
+  const where = `${hostname} still leads some visitors to ${before.content}`
   if (!own.length) {
     add(`${where}: what answers may be what was there before.`, 'warn')
-    return publicLookup
+    return null
   }
-  add(`${where}: asking ${now.content}.`)
+  add(`${where}: asking ${now.content}, and opening no browser, which may go there too.`)
   return (name, options, callback) =>
     name === hostname ? answer(own, options, callback) : publicLookup(name, options, callback)
 }

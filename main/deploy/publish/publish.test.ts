@@ -188,7 +188,9 @@ test('what answers where the name led before doesn’t pass for the new version'
   expect(await smokeTest(step)).toMatchObject({ detail: 'GET / → 200' })
   // Nobody outside could visit that address for a certificate.
   expect(proxy.calls).not.toContain('POST /api/nginx/certificates')
-  expect(step.lines).toContain(`info ${hostname} still leads to 127.0.0.2 for some: asking 127.0.0.1.`)
+  expect(step.lines.join()).toContain(
+    `${hostname} still leads some visitors to 127.0.0.2: asking 127.0.0.1, and opening no browser`,
+  )
   proxy.hosts[0]!.enabled = false
   await expect(smokeTest(step)).rejects.toThrow('GET / answered 404')
 })
