@@ -67,10 +67,11 @@ test('a workflow runs the very commit, also when the branch has moved on, and on
   await expect(deploy(second)).rejects.toThrow(`The tag ${tag} stands at another commit.`)
   await repository.git('tag', '--delete', tag)
   // The job names an environment and no address: what GitHub tells then is where its log is.
-  repository.dispatches.push({ deployment: { environment: 'test', url: '' } })
+  repository.dispatches.push({ deployment: { environment: 'test', url: '' }, conclusion: 'skipped' })
   const moved = await deploy(second)
   expect(moved.lines).toContain(`info Dispatched deploy.yml on ${tag}.`)
   expect(moved.plan.githubActions).toMatchObject({ url: null })
+  expect(moved.lines.join()).toContain('deploy.yml #2 left out deploy.')
   // Runs on other commits, which a workflow may have for each branch, don't count.
   await deploy(first, 'fffffff')
   expect(repository.runs).toHaveLength(2)

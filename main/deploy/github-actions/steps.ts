@@ -52,6 +52,11 @@ export async function runDeployWorkflow(context: StepContext, pace: Pace = {}): 
   const { workflow: file, workflowId } = githubActions
   const workflow = { id: workflowId ?? 0, name: file, path: `.github/workflows/${file}` }
   const run = await runWorkflow(context, { repository, workflow, sha }, pace)
+  const leftOut = await skippedJobs(repository, sha, run.id)
+  if (leftOut.length) {
+    const names = new Intl.ListFormat('en-GB').format(leftOut)
+    add(`${file} #${run.number} left out ${names}. If that is what deploys, nothing is new.`, 'warn')
+  }
   const url = await ask(context, () => github.deploymentEnvironmentUrl(repository, sha, environment), pace)
   if (url) add(`GitHub Deployment URL: ${url}`, 'ok')
   else {
@@ -62,6 +67,15 @@ export async function runDeployWorkflow(context: StepContext, pace: Pace = {}): 
   Object.assign(githubActions, { runId: run.id, runUrl: run.htmlUrl, url })
   await context.savePlan()
   return { detail: `${file} #${run.number}${run.htmlUrl ? ` · ${run.htmlUrl}` : ''}`, used: true }
+}
+
+/** GitHub calls a run a success, too, whose job was only for another branch. */
+async function skippedJobs(repository: string, sha: string, runId: number): Promise<string[]> {
+  const report = await github.commitCheckRuns(repository, sha)
+  if (!report.ok) return []
+  return report.data.runs.flatMap(({ name, conclusion, url }) =>
+    conclusion === 'skipped' && url?.includes(`/runs/${runId}/`) ? name : [],
+  )
 }
 
 export async function actionsDns(context: StepContext, pace: Pace = {}): Promise<StepResult> {
