@@ -34,7 +34,7 @@ export function Actions08({ s, next, onDialog }: Actions08Props) {
   return (
     <>
       {hasLogs && deployment && (run || deployment.phase) && (
-        <Button variant="ghost" icon={Download} disabled={isHeld(s)} onClick={s.downloadLogs}>
+        <Button variant="ghost" icon={Download} disabled={s.pending || s.remembered} onClick={s.downloadLogs}>
           Download logs
         </Button>
       )}

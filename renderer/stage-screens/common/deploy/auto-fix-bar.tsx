@@ -1,5 +1,5 @@
 /** The switch for fixing failures without being asked, as the foot of a stage’s steps, and what came of it. */
-import { Square } from 'lucide-react'
+import { ChevronDown, ChevronRight, Square } from 'lucide-react'
 import { useState } from 'react'
 import type { AutoFixNote, AutoFixView } from '../../../../main/stages/test-deploy/records'
 import { Button, Foot, Loading, Switch } from '../../../ui/kit'
@@ -66,7 +66,13 @@ export function AutoFixBar({ autoFix, failed, held, onSwitch, onStop }: AutoFixB
             </>
           )}
           {trail.length > 0 && (
-            <Button size="sm" variant="ghost" aria-expanded={open} onClick={() => setOpen(!open)}>
+            <Button
+              size="sm"
+              variant="ghost"
+              icon={open ? ChevronDown : ChevronRight}
+              aria-expanded={open}
+              onClick={() => setOpen(!open)}
+            >
               History
             </Button>
           )}

@@ -1,5 +1,5 @@
 /** Under a failed step: why it may have failed, and what an agent finds out about it. It only looks, and changes nothing. */
-import { RotateCcw, Square, WandSparkles } from 'lucide-react'
+import { ChevronDown, ChevronRight, RotateCcw, Square, WandSparkles } from 'lucide-react'
 import { useState } from 'react'
 import type { AgentEngine } from '../../../../main/core/bridge/agent-labels'
 import type { DeployStepView, Diagnosis as Findings } from '../../../../main/stages/test-deploy/records'
@@ -75,6 +75,7 @@ function Investigation({ s, found }: { s: LoadedStage08; found: Findings }) {
   const { product } = STAGE_AGENTS[found.agent as AgentEngine] ?? own
   const { status, confidence } = found
   const running = status === 'running'
+  const facts = factsOf(found).join(' · ')
   return (
     <section aria-label="Agent diagnosis" className={styles.diagnosis}>
       <header className={styles.head}>
@@ -87,8 +88,8 @@ function Investigation({ s, found }: { s: LoadedStage08; found: Findings }) {
           </>
         )}
         {confidence && <Pill tone={CONFIDENCE[confidence]}>{confidence} confidence</Pill>}
-        <span className={styles.facts}>
-          {running ? <Elapsed since={found.startedAt} /> : factsOf(found).join(' · ')}
+        <span title={running ? undefined : facts} className={styles.facts}>
+          {running ? <Elapsed since={found.startedAt} /> : facts}
         </span>
         <StageActionsGuard allow="canDeploy">
           {running ? (
@@ -190,6 +191,7 @@ function NoResult({ found: { error, raw } }: { found: Findings }) {
         <>
           <Button
             variant="link"
+            icon={open ? ChevronDown : ChevronRight}
             aria-expanded={open}
             className={styles.answer}
             onClick={() => setOpen(!open)}

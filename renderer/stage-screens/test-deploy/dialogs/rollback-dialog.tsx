@@ -1,6 +1,7 @@
 /** Brings back the version that passed before the live one, as a new deployment. */
 import { Undo2 } from 'lucide-react'
 import { useState } from 'react'
+import { deployRouteOf } from '../../../../main/core/bridge/test-deploy'
 import { formatWhen } from '../../../ui/format'
 import { Button, Dialog, InlineAlert } from '../../../ui/kit'
 import type { LoadedStage08 } from '../use-stage08'
@@ -12,7 +13,7 @@ export interface RollbackDialogProps {
 }
 
 export function RollbackDialog({ s, onClose }: RollbackDialogProps) {
-  const { rollbackTarget: target, environment } = s.state
+  const { rollbackTarget: target, environment, stage } = s.state
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
@@ -27,6 +28,7 @@ export function RollbackDialog({ s, onClose }: RollbackDialogProps) {
   }
 
   const { live } = environment
+  const onHost = deployRouteOf(stage.tools) === 'docker'
   return (
     <Dialog
       title={target ? `Roll back to ${target.version}?` : 'Nothing to roll back to'}
@@ -50,14 +52,15 @@ export function RollbackDialog({ s, onClose }: RollbackDialogProps) {
         {target ? (
           <p>
             Plovin deploys <code>{target.version}</code>
-            {target.at && ` (deployed ${formatWhen(target.at)})`} again as a new deployment: its container
-            restarts on the test host (rebuilt if it’s gone), the proxy switches to it and the smoke test
-            runs.
+            {target.at && ` (deployed ${formatWhen(target.at)})`} again as a new deployment:{' '}
+            {onHost
+              ? 'its container restarts on the test host (rebuilt if it’s gone), the proxy switches to it and the smoke test runs.'
+              : 'the test address switches to it and the smoke test runs.'}
             {live && (
               <>
                 {' '}
-                <code>{live.version}</code> stays live until then, and its container is kept stopped for a
-                roll forward.
+                <code>{live.version}</code> stays live until then
+                {onHost && ', and its container is kept stopped for a roll forward'}.
               </>
             )}
           </p>

@@ -67,14 +67,18 @@ export function StepRow({ s, step, number }: StepRowProps) {
   )
 }
 
+/** The line shows only how it begins. */
+const isLong = (error: string | null) => error !== null && error.length > 90
+
 /** The answer comes before what speaks for it. What usually is the cause makes room once somebody has looked. */
 function Failure({ s, step }: Pick<StepRowProps, 's' | 'step'>) {
-  const { likelyCauses: causes, key } = step
+  const { likelyCauses: causes, key, error } = step
   const { diagnosis } = s.state
   const isFound = diagnosis?.step === key && diagnosis.status === 'done'
   const [shown, setShown] = useState(false)
   return (
     <>
+      {isLong(error) && <p className={styles.wholeError}>{error}</p>}
       {!isFound && <LikelyCauses causes={causes} />}
       <Diagnosis s={s} step={step} />
       <StepLog s={s} step={step} whole={false} live={false}>
@@ -93,8 +97,10 @@ function Detail({ step: { error, detail }, halted }: { step: DeployStepView; hal
   if (halted) return 'Stopped when the app quit · Resume runs it again'
   if (error) {
     return (
-      <span title={error} className={styles.error}>
-        {error}
+      <span className={styles.reason}>
+        <span title={error} className={styles.error}>
+          {error}
+        </span>
       </span>
     )
   }
