@@ -70,8 +70,8 @@ test('a record is loaded again when the project has changed, and goes on without
   expect(must(await second)).toBe(r)
   expect(r.project.paused).toBe(true)
   await stop()
-  expect(must(await store.recordOf(id))).toBe(r)
-  expect(await store.recordOf(id, true)).toMatchObject({ ok: false })
+  const [reloaded, known] = await Promise.all([store.recordOf(id, true), store.recordOf(id)])
+  expect([reloaded.ok, must(known)]).toEqual([false, r])
   expect(store.driver.peek(id)).not.toBe(null)
 })
 

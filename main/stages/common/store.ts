@@ -147,8 +147,12 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
   async function recordOf(projectId: string, reload = false): Promise<Result<R>> {
     const known = records.get(projectId)
     if (known && isInUse(known)) return ok(known)
-    // One that is being read again is outdated already.
-    if (known && !reload && !loads.has(projectId) && (await isCurrent(known))) return ok(known)
+    if (known && !reload) {
+      // One that is being read again is outdated already.
+      const loaded = await loads.get(projectId)
+      if (loaded?.ok) return loaded
+      if (loaded || (await isCurrent(known))) return ok(known)
+    }
     const load = loads.get(projectId) ?? loadNow(projectId).finally(() => loads.delete(projectId))
     loads.set(projectId, load)
     return load
