@@ -107,16 +107,16 @@ test('everybody who finds the access run out shares one renewal', async () => {
   expect(calls('POST /token')).toBe(2)
 })
 
-test('renewed access holds although the key store is locked', async () => {
+test('renewed access holds although the key store takes nothing', async () => {
   const { connector, authorize, expireTokens, shell } = await vendor()
   await authorize()
-  const { available } = shell.keyStore
-  Object.assign(shell.keyStore, { available: async () => false })
+  const { seal } = shell.keyStore
+  Object.assign(shell.keyStore, { seal: () => Promise.reject(new Error('locked')) })
   for (let renewals = 0; renewals < 2; renewals++) {
     expireTokens()
     expect(await connector.test()).toMatchObject({ ok: true })
   }
-  Object.assign(shell.keyStore, { available })
+  Object.assign(shell.keyStore, { seal })
   await connector.forget!()
   expect((await connector.status()).authorized).toBe(false)
 })
