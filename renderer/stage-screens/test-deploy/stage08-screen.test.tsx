@@ -120,8 +120,11 @@ test('a step that runs shows what it prints, and makes room once it is done', as
   await open(running)
   const log = page.getByRole('log', { name: 'Build image log' })
   await expect.element(log).toHaveTextContent('added 412 packages')
-  answer({ 'stage08:step-log': () => ok(linesOf(['cmd', 'docker build .'], ['info', 'The first line'])) })
+  answer({ 'stage08:step-log': () => refused('The service is away.') })
   await button('Show the whole log').click()
+  await expect.element(log).toHaveTextContent('added 412 packages')
+  answer({ 'stage08:step-log': () => ok(linesOf(['cmd', 'docker build .'], ['info', 'The first line'])) })
+  await button('Try again').click()
   await expect.element(log).toHaveTextContent('The first line')
 
   push('stage08:event', { ...running, ...standingOf(stepsAt('push', 'running')) })
@@ -217,6 +220,16 @@ test('the setup opens by itself once for a merged phase that waits for it', asyn
   push('stage08:event', { ...unset, early: true, pendingPhase, checkout: null })
   await expect.element(page.getByText(/Phase 2 · Warnings deploys as soon as it’s saved/)).toBeVisible()
   await expect.element(button('Close the setup')).not.toBeInTheDocument()
+})
+
+test('what was deployed from another computer asks for the setup when it is to be deployed from here', async () => {
+  await open({ ...interrupted, config: null })
+  answer({ 'stage08:resume': () => refused('Set up the test environment first.', 'setup_required') })
+  await button('Resume deployment').click()
+  await button('Close the setup').click()
+  await expect.element(page.getByText('Set up the test environment first.')).toBeVisible()
+  await button('Resume deployment').click()
+  await expect.element(button('Close the setup')).toBeVisible()
 })
 
 test('whoever may not deploy still reads and saves the logs', async () => {

@@ -73,17 +73,11 @@ function Loaded({ s, project, title, next, upstream }: Stage08ScreenProps & { s:
   )
 }
 
-/** A merged phase waits for nothing but the setup, and the user has just asked for it. */
-function useWantsSetup({ state, remembered }: LoadedStage08): boolean {
+/** Nothing but the setup is missing for what the user has just asked for. */
+function useWantsSetup({ state, remembered, errorCode }: LoadedStage08): boolean {
   const { canDeploy } = useStageAccess()
   const { phase, pendingPhase, facts, configProblem } = state
+  if (!canDeploy || remembered || configProblem !== null) return false
   const canSetUp = facts.host !== null || facts.vercel?.authorized === true
-  return (
-    canDeploy &&
-    !remembered &&
-    phase === 'setup' &&
-    pendingPhase !== null &&
-    canSetUp &&
-    configProblem === null
-  )
+  return errorCode === 'setup_required' || (phase === 'setup' && pendingPhase !== null && canSetUp)
 }

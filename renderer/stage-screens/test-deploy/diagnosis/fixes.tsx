@@ -116,7 +116,9 @@ function SetupChange({ s, setup, config }: SetupChangeProps) {
   const keys = Object.keys(setup) as (keyof SetupChanges)[]
   // Once it is applied, the card still tells what was there.
   const [before] = useState(config)
-  const [applied, setApplied] = useState(false)
+  const isSet = (key: keyof SetupChanges, now = config) => shown(now?.[key]) === shown(setup[key])
+  const [taken, setTaken] = useState(false)
+  const applied = taken || keys.every(key => isSet(key))
   return (
     <div className={styles.setup}>
       <dl className={styles.changes}>
@@ -124,7 +126,12 @@ function SetupChange({ s, setup, config }: SetupChangeProps) {
           <div key={key}>
             <dt>{SETUP_LABEL[key]}</dt>
             <dd className={styles.value}>
-              <del>{shown(before?.[key])}</del> → <ins>{shown(setup[key])}</ins>
+              {!isSet(key, before) && (
+                <>
+                  <del>{shown(before?.[key])}</del> →{' '}
+                </>
+              )}
+              <ins>{shown(setup[key])}</ins>
             </dd>
           </div>
         ))}
@@ -134,7 +141,7 @@ function SetupChange({ s, setup, config }: SetupChangeProps) {
           size="sm"
           icon={applied ? Check : Settings}
           disabled={s.held || s.state.working !== null || applied || !config}
-          onClick={async () => setApplied(await s.applySetupFix(setup))}
+          onClick={async () => setTaken(await s.applySetupFix(setup))}
         >
           {applied ? 'Applied to setup' : 'Apply to setup'}
         </Button>

@@ -1,5 +1,5 @@
 /** What a step has printed: its end, which comes with the stage’s view, or all of it once somebody asks. */
-import { memo, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { memo, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { DeployStepView, StepLine } from '../../../../main/stages/test-deploy/records'
 import { usePolling } from '../../../ui/data'
 import { Button, Loading, Terminal, TerminalLine, type TermTone, useStickToEnd } from '../../../ui/kit'
@@ -30,8 +30,7 @@ export interface StepLogProps {
 }
 
 export function StepLog({ s, step, whole, live, children }: StepLogProps) {
-  const [wanted, setWanted] = useState(whole)
-  const { lines, loading } = useWholeLog(s, step, wanted, live)
+  const { lines, state, read } = useWholeLog(s, step, whole, live)
   const shown = lines ?? step.lines
   return (
     <>
@@ -39,19 +38,13 @@ export function StepLog({ s, step, whole, live, children }: StepLogProps) {
         <LogBox lines={shown} label={`${step.label} log`} scrolls={lines !== null} />
       ) : (
         <div className={styles.empty}>
-          {loading ? (
-            <Loading>Loading the log…</Loading>
-          ) : live ? (
-            'Starting…'
-          ) : (
-            'No output was recorded for this step.'
-          )}
+          {state === 'loading' ? <Loading>Loading the log…</Loading> : emptyText(state, live)}
         </div>
       )}
       <div className={styles.links}>
-        {!lines && shown.length > 0 && (
-          <Button variant="link" disabled={loading} onClick={() => setWanted(true)}>
-            {loading ? 'Loading…' : 'Show the whole log'}
+        {!lines && (shown.length > 0 || state === 'failed') && (
+          <Button variant="link" disabled={state === 'loading'} onClick={read}>
+            {state === 'loading' ? 'Loading…' : state === 'failed' ? 'Try again' : 'Show the whole log'}
           </Button>
         )}
         {children}
@@ -60,32 +53,42 @@ export function StepLog({ s, step, whole, live, children }: StepLogProps) {
   )
 }
 
+function emptyText(state: WholeLog['state'], live: boolean): string {
+  if (state === 'failed') return 'Couldn’t load the log.'
+  return live ? 'Starting…' : 'No output was recorded for this step.'
+}
+
+interface WholeLog {
+  /** Null until it has been read. */
+  lines: readonly StepLine[] | null
+  state: 'idle' | 'loading' | 'failed'
+  read: () => void
+}
+
 function useWholeLog(
   s: LoadedStage08,
   { key, status, startedAt }: DeployStepView,
-  wanted: boolean,
+  whole: boolean,
   live: boolean,
-) {
+): WholeLog {
   const [lines, setLines] = useState<readonly StepLine[] | null>(null)
-  const [loading, setLoading] = useState(wanted)
-  const load = useEffectEvent(async (isCurrent: () => boolean = () => true) => {
-    if (!wanted) return
-    setLoading(true)
+  const [state, setState] = useState<WholeLog['state']>(whole ? 'loading' : 'idle')
+  const current = useRef(0)
+  const read = async () => {
+    const own = ++current.current
+    setState('loading')
     const loaded = await s.stepLog(key)
-    if (!isCurrent()) return
-    setLoading(false)
+    if (own !== current.current) return
+    setState(loaded ? 'idle' : 'failed')
     if (loaded) setLines(loaded)
+  }
+  const readAnew = useEffectEvent(() => {
+    if (whole || lines) void read()
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt, or its end, has printed more
-  useEffect(() => {
-    let current = true
-    void load(() => current)
-    return () => {
-      current = false
-    }
-  }, [wanted, status, startedAt])
-  usePolling(() => load(), wanted && live, AGAIN_MS)
-  return { lines, loading: loading && wanted }
+  useEffect(() => readAnew(), [status, startedAt])
+  usePolling(read, live && lines !== null, AGAIN_MS)
+  return { lines, state, read }
 }
 
 interface LogBoxProps {
