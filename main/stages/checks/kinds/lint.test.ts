@@ -131,6 +131,11 @@ test('without a linter of its own a product is linted by its script, or not at a
   expect(await lint.run((await testContext(root)).context)).toMatchObject({
     ...{ looked: true, status: 'failed', tool: 'npm run lint', summary: '1 problem in 1 file' },
   })
+  writeFileSync(join(root, 'lint.js'), `console.log('no-debugger\\n\\nFound 1 warning and 0 errors.')`)
+  expect(await lint.run((await testContext(root)).context)).toMatchObject({
+    ...{ looked: true, status: 'needs_review', summary: 'The lint script has warnings' },
+    findings: [{ severity: 'low', rule: 'script.lint', snippet: expect.stringContaining('no-debugger') }],
+  })
   writeFileSync(join(root, 'package.json'), '{}')
   expect(await lint.run((await testContext(root)).context)).toMatchObject({
     ...{ looked: false, status: 'needs_review', summary: 'No linter is set up' },

@@ -30,6 +30,7 @@ const lintScript = (manager: string): ScriptCheck => ({
   tool: `${manager} run lint`,
   passed: 'The lint script passed',
   failed: 'The lint script failed',
+  warned: 'The lint script has warnings',
   hint: 'The log has the linter’s output.',
   problems: true,
 })

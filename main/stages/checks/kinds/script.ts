@@ -19,6 +19,8 @@ export interface ScriptCheck {
   /** The summary and the finding's title when it doesn't. */
   failed: string
   hint: string
+  /** The same when it ends well, and tells of warnings. */
+  warned?: string
   /** Its output names problems with their file and line. */
   problems?: boolean
   /** Whether a script that ended well has done anything. */
@@ -30,10 +32,18 @@ const EXCERPT_LINES = 14
 export async function scriptOutcome(
   context: CheckContext,
   script: string,
-  { tool, passed, failed, hint, problems, hasWorked = () => true }: ScriptCheck,
+  { tool, passed, failed, hint, warned, problems, hasWorked = () => true }: ScriptCheck,
 ): Promise<CheckOutcome> {
   const { result, output, config } = await runScript(context, script, tool)
   const common = { tool, output: { ...emptyOutput(), stats: scriptStats(output, result.code) }, config }
+  const rule = `script.${script}`
+  if (result.code === 0 && warned && WARNINGS.test(output)) {
+    const found = { ...failedRun(warned, rule, output, hint), severity: 'low' as const }
+    return {
+      ...{ ...common, looked: true, status: 'needs_review', summary: warned, sub: '1 finding' },
+      findings: [found],
+    }
+  }
   if (result.code === 0) {
     const looked = hasWorked(output)
     return { ...common, looked, status: looked ? 'passed' : 'needs_review', summary: passed, findings: [] }
@@ -45,7 +55,6 @@ export async function scriptOutcome(
         await problemLines((await withoutRoot(root))(output), fileBelow(root))
       : []
   if (found.length) {
-    const rule = `script.${script}`
     const findings = found.map(problem =>
       finding({
         severity: 'medium',
@@ -73,9 +82,12 @@ export async function scriptOutcome(
     looked: false,
     status: 'failed',
     summary: result.timedOut ? `${tool} didn’t finish in ${minutesText(context.timeoutMs)}` : failed,
-    findings: [failedRun(failed, `script.${script}`, output, hint)],
+    findings: [failedRun(failed, rule, output, hint)],
   }
 }
+
+/** As Oxlint, Biome and ESLint end. */
+const WARNINGS = /^Found [1-9]\d* warnings?\b|✖ [1-9]\d* problems?\b/m
 
 /** Where the output is all that there is to tell. */
 export const failedRun = (title: string, rule: string, output: string, fixHint: string): Found =>
