@@ -3,7 +3,7 @@
 
 import { readInside } from '../../../git'
 import type { CheckContext } from '../records'
-import { commandLine } from '../repository/commands'
+import { commandLine, localBin } from '../repository/commands'
 import { endedByItself, outputOf } from './script'
 
 export interface CompilerRun {
@@ -19,6 +19,7 @@ export interface CompilerRun {
 const BUILD = ['--build', '--force']
 
 export async function checkProjects(context: CheckContext, tsc: string): Promise<CompilerRun[]> {
+  await writeRouteTypes(context)
   const runs: CompilerRun[] = []
   for (const project of context.repo.tsconfigs) {
     if (context.signal.aborted) break
@@ -29,6 +30,14 @@ export async function checkProjects(context: CheckContext, tsc: string): Promise
     runs.push(isLacking ? await check(context, tsc, [...BUILD, project]) : run)
   }
   return runs
+}
+
+const GENERATE_MS = 60_000
+
+/** Next.js writes the types of a product's routes. A fresh checkout has none yet, and another one those of routes that are gone. */
+async function writeRouteTypes({ exec, repo }: CheckContext): Promise<void> {
+  const next = await localBin(repo, 'next')
+  if (next) await exec(next, ['typegen'], { echo: false, timeoutMs: GENERATE_MS })
 }
 
 const NOT_BUILT = 'error TS6305: '

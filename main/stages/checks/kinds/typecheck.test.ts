@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { testContext, testProduct } from '../testing'
@@ -80,6 +80,35 @@ test('projects that use each other are built first', async () => {
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
     ...{ looked: true, status: 'passed', findings: [] },
   })
+})
+
+test('components are checked by those who can read them', async () => {
+  const vue = testProduct({
+    ...{ 'package.json': {}, 'tsconfig.json': {} },
+    'node_modules/.bin/vue-tsc': `#!/bin/sh\necho 'src/App.vue(3,7): error TS2322: No.'\necho 'Files:   81'\nexit 2\n`,
+  })
+  chmodSync(join(vue, 'node_modules/.bin/vue-tsc'), 0o755)
+  expect(await typecheck.run((await testContext(vue)).context)).toMatchObject({
+    ...{ looked: true, status: 'failed', findings: [{ file: 'src/App.vue', line: 3 }] },
+  })
+  const scripts = { 'check:watch': 'svelte-check --watch', check: 'node svelte-check' }
+  const files = { 'package.json': { scripts }, 'tsconfig.json': {}, 'svelte-check.js': 'process.exit(1)' }
+  expect(await typecheck.run((await testContext(testProduct(files, TOOLS))).context)).toMatchObject({
+    ...{ looked: false, status: 'failed', findings: [{ rule: 'script.check' }] },
+  })
+})
+
+test('the types that Next.js writes are there', async () => {
+  const root = testProduct(
+    {
+      ...{ 'package.json': {}, 'tsconfig.json': { compilerOptions: FAST } },
+      'src/page.ts': 'export const page: Route = 1\n',
+      'node_modules/.bin/next': `#!/bin/sh\n[ "$1" = typegen ] && echo 'type Route = 1' >routes.d.ts\n`,
+    },
+    TOOLS,
+  )
+  chmodSync(join(root, 'node_modules/.bin/next'), 0o755)
+  expect(await typecheck.run((await testContext(root)).context)).toMatchObject({ status: 'passed' })
 })
 
 test('a compiler that had nothing to read has checked nothing', async () => {

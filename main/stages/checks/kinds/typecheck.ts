@@ -17,6 +17,8 @@ import { type CompilerRun, checkProjects } from './tsc-projects'
 const TOOL = 'tsc'
 /** The first that the product has counts. */
 const TYPECHECK_SCRIPTS = ['typecheck', 'type-check', 'check-types', 'types:check', 'tsc']
+/** These read components, which TypeScript passes over: where a script calls them, under whatever name, its word counts. */
+const COMPONENT_CHECK = /^(?!.*--watch).*\b(?:svelte-check|astro check)\b/
 
 export const typecheck: CheckDefinition = {
   key: 'typecheck',
@@ -28,7 +30,8 @@ export const typecheck: CheckDefinition = {
     const script = scriptOf(repo)
     if (!repo.tsconfigs.length && !script)
       return (await typeScriptFiles(context)).length ? noConfig(context) : notTypeScript(context)
-    const program = await localBin(repo, 'tsc')
+    // Vue's own is the same, and reads components as well.
+    const program = (await localBin(repo, 'vue-tsc')) ?? (await localBin(repo, 'tsc'))
     const version = program ? versionOf(context, program) : null
     const runs = script
       ? [await checkByScript(context, script)]
@@ -52,9 +55,11 @@ const BARE =
   /^(?:npx )?tsc(?: (?:--(?:noEmit|pretty|skipLibCheck|incremental)(?: (?:true|false))?|(?:-p|--project) (?:\.\/?|(?:\.\/)?tsconfig\.json)))*$/
 
 function scriptOf({ node, tsconfigs }: RepoFacts): string | null {
-  const script = TYPECHECK_SCRIPTS.find(name => node?.scripts[name])
-  const looksAtNothing =
-    tsconfigs[0] !== 'tsconfig.json' && script && BARE.test(node!.scripts[script]!.trim())
+  const scripts = node?.scripts ?? {}
+  const script =
+    TYPECHECK_SCRIPTS.find(name => scripts[name]) ??
+    Object.keys(scripts).find(name => name !== 'build' && COMPONENT_CHECK.test(scripts[name]!))
+  const looksAtNothing = tsconfigs[0] !== 'tsconfig.json' && script && BARE.test(scripts[script]!.trim())
   return script && !looksAtNothing ? script : null
 }
 
