@@ -70,6 +70,14 @@ test('what ran in a worker that was killed isn’t known', async () => {
   })
 })
 
+test('a framework that sets Vitest up itself runs the tests', async () => {
+  const pack = { devDependencies: { vitest: '4' }, scripts: { test: 'ng test' } }
+  const files = { 'package.json': pack, 'node_modules/.bin/ng': '#!/bin/sh\necho "  Tests  2 passed (2)"\n' }
+  const root = testProduct(files, { tools: ['vitest'] })
+  chmodSync(join(root, 'node_modules/.bin/ng'), 0o755)
+  expect(await outcomeOf(root)).toMatchObject({ status: 'passed', summary: 'The test script passed' })
+})
+
 test('tests pass only when some ran and all were read', async () => {
   const root = testProduct(VITEST, { tools: ['vitest'] })
   const outcomes = []

@@ -35,6 +35,9 @@ const RUNNERS: readonly Runner[] = [
 /** What npm writes into a new package.json. */
 const NPM_DEFAULT_TEST = /no test specified/i
 
+/** These set the test runner up as they call it: by itself, it couldn't read the product. */
+const FRAMEWORK_TEST = /^(?:npx )?(?:ng|react-scripts|craco|vue-cli-service)\b/
+
 export const unitTests: CheckDefinition = {
   key: 'unit',
   name: CHECK_NAME.unit,
@@ -43,11 +46,11 @@ export const unitTests: CheckDefinition = {
   async run(given) {
     const context = { ...given, exec: endingWhoStays(given.exec) }
     const { repo } = context
-    for (const runner of RUNNERS) {
+    const script = repo.node?.scripts.test ?? ''
+    for (const runner of FRAMEWORK_TEST.test(script) ? [] : RUNNERS) {
       const program = repo.node?.deps.has(runner.tool) ? await localBin(repo, runner.tool) : null
       if (program) return byRunner(context, runner, program)
     }
-    const script = repo.node?.scripts.test
     return script && !NPM_DEFAULT_TEST.test(script) ? byScript(context) : noRunner(context)
   },
 }
