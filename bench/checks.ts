@@ -1,18 +1,12 @@
 // How soon the first check of the testing stage runs after a click on "Run checks", also with a pipeline service that is far
 // away and a long history, and how much the window is sent while a check prints. `node bench/run.mjs checks`
 
-import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
-import { loadConfig, setConfig } from '../main/core/config'
 import type { Result } from '../main/core/result'
-import { setShell } from '../main/core/shell'
-import { fakeShell } from '../main/core/testing/fake-shell'
-import { ensureCheckout, registerReposHandlers } from '../main/git'
-import { approveStage, call, createProject, patchRun, startRun } from '../main/session'
-import { setIdTokenSource } from '../main/session/id-token'
+import { ensureCheckout } from '../main/git'
+import { patchRun, startRun } from '../main/session'
 import { must } from '../main/session/testing'
 import { pushesOf } from '../main/shell/window/news'
 import { createCheck, createFindings, updateCheck } from '../main/stages/build'
@@ -21,8 +15,8 @@ import type { Stage07View } from '../main/stages/checks/records'
 import { store } from '../main/stages/checks/store'
 import { suiteFor } from '../main/stages/checks/suite'
 import { isIdle } from '../main/stages/common/work'
-import { firstPerson, serverProcess } from '../services/testing-process'
-import { programDoubles } from '../test/doubles/programs'
+import { serverProcess } from '../services/testing-process'
+import { fillRepository, startProject } from './project'
 
 const FILES = 5000
 const EARLIER_RUNS = 30
@@ -36,10 +30,6 @@ const LONGEST_MS = 120_000
 const GOALS = { firstLineMs: 1000, push: 10_000, perSecond: 4.5 }
 
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
-const remote = join(folder, 'shop.git')
-const programs = programDoubles(folder, ['claude'])
-Object.assign(process.env, programs.env, { GIT_CONFIG_GLOBAL: '/dev/null' })
-const git = (...args: string[]) => execFileSync('git', args, { stdio: 'pipe' })
 const MODULES = join(import.meta.dirname, '../node_modules')
 
 const PRODUCT = {
@@ -55,20 +45,6 @@ const timer = setInterval(() => {
   if (!left--) clearInterval(timer)
 }, 10)
 `,
-}
-
-function fillRemote(): void {
-  const seed = join(folder, 'seed')
-  git('init', '--quiet', '--bare', '--initial-branch=main', remote)
-  git('clone', '--quiet', remote, seed)
-  for (const [name, text] of Object.entries(PRODUCT)) writeFileSync(join(seed, name), text)
-  for (let at = 0; at < FILES; at++) {
-    if (at % 100 === 0) mkdirSync(join(seed, `src/${at / 100}`), { recursive: true })
-    writeFileSync(join(seed, `src/${Math.floor(at / 100)}/${at}.js`), `export const x${at} = ${at}\n`)
-  }
-  git('-C', seed, 'add', '--all')
-  git('-C', seed, '-c', 'user.name=Ines', '-c', 'user.email=ines@example.com', 'commit', '-qm', 'Begin')
-  git('-C', seed, 'push', '--quiet', 'origin', 'HEAD:main')
 }
 
 /** As if the package manager had done it. */
@@ -91,26 +67,9 @@ globalThis.fetch = async (...request) => {
 const { log } = console
 const server = await serverProcess(join(folder, 'services'))
 try {
-  fillRemote()
-  mkdirSync(join(folder, 'data'))
-  const { authorization = '' } = await firstPerson(server.addresses)
-  const shell = fakeShell(join(folder, 'data'))
-  setShell(shell)
-  setConfig(loadConfig({ ...server.addresses, PLOVIN_SHELL_ENV: 'inherit' }))
-  setIdTokenSource(async () => authorization.replace('Bearer ', ''))
-  const nobody = async () => {}
-  registerReposHandlers({ catchUp: nobody, mirrorConnected: nobody, mirrorDisconnected: nobody })
+  const repositoryUrl = fillRepository(folder, FILES, PRODUCT)
+  const { shell, id, stages } = await startProject(folder, server, { repositoryUrl, stage: 7 })
   registerTestingStage()
-  const connection = { connectionType: 'cli', status: 'connected', config: {} }
-  must(await call('PUT', '/integrations/claude_code', connection))
-  const repositoryUrl = pathToFileURL(remote).href
-  const source = { mode: 'create', repositoryName: 'acme/shop', repositoryUrl } as const
-  const { id, stages } = must(await createProject({ name: 'Shop', premise: 'Sell tickets', source }))
-  for (const number of [1, 2, 3, 4, 5, 6]) {
-    const run = must(await startRun(id, number, { trigger: 'user' }))
-    must(await patchRun(run.id, { status: 'needs_review' }))
-    must(await approveStage(id, number, {}))
-  }
   const ensured = await ensureCheckout(id, repositoryUrl, process.env)
   if (!ensured.ok) throw new Error(ensured.message)
   installTools(ensured.checkout.path)
@@ -142,7 +101,7 @@ try {
   const idle = async () => isIdle(must(await store.recordOf(id)), LONGEST_MS)
 
   /** From the click to the first line in a check's terminal, at best: whatever else runs here only adds to it. */
-  const firstLine = async (prepare = nobody) => {
+  const firstLine = async (prepare = async () => {}) => {
     const times: number[] = []
     for (let left = ROUNDS; left; left--) {
       const farMs = delayMs

@@ -4,26 +4,14 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { loadConfig, setConfig } from '../main/core/config'
-import { setShell } from '../main/core/shell'
-import { fakeShell } from '../main/core/testing/fake-shell'
-import { registerReposHandlers } from '../main/git'
-import {
-  appendRunLogs,
-  approveStage,
-  createPhases,
-  createProject,
-  getAllRunLogs,
-  patchRun,
-  startRun,
-} from '../main/session'
-import { setIdTokenSource } from '../main/session/id-token'
+import { appendRunLogs, approveStage, createPhases, getAllRunLogs, patchRun, startRun } from '../main/session'
 import { must } from '../main/session/testing'
 import { log, ofPhase, store as stage06 } from '../main/stages/build/phases/store'
 import { termKey } from '../main/stages/build/phases/terminal'
 import { line } from '../main/stages/common/log'
 import { stage01, stage02 } from '../main/stages/definition'
-import { firstPerson, serverProcess } from '../services/testing-process'
+import { serverProcess } from '../services/testing-process'
+import { approve, startProject } from './project'
 
 const LINES = 20_000
 const LINES_AT_ONCE = 1000
@@ -59,11 +47,7 @@ const curation = [
 
 /** Eight phases of twelve tasks, whose agents have filled 12,600 lines, most of them with their terminals. */
 async function longBuild(id: string): Promise<boolean> {
-  for (const number of [3, 4, 5]) {
-    const run = must(await startRun(id, number, { trigger: 'user' }))
-    must(await patchRun(run.id, { status: 'needs_review' }))
-    must(await approveStage(id, number, {}))
-  }
+  for (const number of [3, 4, 5]) await approve(id, number)
   const plan = Array.from({ length: 8 }, (_, at) => ({
     number: at + 1,
     name: `Part ${at + 1}`,
@@ -134,15 +118,8 @@ async function median(work: () => Promise<unknown>): Promise<number> {
 }
 
 try {
-  const { authorization = '' } = await firstPerson(server.addresses)
-  setShell(fakeShell(folder))
-  setConfig(loadConfig({ ...server.addresses, PLOVIN_SHELL_ENV: 'inherit' }))
-  setIdTokenSource(async () => authorization.replace('Bearer ', ''))
-  const nobody = async () => {}
-  registerReposHandlers({ catchUp: nobody, mirrorConnected: nobody, mirrorDisconnected: nobody })
   const repositoryUrl = 'https://example.com/acme/shop'
-  const source = { mode: 'create', repositoryName: 'acme/shop', repositoryUrl } as const
-  const { id } = must(await createProject({ name: 'Shop', premise: 'Sell tickets', source }))
+  const { id } = await startProject(folder, server, { repositoryUrl })
 
   let good = true
   for (const [index, [lines, stage]] of [[chat, stage01] as const, [curation, stage02] as const].entries()) {
