@@ -270,6 +270,11 @@ export type Stage08Event =
       failure: { toolId: string | null; unreachable: boolean }
     }
   | { type: 'canceled'; deploymentId: string }
+  /**
+   * Of a preview, which has no run of its own that would tell: this computer works on it, or not any more. Whoever began last
+   * has it.
+   */
+  | { type: 'sign'; deploymentId: string; device: string; since: string; over: boolean }
   /** What a failed deployment has put back. */
   | { type: 'undone'; deploymentId: string; undone: Undone[] }
   | { type: 'cleanup'; deploymentId: string; stopped: string[]; removed: string[] }

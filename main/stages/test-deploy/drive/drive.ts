@@ -102,6 +102,7 @@ async function begin(
   putDeployment(r, { ...deployment, runIds: [...new Set([...deployment.runIds, run.run.id])] })
   store.post(r, { method: 'PATCH', path: path`/deployments/${deployment.id}`, body: { runId: run.run.id } })
 
+  run.begins(deployment.id)
   run.say(ABOUT[deployment.route])
   const plan = await makePlan(r, chosen, run)
   r.retryAt = null

@@ -4,6 +4,7 @@ import { rememberHostPlatform } from '../../../agents'
 import { hostLabel, type SshHost, ssh } from '../../../connectors'
 import type { Env } from '../../../core/platform'
 import type { Deployment } from '../../../deploy/records'
+import type { DeploySetup } from '../../../deploy/setup'
 import { containerName, imageName, slugOf, stackName } from '../../../deploy/steps/names'
 import type { ComposePlan, DeployPlan } from '../../../deploy/steps/records'
 import type { Stage08Memory } from '../memory'
@@ -18,6 +19,11 @@ export interface Chosen {
   sha: string | null
   /** What is known of the version that a way back leads to. */
   target?: DeploymentIndexEntry
+}
+
+/** A hosting service needs none. */
+const NO_SETUP: DeploySetup = {
+  ...{ hostname: '', containerPort: null, proxied: false, smokePaths: ['/'], dockerfile: null, env: {} },
 }
 
 interface Place {
@@ -38,7 +44,7 @@ export async function makePlan(r: Stage08Memory, chosen: Chosen, place: Place): 
     ...earlier,
     ...{ deploymentId, route, sha, version },
     hostname: setup?.hostname ?? '',
-    ...(setup && { marks: setupMarks(setup, route) }),
+    marks: setupMarks(setup ?? NO_SETUP, route),
   }
   if (route !== 'docker') return { ...common, ...hosted(r, chosen, earlier) }
 

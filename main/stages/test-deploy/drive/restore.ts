@@ -48,6 +48,7 @@ export function restoreLive(r: Stage08Memory): boolean {
           env: await getShellEnv(),
           isBorrowed,
           check: async () => {},
+          begins: () => {},
           tell,
         }
         await putBack(journeyOf(r, deploying, deployment, plan, checkout))

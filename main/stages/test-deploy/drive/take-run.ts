@@ -1,16 +1,19 @@
 // The run that a deployment is told in. It is one of the stage's own, which only one computer works on. A merged phase can be
 // looked at before the stage may have runs: then it is the implementation's, in which other work may go on.
 
+import { device } from '../../../core/device'
 import type { Env } from '../../../core/platform'
-import { stageEnv, stageOfKind } from '../../../session'
+import { getRunLogsWhere, stageEnv, stageOfKind } from '../../../session'
 import type { Run } from '../../../session/records'
 import { claim } from '../../common/drive'
-import { newestRun } from '../../common/record'
+import { parseLine } from '../../common/log'
+import { isInUse, newestRun } from '../../common/record'
 import { runsOf } from '../../common/store'
 import type { Job } from '../../common/work'
 import type { Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
-import { eventChunk } from '../record/log'
+import { SIGN_MS } from '../record/driver'
+import { borrowedKey, eventChunk, eventIn } from '../record/log'
 import type { Stage08Event } from '../records'
 import { store } from '../store'
 import type { DriveMode } from './drive'
@@ -24,6 +27,8 @@ export interface Deploying extends Job {
   /** Ends the work when the run was canceled or taken over. */
   check(): Promise<void>
   tell(event: Stage08Event): void
+  /** To be called once it is known what is deployed: from then on others see who is at it. */
+  begins(deploymentId: string): void
 }
 
 export async function takeRun(
@@ -42,7 +47,7 @@ export async function takeRun(
   }
   const { run, env, check } = await claim(r, job, takes, { deploy: mode })
   const tell = (event: Stage08Event) => store.log(r, run, [eventChunk(event, false)])
-  return { ...job, run, env, isBorrowed: false, check: () => check(), tell }
+  return { ...job, run, env, isBorrowed: false, check: () => check(), tell, begins: () => {} }
 }
 
 async function borrowRun(r: Stage08Memory, job: Job): Promise<Deploying> {
@@ -55,5 +60,33 @@ async function borrowRun(r: Stage08Memory, job: Job): Promise<Deploying> {
   const run = runs.data.at(-1)
   if (!run) throw new Error('The implementation stage has no run to keep the deployment’s log in.')
   const tell = (event: Stage08Event) => store.log(r, run, [eventChunk(event, true)])
-  return { ...job, run, env, isBorrowed: true, check: async () => job.signal.throwIfAborted(), tell }
+  let deployment = ''
+  const since = new Date().toISOString()
+  return {
+    ...{ ...job, run, env, tell, isBorrowed: true },
+    begins(deploymentId) {
+      deployment = deploymentId
+      const sign = (over: boolean) => tell({ type: 'sign', deploymentId, device: device(), since, over })
+      sign(false)
+      const timer = setInterval(() => (isInUse(r) ? sign(false) : clearInterval(timer)), SIGN_MS).unref()
+      job.atEnd(async () => {
+        clearInterval(timer)
+        sign(true)
+        await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+      })
+    },
+    async check() {
+      if (deployment && (await isTakenSince(run.id, deployment, since))) job.lose()
+      job.signal.throwIfAborted()
+    },
+  }
+}
+
+const TOLD_MS = 5000
+
+/** Where that can't be asked now, the work goes on. */
+async function isTakenSince(run: string, deploymentId: string, since: string): Promise<boolean> {
+  const log = await getRunLogsWhere(run, { stream: 'system', toolInvocationId: borrowedKey(deploymentId) })
+  const lines = log.ok ? log.data.flatMap(({ text, ts }) => parseLine(text, '', 0, ts) ?? []) : []
+  return lines.map(eventIn).some(event => event?.type === 'sign' && event.since > since)
 }

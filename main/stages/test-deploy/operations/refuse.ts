@@ -6,6 +6,7 @@ import { refusedNow } from '../../common/work'
 import type { DriveMode } from '../drive/drive'
 import { CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
+import { driverElsewhere } from '../record/driver'
 import { setupMissing } from '../record/standing'
 
 export const no = (message: string) => fail('invalid_state', message)
@@ -13,6 +14,8 @@ export const no = (message: string) => fail('invalid_state', message)
 export function refuse(r: Stage08Memory, mode: DriveMode | 'approve'): Result<never> | null {
   const busy = refusedNow(r, 'A deployment is running.')
   if (busy) return busy
+  if (driverElsewhere(r))
+    return fail('driven_elsewhere', 'Another computer is deploying a preview right now.')
   if (r.beside.has(DIAGNOSIS))
     return fail('busy', 'The agent is investigating the failure: wait for it, or stop it.')
   if (r.beside.has(CHAT))

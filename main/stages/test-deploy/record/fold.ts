@@ -15,7 +15,15 @@ export function fold(r: Pick<Stage08Memory, 'deployments' | 'events'>, line: Log
 
 function withEvent(events: readonly LoggedEvent[], event: LoggedEvent): LoggedEvent[] {
   const before = events.findLastIndex(({ ts }) => ts <= event.ts)
-  return events.toSpliced(before + 1, 0, event)
+  const all = events.toSpliced(before + 1, 0, event)
+  if (event.type !== 'sign') return all
+  // Only one sign tells anything: the newest of who began last.
+  const since = all.reduce(
+    (last, each) => (each.type === 'sign' && each.since > last ? each.since : last),
+    '',
+  )
+  const newest = all.findLast(each => each.type === 'sign' && each.since === since)
+  return all.filter(each => each.type !== 'sign' || each === newest)
 }
 
 type Told = Pick<Stage08Memory, 'events'>

@@ -4,10 +4,11 @@ import type { Deployment, DeployStep, DeployStepKey } from '../../../deploy/reco
 import type { Undone } from '../../../deploy/way-back/undo'
 import { githubRepo } from '../../../git'
 import { isStageDone } from '../../../pipeline'
-import { elsewhereOf, pad2 } from '../../common/record'
+import { pad2 } from '../../common/record'
 import type { Stage08Memory } from '../memory'
 import type { Stage08Phase } from '../records'
 import { isEarly, isWaiting, phaseOfDeployment, stageRoute, stepKeysOf } from './deployments'
+import { driverElsewhere } from './driver'
 import { planOf, stepEvent } from './fold'
 import { changedSteps } from './marks'
 import { versionOf } from './versions'
@@ -15,7 +16,7 @@ import { versionOf } from './versions'
 export function phaseOf(r: Stage08Memory): Stage08Phase {
   const [deployment] = r.deployments
   const isPreview = deployment && phaseOfDeployment(r, deployment)
-  const isWorking = r.working || elsewhereOf(r)
+  const isWorking = r.working || driverElsewhere(r)
   if (isEarly(r) && !isWorking && !r.phaseRequest && !isPreview) return 'locked'
   if (isWorking) return 'running'
   // What was deployed after the approval and came to no end needs somebody all the same.
@@ -109,7 +110,7 @@ export function gateReasons(r: Stage08Memory): string[] {
       `Approve stage ${pad2(upstream.number)} · ${upstream.name} first: previews of merged phases don’t approve this stage.`,
     ]
   }
-  if (r.working || elsewhereOf(r)) return ['Wait for the deployment to finish.']
+  if (r.working || driverElsewhere(r)) return ['Wait for the deployment to finish.']
   if (deployment?.result !== 'succeeded') return ['A successful test deployment is required.']
   if (phaseOfDeployment(r, deployment))
     return ['The live deployment is a preview of a merged phase: deploy the tested code first.']

@@ -5,6 +5,7 @@ import { newestRun } from '../../common/record'
 import type { OwnView } from '../../common/store'
 import type { Stage08Memory } from '../memory'
 import { isEarly, phaseOfDeployment, stageRoute } from '../record/deployments'
+import { driverElsewhere } from '../record/driver'
 import { lastEvent, planOf } from '../record/fold'
 import { gateReasons, phaseOf, retryFrom } from '../record/standing'
 import { rollbackTarget, versionOf } from '../record/versions'
@@ -26,6 +27,7 @@ export function view(r: Stage08Memory): OwnView<'deploy_test'> {
   const runFailure = runFailureOf(r)
   return {
     projectName: project.name,
+    elsewhere: driverElsewhere(r),
     working: r.working,
     route: deployment?.route ?? stageRoute(r),
     runs: r.runs,

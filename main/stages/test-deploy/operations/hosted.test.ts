@@ -1,0 +1,125 @@
+// Deployments that a hosting service makes of the product, and previews of merged phases: told to the real services.
+
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { STANDARD } from '../../../../services/pipeline/template-store'
+import { startHostedMcp } from '../../../../test/doubles/hosted-mcp'
+import { vercelAccount } from '../../../../test/doubles/hosted-mcp/vercel'
+import type { Result } from '../../../core/result'
+import { STEP_FUNCTIONS } from '../../../deploy/step-functions'
+import { writeSealed } from '../../../integrations'
+import { call, listStageRuns } from '../../../session'
+import type { StageKind } from '../../../session/records'
+import { must } from '../../../session/testing'
+import { isIdle } from '../../common/work'
+import { startApplication } from '../../harness'
+import { type StagesInput, testStages } from '../../testing'
+import { drive } from '../drive/drive'
+import { store } from '../store'
+import { stage08 } from '.'
+
+const withTools = (...tools: string[]): StagesInput => ({
+  pipelineFile: {
+    content: JSON.stringify({
+      apiVersion: 'plovin/v1',
+      spec: {
+        kind: 'linear',
+        stages: STANDARD.map(stage =>
+          stage.kind === 'deploy_test' ? { ...stage, tools, gate: 'approval' } : stage,
+        ),
+      },
+    }),
+  },
+})
+
+async function after(id: string, answer: Promise<Result<unknown>>) {
+  must(await answer)
+  const r = must(await store.recordOf(id))
+  expect(await isIdle(r, 120_000)).toBe(true)
+  return must(store.reply(r))
+}
+
+/** The smoke test itself needs addresses that the whole world can reach. */
+async function vercelShop(upTo: StageKind) {
+  const t = await testStages({ upTo, ...withTools('vercel') })
+  const account = vercelAccount()
+  const server = await startHostedMcp({ log: join(t.folder, 'vercel.jsonl'), tools: account.tools })
+  onTestFinished(() => server.close())
+  const settings = { PLOVIN_VERCEL_MCP_URL: server.url }
+  t.settings(settings)
+  await writeSealed('vercel', 'oauth', { tokens: server.issueTokens() })
+  const smoke = vi.spyOn(STEP_FUNCTIONS.vercel, 'smoke_test').mockResolvedValue({ detail: 'GET / → 200' })
+  return { ...t, account, smoke, addresses: settings }
+}
+
+test('a build that lacked a variable is made again once the user has set it', async () => {
+  const t = await vercelShop('deploy_test')
+  t.smoke.mockRejectedValueOnce(new Error('GET / answered 500'))
+  const failed = await after(t.id, stage08.state(t.id))
+  expect(failed).toMatchObject({ phase: 'failed', error: null, retryFrom: 'smoke_test' })
+  const changed = must(await stage08.saveSetup(t.id, { env: { API_URL: 'https://api.example.com' } }))
+  expect(changed.retryFrom).toBe('vercel_project')
+  const live = await after(t.id, stage08.retry(t.id))
+  expect(live).toMatchObject({ phase: 'live', environment: { url: 'https://dpl_2.vercel.example' } })
+  expect(t.account.projects[0]?.variables).toEqual({ API_URL: 'https://api.example.com' })
+})
+
+test('a merged phase is shown before testing, and everybody sees who deploys it', async () => {
+  const t = await vercelShop('testing')
+  const person = await t.colleague()
+  const [before] = must(await listStageRuns(t.id, 6))
+  expect(await stage08.start(t.id)).toMatchObject({ error: { message: 'Approve stage 07 · Testing first.' } })
+  const r = must(await store.recordOf(t.id, true))
+  const sha = t.seed.git('rev-parse', 'HEAD')
+  r.phaseRequest = { id: 'phase_1', number: 1, name: 'Cart', sha }
+  let finish: (() => void) | null = null
+  t.smoke.mockImplementation(async () => {
+    await new Promise<void>(resolve => {
+      finish = resolve
+    })
+    return { detail: 'GET / → 200' }
+  })
+  must(drive(r, 'phase'))
+  await vi.waitFor(() => expect(finish).not.toBeNull(), 60_000)
+  const ben = await startApplication(t, { person, settings: t.addresses })
+  expect(await ben.view('deploy_test', true)).toMatchObject({
+    ...{ phase: 'running', working: null, elsewhere: { quietMs: expect.any(Number) } },
+    phaseDeploys: [{ phase: 1, state: 'running' }],
+  })
+  await expect(ben.ask('deploy_test.resume', t.id)).rejects.toThrow('Another computer is deploying a preview')
+  finish!()
+  expect(await isIdle(r, 60_000)).toBe(true)
+  const preview = must(store.reply(r))
+  expect(preview).toMatchObject({
+    ...{ phase: 'live', error: null, early: true, run: null, pendingPhase: null },
+    phaseDeploys: [{ phase: 1, state: 'live', version: sha.slice(0, 7) }],
+    gateReasons: [expect.stringContaining('previews of merged phases')],
+  })
+  expect(await ben.view('deploy_test', true)).toMatchObject({ phase: 'live', elsewhere: null })
+  expect(must(await listStageRuns(t.id, 6))).toEqual([before])
+  t.shell.answers.push(join(t.folder, 'preview.log'))
+  must(await stage08.downloadLogs(t.id))
+})
+
+test('the repository’s own workflow deploys the product', async () => {
+  const t = await testStages({ upTo: 'deploy_test', github: true, ...withTools('github_actions') })
+  const site = createServer((_, answer) => answer.end('hello'))
+  await new Promise<void>(resolve => site.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void site.close())
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+  const { repository } = t.github!
+  t.seed.commit('.github/workflows/deploy.yml', 'name: Deploy\non: workflow_dispatch\n')
+  t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
+  repository.dispatches.push({ deployment: { environment: 'Test', url } })
+  must(
+    await call('PUT', '/integrations/github_actions', {
+      connectionType: 'mcp',
+      status: 'connected',
+      config: {},
+    }),
+  )
+  const live = await after(t.id, stage08.state(t.id, true))
+  expect(live).toMatchObject({ phase: 'live', error: null, environment: { url } })
+})
