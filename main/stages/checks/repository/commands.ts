@@ -1,6 +1,7 @@
 // The project's own tools: where they are, what they are run with, and how their commands look to people.
 
 import { existsSync } from 'node:fs'
+import { readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Env, OS } from '../../../core/platform'
 import { executableNames, isExecutable, joinPath, pathDirs, withPath } from '../../../core/process'
@@ -40,12 +41,22 @@ export const commandLine = (file: string, args: readonly string[]): string =>
     ' ',
   )
 
+/** A package on disk says so at once; a program may take a second to start. */
+async function packageVersion(file: string): Promise<string | undefined> {
+  const place = await realpath(file).catch(() => file)
+  const folder = /^.*[\\/]node_modules[\\/](?:@[^\\/]+[\\/])?[^\\/.][^\\/]*(?=[\\/])/.exec(place)?.[0]
+  const read = folder ? await readFile(join(folder, 'package.json'), 'utf8').catch(() => '') : ''
+  return /"version"\s*:\s*"(\d+\.\d+(?:\.\d+)?)/.exec(read)?.[1]
+}
+
 /** "10.17.0" */
 export async function versionOf(
   { exec }: Pick<CheckContext, 'exec'>,
   file: string,
   args: readonly string[] = ['--version'],
 ): Promise<string | null> {
+  const known = await packageVersion(file)
+  if (known) return known
   const { stdout, stderr } = await exec(file, args, { echo: false, timeoutMs: VERSION_MS })
   return /\d+\.\d+(?:\.\d+)?/.exec(`${stdout}\n${stderr}`)?.[0] ?? null
 }
