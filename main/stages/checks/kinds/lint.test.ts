@@ -131,11 +131,20 @@ test('without a linter of its own a product is linted by its script, or not at a
   expect(await lint.run((await testContext(root)).context)).toMatchObject({
     ...{ looked: true, status: 'failed', tool: 'npm run lint', summary: '1 problem in 1 file' },
   })
-  writeFileSync(join(root, 'lint.js'), `console.log('no-debugger\\n\\nFound 1 warning and 0 errors.')`)
-  expect(await lint.run((await testContext(root)).context)).toMatchObject({
-    ...{ looked: true, status: 'needs_review', summary: 'The lint script has warnings' },
-    findings: [{ severity: 'low', rule: 'script.lint', snippet: expect.stringContaining('no-debugger') }],
-  })
+  // As Oxlint has it; ESLint's own form names no file in the line of a problem.
+  const framed = '  ⚠ eslint(no-debugger): Not allowed\\n   ╭─[src/pay.js:1:1]\\n 1 │ debugger\\n'
+  for (const [said, found] of [
+    [
+      `${framed}Found 1 warning and 0 errors.`,
+      { title: 'Not allowed', file: 'src/pay.js', rule: 'no-debugger' },
+    ],
+    ['✖ 1 problem (0 errors, 1 warning)', { title: 'The lint script has warnings', rule: 'script.lint' }],
+  ]) {
+    writeFileSync(join(root, 'lint.js'), `console.log('${said}')`)
+    expect(await lint.run((await testContext(root)).context)).toMatchObject({
+      ...{ looked: true, status: 'needs_review', findings: [{ severity: 'low', ...(found as object) }] },
+    })
+  }
   writeFileSync(join(root, 'package.json'), '{}')
   expect(await lint.run((await testContext(root)).context)).toMatchObject({
     ...{ looked: false, status: 'needs_review', summary: 'No linter is set up' },

@@ -36,18 +36,13 @@ export async function scriptOutcome(
 ): Promise<CheckOutcome> {
   const { result, output, config } = await runScript(context, script, tool)
   const common = { tool, output: { ...emptyOutput(), stats: scriptStats(output, result.code) }, config }
-  const rule = `script.${script}`
-  if (result.code === 0 && warned && WARNINGS.test(output)) {
-    const found = { ...failedRun(warned, rule, output, hint), severity: 'low' as const }
-    return {
-      ...{ ...common, looked: true, status: 'needs_review', summary: warned, sub: '1 finding' },
-      findings: [found],
-    }
-  }
-  if (result.code === 0) {
+  const warns = result.code === 0 && warned !== undefined && WARNINGS.test(output)
+  if (result.code === 0 && !warns) {
     const looked = hasWorked(output)
     return { ...common, looked, status: looked ? 'passed' : 'needs_review', summary: passed, findings: [] }
   }
+  const status = warns ? 'needs_review' : 'failed'
+  const rule = `script.${script}`
   const { root } = context.repo
   const found =
     problems && endedByItself(result)
@@ -57,7 +52,7 @@ export async function scriptOutcome(
   if (found.length) {
     const findings = found.map(problem =>
       finding({
-        severity: 'medium',
+        severity: warns ? 'low' : 'medium',
         title: firstLine(problem.message),
         file: problem.file,
         line: problem.line,
@@ -67,22 +62,19 @@ export async function scriptOutcome(
     )
     const files = new Set(found.map(({ file }) => file)).size
     return {
-      ...common,
-      looked: true,
-      status: 'failed',
+      ...{ ...common, looked: true, status, findings, what: `${tool} problems` },
       summary: `${plural(found.length, 'problem')} in ${plural(files, 'file')}`,
       sub: plural(found.length, 'finding'),
-      findings,
-      what: `${tool} problems`,
     }
   }
+  const title = warns ? warned : failed
+  const whole = failedRun(title, rule, output, hint)
   return {
     ...common,
-    // Whether it has failed at its work or before it, nobody can tell.
-    looked: false,
-    status: 'failed',
-    summary: result.timedOut ? `${tool} didn’t finish in ${minutesText(context.timeoutMs)}` : failed,
-    findings: [failedRun(failed, rule, output, hint)],
+    // Whether a script that fails has failed at its work or before it, nobody can tell.
+    ...{ looked: warns, status },
+    summary: result.timedOut ? `${tool} didn’t finish in ${minutesText(context.timeoutMs)}` : title,
+    findings: [warns ? { ...whole, severity: 'low' } : whole],
   }
 }
 
@@ -160,6 +152,8 @@ interface Problem {
 
 /** "src/pay.ts:12:3: Unexpected var (no-var)" */
 const PROBLEM = /^([^\s:][^\s:]*\.[A-Za-z]\w*):(\d+)(?::\d+)?:?\s+(\S.*)$/
+/** Oxlint's take two lines: "× eslint(no-var): Unexpected var" and "╭─[src/pay.ts:12:3]" */
+const FRAMED = /^[ \t]*[×⚠] (?:[\w-]+\(([\w@/.-]+)\): )?(.+)\n[ \t]*╭─\[(\S+:\d+:\d+)\]$/gm
 const RULE_AT_END = /^(.*)\(([\w@/.-]+)\)$/
 const CODE = /^[A-Z]+\d+$/
 const CODE_AT_START = /^([A-Z]+\d+)\s+(.+)$/
@@ -170,7 +164,11 @@ export async function problemLines(
   output: string,
   fileIn: (path: string) => Promise<string | null>,
 ): Promise<Problem[]> {
-  const found = output.split('\n').flatMap(text => {
+  const inLines = output.replace(
+    FRAMED,
+    (_, rule, message, place) => `${place}: ${message}${rule ? ` (${rule})` : ''}`,
+  )
+  const found = inLines.split('\n').flatMap(text => {
     const [, path, line, message] = PROBLEM.exec(text.trim()) ?? []
     return path ? [{ path, line: Number(line), message: message! }] : []
   })
