@@ -74,6 +74,29 @@ test.each([
   })
 })
 
+test('where Oxlint stands beside ESLint, both have to be content', async () => {
+  const files = { 'package.json': PACKAGE, 'eslint.config.js': CONFIG, 'src/pay.js': 'if (1) {}\n' }
+  const root = testProduct(files, { tools: ['eslint'] })
+  const problem = { message: 'No', code: 'eslint(no-var)', severity: 'error', filename: 'src/pay.js' }
+  const outcomes = []
+  for (const said of [
+    { diagnostics: [] },
+    { diagnostics: [{ ...problem, labels: [{ span: { line: 1 } }] }] },
+    'Failed to parse',
+  ]) {
+    const program = join(root, 'node_modules/.bin/oxlint')
+    writeFileSync(program, `#!/bin/sh\necho '${JSON.stringify(said)}'\n`, { mode: 0o755 })
+    const { looked, status, summary, findings } = await lint.run((await testContext(root)).context)
+    outcomes.push([looked, status, summary, ...findings.map(({ rule, line }) => `${rule} ${line}`)])
+  }
+  const summary = '1 warning in 1 file'
+  expect(outcomes).toEqual([
+    [true, 'needs_review', summary, 'no-empty 1'],
+    [true, 'failed', `${summary} · Oxlint: 1 problem`, 'no-empty 1', 'no-var 1'],
+    [false, 'failed', `${summary} · Oxlint couldn’t run`, 'no-empty 1', 'oxlint null'],
+  ])
+})
+
 test('ESLint lints TypeScript with a configuration of the old form, too', async () => {
   const files = {
     'package.json': {},

@@ -8,6 +8,7 @@ import type { CheckContext, CheckDefinition, CheckOutcome } from '../records'
 import { localBin } from '../repository/commands'
 import { biome } from './biome'
 import { eslint } from './eslint'
+import { withOxlint } from './oxlint'
 import { type ScriptCheck, scriptOutcome } from './script'
 
 export const lint: CheckDefinition = {
@@ -18,7 +19,11 @@ export const lint: CheckDefinition = {
   async run(context) {
     const { repo } = context
     const ownEslint = repo.eslintConfig && (await localBin(repo, 'eslint'))
-    if (ownEslint) return eslint(context, ownEslint)
+    if (ownEslint) {
+      const outcome = await eslint(context, ownEslint)
+      const ownOxlint = await localBin(repo, 'oxlint')
+      return ownOxlint ? withOxlint(context, ownOxlint, outcome) : outcome
+    }
     const ownBiome = repo.biomeConfig && (await localBin(repo, 'biome'))
     if (ownBiome) return biome(context, ownBiome)
     if (repo.node?.scripts.lint) return scriptOutcome(context, 'lint', lintScript(repo.node.pm))
