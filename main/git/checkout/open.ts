@@ -51,7 +51,7 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
   const env = safeEnv(own, path)
   const gitDir = await findGitDir(bin, path, env)
   if (!gitDir) throw new GitError(`There is no repository in ${display} anymore: it was moved or deleted.`)
-  const origin = await originOf(path, env).catch(error => {
+  const origin = await knownOrigin(path, gitDir, env).catch(error => {
     throw new GitError(`git can’t work in ${display}: ${messageOf(error)}`)
   })
   const reaching = origin && OVER_SSH.test(origin) ? await withOwnSsh(bin, path, env) : env
@@ -66,6 +66,22 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
     remote: await repositories().remoteSettings(origin ?? ''),
     github: origin && repositories().githubRepo(origin),
   }
+}
+
+/** Jobs come in dozens. Another remote counts at once, a rewritten address in the user's own settings soon. */
+const KNOWN_MS = 10_000
+const origins = new Map<string, { from: string; at: number; origin: string | null }>()
+
+async function knownOrigin(path: string, gitDir: string, env: Env): Promise<string | null> {
+  const config = await stat(join(gitDir, 'config'), { bigint: true }).catch(() => null)
+  if (!config) return originOf(path, env)
+  const settings = Object.entries(env).filter(([name]) => name.startsWith('GIT_CONFIG_') || name === 'HOME')
+  const from = [config.ino, config.mtimeNs, config.size, ...settings].join()
+  const last = origins.get(path)
+  if (last?.from === from && performance.now() - last.at < KNOWN_MS) return last.origin
+  const origin = await originOf(path, env)
+  origins.set(path, { from, at: performance.now(), origin })
+  return origin
 }
 
 /** "owner/name" of a repository on GitHub. */
