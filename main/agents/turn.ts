@@ -35,8 +35,8 @@ export interface TurnOptions {
   disallowedTools?: readonly string[]
   appendSystemPrompt?: string
   /**
-   * The turn judges the repository: its own instructions to agents are a part of that, and none to this one. Gemini CLI can't be
-   * kept from reading GEMINI.md, so the prompt has to say it too.
+   * The turn judges the repository: its own instructions to agents are a part of that, and none to this one. Only Claude Code can
+   * be kept from all of them (Gemini CLI reads GEMINI.md, OpenCode the AGENTS.md of folders), so the prompt has to say it too.
    */
   judges?: boolean
   /** Links of the checkout that lead out of it: the agent's file tools stay away from them. */
