@@ -91,9 +91,12 @@ test('components are checked by those who can read them', async () => {
   expect(await typecheck.run((await testContext(vue)).context)).toMatchObject({
     ...{ looked: true, status: 'failed', findings: [{ file: 'src/App.vue', line: 3 }] },
   })
-  const scripts = { 'check:watch': 'svelte-check --watch', check: 'node svelte-check' }
-  const files = { 'package.json': { scripts }, 'tsconfig.json': {}, 'svelte-check.js': 'process.exit(1)' }
-  expect(await typecheck.run((await testContext(testProduct(files, TOOLS))).context)).toMatchObject({
+  const check = 'svelte-kit sync && svelte-check'
+  const scripts = { watch: `${check} --watch`, deploy: `${check} && touch deployed`, check }
+  const svelte = testProduct({ 'package.json': { scripts }, 'tsconfig.json': {} }, TOOLS)
+  for (const [name, code] of Object.entries({ 'svelte-kit': 0, 'svelte-check': 1 }))
+    writeFileSync(join(svelte, 'node_modules/.bin', name), `#!/bin/sh\nexit ${code}\n`, { mode: 0o755 })
+  expect(await typecheck.run((await testContext(svelte)).context)).toMatchObject({
     ...{ looked: false, status: 'failed', findings: [{ rule: 'script.check' }] },
   })
 })

@@ -17,8 +17,8 @@ import { type CompilerRun, checkProjects } from './tsc-projects'
 const TOOL = 'tsc'
 /** The first that the product has counts. */
 const TYPECHECK_SCRIPTS = ['typecheck', 'type-check', 'check-types', 'types:check', 'tsc']
-/** These read components, which TypeScript passes over: where a script calls them, under whatever name, its word counts. */
-const COMPONENT_CHECK = /^(?!.*--watch).*\b(?:svelte-check|astro check)\b/
+/** These read components, which TypeScript passes over. The script may have any name, so it may do nothing else. */
+const COMPONENT_CHECK = /^(?:svelte-kit sync && )?(?:svelte-check|astro check)(?!.*--watch)[^&|;]*$/
 
 export const typecheck: CheckDefinition = {
   key: 'typecheck',
@@ -58,7 +58,7 @@ function scriptOf({ node, tsconfigs }: RepoFacts): string | null {
   const scripts = node?.scripts ?? {}
   const script =
     TYPECHECK_SCRIPTS.find(name => scripts[name]) ??
-    Object.keys(scripts).find(name => name !== 'build' && COMPONENT_CHECK.test(scripts[name]!))
+    Object.keys(scripts).find(name => COMPONENT_CHECK.test(scripts[name]!))
   const looksAtNothing = tsconfigs[0] !== 'tsconfig.json' && script && BARE.test(scripts[script]!.trim())
   return script && !looksAtNothing ? script : null
 }
