@@ -5,7 +5,7 @@ import type { StageGitState } from './records'
 type Listener<T> = (news: T) => unknown
 
 let baseWork: Listener<string> = () => {}
-let states: Listener<StageGitState> = () => {}
+let states: Listener<StageGitState> | null = null
 
 /** Told the project's id after work that may have moved its base branch. */
 export function onBaseWork(listener: Listener<string>): void {
@@ -21,4 +21,6 @@ export function onState(listener: Listener<StageGitState>): void {
   states = listener
 }
 
-export const pushState = (state: StageGitState): unknown => states(state)
+export const isListening = (): boolean => states !== null
+
+export const pushState = (state: StageGitState): unknown => states?.(state)

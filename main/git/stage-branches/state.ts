@@ -14,7 +14,7 @@ import { messageOf } from '../commands/git-error'
 import { localRef, remoteRef } from '../commands/refs'
 import { approved, isReadOnly } from './approved'
 import { landed } from './landed'
-import { pushState } from './listeners'
+import { isListening, pushState } from './listeners'
 import { branchName, branchOf, patternOf } from './names'
 import { noteOf } from './notes'
 import type { GitProject, GitStage, StageGitState, StageTarget } from './records'
@@ -82,16 +82,15 @@ async function lastCommit(handle: CheckoutHandle, ref: string): Promise<StageGit
 }
 
 /** Tells the screens. A state that can't be read isn't told. */
-export const announce = (
+export async function announce(
   handle: CheckoutHandle,
   { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
-): Promise<void> =>
-  read(handle, project, stage)
+): Promise<void> {
+  if (!isListening()) return
+  await read(handle, project, stage)
     .then(pushState)
-    .then(
-      () => {},
-      () => {},
-    )
+    .catch(() => {})
+}
 
 export async function stageFor(
   projectId: string,
