@@ -145,11 +145,7 @@ async function create(
       const request = {
         ...{ project: { id: projectId, name }, target },
         files: files.map(file => ({ file: file.path, sha: digests.get(file.id) ?? '', size: file.size })),
-        meta: {
-          plovinProject: project.id,
-          plovinDeployment: deployment.id,
-          plovinSince: deployment.createdAt,
-        },
+        ...{ product: project, deployment },
         git: { sha, ref: project.facts.branch || 'main', message: subject, remoteUrl },
       }
       return createDeployment(vercel, request).catch(async error => {

@@ -2,6 +2,9 @@
 
 import { setTimeout as wait } from 'node:timers/promises'
 import { z } from 'zod'
+import { githubRepo } from '../../git'
+import { shortHash } from '../steps/names'
+import type { StepContext } from '../steps/records'
 import { isNotFound, isRecord, LONG_CALL_MS, type Vercel, VercelError } from './client'
 import type { Target } from './projects'
 import type { SourceFile } from './source-files'
@@ -80,7 +83,8 @@ export interface NewVercelDeployment {
   project: { id: string; name: string }
   target: Target
   files: { file: string; sha: string; size: number }[]
-  meta: { plovinProject: string; plovinDeployment: string; plovinSince: string }
+  product: StepContext['project']
+  deployment: StepContext['deployment']
   git: { sha: string; ref: string; message: string | null; remoteUrl: string | null }
 }
 
@@ -89,13 +93,14 @@ export const NO_DEPLOYMENT = 'no_deployment'
 
 export async function createDeployment(
   vercel: Vercel,
-  { project, target, files, meta, git }: NewVercelDeployment,
+  { project, target, files, product, deployment: { id, createdAt }, git }: NewVercelDeployment,
 ): Promise<VercelDeployment> {
   const gitMetadata = {
     ...{ commitSha: git.sha, commitRef: git.ref, dirty: false },
     ...(git.message && { commitMessage: git.message.slice(0, LONGEST_MESSAGE) }),
     ...(git.remoteUrl && { remoteUrl: git.remoteUrl }),
   }
+  const meta = { ...originOf(product), plovinDeployment: id, plovinSince: createdAt }
   const requestBody = {
     ...{ name: project.name, project: project.id, files, meta, gitMetadata },
     ...(target === 'production' && { target }),
@@ -121,14 +126,27 @@ async function listDeployments(vercel: Vercel, which: object): Promise<unknown[]
   return Array.isArray(all) ? all : []
 }
 
+/** Kept with each deployment, to know the product again. */
+const originOf = ({ id, facts }: StepContext['project']) => {
+  const address = facts.repositoryUrl || facts.repository || ''
+  const repository = githubRepo(address)?.toLowerCase() ?? address
+  return { plovinProject: id, plovinRepository: shortHash(repository) }
+}
+
 /** Whether the application has only ever deployed other products there. What Vercel doesn't tell counts as no. */
-export async function isOfAnother(vercel: Vercel, projectId: string, product: string): Promise<boolean> {
+export async function isOfAnother(
+  vercel: Vercel,
+  projectId: string,
+  product: StepContext['project'],
+): Promise<boolean> {
   const all = await listDeployments(vercel, { projectId }).catch(error => {
     if (error instanceof VercelError && !error.network && !error.grant) return []
     throw error
   })
-  const products = all.flatMap(one => (isRecord(one) && isRecord(one.meta) && one.meta.plovinProject) || [])
-  return products.length > 0 && !products.includes(product)
+  const own = Object.entries(originOf(product))
+  const origins = all.flatMap(one => (isRecord(one) && isRecord(one.meta) ? [one.meta] : []))
+  const known = origins.filter(origin => origin.plovinProject)
+  return known.length > 0 && !known.some(origin => own.some(([name, value]) => origin[name] === value))
 }
 
 /** The newest of a commit that was made since then, in milliseconds. */

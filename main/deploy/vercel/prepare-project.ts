@@ -27,7 +27,8 @@ export async function prepareProject(context: StepContext, pace: Pace = {}): Pro
   const services = [compose?.service ?? [], facts?.services.map(({ name }) => name) ?? []].flat()
   const { sent, left } = variablesFor({ env, derived }, services)
   const names = Object.keys(sent)
-  const chosen = setup?.vercel?.project ?? plan.vercel?.project
+  const slug = slugOf(project)
+  const name = setup?.vercel?.project ?? plan.vercel?.project ?? slug
   const target = environment === 'production' ? 'production' : 'preview'
 
   const prepare = async (vercel: Vercel) => {
@@ -36,10 +37,11 @@ export async function prepareProject(context: StepContext, pace: Pace = {}): Pro
     const team = teamFor(await listTeams({ ...vercel, teamId: null }), setup?.vercel?.team)
     add(team ? `Team: ${team.name} (${team.slug})` : 'Team: personal account')
     const own = { ...vercel, teamId: team?.id ?? null }
-    let found = await ensureProject(own, chosen ?? slugOf(project), framework)
-    if (!chosen && !found.created && (await isOfAnother(own, found.id, project.id))) {
+    let found = await ensureProject(own, name, framework)
+    // The name that every folder of that name suggests.
+    if (name === slug && !found.created && (await isOfAnother(own, found.id, project))) {
       add(`${found.name} is another product’s on Vercel: this one gets its own.`)
-      found = await ensureProject(own, `${slugOf(project)}-${shortHash(project.id)}`, framework)
+      found = await ensureProject(own, `${slug}-${shortHash(project.id)}`, framework)
     }
     const preset = found.created && framework ? ` · ${framework}` : ''
     add(`${found.created ? 'Created' : 'Found'} project ${found.name} (${found.id})${preset}.`, 'ok')

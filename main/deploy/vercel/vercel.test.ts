@@ -85,7 +85,13 @@ test('a commit is uploaded, built and gets the address, which a failure gives ba
   expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_1234' })
 
   // Another product of the same folder name would get this one's variables.
-  await prepareProject(step({ project: { ...first.project, id: 'twin' } }), soon)
+  const { facts } = first.project
+  const twin = {
+    id: 'twin',
+    name: 'Shop',
+    facts: { ...facts, repositoryUrl: 'https://github.com/other/shop' },
+  }
+  await prepareProject(step({ project: twin }), soon)
   expect(account.projects.map(({ name }) => name)).toEqual(['shop', expect.stringMatching(/^shop-/)])
 })
 
