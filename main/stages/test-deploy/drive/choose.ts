@@ -130,6 +130,13 @@ async function onRoute(r: Stage08Memory, deployment: Deployment): Promise<Deploy
 const commitOf = (r: Stage08Memory, { id, commit }: Deployment): string | null =>
   r.index[id]?.sha ?? (commit && /^[0-9a-f]{40}$/.test(commit) ? commit : null)
 
+/** What a deployment needs that doesn't ask for the newest code. */
+export function commitFor(r: Stage08Memory, mode: DriveMode): string | null {
+  if (mode === 'phase') return r.phaseRequest?.sha ?? null
+  const deployment = mode === 'rollback' ? rollbackTarget(r) : r.deployments[0]
+  return deployment ? commitOf(r, deployment) : null
+}
+
 function must<T>(result: Result<T>, what: string): T {
   if (!result.ok) throw new Error(`Couldn’t ${what}: ${result.error.message}`)
   return result.data

@@ -4,29 +4,25 @@ import type { Env } from '../../../core/platform'
 import { type Checkout, ensureCheckout, lockedGit, plumbing } from '../../../git'
 import type { Project } from '../../../session/records'
 
-interface Fetching {
-  env: Env
-  signal: AbortSignal
-  /** The newest state is asked for: without it there is nothing to deploy. */
-  isNeeded: boolean
-}
-
 export async function openRepository(
   { id, facts }: Project,
-  { env, signal, isNeeded }: Fetching,
+  { env, signal }: { env: Env; signal: AbortSignal },
 ): Promise<Checkout> {
   const repository = facts.repositoryUrl || facts.repository || ''
   const ensured = await ensureCheckout(id, repository, env, { signal, branch: facts.branch })
   signal.throwIfAborted()
   if (!ensured.ok) throw new Error(ensured.message)
-  const { checkout } = ensured
+  return ensured.checkout
+}
+
+/** Without the newest state there is nothing to deploy: last week's would pass for it. */
+export async function fetchNewest(checkout: Checkout, signal: AbortSignal): Promise<void> {
   const fetched = lockedGit(checkout, async handle => {
     const { stdout } = await plumbing.git(handle, ['remote'])
     return stdout.split('\n').includes('origin') ? plumbing.fetch(handle) : null
   })
   const reason = await unlessAborted(signal, fetched)
-  if (reason && isNeeded) throw new Error(`Couldn’t fetch the newest code of ${checkout.display}: ${reason}`)
-  return checkout
+  if (reason) throw new Error(`Couldn’t fetch the newest code of ${checkout.display}: ${reason}`)
 }
 
 /** What isn't to be waited for any more goes on by itself. */

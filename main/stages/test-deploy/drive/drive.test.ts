@@ -64,10 +64,16 @@ await describeOnHost('the test environment', host => {
     expect(back).toMatchObject({ phase: 'approved', deployment: { rollbackTo: first.deployment?.version } })
     expect(await t.visit()).toBe('200 one')
 
+    // Somebody has put the product's real address on the same proxy host.
+    t.proxy.hosts[0]?.domain_names.push('www.shop.example.com')
+    const refused = await after(t, stage08.start(t.id))
+    expect(refused.steps[0]?.error).toContain('www.shop.example.com leads to the same place')
+    expect(await t.visit()).toBe('200 one')
+
     const file = join(t.folder, 'deploy.log')
     t.shell.answers.push(file)
     expect(must(await stage08.downloadLogs(t.id))).toBe(file)
-    expect(readFileSync(file, 'utf8')).toMatch(/\[smoke_test\] succeeded · GET \/ → 200/)
+    expect(readFileSync(file, 'utf8')).toContain('[build_image] failed')
     const told = [...(await t.log(8)), JSON.stringify(must(await listDeployments(t.id, 'test')))].join('\n')
     expect(told).not.toContain(secret)
     expect(must(await getProject(t.id)).stages[7]?.status).toBe('done')
@@ -105,7 +111,7 @@ await describeOnHost('the test environment', host => {
     expect(await stage08.approve(t.id, null, live.approves?.mark)).toMatchObject({
       error: { code: 'conflict' },
     })
-    const container = host.engine.docker('ps', '--quiet')
+    const container = host.engine.docker('ps', '--latest', '--quiet')
     host.engine.docker('stop', container)
     const mark = second.approves?.mark
     expect(await stage08.approve(t.id, null, mark)).toMatchObject({

@@ -3,7 +3,7 @@
 import type { Result } from '../../../core/result'
 import { StepError } from '../../../deploy/steps/errors'
 import type { Checkout } from '../../../git'
-import { isStageDone } from '../../../pipeline'
+import { isStageDone, settleBefore } from '../../../pipeline'
 import { inDrive, path } from '../../../session'
 import { workNow } from '../../common/record'
 import { close } from '../../common/runs'
@@ -19,8 +19,8 @@ import { setupMissing } from '../record/standing'
 import type { Stage08View } from '../records'
 import { store } from '../store'
 import { mustBeTestAddress } from './address'
-import { chooseDeployment } from './choose'
-import { openRepository } from './commit'
+import { chooseDeployment, commitFor } from './choose'
+import { fetchNewest, hasCommit, openRepository } from './commit'
 import { type Journey, journeyOf } from './context'
 import { BEFORE, CANCELED, fail, giveUp, putBack, succeed } from './ends'
 import { aroundDeployment } from './later'
@@ -94,8 +94,17 @@ async function begin(
   if (missing) throw new Error(missing)
   const { env, signal } = run
   run.say('Fetching the repository…')
-  const checkout = await openRepository(r.project, { env, signal, isNeeded: mode === 'start' })
+  const checkout = await openRepository(r.project, { env, signal })
   r.checkout = checkout
+  if (mode === 'start') {
+    // What was tested may still be on its way to the base branch.
+    await settleBefore(r.project, r.stage.number)
+    await fetchNewest(checkout, signal)
+  } else {
+    const commit = commitFor(r, mode)
+    if (commit && !(await hasCommit(checkout, commit))) await fetchNewest(checkout, signal).catch(() => {})
+    signal.throwIfAborted()
+  }
   if (mode !== 'resume' && mode !== 'retry') await leaveEarlier(r, run, checkout)
   const chosen = await chooseDeployment(r, mode, checkout)
   const { deployment, sha } = chosen
@@ -179,6 +188,7 @@ async function endEarly(
   }
   const message = messageOf(error)
   if (!journey || error instanceof Overtaken) {
+    if (journey && error instanceof Overtaken && error.isReplaced) giveUp(journey)
     if (!run.isBorrowed)
       await close(store, r, run.run, message, signal.aborted ? 'canceled' : 'deploy_blocked')
     throw error

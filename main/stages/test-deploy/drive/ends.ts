@@ -11,6 +11,7 @@ import { madeBy } from '../view/environment'
 import type { Journey } from './context'
 import { hostProblem } from './host-problems'
 import { isOvertaken } from './ours'
+import { reportFailure } from './report'
 import { failSteps, type Problem } from './steps'
 
 const TOLD_MS = 5000
@@ -88,6 +89,7 @@ export async function fail(journey: Journey, problem: Problem): Promise<void> {
     return
   }
   const code = isCanceled ? 'canceled' : isMendable(journey, problem) ? 'deploy_failed' : 'deploy_blocked'
+  if (code === 'deploy_failed') await reportFailure(journey, problem)
   await close(store, r, run.run, mask(problem.message), code)
 }
 

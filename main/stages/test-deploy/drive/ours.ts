@@ -7,7 +7,19 @@ import { isWaiting } from '../record/deployments'
 import type { Journey } from './context'
 
 /** Host and address belong to somebody who has deployed since, or who goes on with this deployment elsewhere. */
-export class Overtaken extends Error {}
+export class Overtaken extends Error {
+  /** By a newer deployment: nobody goes on with this one. */
+  readonly isReplaced: boolean
+
+  constructor(isReplaced: boolean) {
+    super(
+      isReplaced
+        ? 'Somebody else has deployed since: the newest deployment wins.'
+        : 'The deployment goes on on another computer.',
+    )
+    this.isReplaced = isReplaced
+  }
+}
 
 const NEWEST = 5
 const FIRST_WAIT_MS = 1000
@@ -20,8 +32,8 @@ export async function mustBeOurs(journey: Journey): Promise<void> {
     await run.check()
     const listed = await listDeployments(r.project.id, 'test', NEWEST)
     if (listed.ok) {
-      const problem = overtakenBy(journey, listed.data)
-      if (problem) throw new Overtaken(problem)
+      const overtaken = overtakenBy(journey, listed.data)
+      if (overtaken) throw overtaken
       return
     }
     run.say('Waiting for the pipeline service…')
@@ -38,13 +50,12 @@ export async function isOvertaken(journey: Journey): Promise<boolean> {
 function overtakenBy(
   { r, run, context }: Pick<Journey, 'r' | 'run' | 'context'>,
   deployments: readonly Deployment[],
-): string | null {
+): Overtaken | null {
   // One that the service has made by itself is nobody's yet.
   const newest = deployments.find(each => each.imageTag !== null || !isWaiting(each))
   if (!newest) return null
-  if (newest.id !== context.deployment.id)
-    return 'Somebody else has deployed since: the newest deployment wins.'
+  if (newest.id !== context.deployment.id) return new Overtaken(true)
   const known = r.deployments.find(({ id }) => id === newest.id)?.runIds ?? []
   const isOthers = newest.runIds.some(id => id !== run.run.id && !known.includes(id))
-  return isOthers ? 'The deployment goes on on another computer.' : null
+  return isOthers ? new Overtaken(false) : null
 }

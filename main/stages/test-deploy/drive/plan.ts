@@ -87,7 +87,6 @@ function composeOf(
 async function probe(host: SshHost, { env, signal }: Place) {
   const command = `hostname; docker version --format '{{.Server.Os}}/{{.Server.Arch}}'`
   const { code, stdout } = await ssh(host, command, env, { timeoutMs: 45_000, signal })
-  signal.throwIfAborted()
   const [name = '', platform = ''] = stdout.split('\n').map(line => line.trim())
   const isKnown = code === 0 && /^linux\/[\w-]+$/.test(platform)
   if (isKnown) rememberHostPlatform(host, platform)

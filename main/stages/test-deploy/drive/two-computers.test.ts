@@ -77,9 +77,17 @@ kill -9 $PPID
     expect(await t.visit()).toBe('200 three')
     expect((await ines.view('deploy_test', true)).phase).toBe('live')
 
-    // Somebody stops the run from where all runs are shown.
     t.commit(waiting('four'))
     await ines.ask('deploy_test.start', t.id)
+    await expect.poll(said, LONG).toContain('docker run')
+    await ines.ask('quit')
+    await expect.poll(t.visit, LONG).toBe('200 three')
+    ines.end()
+
+    // Somebody stops the run from where all runs are shown.
+    ines = await startApplication(t, { settings })
+    expect((await ines.idle('deploy_test')).phase).toBe('interrupted')
+    await ines.ask('deploy_test.resume', t.id)
     await expect.poll(said, LONG).toContain('docker run')
     await ben.ask('pipeline:cancel-run', (await look()).run?.id)
     expect(await ines.idle('deploy_test')).toMatchObject({ phase: 'failed', run: { status: 'canceled' } })

@@ -1,5 +1,6 @@
 // Deployments that a hosting service makes of the product, and previews of merged phases: told to the real services.
 
+import { renameSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -8,9 +9,13 @@ import { STANDARD } from '../../../../services/pipeline/template-store'
 import { startHostedMcp } from '../../../../test/doubles/hosted-mcp'
 import { vercelAccount } from '../../../../test/doubles/hosted-mcp/vercel'
 import type { Result } from '../../../core/result'
+import { runDeployWorkflow } from '../../../deploy/github-actions/steps'
+import { listDeployments } from '../../../deploy/service'
 import { STEP_FUNCTIONS } from '../../../deploy/step-functions'
+import { StepError } from '../../../deploy/steps/errors'
+import { buildOnVercel } from '../../../deploy/vercel/build'
 import { writeSealed } from '../../../integrations'
-import { call, listStageRuns } from '../../../session'
+import { call, getProject, listPhases, listStageRuns } from '../../../session'
 import type { StageKind } from '../../../session/records'
 import { must } from '../../../session/testing'
 import { isIdle } from '../../common/work'
@@ -20,12 +25,12 @@ import { drive } from '../drive/drive'
 import { store } from '../store'
 import { stage08 } from '.'
 
-const withTools = (...tools: string[]): StagesInput => ({
+const withTools = (tools: string[], more: object = { kind: 'linear' }): StagesInput => ({
   pipelineFile: {
     content: JSON.stringify({
       apiVersion: 'plovin/v1',
       spec: {
-        kind: 'linear',
+        ...more,
         stages: STANDARD.map(stage =>
           stage.kind === 'deploy_test' ? { ...stage, tools, gate: 'approval' } : stage,
         ),
@@ -41,15 +46,18 @@ async function after(id: string, answer: Promise<Result<unknown>>) {
   return must(store.reply(r))
 }
 
+const soon = { secondMs: 1 }
+
 /** The smoke test itself needs addresses that the whole world can reach. */
-async function vercelShop(upTo: StageKind) {
-  const t = await testStages({ upTo, ...withTools('vercel') })
+async function vercelShop(upTo: StageKind, more?: object) {
+  const t = await testStages({ upTo, ...withTools(['vercel'], more) })
   const account = vercelAccount()
   const server = await startHostedMcp({ log: join(t.folder, 'vercel.jsonl'), tools: account.tools })
   onTestFinished(() => server.close())
   const settings = { PLOVIN_VERCEL_MCP_URL: server.url }
   t.settings(settings)
   await writeSealed('vercel', 'oauth', { tokens: server.issueTokens() })
+  vi.spyOn(STEP_FUNCTIONS.vercel, 'vercel_deploy').mockImplementation(step => buildOnVercel(step, soon))
   const smoke = vi.spyOn(STEP_FUNCTIONS.vercel, 'smoke_test').mockResolvedValue({ detail: 'GET / → 200' })
   return { ...t, account, smoke, addresses: settings }
 }
@@ -104,7 +112,10 @@ test('a merged phase is shown before testing, and everybody sees who deploys it'
 })
 
 test('the repository’s own workflow deploys the product', async () => {
-  const t = await testStages({ upTo: 'deploy_test', github: true, ...withTools('github_actions') })
+  const t = await testStages({ upTo: 'deploy_test', github: true, ...withTools(['github_actions']) })
+  vi.spyOn(STEP_FUNCTIONS.github_actions, 'github_actions_run').mockImplementation(step =>
+    runDeployWorkflow(step, soon),
+  )
   const site = createServer((_, answer) => answer.end('hello'))
   await new Promise<void>(resolve => site.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void site.close())
@@ -122,4 +133,57 @@ test('the repository’s own workflow deploys the product', async () => {
   )
   const live = await after(t.id, stage08.state(t.id, true))
   expect(live).toMatchObject({ phase: 'live', error: null, environment: { url } })
+})
+
+/** A failure after testing goes back to the code. */
+const LOOP = {
+  kind: 'loop',
+  loop: {
+    reentryStageId: 'features',
+    phases: [
+      {
+        ...{ id: 'ship', name: 'Ship', stageIds: ['testing', 'deploy_test'] },
+        onFailure: { action: 'return', returnToStageId: 'implementation', maxAttempts: 2 },
+      },
+    ],
+  },
+}
+
+test('in a loop, only what the code is to blame for goes back to it, as a task', async () => {
+  const t = await vercelShop('deploy_test', LOOP)
+  const away = new StepError('Vercel didn’t answer.', [], { toolId: 'vercel', unreachable: true })
+  t.smoke.mockRejectedValueOnce(away).mockRejectedValueOnce(new Error('GET / answered 500'))
+  const blocked = await after(t.id, stage08.state(t.id))
+  expect(blocked).toMatchObject({ phase: 'failed', run: { error: { code: 'deploy_blocked' } } })
+  const failed = await after(t.id, stage08.retry(t.id))
+  expect(failed).toMatchObject({ phase: 'locked', error: null })
+  expect(must(await getProject(t.id)).stages[5]).toMatchObject({
+    status: 'queued',
+    loopReturn: { attempts: 1 },
+  })
+  const fixes = must(await listPhases(t.id)).flatMap(({ tasks }) => tasks.map(({ name }) => name))
+  expect(fixes).toEqual(['Fix: Smoke test failed: GET / answered 500'])
+})
+
+test('an hour without the pipeline service undoes no good build, and without the repository nothing old is deployed', async () => {
+  const t = await vercelShop('deploy_test')
+  t.smoke.mockImplementationOnce(async () => {
+    await t.stop()
+    setTimeout(() => void t.start(), 500)
+    return { detail: 'GET / → 200' }
+  })
+  expect(await after(t.id, stage08.state(t.id))).toMatchObject({
+    phase: 'live',
+    error: null,
+    run: { status: 'done' },
+  })
+  const deployments = must(await listDeployments(t.id, 'test'))
+  expect(deployments).toMatchObject([{ result: 'succeeded' }])
+  expect((await t.log(8)).join()).toContain('"key":"smoke_test","status":"succeeded"')
+
+  renameSync(t.remote.path, `${t.remote.path}.away`)
+  const refused = await after(t.id, stage08.start(t.id))
+  renameSync(`${t.remote.path}.away`, t.remote.path)
+  expect(refused.error).toMatch(/^Couldn’t fetch the newest code of ~\/Plovin\/shop: /)
+  expect(must(await listDeployments(t.id, 'test'))).toEqual(deployments)
 })
