@@ -45,7 +45,9 @@ async function make(handle: CheckoutHandle, commit: string, place: string): Prom
   await mkdir(dirname(place), { recursive: true })
   await bringLargeFiles(handle, found)
   const long = { timeoutMs: WORK_TREE_TIMEOUT_MS }
-  await must(handle, ['worktree', 'add', '--quiet', '--detach', place, found], long)
+  // Of a checkout that has only some files, or stands aside while another one is in use, it would have as few.
+  const whole = ['-c', 'core.sparseCheckout=false']
+  await must(handle, [...whole, 'worktree', 'add', '--quiet', '--detach', place, found], long)
   if (await exists(join(place, '.gitmodules')))
     await must({ ...handle, dir: place }, ['submodule', 'update', '--quiet', '--init', '--recursive'], long)
   // A link that leads out of the copy would take what it finds there along. It stays as the text that git keeps of it.
