@@ -130,7 +130,9 @@ test('a copy of a commit has its submodules, no links out of it, and leaves noth
     return ['a.ts', 'link', 'library/README.md'].map(file => readFileSync(join(path, file), 'utf8'))
   })
   expect(seen).toEqual(['committed\n', '/etc/passwd', 'A shop\n'])
-  const whileInUse = await hold(shop.stage(1), {}, () => inWorkTree(shop.checkout, 'main', async path => readdirSync(path)))
+  const whileInUse = await hold(shop.stage(1), {}, () =>
+    inWorkTree(shop.checkout, 'main', async path => readdirSync(path)),
+  )
   expect(whileInUse).toContain('a.ts')
   expect([existsSync(copies), shop.git('worktree', 'list').split('\n').length]).toEqual([false, 1])
   await expect(inWorkTree(shop.checkout, 'gone', async () => {})).rejects.toThrow(

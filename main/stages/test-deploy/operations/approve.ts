@@ -7,12 +7,12 @@ import { approve as approveShown } from '../../common/approval'
 import { isOpen } from '../../common/runs'
 import { runsOf } from '../../common/store'
 import { startStage } from '../../starters'
+import { no, refuse } from '../drive/refuse'
 import type { Stage08Memory } from '../memory'
 import { readLive } from '../record/live'
 import { gateReasons } from '../record/standing'
 import { store } from '../store'
 import type { Answer } from './control'
-import { no, refuse } from './refuse'
 
 const LONGEST_NOTE = 2000
 

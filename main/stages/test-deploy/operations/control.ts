@@ -5,6 +5,7 @@ import { deployTarget } from '../../build'
 import { newestRun } from '../../common/record'
 import { refusedElsewhere } from '../../common/work'
 import { type DriveMode, drive } from '../drive/drive'
+import { no, refuse } from '../drive/refuse'
 import { restoreLive } from '../drive/restore'
 import type { Stage08Memory } from '../memory'
 import { stageRoute } from '../record/deployments'
@@ -15,7 +16,6 @@ import type { SetupInput, Stage08View } from '../records'
 import { saveSetup as save } from '../setup/store'
 import { store } from '../store'
 import { runFailureOf } from '../view/view'
-import { no, refuse } from './refuse'
 
 export type Answer = Promise<Result<Stage08View>>
 

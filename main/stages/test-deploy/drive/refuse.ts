@@ -3,11 +3,11 @@
 import { fail, type Result } from '../../../core/result'
 import { pad2 } from '../../common/record'
 import { refusedNow } from '../../common/work'
-import type { DriveMode } from '../drive/drive'
 import { CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'
 import { setupMissing } from '../record/standing'
+import type { DriveMode } from './drive'
 
 export const no = (message: string) => fail('invalid_state', message)
 
