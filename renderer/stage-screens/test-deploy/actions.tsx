@@ -105,10 +105,13 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
       )
     case 'failed': {
       const wanted = deployRouteOf(stage.tools)
+      const another = route !== wanted && !early
       return (
         <>
+          {/* A retry deploys the same commit: whoever has mended the code needs a new deployment. */}
+          {!another && !early && again('ghost')}
           {rollBack}
-          {route !== wanted && !early ? (
+          {another ? (
             <Button
               variant="primary"
               icon={Rocket}

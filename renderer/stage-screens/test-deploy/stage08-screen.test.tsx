@@ -143,6 +143,9 @@ test('what an agent suggests for the setup is taken over by a press, and tells w
     'stage08:save-setup': () => ok({ ...diagnosed, config: { ...config!, containerPort: 8080 } }),
   })
   await expectAccessible()
+  await button('Likely causes (3)').click()
+  const reference = page.getByRole('link', { name: 'https://docs.halden.example/start', exact: true })
+  await expect.element(reference).toHaveAttribute('href', 'https://docs.halden.example/start')
   await button('Suggested change').click()
   await expect.element(page.getByText('+EXPOSE 8080')).toBeVisible()
   await button('Apply to setup').click()

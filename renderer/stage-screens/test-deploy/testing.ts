@@ -230,7 +230,7 @@ export const failed = view08({
       likelyCauses: [
         'The app listens on another port than 3000.',
         'It listens on localhost only: let it listen on 0.0.0.0.',
-        'It needs longer than two minutes to start.',
+        'It needs longer than two minutes to start: see https://docs.halden.example/start.',
       ],
       lines: linesOf(
         ['cmd', 'docker run -d --name plovin-tidewatch-test-9c3e07b -p 20417:3000 halden/tidewatch:9c3e07b'],

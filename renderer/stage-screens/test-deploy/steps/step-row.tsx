@@ -67,8 +67,11 @@ export function StepRow({ s, step, number }: StepRowProps) {
   )
 }
 
-/** The line shows only how it begins. */
-const isLong = (error: string | null) => error !== null && error.length > 90
+const LONGEST_IN_LINE = 90
+
+/** The line shows only how it begins, and the end of the log doesn’t tell it. */
+const isCut = ({ error, lines }: DeployStepView) =>
+  error !== null && error.length > LONGEST_IN_LINE && !lines.some(({ text }) => text.includes(error))
 
 /** The answer comes before what speaks for it. What usually is the cause makes room once somebody has looked. */
 function Failure({ s, step }: Pick<StepRowProps, 's' | 'step'>) {
@@ -78,7 +81,7 @@ function Failure({ s, step }: Pick<StepRowProps, 's' | 'step'>) {
   const [shown, setShown] = useState(false)
   return (
     <>
-      {isLong(error) && <p className={styles.wholeError}>{error}</p>}
+      {isCut(step) && <p className={styles.wholeError}>{error}</p>}
       {!isFound && <LikelyCauses causes={causes} />}
       <Diagnosis s={s} step={step} />
       <StepLog s={s} step={step} whole={false} live={false}>
