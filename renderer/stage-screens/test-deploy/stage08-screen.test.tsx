@@ -188,6 +188,35 @@ test.each([
   expect(callsOf('stage08:state').at(-1)).toEqual([PROJECT, true])
 })
 
+test('other screens hear of a tool only when a deployment has found it changed', async () => {
+  const heard = vi.fn()
+  window.addEventListener('plovin:integrations-changed', heard)
+  await open(failed)
+  push('stage08:event', { ...failed, checkout: null })
+  push('stage08:event', { ...unreachable, projectId: 'prj_other' })
+  push('stage08:event', unreachable)
+  await expect.element(button('Test connection')).toBeVisible()
+  window.removeEventListener('plovin:integrations-changed', heard)
+  expect(heard).toHaveBeenCalledOnce()
+})
+
+test('fixing by itself is stopped, and switched off', async () => {
+  await open(fixing)
+  const active = { ...fixing.autoFix.active!, activity: 'Stopping…' }
+  answer({
+    'stage08:stop-auto-fix': () => ok({ ...fixing, autoFix: { ...fixing.autoFix, active } }),
+    'stage08:set-auto-fix': (_, enabled) =>
+      ok({ ...fixing, autoFix: { ...fixing.autoFix, active: null, enabled } }),
+  })
+  await button('Stop').click()
+  await expect.element(button('Stop')).toBeDisabled()
+  await page.getByRole('switch', { name: 'Fix automatically' }).click()
+  await expect.element(page.getByText('Fix automatically is off')).toBeVisible()
+  await button('History').click()
+  const notes = page.getByRole('list', { name: 'What was fixed automatically' }).getByRole('listitem')
+  await expect.element(notes.first()).toHaveTextContent('needs youAsked for TIDES_API_KEY')
+})
+
 test('the version that was offered is rolled back to', async () => {
   await open(live)
   await button('Roll back to previous').click()
