@@ -46,11 +46,13 @@ export function drive(
     { ...workNow('Starting…'), step: null },
     {
       async run(job) {
-        await recheckTools(r, job)
-        run = await takeRun(r, job, mode, trigger)
-        await deploy(r, run, mode).finally(() => {
+        try {
+          await recheckTools(r, job)
+          run = await takeRun(r, job, mode, trigger)
+          await deploy(r, run, mode)
+        } finally {
           if (mode === 'phase') r.phaseRequest = null
-        })
+        }
       },
       async failed({ message, stopped, lost }) {
         if (!stopped && !lost && (trigger === 'user' || run)) r.error = message
@@ -64,11 +66,13 @@ export function drive(
 
 function whatFollows(r: Stage08Memory, { run, isBorrowed }: Deploying, mode: DriveMode): void {
   const [newest] = r.deployments
+  // It may have ended before it made one.
+  if (!newest?.runIds.includes(run.id)) return
   const returned = isBorrowed || mode === 'rollback' ? null : returnedTo(r.project, r.stage, run.id)
-  if (newest?.result === 'succeeded') {
+  if (newest.result === 'succeeded') {
     aroundDeployment().passed(r)
     if (!isBorrowed && isStageDone(r.stage)) void startNextStage(r.project, r.stage.number).catch(() => {})
-  } else if (newest?.result === 'failed' && mode !== 'rollback') aroundDeployment().failed(r, returned)
+  } else if (newest.result === 'failed' && mode !== 'rollback') aroundDeployment().failed(r, returned)
 }
 
 async function deploy(r: Stage08Memory, run: Deploying, mode: DriveMode): Promise<void> {

@@ -52,3 +52,17 @@ test.each(['', 'null', '{}', '{"type":"plan"}', '{"type":"plan","plan":{}}', '{"
     expect(r.events).toEqual([])
   },
 )
+
+test('a preview is with whoever began last, also when the computer before wakes up', () => {
+  const r = memory({ deployments: [newest] })
+  const sign = (name: string, since: string, over = false) => {
+    const event = { ...{ type: 'sign' as const, deploymentId: 'new', device: name }, since, over }
+    const { text, ts } = eventChunk(event, true)
+    fold(r, parseLine(text, ts, 1, ts)!)
+    return r.events.map(each => each.type === 'sign' && `${each.device} ${each.over}`)
+  }
+  expect(sign('laptop', '1')).toEqual(['laptop false'])
+  expect(sign('desktop', '2')).toEqual(['desktop false'])
+  expect(sign('laptop', '1')).toEqual(['desktop false'])
+  expect(sign('desktop', '2', true)).toEqual(['desktop true'])
+})

@@ -90,6 +90,18 @@ test.each<[string, Parameters<typeof memory>[0], string, string[]]>([
     ['Stage 08 isn’t in review (it’s not started): deploy again so the run ends in review.'],
   ],
   ['it is approved', { status: 'done', deployments: [deployment()] }, 'approved', []],
+  [
+    'a version after the approved one has failed',
+    { status: 'done', deployments: [deployment({ at: 'smoke_test' }), deployment()] },
+    'failed',
+    [],
+  ],
+  [
+    'its container was stopped',
+    { deployments: [deployment()], live: { version: null } },
+    'live',
+    ['Nothing answers at shop.test.example.com: deploy again, or roll back.'],
+  ],
 ])('when %s', (_, given, phase, reasons) => {
   expect(phaseOf(memory(given))).toBe(phase)
   expect(gateReasons(memory(given))).toEqual(reasons)
