@@ -2,6 +2,7 @@
 
 import { fail } from '../../../core/result'
 import type { StageDriver } from '../../../pipeline'
+import { diagnose, stopDiagnosis } from '../diagnosis/diagnose'
 import { store } from '../store'
 import { approve } from './approve'
 import { cancel, deployPhase, resume, retry, rollback, saveSetup, start, state } from './control'
@@ -23,9 +24,9 @@ export const stage08 = {
   approveShown: (projectId, mark, { note } = {}) => approve(projectId, note ?? null, mark),
   stepLog,
   downloadLogs,
-  // The diagnosis, the conversation and the autopilot take their places here.
-  diagnose: notYet,
-  stopDiagnosis: notYet,
+  diagnose,
+  stopDiagnosis,
+  // The conversation and the autopilot take their places here.
   agentSend: notYet,
   agentStop: notYet,
   agentSetVariables: notYet,

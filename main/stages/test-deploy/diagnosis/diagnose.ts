@@ -1,0 +1,123 @@
+// Asks an agent why the newest deployment has failed, and keeps what it finds in the run's log, for everybody.
+
+import { OS } from '../../../core/platform'
+import { getShellEnv } from '../../../core/process'
+import { fail, type Result } from '../../../core/result'
+import { findCheckout } from '../../../git'
+import { stageOfKind } from '../../../session'
+import type { Run } from '../../../session/records'
+import { isBusy, workNow } from '../../common/record'
+import { runsOf } from '../../common/store'
+import { STOPPED, start } from '../../common/work'
+import { no } from '../drive/refuse'
+import { CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
+import { runsOfDeployment } from '../record/deployments'
+import { eventChunk, isBorrowed } from '../record/log'
+import type { Diagnosis, Stage08View } from '../records'
+import { store } from '../store'
+import { readFailure } from './failure'
+import { investigate } from './investigate'
+
+const FIRST = 'Gathering the failure…'
+
+/** By project: resolves when its diagnosis is over. */
+const ends = new Map<string, Promise<void>>()
+
+export const diagnose = (projectId: string): Promise<Result<Stage08View>> =>
+  store.use(projectId, async r => {
+    const checkout = r.checkout ?? (await findCheckout(projectId))
+    if (isBusy(r)) return fail('busy', 'Wait for the deployment to finish.')
+    if (r.beside.has(DIAGNOSIS)) return fail('busy', 'The agent is already investigating this failure.')
+    if (r.beside.has(CHAT))
+      return fail('busy', 'The agent is working on your request: wait for it, or stop it.')
+    const [deployment] = r.deployments
+    const failed = deployment?.steps.find(({ status }) => status === 'failed')
+    if (deployment?.result !== 'failed' || !failed)
+      return no('Only a failed deployment step can be investigated.')
+    // Without it nobody knows what to hide from the agent. A hosting service needs none.
+    if (r.setupProblem) return fail('setup_required', r.setupProblem)
+    if (!r.setup && deployment.route === 'docker')
+      return fail('setup_required', 'Set up the test environment first.')
+    if (!checkout) return no(`There’s no checkout of the project on ${OS.thisDevice} to investigate.`)
+
+    r.diagnosis = {
+      ...{ deploymentId: deployment.id, step: failed.key, failedAt: failed.finishedAt },
+      ...{ status: 'running', startedAt: new Date().toISOString(), finishedAt: null },
+      ...{ agent: null, model: null, costUsd: 0, activity: FIRST, trail: [] },
+      ...{ summary: null, rootCause: null, confidence: null, evidence: [], fixes: [] },
+      ...{ raw: null, error: null },
+    }
+    let over = () => {}
+    ends.set(
+      projectId,
+      new Promise(resolve => {
+        over = resolve
+      }),
+    )
+    const put = (change: Partial<Diagnosis>) => {
+      if (r.diagnosis) r.diagnosis = { ...r.diagnosis, ...change }
+    }
+    const end = async (change: Partial<Diagnosis>) => {
+      put({ ...change, activity: null, finishedAt: new Date().toISOString() })
+      if (change.status !== 'stopped') await keep(r).catch(error => console.error('[plovin]', error))
+    }
+    const run = async ({ signal, say }: { signal: AbortSignal; say(activity: string): void }) => {
+      const failure = await readFailure(r)
+      if (!failure) throw new Error('Only a failed deployment step can be investigated.')
+      const show = (activity: string, trail: string[] = []) => {
+        put({ activity, ...(trail.length && { trail }) })
+        say(activity)
+      }
+      const env = await getShellEnv()
+      const [runId = null] = runsOfDeployment(r, deployment)
+      await end(await investigate(r, failure, { checkout, env, signal, runId, show }))
+    }
+    return start(
+      store,
+      r,
+      { ...workNow(FIRST), step: null },
+      {
+        run,
+        failed: ({ message, stopped }) =>
+          end(stopped ? { status: 'stopped' } : { status: 'failed', error: message }),
+        ended: () => over(),
+      },
+      DIAGNOSIS,
+    )
+  })
+
+/** When the diagnosis that goes on is over, with what it has found. */
+export async function diagnosed(r: Stage08Memory): Promise<Diagnosis | null> {
+  await ends.get(r.project.id)
+  return r.diagnosis
+}
+
+export const stopDiagnosis = (projectId: string): Promise<Result<Stage08View>> =>
+  store.use(projectId, r => {
+    const investigation = r.beside.get(DIAGNOSIS)
+    if (!investigation) return no('The agent isn’t investigating anything.')
+    investigation.controller.abort(STOPPED)
+    if (r.diagnosis) r.diagnosis = { ...r.diagnosis, activity: 'Stopping…' }
+    store.emit(r)
+    return store.reply(r)
+  })
+
+async function keep(r: Stage08Memory): Promise<void> {
+  const { diagnosis } = r
+  const run = await runWithLog(r)
+  if (!diagnosis || !run) return
+  const { deploymentId } = diagnosis
+  const event = { type: 'diagnosis' as const, deploymentId, diagnosis: { ...diagnosis, trail: [] } }
+  store.log(r, run, [eventChunk(event, isBorrowed(r, run))])
+}
+
+/** In which the newest deployment's log stands: the implementation's, of a preview. */
+async function runWithLog(r: Stage08Memory): Promise<Run | null> {
+  const [deployment] = r.deployments
+  const [id] = deployment ? runsOfDeployment(r, deployment) : []
+  const own = r.runs.find(run => run.id === id)
+  const implementation = stageOfKind(r.project.stages, 'implementation')
+  if (own || !id || !implementation) return own ?? null
+  const runs = await runsOf(r.project, implementation)
+  return (runs.ok && runs.data.find(run => run.id === id)) || null
+}

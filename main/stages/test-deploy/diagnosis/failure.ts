@@ -1,0 +1,61 @@
+// Everything that is known of a failed step, gathered before the agent begins.
+
+import type { DeployRoute } from '../../../deploy/records'
+import type { DeployPlan } from '../../../deploy/steps/records'
+import { ROUTE_STEPS } from '../../../deploy/steps/table'
+import type { Stage08Memory } from '../memory'
+import { phaseOfDeployment } from '../record/deployments'
+import { planOf } from '../record/fold'
+import { readStepLines } from '../record/load'
+import { liveDeployment, versionOf } from '../record/versions'
+import type { DeployStepView, SetupView, StepLine } from '../records'
+import { viewSetup } from '../setup/store'
+import { stepsOf } from '../view/steps'
+
+export interface Failure {
+  project: string
+  route: DeployRoute
+  version: string
+  phase: { number: number; name: string } | null
+  /** The whole commit, if it is known. */
+  commit: string | null
+  /** Of the version that answers at the address. */
+  liveCommit: string | null
+  steps: DeployStepView[]
+  step: DeployStepView
+  log: readonly StepLine[]
+  plan: DeployPlan | null
+  setup: SetupView | null
+}
+
+const whole = (commit: string | null | undefined): string | null =>
+  commit && /^[\da-f]{40}$/i.test(commit) ? commit : null
+
+/** Null: nothing has failed. */
+export async function readFailure(r: Stage08Memory): Promise<Failure | null> {
+  const [deployment] = r.deployments
+  const steps = stepsOf(r)
+  const step = steps.find(({ status }) => status === 'failed')
+  if (!deployment || !step) return null
+  const read = await readStepLines(r, step.key)
+  const live = liveDeployment(r)
+  const commitOf = ({ id, commit }: typeof deployment) => whole(r.index[id]?.sha) ?? whole(commit)
+  const plan = planOf(r)
+  return {
+    project: r.project.name,
+    route: deployment.route,
+    version: versionOf(r, deployment),
+    phase: phaseOfDeployment(r, deployment),
+    commit: whole(plan?.sha) ?? commitOf(deployment),
+    liveCommit: live && commitOf(live),
+    ...{ steps, step, plan },
+    log: read.ok && read.data.length ? read.data : (r.lines.get(step.key) ?? step.lines),
+    setup: r.setup && viewSetup(r.setup),
+  }
+}
+
+/** "3 of 6" */
+export function placeOf({ route, steps, step }: Pick<Failure, 'route' | 'steps' | 'step'>): string {
+  const keys = steps.length ? steps.map(({ key }) => key) : ROUTE_STEPS[route]
+  return `${keys.indexOf(step.key) + 1} of ${keys.length}`
+}
