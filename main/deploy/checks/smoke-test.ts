@@ -3,6 +3,7 @@
 
 import { siteOrigin } from '../../core/config'
 import { movedLookup } from '../dns/lookup'
+import { isOvertaken, overtaken } from '../host/containers'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { DeployPlan, StepContext, StepResult } from '../steps/records'
 import { withRetry } from '../steps/retry'
@@ -42,6 +43,8 @@ export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}):
     throw error instanceof FailedPath ? explained(error, plan) : error
   })
   const page = lookup ? null : await renderCheck(context, base)
+  // With one port for all versions, it may have been somebody else's that answered.
+  if (plan.hostPort !== null && (await isOvertaken(context, plan.hostPort))) throw overtaken(context)
   const title = page?.title ? ` · “${page.title}”` : ''
   return { detail: `GET ${paths.join(' and ')} → 200${title}`, used: page !== null }
 }

@@ -1,8 +1,9 @@
 // The third step: starts the new version beside the one that is live, which goes on answering until the address is
 // pointed to the new one.
 
+import { findProxyHost, readProxyLogin, signIn } from '../../connectors'
 import { shellQuoted } from '../../core/process'
-import { StepError } from '../steps/errors'
+import { StepError, throwIfCanceled } from '../steps/errors'
 import { containerMark, portPair, shortHash } from '../steps/names'
 import type { LiveContainer, StepContext, StepResult } from '../steps/records'
 import { tail } from '../steps/text'
@@ -41,7 +42,7 @@ export async function startBeside(
   if (port && kept?.running) add(`${plan.container} is already running on port ${port}.`, 'ok')
   else {
     await freePorts(context, others, fixed)
-    if (!port || !(await startAgain(context))) port = await startNew(context, start, containers, fixed[0])
+    if (!port || !(await startAgain(context))) port = await startNew(context, start, containers, fixed)
   }
   plan.hostPort = port
   await context.savePlan()
@@ -54,19 +55,22 @@ export async function startBeside(
   }
 }
 
-/** Answers the port. */
+/** Answers the port. `again`: whether it is tried once more when something has the port that nobody knows. */
 async function startNew(
   context: StepContext,
   start: Start,
   containers: readonly HostContainer[],
-  fixed?: number,
+  fixed: readonly number[],
+  again = true,
 ): Promise<number> {
   const { container } = context.plan
-  const port = fixed ?? nextPort(context, containers)
-  for (const other of containers) {
-    if (other.own && other.name !== container && other.port === port && !isPrevious(context, other))
-      await remove(context, other)
-  }
+  const others = containers.filter(({ own, name }) => own && name !== container)
+  let port = fixed[0] ?? nextPort(context, containers)
+  const there = () => others.filter(one => one.port === port && !isPrevious(context, one))
+  // Somebody else's deployment may have got as far as the address.
+  if (!fixed.length && there().some(({ running }) => running) && (await routedPort(context)) === port)
+    port = nextPort(context, containers, port)
+  for (const other of there()) await remove(context, other)
   try {
     await start(context, port)
     return port
@@ -74,11 +78,18 @@ async function startNew(
     if (!(error instanceof PortTaken)) throw error
     await onHost(context, `docker rm -f ${shellQuoted(container)}`, { echo: false })
     const now = await allContainers(context)
-    // Somebody else may have started theirs there meanwhile.
+    // Somebody else may have started theirs there meanwhile, or have had the live one started again.
     const isNew = (one: HostContainer) =>
-      one.running && one.port === port && !containers.some(({ name }) => name === one.name)
-    if (!now.some(isNew)) throw error
-    return startNew(context, start, now, fixed)
+      one.port === port &&
+      !containers.some(({ name, running }) => name === one.name && running === one.running)
+    const hasChanged = now.some(isNew)
+    if (!hasChanged && !again) throw error
+    await freePorts(
+      context,
+      now.filter(({ own, name }) => own && name !== container),
+      fixed,
+    )
+    return startNew(context, start, now, fixed, hasChanged)
   }
 }
 
@@ -144,8 +155,8 @@ async function freePorts(
   for (const other of others) {
     const { name, version, port, running } = other
     if (port === null || !fixed.includes(port)) continue
+    const isKnown = plan.changes.some(change => change.kind === 'container' && change.name === name)
     if (!running) {
-      const isKnown = plan.changes.some(change => change.kind === 'container' && change.name === name)
       if (isPrevious(context, other) && !isKnown) await context.before({ kind: 'container', name })
       continue
     }
@@ -157,7 +168,7 @@ async function freePorts(
       `Stopping ${name} (${version}, live) to free port ${port}: the new version takes the same ports, so ${plan.hostname} doesn’t answer until it starts.`,
     )
     await context.savePlan()
-    await context.before({ kind: 'container', name })
+    if (!isKnown) await context.before({ kind: 'container', name })
     const { code, stderr } = await onHost(context, `docker stop -t 10 ${shellQuoted(name)}`)
     if (code !== 0) {
       throw new StepError(`Couldn’t stop ${name} to free port ${port}: ${tail(stderr, 1) || `exit ${code}`}`)
@@ -179,11 +190,24 @@ async function startAgain(context: StepContext): Promise<boolean> {
   return code === 0
 }
 
+/** Where the address leads. Null: nowhere, or nobody can tell. */
+async function routedPort({ plan, signal }: StepContext): Promise<number | null> {
+  try {
+    const login = await readProxyLogin()
+    if (!login) return null
+    const host = await findProxyHost(await signIn(login, signal), plan.hostname, signal)
+    return host?.enabled ? host.forward_port : null
+  } catch {
+    throwIfCanceled(signal)
+    return null
+  }
+}
+
 /** The project's two ports take turns. One that visitors may be on, or that somebody else has, is passed over. */
-function nextPort(context: StepContext, containers: readonly HostContainer[]): number {
+function nextPort(context: StepContext, containers: readonly HostContainer[], ...routed: number[]): number {
   const { plan, project } = context
   const inUse = containers.filter(one => !one.own || isLive(one, context) || isNewer(one, context))
-  const taken = new Set([plan.previous?.port, ...inUse.map(one => one.port)])
+  const taken = new Set([plan.previous?.port, ...routed, ...inUse.map(one => one.port)])
   let [port] = portPair(project.id)
   while (taken.has(port)) port++
   return port

@@ -117,6 +117,7 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
     await start(older)
     await configureProxy(older)
     await start(newer)
+    expect(await world.visit()).toBe('200 older')
     await configureProxy(newer)
     expect(await undoChanges(older)).toEqual([])
     expect(older.saved.changes).toEqual([])
