@@ -176,6 +176,7 @@ async function measureChange() {
   const alone = await timed(() => engine.docker('build', '--quiet', path))
   const second = build('second')
   let live = 0
+  let done = 0
   let over = false
   const start = performance.now()
   const visitor = (async () => {
@@ -187,12 +188,12 @@ async function measureChange() {
   try {
     await deploy(second, (name, ms, own) => {
       logins += own
+      if (name === 'smoke_test') done = performance.now() - start
       console.log(`    ${name.padEnd(50)} ${ms.toFixed(0)} ms, ${own} logins`)
     })
   } finally {
     over = true
   }
-  const done = performance.now() - start
   await visitor
   report('Live after the build', live - alone, CHANGE_GOAL_MS)
   report('Done after the build', done - alone, CHANGE_GOAL_MS)

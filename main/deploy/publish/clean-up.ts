@@ -11,7 +11,7 @@ import type { StepContext } from '../steps/records'
 import { leadsTo } from '../way-back/undo'
 
 export interface CleanedUp {
-  /** Names of containers. They may take some seconds to end. */
+  /** Names of containers. */
   stopped: string[]
   removed: string[]
 }
@@ -33,11 +33,7 @@ export async function cleanUp(given: StepContext): Promise<CleanedUp> {
         await removeContainer(context, other)
         done.removed.push(name)
       } else if (running) {
-        // Many applications don't listen to that, and nobody has to wait until they are ended.
-        const { code } = await onHost(
-          context,
-          `nohup docker stop -t 10 ${shellQuoted(name)} </dev/null >/dev/null 2>&1 &`,
-        )
+        const { code } = await onHost(context, `docker stop -t 10 ${shellQuoted(name)}`)
         if (code === 0) done.stopped.push(name)
       }
     }

@@ -62,7 +62,7 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
       // The first had the port that the third got.
       { stopped: [two], removed: [] },
     ])
-    await expect.poll(containers, { timeout: 60_000 }).toEqual([`${two} exited`, `${three} running`].sort())
+    expect(containers()).toEqual([`${two} exited`, `${three} running`].sort())
 
     const broken = version(server('broken', 500), { liveVersion: versions[2]!.plan.version })
     await start(broken)
