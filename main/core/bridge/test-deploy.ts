@@ -49,6 +49,11 @@ export interface Stage08Requests {
   'stage08:stop-auto-fix': (projectId: string) => Result<Stage08View>
 }
 
+/** Of a product's container, published on its host. */
+export const MAX_PORTS = 10
+/** Names that its containers find at an address of the user's choice. */
+export const MAX_EXTRA_HOSTS = 20
+
 /** The way onto a server that a stage takes, by its tools. */
 export const deployRouteOf = (tools: readonly string[]): DeployRoute =>
   (['github_actions', 'vercel'] as const).find(tool => tools.includes(tool)) ?? 'docker'

@@ -1,8 +1,8 @@
 // Names that a product's containers find at an address of the user's choice: "database:10.0.0.5".
 
 import { isIP } from 'node:net'
+import { MAX_EXTRA_HOSTS } from '../../core/bridge/test-deploy'
 
-const MOST = 20
 const LONGEST_NAME = 253
 const LABEL = '[a-z\\d](?:[a-z\\d-]{0,61}[a-z\\d])?'
 const NAME = new RegExp(`^${LABEL}(?:\\.${LABEL})*$`)
@@ -56,7 +56,7 @@ export function parseExtraHosts(
     const [name = ''] = halves(entry) ?? []
     if (hosts.has(name)) throw new ExtraHostsError(`${field}: “${name}” is listed twice.`)
     hosts.set(name, entry)
-    if (hosts.size > MOST) throw new ExtraHostsError(`${field}: up to ${MOST} entries.`)
+    if (hosts.size > MAX_EXTRA_HOSTS) throw new ExtraHostsError(`${field}: up to ${MAX_EXTRA_HOSTS} entries.`)
   }
   return [...hosts.values()]
 }

@@ -1,8 +1,8 @@
 // The ports of a product's container that its host publishes, as people write them.
 
+import { MAX_PORTS } from '../../core/bridge/test-deploy'
 import type { HostPort } from '../setup'
 
-export const MAX_PORTS = 10
 export const LAST_PORT = 65_535
 
 export class PortsError extends Error {}

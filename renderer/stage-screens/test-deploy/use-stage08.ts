@@ -90,7 +90,7 @@ export function useStage08(projectId: string): Stage08Handle {
     ...handle,
     ...{ notice, testing, start, resume, retry },
     clearNotice: () => setNotice(null),
-    saveSetup: setup => send(() => bridge().saveSetup(projectId, setup), 'Couldn’t save the setup.'),
+    saveSetup: setup => send(() => bridge().saveSetup(projectId, setup), 'Couldn’t save the environment.'),
     deployPhase: phase => begin(() => bridge().deployPhase(projectId, phase)),
     async goOn() {
       const phase = (await handle.reload())?.phase

@@ -1,10 +1,7 @@
 /** Where the product answers and what it is given, for whichever way the stage deploys. */
-import type { LoadedStage08 } from '../use-stage08'
+import { DockerSetupDialog } from './docker-dialog'
+import type { SetupDialogProps } from './setup-frame'
 
-export interface SetupDialogProps {
-  s: LoadedStage08
-  onClose: () => void
-}
+export type { SetupDialogProps }
 
-/** This isn’t built yet. */
-export const SetupDialog = (_: SetupDialogProps) => null
+export const SetupDialog = (props: SetupDialogProps) => <DockerSetupDialog {...props} />

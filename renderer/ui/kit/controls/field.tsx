@@ -27,15 +27,30 @@ export interface FieldProps extends Omit<ComponentProps<'div'>, 'children'> {
   label: ReactNode
   hint?: ReactNode
   error?: ReactNode
+  /** Explains under the control what is too long to stand beside the label. */
+  note?: ReactNode
+  /** A small button at the end of the label's line. */
+  action?: ReactNode
   /** The control's id, when it has to be a certain one. */
   htmlFor?: string
   children: ReactNode
 }
 
-export function Field({ label, hint, error, htmlFor, className, children, ...root }: FieldProps) {
+export function Field({
+  label,
+  hint,
+  error,
+  note,
+  action,
+  htmlFor,
+  className,
+  children,
+  ...root
+}: FieldProps) {
   const generated = useId()
   const id = htmlFor ?? `field-${generated}`
-  const description = error ? `${id}-error` : hint ? `${id}-hint` : undefined
+  const described = [error ? 'error' : hint && 'hint', note && 'note'].filter(Boolean)
+  const description = described.map(part => `${id}-${part}`).join(' ') || undefined
   return (
     <div {...root} className={cx(styles.field, className)}>
       <div className={styles.head}>
@@ -47,6 +62,7 @@ export function Field({ label, hint, error, htmlFor, className, children, ...roo
             {hint}
           </span>
         )}
+        {action}
       </div>
       <FieldContext value={{ id, invalid: Boolean(error), 'aria-describedby': description }}>
         {children}
@@ -55,6 +71,11 @@ export function Field({ label, hint, error, htmlFor, className, children, ...roo
         <p id={`${id}-error`} className={styles.error}>
           <Icon icon={CircleAlert} size={12} />
           <span>{error}</span>
+        </p>
+      )}
+      {note && (
+        <p id={`${id}-note`} className={styles.note}>
+          {note}
         </p>
       )}
     </div>

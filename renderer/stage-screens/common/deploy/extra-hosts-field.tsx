@@ -1,0 +1,29 @@
+/** Names that a container finds at an address of the user’s choice. */
+import type { ReactNode } from 'react'
+import { MAX_EXTRA_HOSTS } from '../../../../main/core/bridge/test-deploy'
+import { PairsField } from './pairs-field'
+import type { ExtraHostRow } from './rows'
+
+export interface ExtraHostsFieldProps {
+  value: readonly ExtraHostRow[]
+  onChange: (rows: ExtraHostRow[]) => void
+  disabled?: boolean
+  hint: ReactNode
+}
+
+export const ExtraHostsField = (field: ExtraHostsFieldProps) => (
+  <PairsField
+    {...field}
+    label="Extra hosts"
+    item="host"
+    most={MAX_EXTRA_HOSTS}
+    blank={{ host: '', ip: '' }}
+    sides={[
+      {
+        ...{ key: 'host', head: 'Host', id: 'extra-host', name: 'Host' },
+        placeholders: ['host.docker.internal'],
+      },
+      { ...{ key: 'ip', head: 'IP', id: 'extra-ip', name: 'IP' }, placeholders: ['host-gateway'] },
+    ]}
+  />
+)

@@ -1,0 +1,73 @@
+/** What is set for a product, by name. New values are typed as lines, and leave with the dialog. */
+import type { ReactNode } from 'react'
+import { Button, Field, Textarea } from '../../../ui/kit'
+import styles from './fields.module.css'
+import { type EnvExample, KEEP, linesFor, type VariablesEdit } from './variables'
+
+const MOST_NAMED = 6
+
+export interface VariablesFieldProps extends VariablesEdit {
+  label: string
+  /** Names. */
+  stored: readonly string[]
+  example: EnvExample | null
+  onEdit: (edit: VariablesEdit) => void
+  /** Where they go. */
+  note: ReactNode
+}
+
+export function VariablesField({ label, stored, example, editEnv, env, onEdit, note }: VariablesFieldProps) {
+  const missing = example?.keys.filter(name => !stored.includes(name)) ?? []
+  const isExample = example !== null && env === example.text
+  return (
+    <Field
+      label={label}
+      action={
+        stored.length > 0 && (
+          <Button
+            variant="link"
+            onClick={() => onEdit(editEnv ? KEEP : { editEnv: 'replace', env: example?.text ?? '' })}
+          >
+            {editEnv ? 'Keep the current ones' : 'Replace'}
+          </Button>
+        )
+      }
+      note={
+        <>
+          {editEnv === 'merge'
+            ? 'Added to the current variables (a name already set takes the new value). '
+            : editEnv && isExample && `Prefilled from ${example.file}: replace its example values. `}
+          KEY=VALUE per line. {note}
+        </>
+      }
+    >
+      {editEnv ? (
+        <Textarea
+          mono
+          rows={Math.min(12, Math.max(4, env.split('\n').length))}
+          placeholder={'DATABASE_URL=postgres://…\nNODE_ENV=production'}
+          autoComplete="off"
+          spellCheck={false}
+          value={env}
+          onChange={event => onEdit({ editEnv, env: event.target.value })}
+        />
+      ) : (
+        <Textarea mono readOnly rows={2} className={styles.names} value={stored.join(' · ') || 'None'} />
+      )}
+      {example && stored.length > 0 && !editEnv && missing.length > 0 && (
+        <p data-tone="warning" className={styles.missing}>
+          {example.file} also lists{' '}
+          {missing.length === 1 ? 'a variable that isn’t' : `${missing.length} variables that aren’t`} set:{' '}
+          {missing.slice(0, MOST_NAMED).join(', ')}
+          {missing.length > MOST_NAMED && '…'}{' '}
+          <Button
+            variant="link"
+            onClick={() => onEdit({ editEnv: 'merge', env: linesFor(example, missing) })}
+          >
+            {missing.length === 1 ? 'Add it' : 'Add them'}
+          </Button>
+        </p>
+      )}
+    </Field>
+  )
+}

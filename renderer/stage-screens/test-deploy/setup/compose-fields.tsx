@@ -1,0 +1,72 @@
+/** Which services run together, and which of them the address leads to. */
+import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
+import { Pill, RadioCard } from '../../../ui/kit'
+import { FieldGroup } from '../../common/deploy/field-group'
+import { composeFileOf, type DockerForm, pickService, servicesOf } from './docker-form'
+import { TextEntry, Warning } from './fields'
+import styles from './setup.module.css'
+
+export interface ComposeFieldsProps {
+  form: DockerForm
+  facts: DeployFacts
+  onEdit: (change: Partial<DockerForm>) => void
+}
+
+export function ComposeFields({ form, facts, onEdit }: ComposeFieldsProps) {
+  const { compose } = facts
+  const services = servicesOf(form, facts)
+  const others = services.map(({ name }) => name).filter(name => name !== form.service)
+  const hint = `The test address routes to it. ${
+    services.length > 1 ? `${others.join(', ')} run next to it` : 'The other services run next to it'
+  } on the test host, on a private network where each answers by its name. Named volumes keep their data across deployments; only this service gets a port.`
+  return (
+    <>
+      <TextEntry
+        label="Compose file"
+        placeholder={compose?.file ?? 'docker-compose.yml'}
+        value={form.composeFile}
+        onChange={composeFile => onEdit({ composeFile })}
+        note={
+          compose?.error && composeFileOf(form, facts) === compose.file && <Warning>{compose.error}</Warning>
+        }
+      />
+      {services.length ? (
+        <FieldGroup label="Public service" role="radiogroup" note={hint}>
+          {services.map(({ name, image, build, ports }) => {
+            const origin = build ? 'built from the repository' : image
+            const isChosen = name === form.service
+            return (
+              <RadioCard
+                key={name}
+                name="public-service"
+                marker="circle"
+                // In place of all that the card shows.
+                aria-labelledby={undefined}
+                aria-label={origin ? `${name}, ${origin}` : name}
+                checked={isChosen}
+                onChange={() => onEdit(pickService(form, facts, name))}
+                title={
+                  <span className={styles.service}>
+                    {name}
+                    <span className={styles.image}>
+                      {[origin, ports.map(port => `:${port}`).join(', ')].filter(Boolean).join(' · ')}
+                    </span>
+                    {isChosen && <Pill>routed</Pill>}
+                  </span>
+                }
+              />
+            )
+          })}
+        </FieldGroup>
+      ) : (
+        <TextEntry
+          label="Public service"
+          placeholder="web"
+          value={form.service}
+          onChange={service => onEdit({ service })}
+          note={hint}
+        />
+      )}
+    </>
+  )
+}

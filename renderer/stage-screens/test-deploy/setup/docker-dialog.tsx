@@ -1,0 +1,184 @@
+/** The test environment on a host of one’s own: one container or several, behind a proxy. */
+import { useState } from 'react'
+import { OS } from '../../../ui/format'
+import { RadioCard } from '../../../ui/kit'
+import { ExtraHostsField } from '../../common/deploy/extra-hosts-field'
+import { FieldGroup } from '../../common/deploy/field-group'
+import { PortsField } from '../../common/deploy/ports-field'
+import { VariablesField } from '../../common/deploy/variables-field'
+import { ComposeFields } from './compose-fields'
+import {
+  type DockerForm,
+  dockerForm,
+  dockerInput,
+  pickDockerfile,
+  pickService,
+  servicePort,
+} from './docker-form'
+import { EXAMPLE_ADDRESS, SwitchRow, TextEntry, Warning } from './fields'
+import { portsHint } from './ports-hint'
+import styles from './setup.module.css'
+import { type Service, type SetupDialogProps, SetupFrame } from './setup-frame'
+
+export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
+  const { config, facts, checkout } = s.state
+  const [edited, setEdited] = useState<DockerForm | null>(null)
+  // Until something is typed, the form follows what is found out about the project.
+  const form = edited ?? dockerForm(s.state)
+  const edit = (change: Partial<DockerForm>) => setEdited({ ...form, ...change })
+  const text = (key: 'hostname' | 'smokePaths' | 'dockerfile' | 'forwardHost' | 'dnsTarget') => ({
+    value: form[key],
+    onChange: (value: string) => edit({ [key]: value }),
+  })
+  const { isCompose, service } = form
+  const { compose, autoHostPorts } = facts
+  const own = (isCompose && servicePort(facts, service.trim())) || facts.exposedPort || 3000
+  const [first, second] = autoHostPorts
+  return (
+    <SetupFrame
+      s={s}
+      onClose={onClose}
+      subtitle={`Where stage 08 deploys this project. Kept on ${OS.thisDevice}; the variables stay encrypted (${OS.keychain}).`}
+      services={servicesFor(facts)}
+      input={dockerInput(form, facts)}
+    >
+      <TextEntry
+        label="Test address"
+        autoFocus
+        placeholder={EXAMPLE_ADDRESS}
+        note="A name in a zone of your Cloudflare account. Nginx Proxy Manager gets a proxy host for it."
+        {...text('hostname')}
+      />
+      {(compose || config?.composeFile) && (
+        <FieldGroup label="Runs as" role="radiogroup">
+          <div className={styles.two}>
+            <RadioCard
+              name="runs-as"
+              title={`Compose stack${compose?.services.length ? ` · ${compose.services.length} services` : ''}`}
+              checked={isCompose}
+              onChange={() => edit(pickService(form, facts, service))}
+            />
+            <RadioCard
+              name="runs-as"
+              title="Dockerfile · one container"
+              checked={!isCompose}
+              onChange={() => edit(pickDockerfile(form, s.state))}
+            />
+          </div>
+        </FieldGroup>
+      )}
+      {isCompose && <ComposeFields form={form} facts={facts} onEdit={edit} />}
+      <PortsField
+        value={form.ports}
+        onChange={ports => edit({ ports: ports.length ? ports : [{ container: '', host: '' }] })}
+        placeholder={{ container: String(own), host: first ? `${first}/${second} (auto)` : 'auto' }}
+        hint={portsHint(form, facts)}
+      />
+      <TextEntry
+        label="Smoke test paths"
+        placeholder="/ /login"
+        note="Each path must answer 200 at the public URL."
+        {...text('smokePaths')}
+      />
+      {!isCompose && (
+        <TextEntry
+          label="Dockerfile"
+          placeholder={facts.dockerfile ?? 'Dockerfile'}
+          note={
+            !facts.dockerfile &&
+            checkout && (
+              <Warning>
+                No Dockerfile found in {checkout}. Stage 07’s “Build & run” check can add one.
+              </Warning>
+            )
+          }
+          {...text('dockerfile')}
+        />
+      )}
+      <div className={styles.two}>
+        <TextEntry
+          label="Forward host"
+          placeholder={facts.host?.address ?? 'test host address'}
+          note="How the proxy reaches the test host."
+          {...text('forwardHost')}
+        />
+        <TextEntry
+          label="DNS target"
+          placeholder={facts.proxyManager?.host ?? 'proxy’s public name or IP'}
+          note="A name gets a CNAME, an IP an A record."
+          {...text('dnsTarget')}
+        />
+      </div>
+      <ExtraHostsField
+        value={form.extraHosts}
+        onChange={extraHosts => edit({ extraHosts })}
+        hint="Names the container should resolve, as hostname → IP (or host-gateway for the test host). Docker writes them into /etc/hosts."
+      />
+      <SwitchRow
+        label="Proxy through Cloudflare"
+        note="HTTPS at Cloudflare’s edge. When its SSL mode is Full/Strict, Plovin issues Nginx Proxy Manager’s certificate (Let’s Encrypt)."
+        checked={form.proxied}
+        onChange={proxied => edit({ proxied })}
+      />
+      <SwitchRow
+        label="Build on the test host"
+        note={`Only the commit’s files travel (a few MB, not the images); the host builds natively and keeps its cache. Off: ${OS.thisDevice} builds and sends the images.`}
+        checked={form.buildsOnHost}
+        onChange={buildsOnHost => edit({ buildsOnHost })}
+      />
+      <VariablesField
+        label="Container variables"
+        stored={config?.envKeys ?? []}
+        example={facts.envExample}
+        editEnv={form.editEnv}
+        env={form.env}
+        onEdit={edit}
+        note={
+          <>
+            Written to the host as a file only its user can read
+            {isCompose ? (
+              <>
+                ; the services built from the repository read it, and it fills $&#123;VAR&#125; in the compose
+                file.
+              </>
+            ) : (
+              <>
+                , then passed with <span className={styles.whole}>--env-file</span>.
+              </>
+            )}
+          </>
+        }
+      />
+    </SetupFrame>
+  )
+}
+
+const servicesFor = ({
+  host,
+  proxyManager,
+  cloudflare,
+}: SetupDialogProps['s']['state']['facts']): Service[] => [
+  {
+    toolId: 'docker',
+    ok: host !== null,
+    title: host ? 'Test host' : 'Add the test host',
+    detail: host
+      ? `${host.label} · images go over SSH, no registry`
+      : 'Integrations → Docker → remote host (SSH). The container runs there.',
+  },
+  {
+    toolId: 'nginx_proxy_manager',
+    ok: proxyManager !== null,
+    title: proxyManager ? 'Nginx Proxy Manager' : 'Sign in to Nginx Proxy Manager',
+    detail: proxyManager
+      ? `${proxyManager.url} · routes the name to the container`
+      : 'Integrations → Nginx Proxy Manager. It routes the test name to the container.',
+  },
+  {
+    ...{ toolId: 'cloudflare', ok: cloudflare, warn: true },
+    title: cloudflare ? 'Cloudflare' : 'Cloudflare isn’t authorized',
+    detail: cloudflare
+      ? 'Creates or updates the DNS record'
+      : 'Without it the DNS step only checks that the name already resolves.',
+  },
+]

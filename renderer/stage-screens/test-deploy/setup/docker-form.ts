@@ -1,0 +1,108 @@
+/** The setup of a container on a host of one’s own as it is typed and picked, and what is saved of it. */
+import type { SetupInput, Stage08View } from '../../../../main/stages/test-deploy/records'
+import {
+  type ExtraHostRow,
+  extraHostRows,
+  extraHostValues,
+  type PortRow,
+  portRows,
+  portValues,
+} from '../../common/deploy/rows'
+import { type VariablesEdit, variablesEdit, variablesInput } from '../../common/deploy/variables'
+import { pathsOf } from './fields'
+
+export interface DockerForm extends VariablesEdit {
+  /** Several services run, and one of them is public. */
+  isCompose: boolean
+  hostname: string
+  composeFile: string
+  service: string
+  /** At least one: the application’s own. */
+  ports: PortRow[]
+  smokePaths: string
+  dockerfile: string
+  forwardHost: string
+  dnsTarget: string
+  proxied: boolean
+  buildsOnHost: boolean
+  extraHosts: ExtraHostRow[]
+}
+
+type Known = Pick<Stage08View, 'config' | 'facts'>
+
+const DEFAULT_PORT = 3000
+
+export function dockerForm({ config, facts }: Known): DockerForm {
+  const { compose } = facts
+  const isCompose = config
+    ? Boolean(config.composeFile)
+    : (compose?.services.some(({ build }) => build) ?? false)
+  const service = config?.composeService ?? compose?.suggested ?? ''
+  const container =
+    (!config && isCompose && servicePort(facts, service)) ||
+    (config?.containerPort ?? facts.exposedPort ?? DEFAULT_PORT)
+  return {
+    ...{ isCompose, service, composeFile: config?.composeFile ?? '' },
+    hostname: config?.hostname || (facts.suggestedHostname ?? ''),
+    ports: config?.ports.length ? portRows(config.ports) : [{ container: String(container), host: '' }],
+    smokePaths: config?.smokePaths.join(' ') || '/',
+    dockerfile: config?.dockerfile ?? '',
+    ...{ forwardHost: config?.forwardHost ?? '', dnsTarget: config?.dnsTarget ?? '' },
+    proxied: config?.proxied ?? true,
+    buildsOnHost: config?.buildOn !== 'local',
+    extraHosts: extraHostRows(config?.extraHosts),
+    ...variablesEdit(config?.envKeys ?? [], facts.envExample),
+  }
+}
+
+// ── What goes together ───────────────────────────────────────────────────────────────────────────────────────────
+
+type Facts = Known['facts']
+
+/** Inside its container. */
+export const servicePort = ({ compose }: Facts, name: string): number | undefined =>
+  compose?.services.find(service => service.name === name)?.ports[0]
+
+export const composeFileOf = ({ composeFile }: DockerForm, { compose }: Facts): string =>
+  composeFile.trim() || (compose?.file ?? '')
+
+/** Those to choose from: of another file than the one that was read, nobody knows them. */
+export const servicesOf = (form: DockerForm, facts: Facts) =>
+  facts.compose && composeFileOf(form, facts) === facts.compose.file ? facts.compose.services : []
+
+/** With the port that it listens on. */
+export const pickService = ({ ports }: DockerForm, facts: Facts, service: string): Partial<DockerForm> => ({
+  ...{ isCompose: true, service },
+  ports: withOwnPort(ports, servicePort(facts, service.trim())),
+})
+
+export function pickDockerfile({ ports }: DockerForm, { config, facts }: Known): Partial<DockerForm> {
+  const stored = config && !config.composeFile ? config.containerPort : null
+  return { isCompose: false, ports: withOwnPort(ports, stored ?? facts.exposedPort ?? DEFAULT_PORT) }
+}
+
+const withOwnPort = ([first, ...others]: PortRow[], container: number | undefined): PortRow[] => [
+  { host: '', container: '', ...first, ...(container && { container: String(container) }) },
+  ...others,
+]
+
+// ── What is saved ────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Null while something is missing. */
+export function dockerInput(form: DockerForm, facts: Facts): SetupInput | null {
+  const { isCompose } = form
+  const file = composeFileOf(form, facts)
+  const service = form.service.trim()
+  const container = form.ports[0]?.container
+  if (!form.hostname.trim() || !container || (isCompose && !(file && service))) return null
+  return {
+    ...{ hostname: form.hostname, containerPort: Number(container), ports: portValues(form.ports) },
+    smokePaths: pathsOf(form.smokePaths),
+    dockerfile: form.dockerfile.trim() || null,
+    ...{ composeFile: isCompose ? file : null, composeService: isCompose ? service : null },
+    ...{ forwardHost: form.forwardHost.trim() || null, dnsTarget: form.dnsTarget.trim() || null },
+    ...{ proxied: form.proxied, buildOn: form.buildsOnHost ? 'host' : 'local' },
+    extraHosts: extraHostValues(form.extraHosts),
+    ...variablesInput(form),
+  }
+}

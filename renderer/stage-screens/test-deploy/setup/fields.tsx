@@ -1,0 +1,57 @@
+/** Fields that more than one way of deploying asks for. */
+import { type ReactNode, useId } from 'react'
+import { Field, Input, type InputProps, Switch } from '../../../ui/kit'
+import styles from './setup.module.css'
+
+export const EXAMPLE_ADDRESS = 'shop-test.example.com'
+
+export interface TextEntryProps extends Pick<InputProps, 'placeholder' | 'autoFocus'> {
+  label: string
+  note?: ReactNode
+  value: string
+  onChange: (value: string) => void
+}
+
+/** What machines read: addresses, paths, names of files. */
+export const TextEntry = ({ label, note, onChange, ...input }: TextEntryProps) => (
+  <Field label={label} note={note}>
+    <Input
+      mono
+      autoComplete="off"
+      spellCheck={false}
+      {...input}
+      onChange={event => onChange(event.target.value)}
+    />
+  </Field>
+)
+
+export interface SwitchRowProps {
+  label: string
+  note: string
+  checked: boolean
+  onChange: (checked: boolean) => void
+}
+
+export function SwitchRow({ label, note, checked, onChange }: SwitchRowProps) {
+  const id = useId()
+  return (
+    <div className={styles.switch}>
+      <div>
+        <span className={styles.name}>{label}</span>
+        <p id={id} className={styles.hint}>
+          {note}
+        </p>
+      </div>
+      <Switch label={label} aria-describedby={id} checked={checked} onChange={onChange} />
+    </div>
+  )
+}
+
+export const Warning = ({ children }: { children: ReactNode }) => (
+  <span data-tone="warning" className={styles.warning}>
+    {children}
+  </span>
+)
+
+/** Several in one field, however they are separated. */
+export const pathsOf = (text: string): string[] => text.split(/[\s,]+/).filter(Boolean)

@@ -1,0 +1,130 @@
+import { MemoryRouter, useLocation } from 'react-router'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../../ui/kit/tokens.css'
+import type { DeployFacts, Stage08View } from '../../../../main/stages/test-deploy/records'
+import { expectAccessible } from '../../../testing/accessibility'
+import { answer, callsOf, push, resetBridge } from '../../../testing/fake-bridge'
+import { ok, refused } from '../../../testing/project-screen'
+import { isShown } from '../../common'
+import { FACTS, SETUP, view08 } from '../testing'
+import { useStage08 } from '../use-stage08'
+import { SetupDialog } from './setup-dialog'
+
+const onClose = vi.fn()
+
+function Opened() {
+  const s = useStage08('prj_tidewatch')
+  const { pathname, search } = useLocation()
+  return (
+    <>
+      <output>{pathname + search}</output>
+      {isShown(s) && <SetupDialog s={s} onClose={onClose} />}
+    </>
+  )
+}
+
+const open = async (state: Stage08View) => {
+  answer({ 'stage08:state': () => ok(state), 'stage08:save-setup': () => ok(state) })
+  await render(
+    <MemoryRouter>
+      <Opened />
+    </MemoryRouter>,
+  )
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const field = (name: string) => page.getByRole('textbox', { name, exact: true })
+const saved = () => callsOf('stage08:save-setup').at(-1)?.[1]
+
+beforeEach(() => {
+  localStorage.clear()
+  onClose.mockClear()
+  resetBridge()
+})
+
+const envExample: NonNullable<DeployFacts['envExample']> = {
+  file: '.env.example',
+  text: '# Tides\nTIDES_KEY=yours\nDATABASE_URL=postgres://localhost\nA=1\nB=2\nC=3\nD=4\nE=5',
+  keys: ['TIDES_KEY', 'DATABASE_URL', 'A', 'B', 'C', 'D', 'E'],
+}
+const compose: DeployFacts['compose'] = {
+  ...{ file: 'compose.yaml', suggested: 'web', error: null },
+  services: [
+    { name: 'web', image: null, build: true, ports: [8080] },
+    { name: 'db', image: 'postgres:17', build: false, ports: [5432] },
+  ],
+}
+
+test('the form follows what is found out until something is typed, and keeps that when it is refused', async () => {
+  const state = view08({ config: null, facts: { ...FACTS, cloudflare: false } })
+  await open(state)
+  await expect.element(field('Test address')).toHaveFocus()
+  push('stage08:event', { ...state, facts: { ...state.facts, compose, envExample } })
+  await expect.element(page.getByRole('radio', { name: 'web, built from the repository' })).toBeChecked()
+  await expect.element(field('Container port 1')).toHaveValue('8080')
+  await expectAccessible()
+
+  await field('Container variables').fill('TIDES_KEY=s3cret')
+  push('stage08:event', { ...state, facts: { ...FACTS, compose } })
+  await expect.element(page.getByText('Creates or updates the DNS record')).toBeVisible()
+  await expect.element(field('Container variables')).toHaveValue('TIDES_KEY=s3cret')
+  answer({ 'stage08:save-setup': () => refused('Wait for the deployment to finish.', 'busy') })
+  await field('Test address').fill('shop.halden.example')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Wait for the deployment to finish.')
+  await expect.element(field('Container variables')).toHaveValue('TIDES_KEY=s3cret')
+  expect(onClose).not.toHaveBeenCalled()
+  answer({ 'stage08:save-setup': () => ok(view08()) })
+  await button('Save').click()
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce())
+  expect(saved()).toMatchObject({ hostname: 'shop.halden.example', env: 'TIDES_KEY=s3cret', envMerge: false })
+  expect(JSON.stringify([localStorage, sessionStorage])).not.toContain('s3cret')
+})
+
+test('the ports are typed in rows, of which the first stays', async () => {
+  await open(view08())
+  await field('Container port 1').fill('80a80 9')
+  await expect.element(field('Container port 1')).toHaveValue('80809')
+  for (let rows = 1; rows < 10; rows++) await button('Add port').click()
+  await expect.element(field('Container port 10')).toHaveFocus()
+  await expect.element(button('Add port')).toBeDisabled()
+  for (let rows = 10; rows > 0; rows--) await button('Remove port 1').click()
+  await expect.element(field('Container port 1')).toHaveValue('')
+  await expect.element(field('Container port 2')).not.toBeInTheDocument()
+  await expect.element(button('Save')).toBeDisabled()
+})
+
+test('variables that are set stay, are added to, or are replaced', async () => {
+  await open(view08({ facts: { ...FACTS, envExample }, config: { ...SETUP, envKeys: ['A'] } }))
+  const variables = field('Container variables')
+  await expect.element(variables).toHaveValue('A')
+  await expect
+    .element(page.getByText(/also lists 6 variables that aren’t set: TIDES_KEY, DATABASE_URL, B, C, D, E /))
+    .toBeVisible()
+  await button('Add them').click()
+  await expect
+    .element(variables)
+    .toHaveValue('TIDES_KEY=yours\nDATABASE_URL=postgres://localhost\nB=2\nC=3\nD=4\nE=5')
+  await button('Save').click()
+  await expect.poll(saved).toMatchObject({ envMerge: true })
+
+  await button('Keep the current ones').click()
+  await button('Replace').click()
+  await expect.element(page.getByText(/^Prefilled from .env.example/)).toBeVisible()
+  await variables.fill('')
+  await button('Save').click()
+  await expect.poll(saved).toMatchObject({ env: '', envMerge: false })
+  await button('Keep the current ones').click()
+  await button('Save').click()
+  await expect.poll(saved).not.toHaveProperty('env')
+})
+
+test('a missing tool is set up where tools are', async () => {
+  await open(view08({ facts: { ...FACTS, host: null } }))
+  await expect.element(button('Save')).toBeEnabled()
+  await button('Open Integrations').click()
+  expect(onClose).toHaveBeenCalledOnce()
+  await expect.element(page.getByText('/integrations?tool=docker')).toBeInTheDocument()
+})
