@@ -2,6 +2,7 @@
 
 export { catchUp, resolveBase, syncBase } from './checkout/base-branch'
 export { mustBeIdle } from './checkout/must-be-idle'
+export { addPossible } from './commands/add'
 export { aheadBehind } from './commands/ahead-behind'
 export { type BranchTips, tipsOf } from './commands/branch-tips'
 export { currentBranch } from './commands/current-branch'
@@ -16,3 +17,4 @@ export { localRef, remoteRef } from './commands/refs'
 export { sha } from './commands/sha'
 export { why } from './commands/why'
 export { message, oneLine } from './stage-branches/names'
+export { withSettings } from './token-env'

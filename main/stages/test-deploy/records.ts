@@ -197,6 +197,8 @@ export interface DeployChatMessage {
   from: 'user' | 'agent'
   /** The application itself has asked. */
   by?: 'plovin'
+  /** The agent had read what the product prints: what it says here is nothing for one that may run commands. */
+  heard?: true
   at: string
   text: string
   kind?: 'answer' | 'changed' | 'blocked' | 'failed' | 'stopped'

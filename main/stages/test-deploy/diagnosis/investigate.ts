@@ -5,7 +5,7 @@ import { chooseAgent, runAgentTurn, TurnTracker } from '../../../agents'
 import type { Env } from '../../../core/platform'
 import { type Checkout, inWorkTree } from '../../../git'
 import { messageOf } from '../../common/work'
-import { hasCommit } from '../drive/commit'
+import { fetchNewest, hasCommit } from '../drive/commit'
 import type { Stage08Memory } from '../memory'
 import type { Diagnosis } from '../records'
 import { masker, secretsOf } from '../setup/secrets'
@@ -45,7 +45,7 @@ export async function investigate(
   const host = await readHost(failure, { host: r.host, env, signal, say: show })
   signal.throwIfAborted()
   show('Checking out the deployed commit…')
-  const { commit, note } = await whatToRead(checkout, failure.commit)
+  const { commit, note } = await whatToRead(checkout, failure.commit, signal)
   const history = await readHistory(checkout, commit, failure.liveCommit)
   return inCopy(checkout, commit, async cwd => {
     await writeContext(cwd, { failure, host, note, history, mask })
@@ -102,11 +102,15 @@ export const trailOf = ({ lines }: TurnTracker, most: number): string[] =>
 async function whatToRead(
   checkout: Checkout,
   commit: string | null,
+  signal: AbortSignal,
 ): Promise<{ commit: string; note: string | null }> {
   if (!commit) {
     const note = 'Plovin doesn’t know the deployed commit: this is the checkout’s current commit.'
     return { commit: 'HEAD', note }
   }
+  if (await hasCommit(checkout, commit)) return { commit, note: null }
+  // Somebody else may have deployed it.
+  await fetchNewest(checkout, signal).catch(() => signal.throwIfAborted())
   if (await hasCommit(checkout, commit)) return { commit, note: null }
   const note = `The deployed commit ${commit.slice(0, 7)} isn’t in ${checkout.display}: this is the checkout’s current commit instead.`
   return { commit: 'HEAD', note }

@@ -53,9 +53,7 @@ export async function failedShop(
   must(await saveSetup(t.id, { hostname: 'shop.test.example.com', containerPort: 3000, ...setup }, 'docker'))
 
   const r = must(await store.recordOf(t.id))
-  await openRepository(r.project, {
-    ...{ env: process.env, signal: new AbortController().signal, isNeeded: true },
-  })
+  await openRepository(r.project, { env: process.env, signal: new AbortController().signal })
   const [deployment] = r.deployments
   if (!deployment) throw new Error('The service has made no deployment.')
   const run = must(await startRun(t.id, r.stage.number, { trigger: 'user' }))

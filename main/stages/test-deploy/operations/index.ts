@@ -2,13 +2,20 @@
 
 import { fail } from '../../../core/result'
 import type { StageDriver } from '../../../pipeline'
+import { deploying, viewConversation } from '../chat/conversation'
+import { agentDeploy, agentSend, agentSetVariables, agentStop } from '../chat/operations'
 import { diagnose, stopDiagnosis } from '../diagnosis/diagnose'
+import { handInToDrive } from '../drive/later'
 import { store } from '../store'
+import { showToo } from '../view/later'
 import { approve } from './approve'
 import { cancel, deployPhase, resume, retry, rollback, saveSetup, start, state } from './control'
 import { downloadLogs, stepLog } from './logs'
 
 const notYet = async () => fail('not_available', 'This part of Plovin isn’t available yet.')
+
+showToo({ agent: viewConversation })
+handInToDrive({ begins: deploying })
 
 export const stage08 = {
   ...store.driver,
@@ -26,11 +33,11 @@ export const stage08 = {
   downloadLogs,
   diagnose,
   stopDiagnosis,
-  // The conversation and the autopilot take their places here.
-  agentSend: notYet,
-  agentStop: notYet,
-  agentSetVariables: notYet,
-  agentDeploy: notYet,
+  agentSend,
+  agentStop,
+  agentSetVariables,
+  agentDeploy,
+  // The autopilot takes its place here.
   setAutoFix: notYet,
   stopAutoFix: notYet,
 } satisfies StageDriver<'deploy_test'>

@@ -1,0 +1,111 @@
+// The agent's changes on their way to the base branch. Each is one commit with a branch of its own until it has got there, so that
+// nothing is lost when the remote refuses it or the application ends.
+
+import type { Env } from '../../../core/platform'
+import {
+  type Checkout,
+  type CheckoutHandle,
+  CONTACT_EMAIL,
+  landCommitOnBase,
+  lockedGit,
+  plumbing,
+} from '../../../git'
+import { targetOf } from '../../common/record'
+import { messageOf } from '../../common/work'
+import type { Stage08Memory } from '../memory'
+import type { AgentCommit } from '../records'
+
+const { git, must } = plumbing
+
+/** A copy of one commit, in which an agent works. */
+export interface Copy {
+  checkout: Checkout
+  path: string
+  /** Where git keeps what belongs to the copy: asked before the agent could say something else. */
+  gitDir: string
+  /** The commit that it was made of. */
+  from: string
+  /** The base branch. */
+  base: string
+}
+
+export const openCopy = (checkout: Checkout, path: string, from: string, branch: string): Promise<Copy> =>
+  lockedGit(checkout, async handle => {
+    const gitDir = await must({ ...handle, dir: path }, ['rev-parse', '--absolute-git-dir'])
+    return { checkout, path, from, gitDir: gitDir.trim(), base: await plumbing.resolveBase(handle, branch) }
+  })
+
+/** Nothing that the agent has written there may lead git elsewhere, or have it run a program. */
+const SETTINGS = {
+  'core.symlinks': 'false',
+  'core.hooksPath': '/dev/null',
+  'core.fsmonitor': 'false',
+  'core.sparseCheckout': 'false',
+}
+
+const inCopy = ({ path, gitDir }: Copy, handle: CheckoutHandle): CheckoutHandle => ({
+  ...{ ...handle, dir: path, gitDir, sparse: false },
+  env: plumbing.withSettings({ ...handle.env, GIT_DIR: gitDir, GIT_WORK_TREE: path }, SETTINGS),
+})
+
+interface Wording {
+  subject: string
+  /** What was asked for, without any secret. */
+  request: string
+}
+
+/** Null: nothing has changed. */
+export const commitChanges = (
+  copy: Copy,
+  { project }: Pick<Stage08Memory, 'project'>,
+  { subject, request }: Wording,
+): Promise<AgentCommit | null> =>
+  lockedGit(copy.checkout, async handle => {
+    const own = inCopy(copy, handle)
+    // Agents aren't to commit by themselves. Those that have done so get one commit all the same.
+    if ((await plumbing.sha(own, 'HEAD')) !== copy.from)
+      await must(own, ['reset', '--quiet', '--soft', copy.from])
+    if (!(await plumbing.addPossible(own)).staged.length) return null
+    const text = plumbing.message(
+      subject,
+      'Requested in the Agent block of stage 08 (Deploy to test environment):',
+      request.replace(/^/gm, '> '),
+      `Plovin-Project: ${project.id}\nPlovin-Stage: 08\nCo-authored-by: Plovin <${CONTACT_EMAIL}>`,
+    )
+    const args = [...(await plumbing.identity(own)), 'commit', '--quiet', '--no-verify', '--file', '-']
+    const made = await git(own, args, { input: text })
+    if (made.code !== 0) throw new Error(`Couldn’t commit the agent’s changes: ${plumbing.why(made)}`)
+    const sha = (await must(own, ['rev-parse', 'HEAD'])).trim()
+    const keptOn = await freeBranch(handle)
+    await must(handle, ['branch', keptOn, sha])
+    const counts = (await must(own, ['diff', '--numstat', copy.from, sha]))
+      .split('\n')
+      .filter(Boolean)
+      .map(line => line.split('\t').map(Number))
+    const sum = (at: number) => counts.reduce((all, count) => all + (count[at] || 0), 0)
+    return {
+      ...{ sha, subject, branch: copy.base, files: counts.length, additions: sum(0), deletions: sum(1) },
+      ...{ pushed: false, pushError: null, keptOn },
+    }
+  })
+
+async function freeBranch(handle: CheckoutHandle): Promise<string> {
+  const name = `plovin/stage-08-agent-${new Date().toISOString().replace(/\D/g, '').slice(0, 14)}`
+  for (let count = 1; ; count++) {
+    const branch = count > 1 ? `${name}-${count}` : name
+    if (!(await plumbing.hasRef(handle, plumbing.localRef(branch)))) return branch
+  }
+}
+
+/** Onto the base branch, here and on the remote. A commit that can't get there stays on its own branch. */
+export async function publish(r: Stage08Memory, commit: AgentCommit, env: Env): Promise<AgentCommit> {
+  try {
+    const sha = await landCommitOnBase(targetOf(r), commit.sha, { env })
+    return { ...commit, sha, pushed: true, pushError: null, keptOn: null }
+  } catch (error) {
+    return { ...commit, pushError: messageOf(error) }
+  }
+}
+
+export const dropBranch = ({ checkout }: Pick<Stage08Memory, 'checkout'>, branch: string | null): unknown =>
+  checkout && branch && lockedGit(checkout, handle => git(handle, ['branch', '--quiet', '-D', branch]))

@@ -1,0 +1,115 @@
+// The conversation about a project's test deployment, in a small file of this computer. It has no variable's value in it.
+
+import { mkdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { replaceFile } from '../../../core/replace-file'
+import { shell } from '../../../core/shell'
+import { isObject, parseJson } from '../../common/text'
+import { CHAT, type Stage08Memory } from '../memory'
+import type { AgentCommit, DeployChatMessage, DeployChatView, UndeployedChange } from '../records'
+import { fileNameOf } from '../setup/store'
+
+const MOST_MESSAGES = 100
+
+export interface Conversation {
+  /** Oldest first. */
+  messages: DeployChatMessage[]
+  undeployed: UndeployedChange | null
+  /** Made in the turn under way: whoever quits in the middle of it finds it in the answer. */
+  unfinished: AgentCommit | null
+  /** The agent's latest lines in the turn under way. */
+  trail: string[]
+}
+
+const conversations = new Map<string, Conversation>()
+
+const fileOf = (projectId: string): string =>
+  join(shell().app.path('userData'), fileNameOf(projectId, 'agent.json'))
+
+export function conversationOf(projectId: string): Conversation {
+  const file = fileOf(projectId)
+  const known = conversations.get(file)
+  if (known) return known
+  const read = readConversation(file)
+  conversations.set(file, read)
+  if (read.messages.at(-1)?.from === 'user') endCutOff(projectId, read)
+  return read
+}
+
+/** Empty when there is none, or none that can be read. */
+function readConversation(file: string): Conversation {
+  let text = ''
+  try {
+    text = readFileSync(file, 'utf8')
+  } catch {
+    // Nobody has said anything yet.
+  }
+  const stored = parseJson(text)
+  const { messages, undeployed, unfinished } = isObject(stored) ? stored : {}
+  return {
+    messages: Array.isArray(messages) ? messages.filter(isObject).map(message => message as never) : [],
+    undeployed: isObject(undeployed) ? (undeployed as never) : null,
+    unfinished: isObject(unfinished) ? (unfinished as never) : null,
+    trail: [],
+  }
+}
+
+/** The application has ended in the middle of a turn. */
+function endCutOff(projectId: string, conversation: Conversation): void {
+  const { unfinished: commit, undeployed } = conversation
+  const what = commit ? `Its change is kept on ${commit.keptOn}.` : 'Nothing was changed.'
+  conversation.messages.push({
+    ...newMessage('agent', `Stopped. Plovin ended before the agent did. ${what}`),
+    kind: 'stopped',
+    ...(commit && { change: { setup: [], commit } }),
+  })
+  if (commit) {
+    conversation.undeployed = { setup: false, ...undeployed, sha: commit.sha, rebuild: true }
+  }
+  conversation.unfinished = null
+  save(projectId)
+}
+
+/** What can't be written is known until the application ends. */
+export function save(projectId: string): void {
+  const conversation = conversationOf(projectId)
+  conversation.messages = conversation.messages.slice(-MOST_MESSAGES)
+  const { messages, undeployed, unfinished } = conversation
+  const file = fileOf(projectId)
+  try {
+    mkdirSync(dirname(file), { recursive: true })
+    replaceFile(file, JSON.stringify({ messages, undeployed, unfinished }, null, 1), 0o600)
+  } catch (error) {
+    console.warn('[plovin] The conversation about the deployment can’t be kept:', error)
+  }
+}
+
+const random = () => Math.random().toString(36).slice(2, 7).padEnd(5, '0')
+
+export const newMessage = (from: DeployChatMessage['from'], text: string): DeployChatMessage => ({
+  id: `${Date.now().toString(36)}${random()}`,
+  at: new Date().toISOString(),
+  ...{ from, text },
+})
+
+/** Commits that wait for the user's word: they came out of what the product has printed. */
+export const heldBack = ({ messages }: Conversation): AgentCommit[] =>
+  messages.flatMap(({ change }) => {
+    const commit = change?.commit
+    return commit?.keptOn && !commit.pushed && !commit.pushError ? commit : []
+  })
+
+/** A deployment begins: it takes everything along but what isn't on the base branch yet. */
+export function deploying({ project }: Pick<Stage08Memory, 'project'>): void {
+  const conversation = conversationOf(project.id)
+  if (!conversation.undeployed) return
+  const held = heldBack(conversation).at(-1)
+  conversation.undeployed = held ? { sha: held.sha, setup: false, rebuild: true } : null
+  save(project.id)
+}
+
+export function viewConversation({ project, beside }: Stage08Memory): DeployChatView {
+  const { messages, undeployed, trail } = conversationOf(project.id)
+  const work = beside.get(CHAT)?.work
+  return { messages, undeployed, working: work ? { ...work, trail } : null }
+}

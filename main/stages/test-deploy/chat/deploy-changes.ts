@@ -1,0 +1,47 @@
+// Deploys what agents have changed, under the rules that hold for everybody who deploys.
+
+import type { Result } from '../../../core/result'
+import { type DriveMode, drive } from '../drive/drive'
+import { no, refuse } from '../drive/refuse'
+import type { Stage08Memory } from '../memory'
+import { isEarly } from '../record/deployments'
+import { retryFrom } from '../record/standing'
+import type { PhaseRequest, Stage08View, UndeployedChange } from '../records'
+import { store } from '../store'
+
+export type Change = Pick<UndeployedChange, 'sha' | 'rebuild'>
+
+/** With "auto" nobody has asked for it: the autopilot goes on counting. */
+export const deployChanges = (
+  projectId: string,
+  { sha, rebuild }: Change,
+  trigger: 'user' | 'auto' = 'user',
+): Promise<Result<Stage08View>> =>
+  store.use(
+    projectId,
+    r => {
+      const begin = (mode: DriveMode) => refuse(r, mode) ?? drive(r, mode, trigger)
+      // A changed setup counts from the first step that it touches.
+      if (!sha && !rebuild && retryFrom(r)) return begin('retry')
+      if (!isEarly(r)) return begin('start')
+      const phase = phaseAgain(r, sha)
+      if (!phase) return no('Before Testing is approved only merged phases deploy: deploy one from stage 06.')
+      const refused = refuse(r, 'phase')
+      if (refused) return refused
+      r.phaseRequest = phase
+      return drive(r, 'phase', trigger)
+    },
+    true,
+  )
+
+/** That of the newest deployment. */
+function phaseAgain(r: Stage08Memory, changed: string | null): PhaseRequest | null {
+  const [deployment] = r.deployments
+  const known = deployment && r.index[deployment.id]
+  const id = deployment?.source?.phaseId ?? known?.phase?.id
+  const number = deployment?.source?.phaseNumber ?? known?.phase?.number
+  const name = deployment?.source?.phaseName ?? known?.phase?.name
+  const commit = deployment?.commit
+  const sha = changed ?? known?.sha ?? (/^[\da-f]{40}$/i.test(commit ?? '') ? commit : null)
+  return id && number !== undefined && sha ? { id, number, name: name || `Phase ${number}`, sha } : null
+}

@@ -1,0 +1,207 @@
+// What the user does in the conversation about the deployment, and how the application itself asks its agent.
+
+import { getShellEnv } from '../../../core/process'
+import { fail, type Result } from '../../../core/result'
+import { isBusy, workNow } from '../../common/record'
+import { isObject } from '../../common/text'
+import { exclusive, STOPPED, start } from '../../common/work'
+import { no, refuse } from '../drive/refuse'
+import { CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
+import { isEarly } from '../record/deployments'
+import type { DeployChatMessage, Stage08View } from '../records'
+import { MASK, masker, secretsOf } from '../setup/secrets'
+import { isOneLine, isVariableName, takeVariables } from '../setup/variables'
+import { store } from '../store'
+import { dropBranch, publish } from './commit'
+import { conversationOf, heldBack, newMessage, save } from './conversation'
+import { deployChanges } from './deploy-changes'
+import { saveVariables } from './setup'
+import { type Request, takeTurn, undeployedAfter } from './turn'
+
+type Answer = Promise<Result<Stage08View>>
+
+const LONGEST_REQUEST = 8000
+const LONGEST_NAME = 40
+const FIRST = 'Reading the deployment…'
+
+const isTaken = (r: Stage08Memory): boolean => isBusy(r) || r.beside.has(DIAGNOSIS)
+
+// ── Talking ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const agentSend = (projectId: string, given: unknown): Answer =>
+  store.use(projectId, async r => {
+    const typed = typeof given === 'string' ? given.trim().slice(0, LONGEST_REQUEST) : ''
+    if (!typed) return fail('validation_failed', 'Write a request first.')
+    const busy = () => {
+      if (r.beside.has(CHAT)) return fail('busy', 'The agent is still working on your last request.')
+      return isTaken(r) ? fail('busy', 'Wait for the deployment (or the investigation) to finish.') : null
+    }
+    const refused = busy()
+    if (refused) return refused
+    const { text, variables, offered } = takeVariables(typed, r.setup?.env ?? {}, MASK)
+    if (Object.keys(variables).length) {
+      const saved = await saveVariables(r, variables)
+      if (!saved.ok) return fail('validation_failed', `Couldn’t save the variables: ${saved.error.message}`)
+      noteSetup(projectId)
+      const late = busy()
+      if (late) return late
+    }
+    const mask = masker(r.setup ? secretsOf(r.setup) : [])
+    return begin(r, { text: mask(text), byPlovin: null, offered }, () => {})
+  })
+
+const noteSetup = (projectId: string) => {
+  const conversation = conversationOf(projectId)
+  conversation.undeployed = undeployedAfter(conversation.undeployed, null, true, false)
+  save(projectId)
+}
+
+export interface Fix {
+  /** A commit has got to the base branch, or waits for the user's word. */
+  ok: boolean
+  sha: string | null
+  /** It waits on this branch. */
+  keptOn: string | null
+  reply: string
+}
+
+const BUSY: Fix = { ok: false, sha: null, keptOn: null, reply: 'The agent is busy with another request.' }
+
+/**
+ * The application asks by itself, because of what the product has printed. Only where the user has switched that on, `publish`
+ * brings the fix to the base branch without a click. Ends with the turn.
+ */
+export async function askForFix(projectId: string, text: string, publish: boolean): Promise<Fix> {
+  let over: (reply: DeployChatMessage) => void = () => {}
+  const reply = new Promise<DeployChatMessage>(resolve => {
+    over = resolve
+  })
+  const begun = await store.use(projectId, r => {
+    if (r.beside.has(CHAT)) return fail('busy', BUSY.reply)
+    const mask = masker(r.setup ? secretsOf(r.setup) : [])
+    return begin(r, { text: mask(text), byPlovin: { publish }, offered: [] }, over)
+  })
+  if (!begun.ok) return { ...BUSY, reply: begun.error.message }
+  const { change, text: said } = await reply
+  const commit = change?.commit
+  const isThere = commit != null && !commit.pushError
+  return {
+    ok: isThere,
+    sha: isThere ? commit.sha : null,
+    keptOn: commit?.keptOn ?? null,
+    reply: said,
+  }
+}
+
+/** `over` hears the reply when the next one may be asked for. */
+function begin(
+  r: Stage08Memory,
+  request: Request,
+  over: (reply: DeployChatMessage) => void,
+): Result<Stage08View> {
+  const projectId = r.project.id
+  const conversation = conversationOf(projectId)
+  conversation.messages.push({
+    ...newMessage('user', request.text),
+    ...(request.byPlovin && { by: 'plovin' as const }),
+  })
+  conversation.trail = []
+  save(projectId)
+  let reply: DeployChatMessage
+  const answer = (said: Omit<DeployChatMessage, 'id' | 'at' | 'from'>) => {
+    reply = { ...newMessage('agent', ''), ...said }
+    conversation.messages.push(reply)
+    conversation.unfinished = null
+    save(projectId)
+  }
+  return start(
+    store,
+    r,
+    { ...workNow(FIRST), step: null },
+    {
+      run: async job => answer(await takeTurn(r, request, job)),
+      async failed({ message, stopped }) {
+        const commit = conversation.unfinished
+        const change = commit && { change: { setup: [], commit } }
+        if (commit) conversation.undeployed = undeployedAfter(conversation.undeployed, commit, false, false)
+        if (stopped && !commit) answer({ kind: 'stopped', text: 'Stopped. Nothing was changed.' })
+        else answer({ kind: 'failed', text: message, ...change })
+      },
+      ended: () => over(reply),
+    },
+    CHAT,
+  )
+}
+
+export const agentStop = (projectId: string): Answer =>
+  store.use(projectId, r => {
+    const turn = r.beside.get(CHAT)
+    if (!turn) return no('The agent isn’t working on anything.')
+    turn.controller.abort(STOPPED)
+    turn.work = { ...turn.work, activity: 'Stopping…' }
+    store.emit(r)
+    return store.reply(r)
+  })
+
+// ── What the agent has asked for ─────────────────────────────────────────────────────────────────────────────────
+
+export const agentSetVariables = (projectId: string, given: unknown): Answer =>
+  store.use(projectId, async r => {
+    if (!isObject(given)) return fail('validation_failed', 'No variables to save.')
+    const values: Record<string, string> = {}
+    for (const [name, value] of Object.entries(given)) {
+      if (!isVariableName(name))
+        return fail('validation_failed', `“${name.slice(0, LONGEST_NAME)}” isn’t a valid variable name.`)
+      if (typeof value !== 'string' || !value) continue
+      if (!isOneLine(value)) return fail('validation_failed', `${name}: values must fit on one line.`)
+      values[name] = value
+    }
+    if (!Object.keys(values).length) return fail('validation_failed', 'Enter a value first.')
+    if (isTaken(r)) return fail('busy', 'Wait for the deployment to finish.')
+    const saved = await saveVariables(r, values)
+    if (!saved.ok) return fail('validation_failed', saved.error.message)
+    const conversation = conversationOf(projectId)
+    for (const { variables = [] } of conversation.messages)
+      for (const variable of variables) if (Object.hasOwn(values, variable.name)) variable.set = true
+    noteSetup(projectId)
+    store.emit(r)
+    return store.reply(r)
+  })
+
+/** What waits for the user's word gets to the base branch first. */
+export const agentDeploy = (projectId: string): Answer =>
+  store.use(projectId, async r => {
+    const conversation = conversationOf(projectId)
+    if (!conversation.undeployed) return no('There are no changes waiting for a deployment.')
+    if (heldBack(conversation).length) {
+      const refused = refuse(r, isEarly(r) ? 'phase' : 'start')
+      if (refused) return refused
+      const work = { ...workNow('Bringing the agent’s change to the base branch…'), step: null }
+      const brought = await exclusive(store, r, () => bringHeldBack(r), work)
+      if (!brought.ok) return brought
+    }
+    const { sha, rebuild } = conversation.undeployed ?? { sha: null, rebuild: false }
+    return deployChanges(projectId, { sha, rebuild })
+  })
+
+/** The next click tries again, unless the change doesn't go together with the base branch any more. */
+const CONFLICT = /conflicts with/
+
+async function bringHeldBack(r: Stage08Memory): Promise<Result<unknown>> {
+  const conversation = conversationOf(r.project.id)
+  const env = await getShellEnv()
+  for (const commit of heldBack(conversation)) {
+    const { keptOn } = commit
+    const brought = await publish(r, commit, env)
+    const { pushError } = brought
+    if (!pushError || CONFLICT.test(pushError)) Object.assign(commit, brought)
+    if (pushError) {
+      save(r.project.id)
+      return fail('push_failed', `${pushError} The change is kept on ${keptOn}.`)
+    }
+    if (conversation.undeployed) conversation.undeployed.sha = brought.sha
+    save(r.project.id)
+    await dropBranch(r, keptOn)
+  }
+  return { ok: true, data: null }
+}

@@ -1,0 +1,48 @@
+// What the agent has answered, as the user reads it.
+
+import { isObject } from '../../common/text'
+import { jsonAnswer, textOf, textsOf } from '../diagnosis/json-answer'
+import type { DeployChatMessage } from '../records'
+import { isVariableName } from '../setup/variables'
+import { type Proposal, proposalIn } from './proposal'
+
+const LONGEST_REPLY = 6000
+const LONGEST_SUBJECT = 100
+const MOST_VARIABLES = 20
+
+export interface Reply {
+  text: string
+  kind: 'answer' | 'changed' | 'blocked'
+  proposal: Proposal
+  subject: string | null
+  variables: NonNullable<DeployChatMessage['variables']>
+  commands: string[]
+}
+
+const KINDS = ['answer', 'changed', 'blocked'] as const
+
+/** `set` has the names of the variables that have a value. */
+export function replyIn(said: string, set: ReadonlySet<string>): Reply {
+  const answer = jsonAnswer(said) ?? {}
+  const bare = said.split('```json', 1)[0]?.trim()
+  const variables = (Array.isArray(answer.variables) ? answer.variables : [])
+    .filter(isObject)
+    .map(({ name, why }) => ({ name: textOf(name) ?? '', why: textOf(why, 300) }))
+    .filter(({ name }) => isVariableName(name))
+    .map(variable => ({ ...variable, set: set.has(variable.name) }))
+  return {
+    text: (textOf(answer.reply, LONGEST_REPLY) ?? bare?.slice(0, LONGEST_REPLY)) || '(no answer)',
+    kind: KINDS.find(kind => kind === answer.kind) ?? 'answer',
+    proposal: proposalIn(answer.setup),
+    subject: subjectOf(answer.commit),
+    variables: variables.slice(0, MOST_VARIABLES),
+    commands: textsOf(answer.commands, 10),
+  }
+}
+
+const subjectOf = (value: unknown): string | null =>
+  textOf(value)?.split('\n', 1)[0]?.slice(0, LONGEST_SUBJECT) ?? null
+
+/** For changes that the agent gives no name. */
+export const usualSubject = (request: string): string =>
+  `fix(deploy): ${request.trim().split('\n', 1)[0]}`.slice(0, LONGEST_SUBJECT)

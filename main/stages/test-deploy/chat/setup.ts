@@ -1,0 +1,24 @@
+// Changes of the setup out of the conversation. They are only saved: nothing is deployed because of them.
+
+import { fail, ok, type Result } from '../../../core/result'
+import { isBusy } from '../../common/record'
+import type { Stage08Memory } from '../memory'
+import { stageRoute } from '../record/deployments'
+import { readFacts } from '../record/facts'
+import type { SetupInput } from '../records'
+import { saveSetup } from '../setup/store'
+
+export async function patchSetup(r: Stage08Memory, patch: SetupInput): Promise<Result<null>> {
+  if (isBusy(r)) return fail('busy', 'Wait for the deployment to finish.')
+  const route = stageRoute(r)
+  if (!r.setup && !r.setupProblem && route === 'docker')
+    return fail('setup_required', 'Set up the test environment first.')
+  const saved = await saveSetup(r.project.id, patch, route)
+  if (!saved.ok) return saved
+  Object.assign(r, { setup: saved.data, setupProblem: null })
+  await readFacts(r)
+  return ok(null)
+}
+
+export const saveVariables = (r: Stage08Memory, env: Readonly<Record<string, string>>) =>
+  patchSetup(r, { env, envMerge: true })

@@ -1,0 +1,180 @@
+// One turn of the agent that the user talks to about the deployment: it works in a copy of the base branch, and deploys nothing.
+
+import { chooseAgent, runAgentTurn, TurnTracker } from '../../../agents'
+import { getShellEnv } from '../../../core/process'
+import { inWorkTree } from '../../../git'
+import { GIT_GUARDS } from '../../build/agent/tools'
+import type { Job } from '../../common/work'
+import { trailOf } from '../diagnosis/investigate'
+import { fetchNewest, newestCommit, openRepository } from '../drive/commit'
+import type { Stage08Memory } from '../memory'
+import { runsOfDeployment } from '../record/deployments'
+import type { AgentCommit, DeployChatMessage, SetupChangeRow, UndeployedChange } from '../records'
+import { masker, secretsOf } from '../setup/secrets'
+import { viewSetup } from '../setup/store'
+import { type Copy, commitChanges, dropBranch, openCopy, publish } from './commit'
+import { conversationOf, save } from './conversation'
+import { chatPrompt, chatProtocol, hearsProduct } from './prompt'
+import { changesOf, needsBuild, shown, sortOut } from './proposal'
+import { type Reply, replyIn, usualSubject } from './reply'
+import { patchSetup } from './setup'
+
+const LONGEST_TURN_MS = 30 * 60_000
+const TRAIL = 6
+
+const WORKS = {
+  tools: 'Read,Write,Edit,Glob,Grep,Bash,TodoWrite,WebFetch,WebSearch',
+  allowedTools: ['Bash', 'WebFetch', 'WebSearch'],
+  disallowedTools: [
+    ...GIT_GUARDS,
+    ...['git add', 'docker', 'ssh', 'scp', 'rsync'].map(command => `Bash(${command}:*)`),
+  ],
+}
+
+/** Whoever reads what the product prints runs no command and opens no address. */
+const EDITS = {
+  tools: 'Read,Write,Edit,Glob,Grep',
+  allowedTools: [],
+  disallowedTools: ['Bash', 'NotebookEdit', 'WebFetch', 'WebSearch'],
+}
+
+export interface Request {
+  /** Without any secret. */
+  text: string
+  /** The application asks, because of what the product has printed. `publish`: the user lets it bring fixes to the base branch. */
+  byPlovin: { publish: boolean } | null
+  /** Variables that the user has named, and that are set already. */
+  offered: readonly string[]
+}
+
+export type Turned = Omit<DeployChatMessage, 'id' | 'at' | 'from'>
+
+/** Throws when nothing was changed but the reason is to be told. */
+export async function takeTurn(r: Stage08Memory, request: Request, { signal, say }: Job): Promise<Turned> {
+  const conversation = conversationOf(r.project.id)
+  const mask = masker(r.setup ? secretsOf(r.setup) : [])
+  const env = await getShellEnv()
+  const hears = request.byPlovin !== null || hearsProduct(r)
+  say('Fetching the deploy branch…')
+  const checkout = await openRepository(r.project, { env, signal })
+  // Without the network, the agent works on what is here.
+  await fetchNewest(checkout, signal).catch(() => signal.throwIfAborted())
+  r.checkout = checkout
+  const sha = await newestCommit(checkout, r.project)
+  signal.throwIfAborted()
+  return inWorkTree(checkout, sha, async cwd => {
+    const copy = await openCopy(checkout, cwd, sha, r.project.facts.branch)
+    const agent = await chooseAgent(null, env, r.stage.tools)
+    signal.throwIfAborted()
+    say('Reading the request…')
+    const earlier = conversation.messages.slice(0, -1)
+    const asked = { request: request.text, earlier, hears, base: copy.base, sha }
+    const tracker = new TurnTracker(cwd)
+    const [runId = r.runs.at(-1)?.id] = r.deployments[0] ? runsOfDeployment(r, r.deployments[0]) : []
+    const turn = await runAgentTurn({
+      ...(hears ? EDITS : WORKS),
+      ...{ agent, cwd, sessionId: null, env, signal, timeoutMs: LONGEST_TURN_MS },
+      prompt: mask(chatPrompt(r, asked)),
+      appendSystemPrompt: chatProtocol(hears),
+      ...(runId && { record: { runId, purpose: 'deploy_agent' } }),
+      onWait: say,
+      onEvent(event) {
+        if (!tracker.feed(event)) return
+        conversation.trail = trailOf(tracker, TRAIL).map(mask)
+        say(conversation.trail.at(-1) ?? 'Working…')
+      },
+    })
+    signal.throwIfAborted()
+    if (!turn.ok) throw new Error(mask(turn.error || 'The agent stopped without an answer.'))
+    const reply = replyIn(mask(turn.text), new Set(Object.keys(r.setup?.env ?? {})))
+    say('Committing the changes…')
+    const changed = await change(r, copy, { request, reply, hears, mask })
+    return {
+      ...changed,
+      ...{ model: tracker.model ?? turn.model, costUsd: turn.costUsd },
+      ...(hears && { heard: true as const }),
+      variables: variablesOf(reply, request.offered),
+      commands: reply.commands,
+    }
+  })
+}
+
+const OFFER = 'It is set already: a new value replaces it.'
+
+function variablesOf({ variables }: Reply, offered: readonly string[]): Reply['variables'] {
+  const others = offered.filter(name => !variables.some(variable => variable.name === name))
+  return [...variables, ...others.map(name => ({ name, why: OFFER, set: true }))]
+}
+
+interface Wanted {
+  request: Request
+  reply: Reply
+  hears: boolean
+  mask(text: string): string
+}
+
+/** What the agent wants to have changed, as far as it may. */
+async function change(
+  r: Stage08Memory,
+  copy: Copy,
+  { request, reply, hears, mask }: Wanted,
+): Promise<Pick<Turned, 'text' | 'kind' | 'change' | 'suggested'>> {
+  const conversation = conversationOf(r.project.id)
+  const wording = {
+    subject: mask(reply.subject ?? usualSubject(request.text)),
+    request: mask(request.text),
+  }
+  let commit = await commitChanges(copy, r, wording)
+  if (commit) {
+    // Whatever happens from here on, it is told of.
+    conversation.unfinished = commit
+    save(r.project.id)
+  }
+  const said = [reply.text]
+  const { own, suggested, left } = sortOut(reply.proposal, request.byPlovin ? '' : request.text, hears)
+  let rows: SetupChangeRow[] = changesOf(own, r.setup && viewSetup(r.setup))
+  if (rows.length) {
+    const saved = await patchSetup(r, own)
+    if (!saved.ok) {
+      said.push(`Plovin couldn’t apply the setup change: ${saved.error.message}`)
+      rows = []
+    }
+  }
+  const ports = left.ports ?? left.hostPorts
+  if (ports)
+    said.push(
+      `It suggests these ports: ${shown(ports)}. Set them in the environment’s setup if you want them.`,
+    )
+
+  // What came out of the product's log waits for the user, unless they have said otherwise.
+  if (commit && (request.byPlovin?.publish ?? !hears)) {
+    const { keptOn } = commit
+    commit = await publish(r, commit, r.checkout ? await getShellEnv() : {})
+    if (commit.pushed) await dropBranch(r, keptOn)
+  }
+  conversation.undeployed = undeployedAfter(conversation.undeployed, commit, rows.length > 0, needsBuild(own))
+  conversation.unfinished = null
+  const isChanged = rows.length > 0 || commit !== null
+  return {
+    text: said.join('\n\n'),
+    kind: reply.kind === 'answer' && isChanged ? 'changed' : reply.kind,
+    ...(isChanged && { change: { setup: rows, commit } }),
+    ...(suggested && { suggested }),
+  }
+}
+
+/** A commit that the remote has refused can't be deployed. */
+export function undeployedAfter(
+  before: UndeployedChange | null,
+  commit: AgentCommit | null,
+  setup: boolean,
+  rebuild: boolean,
+): UndeployedChange | null {
+  const isDeployable = commit !== null && !commit.pushError
+  if (!isDeployable && !setup) return before
+  return {
+    sha: isDeployable ? commit.sha : (before?.sha ?? null),
+    setup: setup || (before?.setup ?? false),
+    rebuild: (setup && rebuild) || (before?.rebuild ?? false),
+  }
+}
