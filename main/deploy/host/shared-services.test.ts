@@ -41,7 +41,8 @@ await describeStack('services that versions share', kit => {
     const policy = () => engine.docker('inspect', '-f', '{{.HostConfig.RestartPolicy.Name}}', database)
     expect(policy()).toBe('unless-stopped')
 
-    kit.shop.write('compose.yaml', COMPOSE)
+    const worker = '  worker: { image: "node:22-slim", command: node -e "throw 1" }\n'
+    kit.shop.write('compose.yaml', COMPOSE.replace('volumes:\n  data:', `${worker}volumes:\n  data:`))
     kit.shop.write('database/database.js', DATABASE.replace('end(all)', "end('new ' + all)"))
     const second = version(2, { project, liveVersion: first.plan.version })
     await HOST_STEPS.build_image(second)
@@ -55,7 +56,10 @@ await describeStack('services that versions share', kit => {
     expect(policy()).toBe('unless-stopped')
 
     const again = killed(/Container plovin-shop.* {2}Created/)
-    await HOST_STEPS.start_container(again)
+    expect(await HOST_STEPS.start_container(again)).toMatchObject({
+      detail: expect.stringMatching(/ · worker stopped \(exit 1\)$/),
+      fact: { tone: 'warning' },
+    })
     expect(await ask(again)).toBe('2: new ana')
     const cache = `${compose?.project}-cache-1`
     expect(engine.docker('inspect', '-f', '{{.State.Status}}', cache)).toBe('running')

@@ -28,7 +28,7 @@ import { onHost } from './on-host'
 import { changeStack, stackCommand } from './stack'
 import { startBeside } from './start-container'
 import { dockerProblem } from './transfer-image'
-import { waitForStack } from './wait-for-stack'
+import { failedBeside, waitForStack } from './wait-for-stack'
 
 const SEND_MS = 120_000
 const UP_MS = 5 * 60_000
@@ -43,7 +43,17 @@ export async function startStack(context: StepContext, compose: ComposePlan): Pr
   // It may only have to be started, or not even that. What it needs can have stopped, or be another version's by now.
   if (own.some(({ name }) => name === context.plan.container))
     await changeStack(context, compose, 'again.json')
-  return startBeside(context, (context, port) => upCompose(context, compose, home, port), containers)
+  const result = await startBeside(
+    context,
+    (context, port) => upCompose(context, compose, home, port),
+    containers,
+  )
+  if (!compose.stack.length) return result
+  const failed = await failedBeside(context, stackCommand(compose.project), compose.stack)
+  const { detail, fact } = result
+  return failed.length
+    ? { ...result, detail: [detail, ...failed].join(' · '), fact: fact && { ...fact, tone: 'warning' } }
+    : result
 }
 
 /** By which a stack and its data are found again. */

@@ -68,14 +68,39 @@ async function serviceFailure(
   context: StepContext,
   command: string,
   routed: string,
-  { service, health, exitCode }: ComposeRow,
+  row: ComposeRow,
 ): Promise<StepError> {
-  const logs = `${command} logs --no-color --no-log-prefix --tail 30 ${shellQuoted(service)} 2>&1`
-  const { stdout } = await onHost(context, logs, { echo: false })
-  for (const line of stdout.split('\n')) if (line.trim()) context.add(line, 'dim')
-  const state = health === 'unhealthy' ? 'unhealthy' : `stopped (exit ${exitCode})`
-  return new StepError(`${service} is ${state}, so ${routed} can’t start.`, [
+  await tellLog(context, command, row)
+  return new StepError(`${row.service} is ${failureOf(row)}, so ${routed} can’t start.`, [
     'A variable it needs isn’t set (environment setup → Variables).',
     'Its health check fails or it crashes: its last log lines are above.',
   ])
+}
+
+const failureOf = ({ state, health, exitCode }: ComposeRow): string => {
+  if (health === 'unhealthy') return health
+  return state === 'restarting' ? 'restarting over and over' : `stopped (exit ${exitCode})`
+}
+
+async function tellLog(context: StepContext, command: string, { service }: ComposeRow): Promise<void> {
+  const logs = `${command} logs --no-color --no-log-prefix --tail 30 ${shellQuoted(service)} 2>&1`
+  const { stdout } = await onHost(context, logs, { echo: false })
+  for (const line of stdout.split('\n')) if (line.trim()) context.add(line, 'dim')
+}
+
+/** Those that have failed although the new version does without them, such as workers: "worker stopped (exit 1)" */
+export async function failedBeside(
+  context: StepContext,
+  command: string,
+  services: readonly string[],
+): Promise<string[]> {
+  const { stdout } = await onHost(context, `${command} ps -a --format json`, { echo: false })
+  const failed = parsePs(stdout).filter(
+    row => services.includes(row.service) && (row.state === 'restarting' || standingOf(row, '') === 'failed'),
+  )
+  for (const row of failed) {
+    await tellLog(context, command, row)
+    context.add(`${row.service} is ${failureOf(row)}: the new version runs without it.`, 'warn')
+  }
+  return failed.map(row => `${row.service} ${failureOf(row)}`)
 }
