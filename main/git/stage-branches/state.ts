@@ -48,9 +48,10 @@ async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage
     resolveBase(handle, project.facts.branch),
   ])
   const tips = await tipsOf(handle, branch)
-  const landing =
-    tips.local && approved(stage) && (await landed(handle, { project, stage }, tips.local, base))
-  const merged = approved(stage) && (!tips.local || !!landing)
+  // Of a stage that was approved elsewhere, only the remote has the branch.
+  const tip = tips.local ?? tips.remote
+  const landing = tip && approved(stage) && (await landed(handle, { project, stage }, tip, base))
+  const merged = approved(stage) && (!tip || !!landing)
   const shown = merged ? base : branch
   const [head, work, remote] = await Promise.all([
     lastCommit(handle, localRef(shown)),

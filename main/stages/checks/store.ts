@@ -8,6 +8,7 @@ import { featuresDocName, githubOf, githubRepo } from '../../git'
 import { stageOfKind } from '../../session'
 import type { Artifact, Run } from '../../session/records'
 import { listChecks, listFindings } from '../build'
+import { fileOf } from '../common/documents'
 import { line } from '../common/log'
 import { elsewhereOf, newestRun, type StageRecord } from '../common/record'
 import { type StageStore, stageStore } from '../common/store'
@@ -25,6 +26,8 @@ import { view } from './view'
 const PACE_MS = 250
 const LOCAL_LINES = 200
 export const BUILD_RESULT = 'Build-result.md'
+/** In the checkout. */
+export const BUILD_RESULT_PATH = `.vask/testing/${BUILD_RESULT}`
 
 export const store: StageStore<'testing', Stage07Memory> = stageStore<'testing', Stage07Memory>({
   kind: 'testing',
@@ -47,6 +50,8 @@ export const store: StageStore<'testing', Stage07Memory> = stageStore<'testing',
     ),
   approves,
   checkedCode,
+  approvedFiles: async ({ buildResult }) =>
+    buildResult ? [await fileOf(BUILD_RESULT_PATH, buildResult)] : [],
 })
 
 function blank(): Omit<Stage07Memory, keyof StageRecord> {

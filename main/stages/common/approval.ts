@@ -114,11 +114,10 @@ export async function takeUpMerge<K extends StageKind, R extends StageRecord>(
   if (!r.checkout) return
   const branch = await branchState(r.project.id, r.stage.number)
   if (!branch.ok) return
-  const { exists, merged, current, busy, error } = branch.data
+  const { merged, current, busy, error } = branch.data
   if (busy || error) return
-  const waits = exists && !merged
   // In the folder the user may have changed the text themselves.
-  if (waits || (!current && (await isOlder(store, r)))) await merge(store, r)
+  if (!merged || (!current && (await isOlder(store, r)))) await merge(store, r)
 }
 
 /** Approvals whose texts are on the stage's branch. */

@@ -3,7 +3,7 @@
 
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
-import { commitCode } from '../../../git'
+import { commitCode, findCheckout } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
 import { approve as approveShown } from '../../common/approval'
@@ -53,6 +53,8 @@ const workOn = (activity: string) => ({ ...workNow(activity), check: null, fix: 
 /** Without a checkout here, the code is as it was checked, as far as anybody can tell: the merge looks again. */
 async function commitChecked(r: Stage07Memory, run: Run): Promise<Result<unknown>> {
   const code = checkedCode(r)
+  // The folder may be gone by now. Whatever needs the repository next clones it, and merges this before.
+  r.checkout = await findCheckout(r.project.id)
   if (!r.checkout || !code) return ok(null)
   const subject = `chore(stage-${pad2(r.stage.number)}): what run #${run.number} has checked`
   seeCode(r, await commitCode(targetOf(r), code, { subject, run }))

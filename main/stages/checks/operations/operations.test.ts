@@ -1,6 +1,7 @@
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { ensureCheckout } from '../../../git'
 import { appendRunLogs, startRun } from '../../../session'
 import type { RunCheck } from '../../../session/records'
 import { must } from '../../../session/testing'
@@ -92,14 +93,18 @@ test(
     t.checkout.git('clean', '--force', '--quiet')
     await until('ready')
 
+    // The folder is gone, and whoever needs the next one gets the merge with it.
+    rmSync(t.checkout.path, { recursive: true })
     loseAnswer('/approve')
     // For later runs: this one is over.
     writeFileSync(join(t.userData, 'testing.json'), JSON.stringify({ [t.id]: { timeoutMinutes: 5 } }))
     const shown = must(await stage07.state(t.id))
     expect(must(await stage07.approve(t.id, 'Go', shown.approves?.mark)).phase).toBe('approved')
-    const result = '.vask/testing/Build-result.md'
-    await vi.waitFor(() => expect(t.remote.at('main', result)).toMatch(/For now.*## Approval\n\nGo$/s), LONG)
-    expect(t.remote.at('main', result)).toContain('Test settings: 60 min per step (default)')
+    await ensureCheckout(t.id, `file://${t.remote.path}`, process.env)
+    await stage07.settle?.(t.id)
+    const result = t.remote.at('main', '.vask/testing/Build-result.md')
+    expect(result).toMatch(/For now.*## Approval\n\nGo$/s)
+    expect(result).toContain('Test settings: 60 min per step (default)')
   },
   LONG,
 )

@@ -9,10 +9,8 @@ import { pad2, targetOf } from '../../common/record'
 import { buildResult, withoutDate } from '../document/build-result'
 import { checkedCode, hasOldResults } from '../gate'
 import type { Stage07Memory } from '../memory'
-import { BUILD_RESULT, log } from '../store'
+import { BUILD_RESULT, BUILD_RESULT_PATH, log } from '../store'
 import { viewCheck } from '../view'
-
-const PLACE = `.vask/testing/${BUILD_RESULT}`
 
 export interface ResultOptions {
   run: Run
@@ -41,7 +39,7 @@ export async function writeBuildResult(
   const note = `Run #${run.number}`
   if (r.checkout) {
     const subject = `docs(stage-${pad2(stage.number)}): ${BUILD_RESULT} (run #${run.number})`
-    await commitStageFile(targetOf(r), { subject, run }, { path: PLACE, content }, { env })
+    await commitStageFile(targetOf(r), { subject, run }, { path: BUILD_RESULT_PATH, content }, { env })
   }
   // Last, so that whoever finds it in the log needn't look for the others.
   r.buildResult = await upload(r, r.buildResult, { file: BUILD_RESULT, content, note, run })
