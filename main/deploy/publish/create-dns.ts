@@ -57,9 +57,10 @@ async function withoutCloudflare({ plan, add }: StepContext, target: string): Pr
     })
   }
   add(`Cloudflare isn’t connected; ${hostname} already resolves to ${addresses.join(', ')}.`, 'warn')
-  if (!(await addressesOf(target)).some(address => addresses.includes(address)))
+  const isThere = (await addressesOf(target)).some(address => addresses.includes(address))
+  if (!isThere)
     add(`${target}, where the record should lead, has another address: something else may answer.`, 'warn')
   const [first] = addresses
-  const fact = { kind: 'dns', value: `resolves · ${first}`, tone: 'default' } as const
+  const fact = { kind: 'dns', value: `resolves · ${first}`, tone: isThere ? 'default' : 'warning' } as const
   return { skipped: true, detail: `Cloudflare not connected · resolves to ${first}`, fact }
 }

@@ -119,7 +119,8 @@ test('who can mend a failure is told', async () => {
     detail: 'Cloudflare not connected · resolves to 127.0.0.1',
   })
   expect(step.lines.at(-1)).toContain('already resolves to 127.0.0.1.')
-  await createDns({ ...step, setup: testSetup({ dnsTarget: '203.0.113.10' }) })
+  const elsewhere = await createDns({ ...step, setup: testSetup({ dnsTarget: '203.0.113.10' }) })
+  expect(elsewhere.fact?.tone).toBe('warning')
   expect(step.lines.at(-1)).toContain('something else may answer')
   delete dns.names[hostname]
   await expect(createDns(step)).rejects.toMatchObject({
