@@ -1,6 +1,6 @@
 // For the tests of the agents: a product whose test deployment has failed on a host, as everybody knows it from the services.
 
-import { writeFileSync } from 'node:fs'
+import { symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { config, setConfig } from '../../../core/config'
 import type { DeployStepKey } from '../../../deploy/records'
@@ -26,6 +26,8 @@ interface Given {
   setup?: SetupInput
   /** What the repository has beside its README. */
   files?: Record<string, string>
+  /** The same, of links. */
+  links?: Record<string, string>
   /** Of what was deployed: the newest one without it. */
   commit?: string
 }
@@ -38,6 +40,7 @@ export async function failedShop(
     host = '',
     setup,
     files = {},
+    links = {},
     commit,
   }: Given = {},
   input: StagesInput = {},
@@ -47,6 +50,8 @@ export async function failedShop(
   writeFileSync(ssh, `#!/bin/sh\ncat <<'END'\n${host}\nEND\n`, { mode: 0o755 })
   setConfig({ ...config(), sshCommand: ssh })
   await writeSealed('docker', 'remote', { host: '10.0.0.5', user: 'ana' })
+  for (const [name, target] of Object.entries(links)) symlinkSync(target, join(t.seed.path, name))
+  if (Object.keys(links).length) t.seed.commit('package.json', '{}\n')
   for (const [name, content] of Object.entries(files)) t.seed.commit(name, content)
   t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
   const sha = commit ?? t.seed.git('rev-parse', 'HEAD')
