@@ -54,6 +54,9 @@ export const MAX_PORTS = 10
 /** Names that its containers find at an address of the user's choice. */
 export const MAX_EXTRA_HOSTS = 20
 
+/** Where names of the user's own lead to on Vercel. */
+export const VERCEL_CNAME = 'cname.vercel-dns.com'
+
 /** The way onto a server that a stage takes, by its tools. */
 export const deployRouteOf = (tools: readonly string[]): DeployRoute =>
   (['github_actions', 'vercel'] as const).find(tool => tools.includes(tool)) ?? 'docker'

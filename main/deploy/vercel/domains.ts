@@ -3,8 +3,7 @@
 import { z } from 'zod'
 import { isNotFound, isRecord, LONG_CALL_MS, type Vercel, VercelError } from './client'
 
-/** Where names of the user's own lead. */
-export const DNS_TARGET = 'cname.vercel-dns.com'
+export { VERCEL_CNAME as DNS_TARGET } from '../../core/bridge/test-deploy'
 
 export interface DomainStatus {
   verified: boolean

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { MemoryRouter, useLocation } from 'react-router'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -8,19 +9,31 @@ import { expectAccessible } from '../../../testing/accessibility'
 import { answer, callsOf, push, resetBridge } from '../../../testing/fake-bridge'
 import { ok, refused } from '../../../testing/project-screen'
 import { isShown } from '../../common'
+import { stageOf } from '../../testing'
 import { FACTS, SETUP, view08 } from '../testing'
 import { useStage08 } from '../use-stage08'
 import { SetupDialog } from './setup-dialog'
 
 const onClose = vi.fn()
 
+/** Each time that it closes, it is opened anew. */
 function Opened() {
+  const [times, setTimes] = useState(1)
   const s = useStage08('prj_tidewatch')
   const { pathname, search } = useLocation()
   return (
     <>
       <output>{pathname + search}</output>
-      {isShown(s) && <SetupDialog s={s} onClose={onClose} />}
+      {isShown(s) && (
+        <SetupDialog
+          key={times}
+          s={s}
+          onClose={() => {
+            onClose()
+            setTimes(times + 1)
+          }}
+        />
+      )}
     </>
   )
 }
@@ -77,7 +90,7 @@ test('the form follows what is found out until something is typed, and keeps tha
   await expect.element(field('Container variables')).toHaveValue('TIDES_KEY=s3cret')
   expect(onClose).not.toHaveBeenCalled()
   answer({ 'stage08:save-setup': () => ok(view08()) })
-  await button('Save').click()
+  await userEvent.keyboard('{Enter}')
   await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce())
   expect(saved()).toMatchObject({ hostname: 'shop.halden.example', env: 'TIDES_KEY=s3cret', envMerge: false })
   expect(JSON.stringify([localStorage, sessionStorage])).not.toContain('s3cret')
@@ -110,12 +123,12 @@ test('variables that are set stay, are added to, or are replaced', async () => {
   await button('Save').click()
   await expect.poll(saved).toMatchObject({ envMerge: true })
 
-  await button('Keep the current ones').click()
   await button('Replace').click()
   await expect.element(page.getByText(/^Prefilled from .env.example/)).toBeVisible()
   await variables.fill('')
   await button('Save').click()
   await expect.poll(saved).toMatchObject({ env: '', envMerge: false })
+  await button('Replace').click()
   await button('Keep the current ones').click()
   await button('Save').click()
   await expect.poll(saved).not.toHaveProperty('env')
@@ -127,4 +140,74 @@ test('a missing tool is set up where tools are', async () => {
   await button('Open Integrations').click()
   expect(onClose).toHaveBeenCalledOnce()
   await expect.element(page.getByText('/integrations?tool=docker')).toBeInTheDocument()
+})
+
+// ── Through somebody else’s service ──────────────────────────────────────────────────────────────────────────────
+
+const vercel: NonNullable<DeployFacts['vercel']> = {
+  ...{ authorized: true, teams: null, error: null, suggestedProject: 'tidewatch' },
+}
+const halden = { id: 'team_1', slug: 'halden', name: 'Halden Works' }
+const onVercel = (more: Partial<typeof vercel>, config: Stage08View['config'] = null) =>
+  view08({
+    stage: stageOf(8, { tools: ['vercel'] }),
+    config,
+    facts: { ...FACTS, vercel: { ...vercel, ...more } },
+  })
+
+test.each<[string, Partial<typeof vercel>, shown: string, team: string | null]>([
+  ['the only one', { teams: [halden] }, 'Halden Works (halden)', 'team_1'],
+  ['none', { teams: [] }, 'Personal account', null],
+  ['unknown', { error: 'It took too long.' }, 'Read when it deploys', 'team_old'],
+])('on Vercel, the team isn’t asked for when it is %s', async (_, facts, shown, vercelTeam) => {
+  await open(onVercel(facts, { ...SETUP, vercelTeam: 'team_old' }))
+  await expect.element(field('Vercel team')).toHaveValue(shown)
+  await field('Vercel project').fill(' Tides ')
+  await field('Smoke test paths').fill('health, /login')
+  await button('Save').click()
+  await expect.poll(saved).toEqual({
+    ...{ hostname: SETUP.hostname, smokePaths: ['health', '/login'], vercelTeam, vercelProject: 'Tides' },
+  })
+})
+
+test('on Vercel, a team is chosen among several once it is authorized', async () => {
+  await open(onVercel({ authorized: false }))
+  await expect.element(field('Vercel team')).toHaveValue('—')
+  await expect.element(button('Save')).toBeDisabled()
+  push('stage08:event', onVercel({ teams: [halden, { id: 'team_2', slug: 'ines', name: 'Ines' }] }))
+  const team = page.getByRole('combobox', { name: 'Vercel team' })
+  await expect.element(team).toHaveValue('')
+  await expect.element(button('Save')).toBeDisabled()
+  await expectAccessible()
+  await team.selectOptions('team_2')
+  await button('Save').click()
+  await expect.poll(saved).toMatchObject({ hostname: '', vercelTeam: 'team_2', vercelProject: null })
+})
+
+test('with GitHub Actions, the workflow is picked from those that there are, or typed', async () => {
+  const githubActions: NonNullable<DeployFacts['githubActions']> = {
+    ...{ authorized: true, repository: null, workflows: [], error: null, suggested: null },
+  }
+  const config = { ...SETUP, githubActionsWorkflow: 'gone.yml' }
+  const shown = (more: Partial<typeof githubActions>) =>
+    view08({
+      ...{ stage: stageOf(8, { tools: ['vercel', 'github_actions', 'cloudflare'] }), config },
+      facts: { ...FACTS, githubActions: { ...githubActions, ...more } },
+    })
+  await open(shown({}))
+  await expect.element(page.getByText(/^This project needs a GitHub repository/)).toBeVisible()
+  await expect.element(button('Save')).toBeDisabled()
+  push('stage08:event', shown({ repository: 'halden/tidewatch', error: 'Rate limit reached.' }))
+  await expect.element(page.getByText('Couldn’t list workflows: Rate limit reached.')).toBeVisible()
+  await expect.element(field('Workflow')).toHaveValue('gone.yml')
+
+  const file = 'deploy.yml'
+  const workflows = [{ id: 1, name: 'Deploy', path: `.github/workflows/${file}`, file }]
+  push('stage08:event', shown({ repository: 'halden/tidewatch', workflows, suggested: file }))
+  const workflow = page.getByRole('combobox', { name: 'Workflow' })
+  await expect.element(workflow).toHaveValue('')
+  await workflow.selectOptions('Deploy (deploy.yml)')
+  await button('Save').click()
+  const { hostname, smokePaths } = SETUP
+  await expect.poll(saved).toEqual({ hostname, smokePaths, githubActionsWorkflow: file })
 })

@@ -1,7 +1,13 @@
 /** Where the product answers and what it is given, for whichever way the stage deploys. */
+import { deployRouteOf } from '../../../../main/core/bridge/test-deploy'
+import { ActionsSetupDialog } from './actions-dialog'
 import { DockerSetupDialog } from './docker-dialog'
 import type { SetupDialogProps } from './setup-frame'
+import { VercelSetupDialog } from './vercel-dialog'
 
-export type { SetupDialogProps }
+const DIALOGS = { docker: DockerSetupDialog, vercel: VercelSetupDialog, github_actions: ActionsSetupDialog }
 
-export const SetupDialog = (props: SetupDialogProps) => <DockerSetupDialog {...props} />
+export function SetupDialog(props: SetupDialogProps) {
+  const Dialog = DIALOGS[deployRouteOf(props.s.state.stage.tools)]
+  return <Dialog {...props} />
+}

@@ -1,5 +1,6 @@
 /** What the setup’s dialogs have in common: the services that are needed, the form, and how it is saved. */
 import { type ReactNode, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useNavigate } from 'react-router'
 import type { SetupInput } from '../../../../main/stages/test-deploy/records'
 import { integrationPath } from '../../../integrations/catalog'
@@ -33,12 +34,17 @@ export function SetupFrame({ s, onClose, subtitle, services, input, children }: 
 
   async function save() {
     if (!input) return
+    const field = document.activeElement as HTMLElement | null
     setBusy(true)
     setError(null)
     const refusal = await s.saveSetup(input)
-    setBusy(false)
-    if (refusal) setError(refusal.message)
-    else onClose()
+    if (!refusal) return onClose()
+    flushSync(() => {
+      setBusy(false)
+      setError(refusal.message)
+    })
+    // It has lost the focus while nothing could be typed.
+    field?.focus({ preventScroll: true })
   }
 
   return (
