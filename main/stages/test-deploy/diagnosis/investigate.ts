@@ -12,7 +12,7 @@ import { masker, secretsOf } from '../setup/secrets'
 import { findingsOf } from './answer'
 import { readHistory, writeContext } from './context'
 import type { Failure } from './failure'
-import { readHost } from './host'
+import { readHost } from './host/read-host'
 import { jsonAnswer } from './json-answer'
 import { INVESTIGATION_PROTOCOL, investigationPrompt } from './prompt'
 

@@ -1,13 +1,13 @@
 // Reads on the test host what may explain a failed step. The application does it, with fixed commands: the agent itself runs
 // none.
 
-import { hostLabel, type SshHost } from '../../../connectors/ssh/host'
-import { ssh, sshFailed } from '../../../connectors/ssh/run'
-import { type Env, OS } from '../../../core/platform'
-import { shellQuoted } from '../../../core/process'
-import type { DeployStepKey } from '../../../deploy/records'
-import type { DeployPlan } from '../../../deploy/steps/records'
-import type { Failure } from './failure'
+import { hostLabel, type SshHost } from '../../../../connectors/ssh/host'
+import { ssh, sshFailed } from '../../../../connectors/ssh/run'
+import { type Env, OS } from '../../../../core/platform'
+import { shellQuoted } from '../../../../core/process'
+import type { DeployStepKey } from '../../../../deploy/records'
+import type { DeployPlan } from '../../../../deploy/steps/records'
+import type { Failure } from '../failure'
 
 const READ_MS = 30_000
 
