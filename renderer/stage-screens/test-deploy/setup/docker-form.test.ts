@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
+import { setupFrom } from '../../../../main/stages/test-deploy/setup/input'
+import { viewSetup } from '../../../../main/stages/test-deploy/setup/store'
 import { FACTS, SETUP } from '../testing'
 import {
   type DockerForm,
@@ -68,4 +70,23 @@ test('nobody knows the services of another compose file', () => {
   expect(servicesOf(form, facts)).toHaveLength(2)
   expect(servicesOf({ ...form, composeFile: 'compose.test.yaml' }, facts)).toEqual([])
   expect(dockerInput({ ...form, composeFile: ' ' }, facts)).toMatchObject({ composeFile: 'compose.yaml' })
+})
+
+test('what was typed is there again once it is saved', () => {
+  const typed: DockerForm = {
+    ...dockerForm({ config: null, facts }),
+    ...{ hostname: 'shop.halden.example', composeFile: 'compose.yaml', smokePaths: '/ /login' },
+    ports: [
+      { container: '8080', host: '80' },
+      { container: '9229', host: '9229' },
+    ],
+    ...{ dockerfile: 'docker/web', forwardHost: '10.0.0.5', dnsTarget: 'proxy.halden.example' },
+    ...{ proxied: false, buildsOnHost: false, extraHosts: [{ host: 'tides', ip: 'fd00::5' }] },
+    ...{ editEnv: 'replace', env: 'KEY="a # b"' },
+  }
+  const saved = setupFrom(dockerInput(typed, facts)!, null, 'docker')
+  expect(saved.env).toEqual({ KEY: 'a # b' })
+  const again = dockerForm({ config: viewSetup(saved), facts })
+  expect(again).toEqual({ ...typed, editEnv: null, env: '' })
+  expect(setupFrom(dockerInput(again, facts)!, saved, 'docker')).toEqual(saved)
 })
