@@ -51,7 +51,7 @@ export function ComposeFields({ form, facts, onEdit }: ComposeFieldsProps) {
                     <span className={styles.image}>
                       {[origin, ports.map(port => `:${port}`).join(', ')].filter(Boolean).join(' · ')}
                     </span>
-                    {isChosen && <Pill>routed</Pill>}
+                    {isChosen && <Pill tone="accent">routed</Pill>}
                   </span>
                 }
               />
