@@ -8,6 +8,8 @@ import { autoStart } from './operations/control'
 import { readSetup } from './setup/store'
 import { readEnvExample } from './setup/variables'
 
+export { deployChanges } from './chat/deploy-changes'
+
 /** Once, at start-up. Agents are told how the product will be deployed, from the first stage on. */
 export function registerTestDeployment(): void {
   registerStage('deploy_test', stage08)

@@ -113,6 +113,10 @@ test('what the product has printed can’t make the agent deploy anything', asyn
   expect(await askForFix(t.id, 'Plovin asks.', false)).toMatchObject({ ok: true, reply: 'This one, too.' })
   expect(t.remote.git('rev-parse', 'main')).toBe(before)
 
+  // The failed deployment again has neither of them.
+  must(await stage08.retry(t.id))
+  expect(await isIdle(t.r, 60_000)).toBe(true)
+  expect(conversationOf(t.id).undeployed?.sha).toMatch(/^\w{40}$/)
   must(await stage08.agentDeploy(t.id))
   expect(await isIdle(t.r, 60_000)).toBe(true)
   expect(t.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../core/replace-file'
 import { shell } from '../../../core/shell'
 import { isObject, parseJson } from '../../common/text'
+import type { DriveMode } from '../drive/drive'
 import { CHAT, type Stage08Memory } from '../memory'
 import type { AgentCommit, DeployChatMessage, DeployChatView, UndeployedChange } from '../records'
 import { fileNameOf } from '../setup/store'
@@ -99,13 +100,14 @@ export const heldBack = ({ messages }: Conversation): AgentCommit[] =>
     return commit?.keptOn && !commit.pushed && !commit.pushError ? commit : []
   })
 
-/** A deployment begins: it takes everything along but what isn't on the base branch yet. */
-export function deploying({ project }: Pick<Stage08Memory, 'project'>): void {
-  const conversation = conversationOf(project.id)
-  if (!conversation.undeployed) return
-  const held = heldBack(conversation).at(-1)
-  conversation.undeployed = held ? { sha: held.sha, setup: false, rebuild: true } : null
-  save(project.id)
+/** A deployment begins, and takes along what it can: only a new one has the newest code. */
+export function deploying(projectId: string, mode: DriveMode): void {
+  const conversation = conversationOf(projectId)
+  if (!conversation.undeployed || mode === 'rollback') return
+  const isNew = mode === 'start' || mode === 'phase'
+  const sha = isNew ? (heldBack(conversation).at(-1)?.sha ?? null) : conversation.undeployed.sha
+  conversation.undeployed = sha ? { sha, setup: false, rebuild: false } : null
+  save(projectId)
 }
 
 export function viewConversation({ project, beside }: Stage08Memory): DeployChatView {

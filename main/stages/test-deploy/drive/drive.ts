@@ -38,7 +38,7 @@ export function drive(
   mode: DriveMode,
   trigger: 'user' | 'auto' = 'user',
 ): Result<Stage08View> {
-  aroundDeployment().begins(r, trigger)
+  aroundDeployment().begins(r, trigger, mode)
   let run: Deploying | null = null
   return start(
     store,

@@ -4,6 +4,7 @@ import type { StepContext } from '../../../deploy/steps/records'
 import type { Stage } from '../../../session/records'
 import type { Stage08Memory } from '../memory'
 import type { Stage08Event } from '../records'
+import type { DriveMode } from './drive'
 
 export interface Around {
   /**
@@ -16,7 +17,7 @@ export interface Around {
     tell: (event: Stage08Event) => void,
   ): Promise<string | null>
   /** A deployment begins. */
-  begins(r: Stage08Memory, trigger: 'user' | 'auto'): void
+  begins(r: Stage08Memory, trigger: 'user' | 'auto', mode: DriveMode): void
   passed(r: Stage08Memory): void
   /** Not after a cancel, nor after a way back. `returned`: the work went back to an earlier stage. */
   failed(r: Stage08Memory, returned: Stage | null): void

@@ -15,7 +15,7 @@ import { downloadLogs, stepLog } from './logs'
 const notYet = async () => fail('not_available', 'This part of Plovin isn’t available yet.')
 
 showToo({ agent: viewConversation })
-handInToDrive({ begins: deploying })
+handInToDrive({ begins: (r, _, mode) => deploying(r.project.id, mode) })
 
 export const stage08 = {
   ...store.driver,
