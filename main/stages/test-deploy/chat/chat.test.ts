@@ -3,14 +3,20 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { config, setConfig } from '../../../core/config'
+import { createDeployment, finishDeployment } from '../../../deploy/service'
+import { writeSealed } from '../../../integrations'
 import { must } from '../../../session/testing'
 import { isIdle } from '../../common/work'
+import { testStages } from '../../testing'
 import { failedShop } from '../diagnosis/testing'
 import { CHAT } from '../memory'
 import { stage08 } from '../operations'
 import type { DeployChatMessage } from '../records'
-import { viewSetup } from '../setup/store'
+import { saveSetup, viewSetup } from '../setup/store'
+import { store } from '../store'
 import { conversationOf } from './conversation'
+import { deployChanges } from './deploy-changes'
 import { askForFix } from './operations'
 import { changesOf, proposalIn, sortOut } from './proposal'
 
@@ -124,6 +130,47 @@ test('what the product has printed can’t make the agent deploy anything', asyn
   )
   expect(conversationOf(t.id).undeployed).toBeNull()
   expect(t.checkout.git('branch', '--list', 'plovin/stage-08-agent-*')).toBe('')
+})
+
+test('a change reaches a base branch that has moved, or waits on a branch of its own', async () => {
+  const t = await failedShop({ step: 'build_image', files: { 'server.js': 'one\n' } })
+  const meanwhile = (file: string) =>
+    `cd '${t.seed.path}' && echo theirs > ${file} && git add . && git commit -qm theirs && git push -q origin HEAD:main`
+  t.planTurn(/First/, [{ write: 'a.js', content: 'a' }, { run: meanwhile('b.js') }, says({ reply: 'One.' })])
+  const first = await ask(t, 'First')
+  expect(first.change?.commit).toMatchObject({ subject: 'fix(deploy): First', pushed: true })
+  const main = () => t.remote.git('ls-tree', '--name-only', 'main').split('\n')
+  expect(main()).toEqual(expect.arrayContaining(['a.js', 'b.js']))
+  t.seed.git('pull', '--quiet', 'origin', 'main')
+
+  const mine = { write: 'server.js', content: 'mine\n' }
+  t.planTurn(/Second/, [mine, { run: meanwhile('server.js') }, says({ reply: 'Two.' })])
+  const second = (await ask(t, 'Second')).change?.commit
+  expect(second).toMatchObject({ pushed: false, pushError: 'The fix conflicts with main in server.js.' })
+  expect(t.checkout.git('show', `${second?.keptOn}:server.js`)).toBe('mine')
+  expect(conversationOf(t.id).undeployed?.sha).toBe(first.change?.commit?.sha)
+})
+
+test('before testing is approved, a change is shown as another preview of the same phase', async () => {
+  const t = await testStages({ upTo: 'testing' })
+  expect(await deployChanges(t.id, { sha: null, rebuild: false })).toMatchObject({
+    error: { message: 'Before Testing is approved only merged phases deploy: deploy one from stage 06.' },
+  })
+  const source = { kind: 'phase' as const, stageNumber: 6, phaseId: 'ph', phaseNumber: 2, phaseName: 'Cart' }
+  const commit = t.seed.git('rev-parse', 'HEAD')
+  const version = { imageTag: commit.slice(0, 7), commit }
+  const { id } = must(
+    await createDeployment(t.id, { environment: 'test', route: 'docker', source, ...version }),
+  )
+  must(await finishDeployment(id, 'succeeded'))
+  await writeSealed('docker', 'remote', { host: '10.0.0.5', user: 'ana' })
+  must(await saveSetup(t.id, { hostname: 'shop.test.example.com', containerPort: 3000 }, 'docker'))
+  setConfig({ ...config(), sshCommand: '/bin/false' })
+  expect(must(await deployChanges(t.id, { sha: null, rebuild: false })).pendingPhase?.number).toBe(2)
+  const r = must(await store.recordOf(t.id))
+  expect(await isIdle(r, 60_000)).toBe(true)
+  expect(r.deployments).toMatchObject([{ source: { phaseNumber: 2 }, result: 'failed' }, { id }])
+  expect(r.index[r.deployments[0]!.id]).toMatchObject({ sha: commit, phase: { id: 'ph' } })
 })
 
 test('a turn that is stopped changes nothing, and one that was cut off is told of', async () => {
