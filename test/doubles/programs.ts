@@ -22,6 +22,8 @@ export type TurnStep =
   | { write: string; content?: string; base64?: string }
   | { read: string }
   | { run: string }
+  /** A command of somebody else's, of which the agent knows nothing. */
+  | { others: string }
   /** Any other tool, by Claude Code's name. */
   | { tool: { name: string; input?: Record<string, unknown>; output?: string; failed?: boolean } }
   /** Waits for a message that the user sends in the middle of the turn. Claude Code alone hears them. */

@@ -25,10 +25,13 @@ export interface Guarded<T> {
   stashed: string | null
 }
 
+/** A function is asked once the work is over; null: everything. */
+export type Writes = readonly string[] | (() => readonly string[] | null)
+
 interface GuardOptions {
   env?: Env
   label: string
-  writes?: readonly string[]
+  writes?: Writes
 }
 
 export async function guard<T>(
@@ -50,7 +53,8 @@ export async function guard<T>(
       throw new GitError(`The work was to stay on ${branch}, and ended on ${now ?? 'no branch at all'}.`)
     await mustHave(handle, branch, before.head)
     await keepKeysOut(handle, before.head)
-    return writes ? stashOthers(handle, branch, before, { label, writes }) : null
+    const meant = typeof writes === 'function' ? writes() : writes
+    return meant ? stashOthers(handle, branch, before, { label, writes: meant }) : null
   })
   // Why the work failed says more than what it left.
   if (done.status === 'rejected') await cleanUp.catch(() => {})

@@ -12,7 +12,7 @@ import type { PhaseTarget } from '../phase-branches/records'
 import { enterStage } from '../stage-branches/enter'
 import { joinRemote } from '../stage-branches/join-remote'
 import type { StageTarget } from '../stage-branches/records'
-import { type Guarded, guard, stashFiles } from './guard'
+import { type Guarded, guard, stashFiles, type Writes } from './guard'
 import { letGo, lockedGit, occupied } from './queue'
 
 /** The folder, for who has it to itself. */
@@ -28,7 +28,7 @@ export interface Tree {
    * changed outside `writes` (paths, a folder stands for all below it; everything without them, nothing for `[]`)
    * waits in git's stash then, under the name that comes back as `stashed`.
    */
-  guard<T>(label: string, work: () => Promise<T>, writes?: readonly string[]): Promise<Guarded<T>>
+  guard<T>(label: string, work: () => Promise<T>, writes?: Writes): Promise<Guarded<T>>
   /** Brings what others have pushed to the branch into it. Throws when the two don't go together. */
   catchUp(): Promise<void>
   /** Moves what was changed in these files since the last commit into git's stash, and gives the name of the entry. */

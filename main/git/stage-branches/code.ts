@@ -28,6 +28,11 @@ interface Options {
   env?: Env
 }
 
+interface CheckOptions extends Options {
+  /** The work writes nothing: what changes meanwhile is somebody else's, and belongs to the product. */
+  onlyReads?: boolean
+}
+
 /** Null: the stage has no branch. With another one checked out, it is the branch's last commit. */
 export const codeNow = (target: StageTarget, { env }: Options = {}): Promise<CodeState> =>
   lockedGit(target.checkout, async handle => stateIn(await look(handle, target)), { env, by: target })
@@ -40,13 +45,15 @@ export interface Checked<T> {
   code: string | null
   /** What it has written beside its results. Folders that are new stand for all below them. */
   wrote: string[]
+  /** What others have changed meanwhile, where that can be told. */
+  others: string[]
 }
 
 /** Goes around one check, for who has the folder to itself. */
 export async function checkCode<T>(
   target: StageTarget,
   work: () => Promise<T>,
-  { env }: Options = {},
+  { env, onlyReads = false }: CheckOptions = {},
 ): Promise<Checked<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
@@ -56,9 +63,10 @@ export async function checkCode<T>(
     const after = await filesInFolder(handle)
     const isResult = coveredBy([RESULTS])
     const changed = changedIn(before, after).filter(path => !isResult(path))
-    const wrote = withFolders(changed, before)
+    const paths = withFolders(changed, before)
+    const [wrote, others] = onlyReads ? [[], paths] : [paths, []]
     await noteWritten(handle, wrote, after)
-    return { result, wrote, code: (await look(handle, target, before)).now }
+    return { result, wrote, others, code: (await look(handle, target, before)).now }
   })
 }
 

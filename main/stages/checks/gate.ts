@@ -6,6 +6,7 @@ import { isStageDone } from '../../pipeline'
 import { elsewhereOf, newestRun, pad2 } from '../common/record'
 import { interruptionOf, isOpen } from '../common/runs'
 import { plural } from '../common/text'
+import { someOf } from './findings/words'
 import type { Stage07Memory } from './memory'
 import type { CheckState, FindingRecord, Stage07Phase } from './records'
 import { isUnfinished } from './rows'
@@ -69,13 +70,8 @@ export function seeCode(r: Stage07Memory, { code, left }: CodeState): boolean {
   return true
 }
 
-const NAMED = 3
-
-function notMerged(left: readonly string[]): string {
-  const names = left.slice(0, NAMED).join(', ')
-  const more = left.length > NAMED ? ` and ${left.length - NAMED} more` : ''
-  return `Left out of the merge, because a check wrote it: ${names}${more}. Commit it yourself if it’s yours.`
-}
+const notMerged = (left: readonly string[]) =>
+  `Left out of the merge, because a check wrote it: ${someOf(left)}. Commit it yourself if it’s yours.`
 
 /** The code that all results are of, when the gate is open. */
 export const checkedCode = ({ checks }: Pick<Stage07Memory, 'checks'>): string | null =>

@@ -24,6 +24,8 @@ export interface CheckDefinition {
   tool(repo: RepoFacts, agent: string): string
   /** While it waits, in place of the tool. */
   queued?(repo: RepoFacts, featuresDoc: string): string
+  /** What changes in the folder meanwhile is the user's. */
+  onlyReads?: boolean
   run(context: CheckContext): Promise<CheckOutcome>
 }
 

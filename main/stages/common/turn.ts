@@ -14,7 +14,7 @@ import {
   type TurnEvent,
   type TurnPurpose,
 } from '../../agents'
-import { ensureCheckout, findCheckout, hold, type PhaseTarget, type Tree } from '../../git'
+import { ensureCheckout, findCheckout, hold, type PhaseTarget, type Tree, type Writes } from '../../git'
 import { settleBefore } from '../../pipeline'
 import type { RunLogChunk, StageKind } from '../../session/records'
 import type { Drive } from './drive'
@@ -89,7 +89,7 @@ export interface Ask {
   /** Until the agent does something: "Claude is thinking…" without it. */
   activity?: (agent: ChosenAgent) => string
   /** The paths that the agent may change; [] for none. Whatever else changes meanwhile is kept apart. */
-  writes?: readonly string[]
+  writes?: Writes
   onBlock?(block: TurnBlock): void
   onEvent?(event: TurnEvent): void
   onSay?(say: ((text: string) => boolean) | null): void

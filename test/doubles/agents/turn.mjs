@@ -51,6 +51,7 @@ const STEPS = {
       face.tool({ name: 'Bash', input: { command }, output: `${error.stdout}${error.stderr}`, failed: true })
     }
   },
+  others: command => void execFileSync('/bin/sh', ['-c', command]),
   tool: (tool, face) => face.tool({ input: {}, output: '', ...tool }),
   /** Waits for a message that the user sends in the middle of the turn. */
   hear: async (_, face) => void (await face.hear()),

@@ -33,3 +33,11 @@ export const tail = (text: string, lines = 12): string | null =>
     .filter(line => line && !STACK.test(line))
     .slice(-lines)
     .join('\n') || null
+
+const NAMED = 3
+
+/** "a.ts, b.ts, c.ts and 4 more" */
+export function someOf(names: readonly string[]): string {
+  const more = names.length > NAMED ? ` and ${names.length - NAMED} more` : ''
+  return names.slice(0, NAMED).join(', ') + more
+}

@@ -10,7 +10,7 @@ import { targetOf } from '../../common/record'
 import { isStopped, messageOf } from '../../common/work'
 import { finding, timeoutFinding } from '../findings/finding'
 import { ERROR_RULE } from '../findings/rules'
-import { minutesText, tail } from '../findings/words'
+import { minutesText, someOf, tail } from '../findings/words'
 import type { Stage07Memory } from '../memory'
 import { configOf, emptyOutput } from '../outcome'
 import type { CheckOutcome, CheckState, LineLevel, OutputLine, Verdict } from '../records'
@@ -60,7 +60,10 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
             return couldntRun(row, context.display, messageOf(error), lines)
           },
         )
-    const { result: given, code, wrote } = await checkCode(targetOf(r), attempted, { env: drive.env })
+    const { onlyReads } = def
+    const checked = await checkCode(targetOf(r), attempted, { env: drive.env, onlyReads })
+    const { result: given, code, wrote, others } = checked
+    if (others.length) add(`Changed meanwhile, and maybe not seen: ${someOf(others)}`, 'warn')
     const durationMs = Date.now() - startedAt
     if (isStopped(drive)) {
       add('Canceled.', 'warn')

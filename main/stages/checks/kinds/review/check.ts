@@ -1,5 +1,5 @@
-// A coding agent compares the code with what was to be built. It may only read: when the code has changed meanwhile, its
-// answer doesn't count.
+// A coding agent compares the code with what was to be built. It may only read: when it has changed the code, its answer
+// doesn't count. The user may.
 
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
@@ -54,6 +54,7 @@ export const llmReview: CheckDefinition = {
   name: CHECK_NAME.llm_review,
   toolId: 'claude_code',
   tool: (_, agent) => agent,
+  onlyReads: true,
   queued: (_, featuresDoc) => `vs ${featuresDoc || 'PRODUCT.md'}`,
   run: review,
 }
@@ -172,7 +173,7 @@ async function turn(
     purpose: 'review',
     integrations: null,
     timeoutMs,
-    writes: [],
+    writes: () => (sight.mayHaveWritten ? [] : null),
     activity: () => `${name} is reviewing the code…`,
     onEvent(event) {
       sight.feed(event)
