@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { loadConfig, setConfig } from '../../../core/config'
 import type { ComposeModel } from '../../../deploy/compose/model'
+import { readInside } from '../../../git'
 import { type DeriveFrom, derive, variableNeeds } from './derive'
 import { localhostFixes } from './services'
 
@@ -130,7 +131,7 @@ test('the needs are named by the examples, the one of the compose file last, and
   writeFileSync(join(folder, 'ops', '.env.sample'), 'A=2\nD=4\n')
   const compose = `# \${NO}\nx: \${B} \${E} \${F:?needed} \${G:-1} \${H-} \${I:+x} $$\${J} $\${K} $L`
   writeFileSync(join(folder, 'ops', 'compose.yml'), compose)
-  const needs = await variableNeeds(folder, 'ops/compose.yml')
+  const needs = await variableNeeds(path => readInside(folder, path), 'ops/compose.yml')
   expect(needs.map(({ name, example }) => `${name}=${example}`)).toEqual([
     ...['A=1', 'B=#fff', 'C=null', 'D=4', 'E=null', 'F=null', 'J=null', 'L=null'],
   ])

@@ -1,10 +1,9 @@
 // What the application needs to be told when it starts, and what of that can be worked out without asking anybody.
 
 import { randomBytes } from 'node:crypto'
-import { dirname, join } from 'node:path'
+import { posix } from 'node:path'
 import { siteOrigin } from '../../../core/config'
 import type { ComposeModel } from '../../../deploy/compose/model'
-import { readInside } from '../../../git'
 import type { VariableNeed } from '../records'
 import { isAppSecret, isCredential, isProviders, isPublic } from './names'
 import { builtUrl, rewriteLocal, type ServiceSummary, servicesOf } from './services'
@@ -12,20 +11,23 @@ import { EXAMPLE_FILES, isVariableName, linesOf, parseVariable } from './variabl
 
 // ── What is needed ───────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Named by the example files and the compose file of a checkout. */
-export async function variableNeeds(folder: string, composeFile: string | null): Promise<VariableNeed[]> {
+/** Null when there is no such file in the repository. */
+export type ReadFile = (path: string) => Promise<string | null>
+
+/** Named by the example files and the compose file of a repository. */
+export async function variableNeeds(read: ReadFile, composeFile: string | null): Promise<VariableNeed[]> {
   const needs = new Map<string, VariableNeed>()
   const add = (need: VariableNeed) => needs.has(need.name) || needs.set(need.name, need)
-  for (const place of new Set(['.', dirname(composeFile ?? '.')]))
-    for (const need of parseExample(await firstExample(folder, place))) add(need)
-  const compose = composeFile && (await readInside(folder, composeFile))
+  for (const place of new Set(['.', posix.dirname(composeFile ?? '.')]))
+    for (const need of parseExample(await firstExample(read, place))) add(need)
+  const compose = composeFile && (await read(composeFile))
   for (const name of referencesIn(compose || '')) add({ name, example: null })
   return [...needs.values()]
 }
 
-async function firstExample(folder: string, place: string): Promise<string> {
+async function firstExample(read: ReadFile, place: string): Promise<string> {
   for (const file of EXAMPLE_FILES) {
-    const text = await readInside(folder, join(place, file))
+    const text = await read(posix.join(place, file))
     if (text !== null) return text
   }
   return ''
@@ -103,6 +105,8 @@ interface Rule {
 }
 
 const ADDRESS = 'the test address'
+/** Of another computer. */
+export const RUNNING = 'the version that runs now'
 const GENERATED = 'generated (random, kept encrypted)'
 const originOf = ({ https, hostname }: Wanted) => hostname && siteOrigin(https, hostname)
 /** Some applications listen at the address that they are given. */
@@ -170,7 +174,7 @@ function valueFor(wanted: Wanted): [value: string, reason: string] | null {
     if (found) return [String(found), reason]
   }
   // Another computer has set it up: what it has generated and what was typed there go on.
-  if (running?.[name]) return [running[name], 'the version that runs now']
+  if (running?.[name]) return [running[name], RUNNING]
   if (isAppSecret(name)) return [randomSecret(name, example), GENERATED]
   // A visitor's browser knows no service.
   const found = isPublic(name)

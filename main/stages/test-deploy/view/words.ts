@@ -12,6 +12,14 @@ export function shortError(error: string): string {
 /** "Docker, Cloudflare and Playwright" */
 export const andList = (names: readonly string[]): string => new Intl.ListFormat('en-GB').format(names)
 
+const MOST_NAMES = 4
+
+/** "A, B, C, D and 2 more" */
+export function namesText(names: readonly string[]): string {
+  const more = names.length - MOST_NAMES
+  return names.slice(0, MOST_NAMES).join(', ') + (more > 0 ? ` and ${more} more` : '')
+}
+
 const two = (number: number) => String(number).padStart(2, '0')
 
 /** "14:03" */

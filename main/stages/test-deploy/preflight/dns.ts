@@ -1,0 +1,39 @@
+// Whether the user's Cloudflare account has the domain of the test address.
+
+import { cloudflareReady, type ZoneInfo, zoneInfo } from '../../../deploy/dns/records'
+import type { StepContext } from '../../../deploy/steps/records'
+import { blocked, type Checked, row } from './rows'
+
+export interface CheckedDns extends Checked {
+  isConnected: boolean
+  /** How Cloudflare reaches the proxy. */
+  mode: ZoneInfo['mode']
+}
+
+/** The step itself waits longer. */
+const ASK_MS = 20_000
+
+export async function checkDns({
+  plan,
+  setup,
+  signal,
+}: Pick<StepContext, 'plan' | 'setup' | 'signal'>): Promise<CheckedDns> {
+  const { hostname } = plan
+  if (!(await cloudflareReady())) {
+    const detail = `Not connected: ${hostname} must already point at Nginx Proxy Manager.`
+    return { rows: [row('dns', 'warn', detail)], isConnected: false, mode: null }
+  }
+  const info = await zoneInfo(hostname, AbortSignal.any([signal, AbortSignal.timeout(ASK_MS)]))
+  const answer = { isConnected: true, mode: info?.mode ?? null }
+  if (!info) return { rows: [row('dns', 'warn', 'Couldn’t ask Cloudflare (step 5 tries again).')], ...answer }
+  if (!info.zone) {
+    const problem = `No Cloudflare zone for ${hostname} in the authorized account (authorize the account that has the domain in Integrations → Cloudflare).`
+    return { ...blocked('dns', `No zone for ${hostname} in the authorized account.`, problem), ...answer }
+  }
+  const parts = [
+    `Zone ${info.zone}`,
+    ...(info.mode ? [`SSL mode ${info.mode}`] : []),
+    setup?.proxied ? 'proxied' : 'DNS only',
+  ]
+  return { rows: [row('dns', 'ok', parts.join(' · '))], ...answer }
+}

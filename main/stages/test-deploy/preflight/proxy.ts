@@ -1,0 +1,38 @@
+// Whether Nginx Proxy Manager lets the application in, and has a certificate for the test address.
+
+import {
+  type FoundCertificate,
+  findCertificate,
+  ProxyError,
+  readProxyLogin,
+  signIn,
+} from '../../../connectors'
+import { OS } from '../../../core/platform'
+import type { StepContext } from '../../../deploy/steps/records'
+import { blocked, type Checked, row } from './rows'
+
+export interface CheckedProxy extends Checked {
+  /** Null: it has none. Undefined: it couldn't be asked. */
+  certificate?: FoundCertificate | null
+}
+
+export async function checkProxy({
+  plan,
+  signal,
+}: Pick<StepContext, 'plan' | 'signal'>): Promise<CheckedProxy> {
+  const login = await readProxyLogin()
+  if (!login) {
+    const problem = `Nginx Proxy Manager isn’t set up on ${OS.thisDevice}.`
+    return blocked('proxy', 'Sign in to it in Integrations → Nginx Proxy Manager.', problem)
+  }
+  try {
+    const certificate = await findCertificate(await signIn(login, signal), plan.hostname, signal)
+    const detail = `${new URL(login.url).host} · signed in`
+    return { rows: [row('proxy', 'ok', detail)], certificate: certificate ?? null }
+  } catch (error) {
+    if (!(error instanceof ProxyError)) throw error
+    const { message, network } = error
+    if (network) return { rows: [row('proxy', 'warn', `Didn’t answer (step 4 tries again): ${message}`)] }
+    return blocked('proxy', message, `Nginx Proxy Manager: ${message}`)
+  }
+}
