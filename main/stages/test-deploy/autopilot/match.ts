@@ -1,7 +1,9 @@
 // Failures whose cause is known, and what helps.
 
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
+import { hostProblem } from '../drive/host-problems'
 import type { SetupInput } from '../records'
+import { listeningPorts, localhostRefused, missingVariables } from './log-readers'
 
 export interface Failure {
   step: DeployStepKey
@@ -13,14 +15,15 @@ export interface Failure {
   /** What the container has printed. */
   logs: string
   containerPort: number | null
-  proxied: boolean
   envKeys: readonly string[]
 }
 
 export type Remedy =
+  /** Only the user can do it. */
   | { kind: 'ask'; what: string }
   | { kind: 'rerun' }
   | { kind: 'tls' }
+  /** Variables lead to these ports of the container itself. */
   | { kind: 'localhost'; ports: number[] }
   | { kind: 'variables'; values: Record<string, string>; ask: string[] }
   | { kind: 'setup'; patch: SetupInput }
@@ -33,6 +36,239 @@ export interface KnownFailure {
   restartFrom: DeployStepKey
 }
 
-export function match(_failure: Failure): KnownFailure | null {
-  throw new Error('This isn’t built yet.')
+/** What `restartFrom` leaves out begins with the failed step. */
+type Known = Omit<KnownFailure, 'rule' | 'restartFrom'> & Partial<Pick<KnownFailure, 'restartFrom'>>
+
+interface Rule {
+  rule: string
+  /** Any, where there is none. */
+  route?: DeployRoute
+  steps?: readonly DeployStepKey[]
+  /** `text` is the error, and for a failure on a host the step's log too. Null: it is something else. */
+  look(failure: Failure, text: string): Known | null
 }
+
+export function match(failure: Failure): KnownFailure | null {
+  const { route, step, error, causes, lines } = failure
+  const text = [error, ...(route === 'docker' ? lines : causes)].join('\n')
+  for (const { rule, look, ...only } of RULES) {
+    if ((only.route && only.route !== route) || (only.steps && !only.steps.includes(step))) continue
+    const known = look(failure, text)
+    if (known) return { rule, restartFrom: step, ...known }
+  }
+  return null
+}
+
+const LAST_LINES = 30
+const RUNNING: DeployStepKey[] = ['start_container', 'smoke_test']
+const NO_ANSWER = /Nothing answers|unhealthy|HEALTHCHECK|answered 50[234]/
+const NO_BROWSER = 'Playwright’s headless browser didn’t start:'
+const AT_VERCEL = 'Vercel needs a change only you can make.'
+
+const ask = (title: string, cause: string, what: string): Known => ({
+  title,
+  cause,
+  action: { kind: 'ask', what },
+})
+
+/** The first that fits counts. */
+const RULES: Rule[] = [
+  {
+    rule: 'local-browser',
+    steps: ['smoke_test'],
+    look: ({ error }) =>
+      error.startsWith(NO_BROWSER)
+        ? ask(
+            'Playwright’s browser didn’t start',
+            'The app answered the HTTP checks; Playwright, which renders the page, couldn’t open a browser.',
+            'Install Chrome for Testing in Integrations → Playwright (Plovin’s own download didn’t work: check the internet connection), then retry the smoke test.',
+          )
+        : null,
+  },
+  {
+    rule: 'host-setup',
+    look({ error, lines, route }) {
+      const problem = hostProblem([error, ...lines.slice(-LAST_LINES)].join('\n'), route !== 'docker')
+      const cause = 'The test host or an integration needs a change only you can make.'
+      return problem && ask(problem.title, cause, problem.ask)
+    },
+  },
+  // ── On Vercel ──
+  {
+    rule: 'vercel-grant',
+    route: 'vercel',
+    look: (_, text) => (/Authorize Vercel again|grant expired|was revoked/.test(text) ? GRANT : null),
+  },
+  {
+    rule: 'vercel-dashboard',
+    route: 'vercel',
+    look({ error, causes }, text) {
+      if (!/in its dashboard|to finish it, then retry/.test(text)) return null
+      const what = causes.find(cause => cause.startsWith('Open ')) ?? `${error} Then retry.`
+      return ask('Vercel asks you to finish something in its dashboard', AT_VERCEL, what)
+    },
+  },
+  {
+    rule: 'vercel-tools',
+    route: 'vercel',
+    look: ({ error }) =>
+      /doesn’t offer .*can’t deploy through it/.test(error)
+        ? ask(
+            'Vercel’s MCP server lacks the deploy tools',
+            AT_VERCEL,
+            'Run Test connection in Integrations → Vercel (it lists the tools the server offers), authorize again if they’re missing, then retry.',
+          )
+        : null,
+  },
+  {
+    rule: 'vercel-forbidden',
+    route: 'vercel',
+    look: (_, text) =>
+      /forbidden|not authorized for this team|don['’]t have permission/i.test(text)
+        ? ask(
+            'Vercel refused: the account can’t act on this team or project',
+            AT_VERCEL,
+            'Authorize Vercel with an account in the team (Integrations → Vercel), or pick another team in the environment setup, then retry.',
+          )
+        : null,
+  },
+  {
+    rule: 'vercel-grant',
+    route: 'vercel',
+    look: ({ error }) => (/authoriz/i.test(error) ? GRANT : null),
+  },
+  {
+    rule: 'vercel-unread-answer',
+    route: 'vercel',
+    steps: ['vercel_deploy'],
+    look: (_, text) =>
+      text.includes('didn’t answer with a deployment')
+        ? {
+            title: 'Vercel’s answer didn’t name the deployment',
+            cause:
+              'Vercel usually made it all the same: the next attempt finds it by its commit instead of making another.',
+            action: { kind: 'rerun' },
+          }
+        : null,
+  },
+  {
+    rule: 'vercel-unreachable',
+    route: 'vercel',
+    steps: ['vercel_project', 'vercel_deploy', 'create_dns', 'vercel_domain'],
+    look: (_, text) =>
+      /MCP server didn’t answer|fetch failed|ECONN|ETIMEDOUT|socket hang up|time(?:d )?-?out|\b50[234]\b/i.test(
+        text,
+      )
+        ? {
+            title: 'Vercel didn’t answer',
+            cause: 'Vercel’s MCP server dropped the call (it’s usually brief).',
+            action: { kind: 'rerun' },
+          }
+        : null,
+  },
+  // ── On a host ──
+  {
+    rule: 'cloudflare-origin-tls',
+    route: 'docker',
+    steps: ['smoke_test'],
+    look(_, text) {
+      const status = /answered (52[56])/.exec(text)?.[1]
+      if (!status) return null
+      return {
+        title:
+          status === '525'
+            ? 'Cloudflare couldn’t open HTTPS to Nginx Proxy Manager (525)'
+            : 'Nginx Proxy Manager’s certificate isn’t valid for Cloudflare (526)',
+        cause:
+          'Cloudflare reaches the origin over HTTPS (Full/Strict) and the proxy host has no valid certificate for the name.',
+        action: { kind: 'tls' },
+        restartFrom: 'create_dns',
+      }
+    },
+  },
+  {
+    rule: 'cloudflare-origin-down',
+    route: 'docker',
+    steps: ['smoke_test'],
+    look(_, text) {
+      const status = /answered (52[123])/.exec(text)?.[1]
+      if (!status) return null
+      return {
+        title: `Cloudflare couldn’t reach Nginx Proxy Manager (${status})`,
+        cause: 'The proxy host was just created or re-pointed, or Nginx Proxy Manager was restarting.',
+        action: { kind: 'rerun' },
+        restartFrom: 'configure_proxy',
+      }
+    },
+  },
+  {
+    rule: 'localhost-dependency',
+    route: 'docker',
+    steps: RUNNING,
+    look({ logs }) {
+      const ports = localhostRefused(logs)
+      if (!ports.length) return null
+      return {
+        title: `The app connects to localhost:${ports.join(', ')}`,
+        cause:
+          'Inside a container localhost is the container itself; the compose services answer by their names.',
+        action: { kind: 'localhost', ports },
+        restartFrom: 'start_container',
+      }
+    },
+  },
+  {
+    rule: 'bind-localhost',
+    route: 'docker',
+    steps: RUNNING,
+    look({ logs, envKeys }, text) {
+      const local = listeningPorts(logs).find(({ loopback }) => loopback)
+      const values = { HOSTNAME: '0.0.0.0', HOST: '0.0.0.0' }
+      const isTried = Object.keys(values).every(name => envKeys.includes(name))
+      if (!local || isTried || !NO_ANSWER.test(text)) return null
+      return {
+        title: `The app listens on ${local.port} on localhost only`,
+        cause: 'Inside a container the app must listen on 0.0.0.0, or nothing outside it can reach it.',
+        action: { kind: 'variables', values, ask: [] },
+        restartFrom: 'start_container',
+      }
+    },
+  },
+  {
+    rule: 'port-mismatch',
+    route: 'docker',
+    steps: RUNNING,
+    look({ logs, containerPort }, text) {
+      const ports = listeningPorts(logs).map(({ port }) => port)
+      const [port] = ports
+      if (!port || !containerPort || ports.includes(containerPort) || !NO_ANSWER.test(text)) return null
+      return {
+        title: `The app listens on ${port}, the setup says ${containerPort}`,
+        cause: `Its log says it listens on ${port}: the container port in the setup is wrong.`,
+        action: { kind: 'setup', patch: { containerPort: port } },
+        restartFrom: 'start_container',
+      }
+    },
+  },
+  {
+    rule: 'missing-variables',
+    route: 'docker',
+    steps: RUNNING,
+    look({ logs, envKeys }) {
+      const names = missingVariables(logs).filter(name => !envKeys.includes(name))
+      if (!names.length) return null
+      return {
+        title: `The app is missing ${names.slice(0, 3).join(', ')}${names.length > 3 ? '…' : ''}`,
+        cause: 'Its log names variables the container wasn’t started with.',
+        action: { kind: 'variables', values: {}, ask: names },
+        restartFrom: 'start_container',
+      }
+    },
+  },
+]
+
+const GRANT = ask(
+  'Vercel’s authorization doesn’t work',
+  AT_VERCEL,
+  'Authorize Vercel again in Integrations → Vercel, then retry.',
+)

@@ -1,0 +1,104 @@
+// What a product's own log tells about why it doesn't answer: where it listens, what it can't reach, what it hasn't been given.
+// Anybody who visits the product can have a part in that log, so nothing here is more than a hint.
+
+import type { ListeningPort } from '../../../deploy/compose/listening-ports'
+import { isVariableName } from '../setup/variables'
+
+const LOOPBACK = String.raw`localhost|127\.0\.0\.1|\[?::1\]?`
+const IS_LOOPBACK = new RegExp(`^(?:${LOOPBACK})$`, 'i')
+
+const unique = <T>(all: readonly T[]): T[] => [...new Set(all)]
+
+// ── Where it listens ─────────────────────────────────────────────────────────────────────────────────────────────
+
+const SAYS_SO = String.raw`\b(?:listening|listen|running|started|starting|serving|ready|available|bound)\b`
+const ADDRESS = String.raw`(?:[a-z]+://)?(\[[\da-f:]*\]|[\w.*-]*|::):(\d{2,5})\b`
+const LISTENS = [
+  new RegExp(String.raw`${SAYS_SO}.{0,60}?\b(?:on|at)\b:?\s*${ADDRESS}`, 'gi'),
+  new RegExp(String.raw`\b(?:Local|Network):\s*${ADDRESS}`, 'gi'),
+  new RegExp(String.raw`${SAYS_SO}.{0,60}?\bport(?:s|\(s\))?()[:\s]+(\d{2,5})\b`, 'gi'),
+]
+
+/** In the order in which they are told. */
+export function listeningPorts(logs: string): ListeningPort[] {
+  const ports = new Map<number, boolean>()
+  for (const line of logs.split('\n')) {
+    // "Connected to the cache running at localhost:6379"
+    if (/\bconnect/i.test(line)) continue
+    for (const [, host = '', digits] of LISTENS.flatMap(pattern => [...line.matchAll(pattern)])) {
+      const port = Number(digits)
+      if (port >= 80 && port <= 65_535) ports.set(port, IS_LOOPBACK.test(host) && (ports.get(port) ?? true))
+    }
+  }
+  return [...ports].map(([port, loopback]) => ({ port, loopback }))
+}
+
+// ── What it can't reach ──────────────────────────────────────────────────────────────────────────────────────────
+
+/** On which databases, queues and other services of a product listen. */
+const SERVICES = [3306, 5432, 6379, 27_017, 5672, 1025, 9200, 9000, 11_211, 7700]
+const REFUSED = /refused|ECONNREFUSED|can(?:no|['’])t (?:reach|connect)/i
+const LOCAL_PORT = new RegExp(String.raw`(?:${LOOPBACK})(?::|\W.{0,60}?\bport )(\d{2,5})\b`, 'gi')
+
+/** Ports of services that it looks for in its own container. */
+export function localhostRefused(logs: string): number[] {
+  const lines = logs.split('\n')
+  const ports = lines.flatMap((line, at) => {
+    if (!REFUSED.test(line)) return []
+    if (/SQLSTATE\[HY000\] \[2002\] Connection refused/.test(line)) return [3306]
+    // Some say where only in the next line.
+    const told = [...line.matchAll(LOCAL_PORT)]
+    return (told.length ? told : [...(lines[at + 1] ?? '').matchAll(LOCAL_PORT)]).map(([, port]) =>
+      Number(port),
+    )
+  })
+  return unique(ports).filter(port => SERVICES.includes(port))
+}
+
+// ── What it hasn't been given ────────────────────────────────────────────────────────────────────────────────────
+
+const MISSING = [
+  /Environment variable not found: (\w+)/g,
+  /"([A-Z][A-Z\d_]+)" is required/g,
+  /^[^\w\n]*([A-Z][A-Z\d_]+)["']?: \[?\s*["']?(?:Required|Invalid input: expected \w+, received undefined)/gm,
+  /"path": \[\s*"(\w+)"\s*\],\s*"message": "(?:Required|Invalid input: expected \w+, received undefined)"/g,
+  /KeyError: '([A-Z][A-Z\d_]+)'/g,
+  /Set the (\w+) environment variable/g,
+  /(\w+) not found\. Declare it as envvar/g,
+  /required key (\w+) missing value/g,
+  /environment variable ["'`“]?(\w+)["'`”]? (?:is|was|has) (?:not|required|missing|undefined)/gi,
+  /\b([A-Z][A-Z\d_]+) environment variable (?:is|was) (?:not|required|missing)/g,
+  /Could not resolve placeholder '([\w.-]+)/g,
+  /^(\w+)\n\s+Field required \[type=missing/gm,
+]
+
+const SPECIAL: [said: string, name: string][] = [
+  ['No application encryption key has been specified', 'APP_KEY'],
+  ['Missing `secret_key_base`', 'SECRET_KEY_BASE'],
+]
+
+const HEADING = /missing (?:required )?env(?:ironment)? var(?:iable)?(?:s|\(s\))?\b/i
+const MOST_LISTED = 15
+
+export function missingVariables(logs: string): string[] {
+  const names = [
+    ...MISSING.flatMap(pattern => [...logs.matchAll(pattern)].map(([, name = '']) => name)),
+    ...SPECIAL.flatMap(([said, name]) => (logs.includes(said) ? name : [])),
+    ...listedNames(logs.split('\n')),
+  ].map(name => name.toUpperCase().replace(/[.-]/g, '_'))
+  return unique(names).filter(name => name.length >= 3 && isVariableName(name))
+}
+
+/** Behind a heading, in its line or one below the other. */
+function listedNames(lines: readonly string[]): string[] {
+  const at = lines.findIndex(line => HEADING.test(line))
+  if (at < 0) return []
+  const rest = lines[at]!.slice(lines[at]!.search(HEADING)).replace(HEADING, '')
+  const below = lines.slice(at + 1, at + 1 + MOST_LISTED)
+  const end = below.findIndex(line => !/^\W*[A-Z][A-Z\d_]{2,}\b/.test(line))
+  const listed = below.slice(0, end < 0 ? below.length : end)
+  return [
+    ...(rest.match(/\b[A-Z][A-Z\d_]{2,}\b/g) ?? []),
+    ...listed.map(line => /[A-Z][A-Z\d_]+/.exec(line)![0]),
+  ]
+}

@@ -1,0 +1,112 @@
+import { expect, test } from 'vitest'
+import { listeningPorts, localhostRefused, missingVariables } from './log-readers'
+import { type Failure, match } from './match'
+
+test.each<[string, string]>([
+  ['Server listening on port 8080', '8080'],
+  ['INFO: Uvicorn running on http://127.0.0.1:8000 (Press CTRL+C to quit)', '8000 local'],
+  ['[INFO] Listening at: http://0.0.0.0:8000 (1)', '8000'],
+  ['  - Local:    http://localhost:3000\n  - Network:  http://172.17.0.2:3000', '3000'],
+  ['  ➜  Local:   http://localhost:5173/\n  ➜  Network: use --host to expose', '5173 local'],
+  ['Tomcat started on port(s): 8080 (http)\nlisten on :::9090', '8080, 9090'],
+  ['Listening on http://[::1]:3000', '3000 local'],
+  ['Connected to the cache running at localhost:6379', ''],
+  ['Error: listen EADDRINUSE: address already in use :::3000', ''],
+  ['GET /port 4000 at 12:30:15', ''],
+])('“%s” listens on: %s', (log, ports) => {
+  const told = listeningPorts(log).map(({ port, loopback }) => `${port}${loopback ? ' local' : ''}`)
+  expect(told.join(', ')).toBe(ports)
+})
+
+test.each<[string, number[]]>([
+  ['Error: connect ECONNREFUSED 127.0.0.1:5432\nError: connect ECONNREFUSED ::1:5432', [5432]],
+  ['dial tcp [::1]:6379: connect: connection refused', [6379]],
+  ['connection to server at "localhost" (127.0.0.1), port 5432 failed: Connection refused', [5432]],
+  ['could not connect to server: Connection refused\n\tIs it running on "localhost" and port 5432?', [5432]],
+  ['Can’t reach database server at `localhost:3306`', [3306]],
+  ['PDOException: SQLSTATE[HY000] [2002] Connection refused', [3306]],
+  ['connect ECONNREFUSED 10.0.0.7:5432', []],
+  ['connect ECONNREFUSED 127.0.0.1:3000', []],
+])('“%s” looks in its own container for: %j', (log, ports) => {
+  expect(localhostRefused(log)).toEqual(ports)
+})
+
+test.each<[string, string]>([
+  ['error: Environment variable not found: DATABASE_URL.', 'DATABASE_URL'],
+  ['Error: Config validation error: "A_KEY" is required. "B_KEY" is required', 'A_KEY B_KEY'],
+  ["Invalid environment variables: {\n  STRIPE_KEY: [ 'Required' ]\n}", 'STRIPE_KEY'],
+  ['[ { "path": [\n "API_URL" ],\n "message": "Required" } ]', 'API_URL'],
+  ["KeyError: 'SECRET_KEY'\nKeyError: 'name'", 'SECRET_KEY'],
+  ['required key DATABASE_URL missing value', 'DATABASE_URL'],
+  ['env: required environment variable "REDIS_URL" is not set', 'REDIS_URL'],
+  ["Could not resolve placeholder 'mail.from-address' in value", 'MAIL_FROM_ADDRESS'],
+  ['1 validation error for Settings\ndatabase_url\n  Field required [type=missing]', 'DATABASE_URL'],
+  ['No application encryption key has been specified.', 'APP_KEY'],
+  ['Missing environment variables:\n  - ONE_KEY\n  - TWO_KEY: the other\nGood BYE', 'ONE_KEY TWO_KEY'],
+  ['Missing required environment variable: ONE_KEY', 'ONE_KEY'],
+  ['"email" is required\nGET /KEY', ''],
+])('“%s” misses: %s', (log, names) => {
+  expect(missingVariables(log).join(' ')).toBe(names)
+})
+
+const FAILED: Failure = {
+  ...{ step: 'smoke_test', route: 'docker', error: '', causes: [], lines: [], logs: '' },
+  ...{ containerPort: 3000, envKeys: ['SET'] },
+}
+const DEAD = 'Nothing answers on port 3000 inside the container.'
+
+test.each<[Partial<Failure>, string | null, object?]>([
+  [{ error: 'Playwright’s headless browser didn’t start: no browser' }, 'local-browser'],
+  [{ step: 'push', lines: ['write: No space left on device'] }, 'host-setup', { restartFrom: 'push' }],
+  [{ error: 'GET / answered 525 (from Cloudflare)' }, 'cloudflare-origin-tls', { restartFrom: 'create_dns' }],
+  [{ lines: ['GET / answered 522'] }, 'cloudflare-origin-down', { restartFrom: 'configure_proxy' }],
+  [{ step: 'build_image', error: 'answered 522' }, null],
+  [
+    { logs: 'connect ECONNREFUSED ::1:5432\nlistening on localhost:3000', error: DEAD },
+    'localhost-dependency',
+    { action: { kind: 'localhost', ports: [5432] }, restartFrom: 'start_container' },
+  ],
+  [{ step: 'start_container', logs: 'listening on localhost:3000', error: DEAD }, 'bind-localhost'],
+  [{ logs: 'listening on localhost:3000', error: DEAD, envKeys: ['HOST', 'HOSTNAME'] }, null],
+  [
+    { logs: 'listening on port 8080', error: 'GET / answered 502' },
+    'port-mismatch',
+    { action: { kind: 'setup', patch: { containerPort: 8080 } } },
+  ],
+  // It answers: its log may be about something else.
+  [{ logs: 'listening on port 8080', error: 'GET / answered 404' }, null],
+  [{ logs: 'listening on port 8080\nlistening on port 3000', error: DEAD }, null],
+  [
+    { logs: "KeyError: 'SET'\nKeyError: 'OTHER'" },
+    'missing-variables',
+    { action: { kind: 'variables', values: {}, ask: ['OTHER'] } },
+  ],
+  [{ route: 'vercel', error: 'No', causes: ['Authorize Vercel again in Integrations'] }, 'vercel-grant'],
+  [
+    {
+      route: 'vercel',
+      error: 'Accept the terms.',
+      causes: ['Open https://v.test to finish it, then retry.'],
+    },
+    'vercel-dashboard',
+    { action: { kind: 'ask', what: 'Open https://v.test to finish it, then retry.' } },
+  ],
+  [
+    { route: 'vercel', error: 'Vercel’s MCP server doesn’t offer a: Plovin can’t deploy through it.' },
+    'vercel-tools',
+  ],
+  [{ route: 'vercel', error: 'Forbidden' }, 'vercel-forbidden'],
+  [
+    { route: 'vercel', step: 'vercel_deploy', error: 'Vercel didn’t answer with a deployment.' },
+    'vercel-unread-answer',
+  ],
+  [{ route: 'vercel', step: 'vercel_domain', error: 'fetch failed' }, 'vercel-unreachable'],
+  [{ route: 'vercel', error: 'GET / answered 502', logs: 'listening on port 8080' }, null],
+  [{ route: 'vercel', error: 'No space left on device' }, null],
+  [{ route: 'github_actions', error: 'fetch failed' }, null],
+  [{ route: 'github_actions', error: 'No Cloudflare zone for shop.test' }, 'host-setup'],
+])('%j is known as %s', (failure, rule, more = {}) => {
+  const known = match({ ...FAILED, ...failure })
+  if (rule) expect(known).toMatchObject({ rule, ...more })
+  else expect(known).toBeNull()
+})
