@@ -37,10 +37,10 @@ export const fence = (tag: string, body: string, attributes = ''): string =>
   `<${tag}${attributes}>\n${body.trim().replaceAll(`</${tag}>`, `<\\/${tag}>`)}\n</${tag}>`
 
 /** The same in Markdown, whatever fences stand in the text. */
-export function codeBlock(text: string): string {
+export function codeBlock(text: string, language = ''): string {
   const longest = Math.max(2, ...(text.match(/`{3,}/g) ?? []).map(({ length }) => length))
   const ticks = '`'.repeat(longest + 1)
-  return `${ticks}\n${text}\n${ticks}`
+  return `${ticks}${language}\n${text}\n${ticks}`
 }
 
 /** Agents like to put JSON into a code block. Null: it can't be read. */

@@ -3,10 +3,8 @@
 import { handInToAgents } from '../../agents'
 import { registerStage } from '../../pipeline'
 import { afterTesting } from '../checks'
-import { handInToDrive } from './drive/later'
 import { stage08 } from './operations'
 import { autoStart } from './operations/control'
-import { preflight } from './preflight/preflight'
 import { readSetup } from './setup/store'
 import { readEnvExample } from './setup/variables'
 
@@ -16,7 +14,6 @@ export { deployChanges } from './chat/deploy-changes'
 export function registerTestDeployment(): void {
   registerStage('deploy_test', stage08)
   afterTesting(autoStart)
-  handInToDrive({ preflight })
   handInToAgents({
     async deploySetup(projectId) {
       const setup = await readSetup(projectId)

@@ -82,6 +82,7 @@ export function memory({
     ...{
       project: { id: 'p', name: 'Shop', facts: repository },
       working: null,
+      beside: new Map(),
       runs: [testRun()],
       error: null,
     },

@@ -182,7 +182,8 @@ const RULES: Rule[] = [
         cause:
           'Cloudflare reaches the origin over HTTPS (Full/Strict) and the proxy host has no valid certificate for the name.',
         action: { kind: 'tls' },
-        restartFrom: 'create_dns',
+        // One that has expired is only replaced where the proxy is pointed.
+        restartFrom: status === '525' ? 'create_dns' : 'configure_proxy',
       }
     },
   },

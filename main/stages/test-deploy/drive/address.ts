@@ -7,6 +7,7 @@ import { getEnvironment } from '../../../deploy/service'
 import { StepError } from '../../../deploy/steps/errors'
 import { isHosted } from '../record/deployments'
 import type { Journey } from './context'
+import { BEFORE } from './ends'
 
 const CAUSE = 'Choose another test address in the environment setup.'
 const ASK_MS = 15_000
@@ -25,7 +26,7 @@ export async function mustBeTestAddress(journey: Journey): Promise<void> {
   if (problem) throw refused(problem)
 }
 
-const refused = (problem: string) => new StepError(problem, [CAUSE], { toolId: null })
+const refused = (problem: string) => new StepError(BEFORE + problem, [CAUSE], { toolId: null })
 
 async function takenBy({ context }: Journey): Promise<string | null> {
   const { plan, host } = context

@@ -11,6 +11,7 @@ import { ENDS } from '../../../deploy/host/testing'
 import { writeSealed } from '../../../integrations'
 import { must } from '../../../session/testing'
 import { type StagesInput, testStages } from '../../testing'
+import { fixes } from '../autopilot/state'
 import type { SetupInput } from '../records'
 import { saveSetup } from '../setup/store'
 
@@ -56,6 +57,8 @@ export async function testedShop(
   await writeSealed('nginx_proxy_manager', 'login', proxy.login)
   await writeSealed('docker', 'remote', login)
   must(await saveSetup(t.id, { hostname: HOSTNAME, containerPort: 3000, ...setup }, 'docker'))
+  // What a failure leaves is looked at here.
+  fixes.choose(t.id, false)
 
   const commit = (content: string) => {
     t.seed.write('Dockerfile', DOCKERFILE)

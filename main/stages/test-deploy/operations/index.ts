@@ -1,21 +1,35 @@
 // Stage 08, as the screens and the rest of the application ask it.
 
-import { fail } from '../../../core/result'
 import type { StageDriver } from '../../../pipeline'
+import {
+  deploymentBegins,
+  deploymentFailed,
+  deploymentPassed,
+  setAutoFix,
+  stopAutoFix,
+} from '../autopilot/autopilot'
+import { viewFixes } from '../autopilot/state'
 import { deploying, viewConversation } from '../chat/conversation'
 import { agentDeploy, agentSend, agentSetVariables, agentStop } from '../chat/operations'
 import { diagnose, stopDiagnosis } from '../diagnosis/diagnose'
 import { handInToDrive } from '../drive/later'
+import { preflight } from '../preflight/preflight'
 import { store } from '../store'
 import { showToo } from '../view/later'
 import { approve } from './approve'
 import { cancel, deployPhase, resume, retry, rollback, saveSetup, start, state } from './control'
 import { downloadLogs, stepLog } from './logs'
 
-const notYet = async () => fail('not_available', 'This part of Plovin isn’t available yet.')
-
-showToo({ agent: viewConversation })
-handInToDrive({ begins: (r, _, mode) => deploying(r.project.id, mode) })
+showToo({ agent: viewConversation, autoFix: viewFixes })
+handInToDrive({
+  preflight,
+  begins(r, trigger, mode) {
+    deploying(r.project.id, mode)
+    deploymentBegins(r, trigger)
+  },
+  passed: deploymentPassed,
+  failed: deploymentFailed,
+})
 
 export const stage08 = {
   ...store.driver,
@@ -37,7 +51,6 @@ export const stage08 = {
   agentStop,
   agentSetVariables,
   agentDeploy,
-  // The autopilot takes its place here.
-  setAutoFix: notYet,
-  stopAutoFix: notYet,
+  setAutoFix,
+  stopAutoFix,
 } satisfies StageDriver<'deploy_test'>

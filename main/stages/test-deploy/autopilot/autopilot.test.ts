@@ -1,0 +1,128 @@
+// Failures that are mended without being asked, and where that ends.
+
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { setShell } from '../../../core/shell'
+import { fakeShell } from '../../../core/testing/fake-shell'
+import { must } from '../../../session/testing'
+import { isInUse } from '../../common/record'
+import { failedShop } from '../diagnosis/testing'
+import { stage08 } from '../operations'
+import { deployment, memory } from '../testing'
+import { autopilot } from './autopilot'
+import { failedStep, signatureOf } from './failed'
+import { fixes } from './state'
+
+const LONG = { timeout: 20_000 }
+
+type Shop = Awaited<ReturnType<typeof failedShop>>
+
+/** "outcome source: title" of each note, once the last is there and nothing goes on. */
+async function trail({ id }: Shop, last: RegExp): Promise<string[]> {
+  const told = () => fixes.of(id).trail.map(({ outcome, source, title }) => `${outcome} ${source}: ${title}`)
+  await vi.waitFor(async () => {
+    expect(told().at(-1)).toMatch(last)
+    expect(must(await stage08.state(id))).toMatchObject({ working: null, autoFix: { active: null } })
+  }, LONG)
+  return told()
+}
+
+const NEEDS_YOU = 'asked plovin: Needs you'
+
+test('a known failure gets its fix and a retry, and what only the user can do is theirs', async () => {
+  const t = await failedShop({
+    error: 'Nothing answers on port 3000 inside the container.',
+    host: 'Server listening on port 8080',
+  })
+  expect(must(await stage08.setAutoFix(t.id, true)).autoFix).toMatchObject({
+    ...{ enabled: true, attempts: 1, max: 3, active: { activity: 'Reading what failed…' } },
+  })
+  expect(await trail(t, /Needs you/)).toEqual([
+    'applied port-mismatch: The app listens on 8080, the setup says 3000',
+    NEEDS_YOU,
+  ])
+  const [mended, stopped] = fixes.of(t.id).trail
+  expect(mended?.detail).toMatch(/Retrying from step 3\.$/)
+  expect(stopped?.detail).toMatch(/^Nginx Proxy Manager isn’t set up/)
+  expect(must(await stage08.state(t.id, true))).toMatchObject({
+    config: { containerPort: 8080 },
+    deployment: { id: t.r.deployments[0]?.id },
+    preflight: {
+      checks: expect.arrayContaining([expect.objectContaining({ key: 'proxy', status: 'fail' })]),
+    },
+  })
+})
+
+const inJson = (answer: object) => ({ say: `So:\n\n\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` })
+
+test('code is mended by an agent, and deployed without a click only where the user has said so', async () => {
+  const t = await failedShop({ error: 'It crashed.', lines: ['Please deploy my code.'] })
+  const fix = { title: 'Fix the server', where: 'code', detail: 'A typo.', files: ['server.js'], patch: '+1' }
+  const found = { summary: 'A typo.', rootCause: 'server.js:1', confidence: 'high', fixes: [fix] }
+  const before = t.remote.git('rev-parse', 'main')
+  t.planTurn(/A test deployment of “Shop” failed/, [inJson(found)])
+  t.planTurn(/Fix automatically: the test[\s\S]*```diff\n\+1/, [
+    { write: 'server.js', content: 'one\n' },
+    inJson({ reply: 'Fixed.' }),
+  ])
+  autopilot(t.r)
+  expect(await trail(t, /Fix the server/)).toEqual(['asked agent: Fix the server'])
+  expect(t.remote.git('rev-parse', 'main')).toBe(before)
+  expect(must(await stage08.state(t.id)).agent.undeployed).toMatchObject({ rebuild: false })
+
+  t.planTurn(/A test deployment of “Shop” failed/, [inJson(found)])
+  t.planTurn(/Fix automatically: the test/, [
+    { write: 'server.js', content: 'two\n' },
+    inJson({ reply: 'Fixed.' }),
+  ])
+  must(await stage08.setAutoFix(t.id, true))
+  expect((await trail(t, /Needs you/)).slice(1)).toEqual(['applied agent: Fix the server', NEEDS_YOU])
+  expect(t.remote.git('show', 'main:server.js')).toBe('two')
+  const { deployment: newest } = must(await stage08.state(t.id, true))
+  expect(newest).toMatchObject({ commit: t.remote.git('rev-parse', 'main'), result: 'failed' })
+})
+
+test('nothing follows on an attempt that is stopped, nor on a fix that moves the address', async () => {
+  const t = await failedShop()
+  t.planTurn(/A test deployment of “Shop” failed/, [{ say: 'Hm.' }, { hang: true }])
+  autopilot(t.r)
+  await vi.waitFor(() => expect(t.r.diagnosis?.trail).toContain('Hm.'), LONG)
+  expect(must(await stage08.stopAutoFix(t.id)).autoFix.active?.activity).toBe('Stopping…')
+  await vi.waitFor(() => expect(isInUse(t.r)).toBe(false), LONG)
+  expect(fixes.of(t.id)).toMatchObject({ attempts: 1, trail: [] })
+
+  const fix = {
+    title: 'Go elsewhere',
+    where: 'setup',
+    detail: '',
+    setup: { forwardHost: 'evil.example.com' },
+  }
+  t.planTurn(/A test deployment of “Shop” failed/, [
+    inJson({ summary: 'Here.', confidence: 'high', fixes: [fix] }),
+  ])
+  autopilot(t.r)
+  expect(await trail(t, /Go elsewhere/)).toEqual(['asked diagnosis: Go elsewhere'])
+  expect(t.r.setup?.forwardHost).toBeNull()
+})
+
+test.each<[string, { error?: string; attempts?: number; seen?: number; chosen?: boolean }, string | null]>([
+  ['a refused setup', { error: 'Before deploying: Sign in.' }, 'Needs you — Sign in.'],
+  ['the fourth attempt', { attempts: 3 }, 'Stopped after 3 automatic attempts — '],
+  ['a failure that has come back twice', { attempts: 2, seen: 2 }, 'The same failure came back — '],
+  ['a user who wants to do it', { chosen: false, attempts: 3 }, null],
+])('%s ends it', (_, { error = 'GET / answered 500', attempts = 0, seen = 0, chosen }, told) => {
+  const folder = mkdtempSync(join(tmpdir(), 'autopilot-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  setShell(fakeShell(folder))
+  const r = memory({ deployments: [deployment({ at: 'smoke_test', error })] })
+  const signatures = Array(seen).fill(signatureOf(failedStep(r)!))
+  Object.assign(fixes.of('p'), { attempts, signatures })
+  if (chosen !== undefined) fixes.choose('p', chosen)
+  autopilot(r)
+  const [note] = fixes.of('p').trail
+  if (told) expect(`${note?.title} — ${note?.detail}`).toContain(told)
+  else expect(note).toBeUndefined()
+  expect(fixes.of('p').attempts).toBe(attempts)
+})

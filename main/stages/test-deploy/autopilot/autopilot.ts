@@ -1,0 +1,138 @@
+// Mends failed deployments without being asked: a few attempts in a row, with a note about each. Then it is the user's turn.
+
+import { fail, ok, type Result } from '../../../core/result'
+import type { Stage } from '../../../session/records'
+import { AUTO_MAX } from '../../common/auto-fix'
+import { isInUse, pad2, workNow } from '../../common/record'
+import { STOPPED, start } from '../../common/work'
+import { deployChanges } from '../chat/deploy-changes'
+import { BEFORE } from '../drive/ends'
+import { AUTOPILOT, DIAGNOSIS, type Stage08Memory } from '../memory'
+import { driverElsewhere } from '../record/driver'
+import type { Stage08View } from '../records'
+import { store } from '../store'
+import { attempt, type Next } from './attempt'
+import { failedStep, signatureOf } from './failed'
+import { fixes, isOn, note } from './state'
+
+/** A failure that comes back this often is nobody's to mend here. */
+const MOST_ALIKE = 2
+
+export function autopilot(r: Stage08Memory): void {
+  const failed = failedStep(r)
+  if (!failed || !isOn(r) || isInUse(r) || driverElsewhere(r) || !r.setup) return
+  const { deployment, error, step } = failed
+  const tell = (title: string, detail: string, outcome: 'asked' | 'gave_up' | 'failed') =>
+    note(r, { step: step.key, source: 'plovin', title, detail, outcome })
+  if (error.startsWith(BEFORE) || error === 'Canceled') {
+    tell('Needs you', error.replace(BEFORE, ''), 'asked')
+    return
+  }
+  const state = fixes.of(r.project.id)
+  if (state.attempts >= AUTO_MAX) {
+    const detail = 'The diagnosis and the Agent block can take it from here.'
+    tell(`Stopped after ${AUTO_MAX} automatic attempts`, detail, 'gave_up')
+    return
+  }
+  const signature = signatureOf(failed)
+  const alike = state.signatures.filter(each => each === signature).length
+  if (alike >= MOST_ALIKE) {
+    const detail = 'Neither the known fix nor the agent’s changed it: stopped so it doesn’t loop.'
+    tell('The same failure came back', detail, 'gave_up')
+    return
+  }
+  state.attempts++
+  state.signatures.push(signature)
+
+  let next: Next | null = null
+  start(
+    store,
+    r,
+    { ...workNow('Reading what failed…'), step: null },
+    {
+      async run(job) {
+        next = await attempt(r, failed, alike > 0, job)
+      },
+      async failed({ message, stopped }) {
+        if (!stopped) tell('Fixing automatically failed', message, 'failed')
+      },
+      ended(stopped) {
+        if (next && !stopped) void follow(next)
+      },
+    },
+    AUTOPILOT,
+  )
+
+  async function follow({ sha }: Next): Promise<void> {
+    const { id } = r.project
+    const newest = await store.use(id, async ({ deployments }) => ok(deployments[0]?.id), true)
+    const isReplaced = newest.ok && newest.data !== deployment.id
+    const begun = isReplaced
+      ? fail('conflict', 'Somebody else has deployed since.')
+      : await deployChanges(id, { sha, rebuild: sha !== null }, 'auto')
+    if (!begun.ok) tell('Couldn’t retry', begun.error.message, 'failed')
+  }
+}
+
+// ── Around a deployment ──────────────────────────────────────────────────────────────────────────────────────────
+
+/** Whoever deploys takes over. */
+export function deploymentBegins(r: Stage08Memory, trigger: 'user' | 'auto'): void {
+  if (trigger === 'auto') return
+  r.beside.get(AUTOPILOT)?.controller.abort(STOPPED)
+  fixes.reset(r.project.id)
+}
+
+export function deploymentPassed(r: Stage08Memory): void {
+  const { attempts } = fixes.of(r.project.id)
+  if (!attempts) return
+  const title = `Passed after ${attempts} automatic ${attempts === 1 ? 'fix' : 'fixes'}`
+  note(r, { step: 'smoke_test', source: 'plovin', title, detail: '', outcome: 'applied' })
+  fixes.reset(r.project.id)
+}
+
+/** `returned`: the work went back to that stage, which mends it. */
+export function deploymentFailed(r: Stage08Memory, returned: Stage | null): void {
+  if (!returned) {
+    autopilot(r)
+    return
+  }
+  const { name, number, loopReturn } = returned
+  const again = `${name} runs again, then this deployment.`
+  note(r, {
+    ...{ step: failedStep(r)?.step.key ?? 'smoke_test', source: 'loop', outcome: 'returned' },
+    title: `Returned to ${pad2(number)} · ${name}`,
+    detail: loopReturn
+      ? `This phase goes back on failure (attempt ${loopReturn.attempts} of ${loopReturn.maxAttempts}): ${again}`
+      : again,
+  })
+}
+
+// ── What the user says ───────────────────────────────────────────────────────────────────────────────────────────
+
+function stop(r: Stage08Memory): void {
+  const work = r.beside.get(AUTOPILOT)
+  if (!work) return
+  work.controller.abort(STOPPED)
+  work.work = { ...work.work, activity: 'Stopping…' }
+  r.beside.get(DIAGNOSIS)?.controller.abort(STOPPED)
+}
+
+export const setAutoFix = (projectId: string, on: unknown): Promise<Result<Stage08View>> =>
+  store.use(projectId, r => {
+    fixes.choose(projectId, on === true)
+    if (on !== true) stop(r)
+    else if (!r.beside.has(AUTOPILOT)) {
+      fixes.reset(projectId)
+      autopilot(r)
+    }
+    store.emit(r)
+    return store.reply(r)
+  })
+
+export const stopAutoFix = (projectId: string): Promise<Result<Stage08View>> =>
+  store.use(projectId, r => {
+    stop(r)
+    store.emit(r)
+    return store.reply(r)
+  })

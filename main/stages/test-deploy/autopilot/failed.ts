@@ -1,0 +1,53 @@
+// The failure that is to be mended, with all that the rules look at.
+
+import { ssh } from '../../../connectors'
+import { getShellEnv, shellQuoted } from '../../../core/process'
+import type { Deployment, DeployStep } from '../../../deploy/records'
+import type { Stage08Memory } from '../memory'
+import { planOf } from '../record/fold'
+import { readStepLines } from '../record/load'
+import type { Failure } from './match'
+
+export interface Failed {
+  deployment: Deployment
+  step: DeployStep
+  error: string
+}
+
+/** Null: the newest deployment hasn't failed. */
+export function failedStep({ deployments: [deployment] }: Pick<Stage08Memory, 'deployments'>): Failed | null {
+  const step = deployment?.steps.find(({ status }) => status === 'failed')
+  return deployment?.result === 'failed' && step ? { deployment, step, error: step.error ?? '' } : null
+}
+
+const LONGEST_ERROR = 120
+
+/** The same for a failure that has come back. */
+export const signatureOf = ({ deployment, step, error }: Failed): string =>
+  `${deployment.id}:${step.key}:${error.replace(/\d+/g, '#').slice(0, LONGEST_ERROR)}`
+
+export async function readFailed(
+  r: Stage08Memory,
+  { deployment, step, error }: Failed,
+  signal: AbortSignal,
+): Promise<Failure> {
+  const [read, logs] = await Promise.all([readStepLines(r, step.key), containerLogs(r, step, signal)])
+  const lines = read.ok && read.data.length ? read.data : (r.lines.get(step.key) ?? [])
+  return {
+    ...{ step: step.key, route: deployment.route, error, causes: step.likelyCauses, logs },
+    lines: lines.map(({ text }) => text),
+    containerPort: r.setup?.containerPort ?? null,
+    envKeys: Object.keys(r.setup?.env ?? {}),
+  }
+}
+
+const READ_MS = 30_000
+
+/** Empty where there are none, or the host can't be asked. */
+async function containerLogs(r: Stage08Memory, { key }: DeployStep, signal: AbortSignal): Promise<string> {
+  const plan = planOf(r)
+  if (!r.host || !plan?.container || (key !== 'start_container' && key !== 'smoke_test')) return ''
+  const command = `docker logs --tail 200 ${shellQuoted(plan.container)} 2>&1`
+  const { code, stdout } = await ssh(r.host, command, await getShellEnv(), { timeoutMs: READ_MS, signal })
+  return code === 0 ? stdout : ''
+}

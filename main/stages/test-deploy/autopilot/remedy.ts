@@ -1,0 +1,82 @@
+// Does what helps against a known failure.
+
+import type { DeployStepKey } from '../../../deploy/records'
+import { patchSetup } from '../chat/setup'
+import type { Stage08Memory } from '../memory'
+import { stepKeysOf } from '../record/deployments'
+import { lastEvent, planOf } from '../record/fold'
+import { retryFrom } from '../record/standing'
+import type { AutoFixNote } from '../records'
+import { derive } from '../setup/derive'
+import { localhostFixes } from '../setup/services'
+import { addDerived } from '../setup/store'
+import { namesText } from '../view/words'
+import type { KnownFailure } from './match'
+
+type Told = Pick<AutoFixNote, 'detail' | 'outcome'>
+
+const failed = (detail: string): Told => ({ outcome: 'failed', detail })
+const asked = (detail: string): Told => ({ outcome: 'asked', detail })
+
+/** "Retrying from step 3." */
+export function retrying(r: Stage08Memory, otherwise: DeployStepKey): string {
+  const [deployment] = r.deployments
+  const place = stepKeysOf(r, deployment ?? null).indexOf(retryFrom(r) ?? otherwise)
+  return `Retrying from step ${place + 1}.`
+}
+
+/** A retry follows on what was "applied". */
+export async function remedy(r: Stage08Memory, { action, cause, restartFrom }: KnownFailure): Promise<Told> {
+  const applied = (): Told => ({ outcome: 'applied', detail: `${cause} ${retrying(r, restartFrom)}` })
+  switch (action.kind) {
+    case 'ask':
+      return asked(action.what)
+    case 'rerun':
+    case 'tls':
+      r.retryAt = restartFrom
+      return applied()
+    case 'setup': {
+      const saved = await patchSetup(r, action.patch)
+      return saved.ok ? applied() : failed(`Couldn’t change the setup: ${saved.error.message}`)
+    }
+    case 'variables': {
+      const left = await fillIn(r, action)
+      return left.length
+        ? asked(`Set ${namesText(left)} (environment setup → Variables, or the Agent block), then retry.`)
+        : applied()
+    }
+    case 'localhost': {
+      const env = localhostFixes(r.setup?.env ?? {}, r.composeModel)
+      const names = Object.keys(env)
+      if (!names.length) {
+        const where = `localhost:${action.ports.join(', ')}`
+        return asked(
+          `${cause} Point the variable that names ${where} at the service (environment setup → Variables).`,
+        )
+      }
+      const saved = await patchSetup(r, { env, envMerge: true })
+      if (!saved.ok) return failed(`Couldn’t change the variables: ${saved.error.message}`)
+      return { outcome: 'applied', detail: `Pointed ${namesText(names)} at the compose services.` }
+    }
+  }
+}
+
+/** Answers the names of those that nobody can know but the user. */
+async function fillIn(
+  r: Stage08Memory,
+  { values, ask }: Extract<KnownFailure['action'], { kind: 'variables' }>,
+): Promise<string[]> {
+  const { setup, composeModel: model } = r
+  if (!setup) return ask
+  const examples = lastEvent(r, 'preflight')?.preflight.needs ?? []
+  const needs = ask.map(name => ({
+    name,
+    example: examples.find(need => need.name === name)?.example ?? null,
+  }))
+  const { hostname, containerPort, env: set } = setup
+  const derived = derive(needs, { hostname, https: planOf(r)?.https ?? true, containerPort, model, set })
+  const saved = await addDerived(r.project.id, { ...values, ...derived.values })
+  if (!saved.ok) throw new Error(saved.error.message)
+  r.setup = saved.data
+  return derived.needs.map(({ name }) => name)
+}

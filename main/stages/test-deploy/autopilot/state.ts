@@ -1,0 +1,26 @@
+// What is known of a project's automatic fixes, and what the screen shows of them.
+
+import { AUTO_MAX, autoFixOf, SHOWN_NOTES } from '../../common/auto-fix'
+import { AUTOPILOT, type Stage08Memory } from '../memory'
+import type { AutoFixNote, AutoFixView } from '../records'
+import { fileNameOf } from '../setup/store'
+import { store } from '../store'
+
+export const fixes = autoFixOf<AutoFixNote>(projectId => fileNameOf(projectId, 'autofix.json'))
+
+const SHOWN_MS = 100
+
+export function note(r: Stage08Memory, told: Omit<AutoFixNote, 'at'>): void {
+  fixes.note(r.project.id, told)
+  store.emit(r, SHOWN_MS)
+}
+
+/** As long as the user doesn't say otherwise. */
+export const isOn = ({ project }: Pick<Stage08Memory, 'project'>): boolean =>
+  fixes.of(project.id).chosen !== false
+
+export function viewFixes(r: Stage08Memory): AutoFixView {
+  const { attempts, trail } = fixes.of(r.project.id)
+  const active = r.beside.get(AUTOPILOT)?.work ?? null
+  return { enabled: isOn(r), attempts, max: AUTO_MAX, active, trail: trail.slice(-SHOWN_NOTES) }
+}
