@@ -12,6 +12,7 @@ import { Stage02Screen } from './features/stage02-screen'
 import { Stage06Screen } from './implementation/stage06-screen'
 import { nextStage, scopeOf, upstreamOf } from './neighbours'
 import { Stage01Screen } from './premise/stage01-screen'
+import { Stage08Screen } from './test-deploy/stage08-screen'
 
 interface Place {
   project: SelectedProject
@@ -41,6 +42,9 @@ const SCREENS: Partial<Record<StageKind, (place: Place) => ReactNode>> = {
   ),
   testing: ({ project, title, next, stage, stages }) => (
     <Stage07Screen project={project} title={title} next={next} upstream={upstreamOf(stages, stage)} />
+  ),
+  deploy_test: ({ project, title, next, stage, stages }) => (
+    <Stage08Screen project={project} title={title} next={next} upstream={upstreamOf(stages, stage)} />
   ),
 }
 

@@ -34,31 +34,6 @@ import {
   waiting,
 } from './testing'
 
-// No address leads to the screen yet.
-vi.mock('../stage-screen', async () => {
-  const { Stage08Screen } = await import('./stage08-screen')
-  const { useSelectedProject } = await import('../../ui/session')
-  return {
-    StageScreen: () => (
-      <Stage08Screen
-        project={useSelectedProject().selected!}
-        title="08 · Deploy to test environment"
-        next={stageOf(9)}
-        upstream={stageOf(7)}
-      />
-    ),
-  }
-})
-vi.mock('./setup/setup-dialog', () => ({
-  SetupDialog: ({ onClose }: { onClose: () => void }) => (
-    <dialog open aria-label="Setup">
-      <button type="button" onClick={onClose}>
-        Close the setup
-      </button>
-    </dialog>
-  ),
-}))
-
 const PROJECT = 'prj_tidewatch'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
@@ -248,20 +223,20 @@ test('what is live is approved as it is seen, with a note', async () => {
 test('the setup opens by itself once for a merged phase that waits for it', async () => {
   const pendingPhase = { number: 2, name: 'Warnings' }
   await open({ ...unset, early: true, pendingPhase })
-  await button('Close the setup').click()
+  await button('Cancel').click()
   push('stage08:event', { ...unset, early: true, pendingPhase, checkout: null })
   await expect.element(page.getByText(/Phase 2 · Warnings deploys as soon as it’s saved/)).toBeVisible()
-  await expect.element(button('Close the setup')).not.toBeInTheDocument()
+  await expect.element(button('Cancel')).not.toBeInTheDocument()
 })
 
 test('what was deployed from another computer asks for the setup when it is to be deployed from here', async () => {
   await open({ ...interrupted, config: null })
   answer({ 'stage08:resume': () => refused('Set up the test environment first.', 'setup_required') })
   await button('Resume deployment').click()
-  await button('Close the setup').click()
+  await button('Cancel').click()
   await expect.element(page.getByText('Set up the test environment first.')).toBeVisible()
   await button('Resume deployment').click()
-  await expect.element(button('Close the setup')).toBeVisible()
+  await expect.element(button('Cancel')).toBeVisible()
 })
 
 test('whoever may not deploy still reads and saves the logs', async () => {
