@@ -54,6 +54,11 @@ export function upFailure(context: StepContext, said: string): StepError {
       'The image or its tag doesn’t exist.',
     ])
   }
+  if (/dial tcp|TLS handshake timeout/i.test(last)) {
+    return new StepError(`${context.plan.host} couldn’t pull an image: ${last}`, [
+      'The host doesn’t reach the registry: check its network and its name servers.',
+    ])
+  }
   return (
     portTaken(said, context) ??
     dockerProblem(said, context) ??

@@ -27,7 +27,7 @@ const path = `cut -c${DIGEST_LENGTH + 2}-`
  */
 const script = (stack: string): string => `umask 022
 stack=${shellQuoted(stack)}
-cd "$HOME/.plovin/$stack" || exit 1
+cd "$HOME/.plovin/$stack" 2>/dev/null || exit 0
 # Two people may deploy at once.
 exec 9>lock
 if command -v flock >/dev/null; then flock 9; fi
