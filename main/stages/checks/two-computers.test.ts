@@ -56,4 +56,15 @@ test('a run that was taken over or canceled goes on without the first computer',
   await expect.poll(async () => (await ben.view('testing', true)).phase, LONG).toBe('review')
   expect(await ines.view('testing', true)).toMatchObject({ error: null, run: { number: 3 } })
   expect(documents()).toHaveLength(2)
+
+  // Both approve at once: who comes second takes nothing back of it.
+  const found = (await ines.view('testing')).checks.flatMap(({ findings }) => findings.map(({ id }) => id))
+  await ines.ask('testing.dismissMany', t.id, found, 'Later')
+  const shown = await Promise.all([ines, ben].map(app => app.view('testing')))
+  const approve = (app: Application, at: number) =>
+    app.ask('testing.approve', t.id, null, shown[at]?.approves?.mark)
+  const answers = await Promise.allSettled([ines, ben].map(approve))
+  expect(answers.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  await expect.poll(() => t.remote.subjects('main')[0], LONG).toMatch(/^Merge stage 07/)
+  expect(t.remote.at('main', '.vask/testing/Build-result.md')).toContain('## Approval')
 }, 300_000)

@@ -4,17 +4,17 @@
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
 import { commitCode, findCheckout } from '../../../git'
-import { ownVersions } from '../../../pipeline'
+import { isStageDone, ownVersions } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
 import { approve as approveShown } from '../../common/approval'
 import { isBusy, newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { exclusive } from '../../common/work'
-import { CODE_CHANGED, checkedCode, gateReasons, seeCode } from '../gate'
+import { CODE_CHANGED, checkedCode, gateReasons, refusalOf, seeCode } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { writeBuildResult } from '../run/document'
 import { BUILD_RESULT, store } from '../store'
 import { startTestDeployment } from '../test-deployment'
-import { type Answer, refuse } from './control'
+import { type Answer, no, refuse } from './control'
 
 const LONGEST_NOTE = 2000
 
@@ -33,6 +33,10 @@ export const approve = (projectId: string, given: string | null, mark: unknown):
       async body() {
         const current = await commitChecked(r, run)
         if (!current.ok) return current
+        // That has taken a moment, in which somebody else may have been quicker.
+        await store.refresh(r)
+        const refusal = refusalOf(r)
+        if (refusal) return no(refusal)
         isWritten = true
         await writeBuildResult(r, { run, env: await getShellEnv(), approval: { note } })
         const artifactVersions = ownVersions(r.stage.number, [r.buildResult])
@@ -44,6 +48,9 @@ export const approve = (projectId: string, given: string | null, mark: unknown):
     const { code, message } = approved.error
     // Nobody knows then whether the service has heard of it.
     if (!isWritten || code === 'network_error') return approved
+    await store.refresh(r)
+    // By somebody else: what they have approved stays as it is.
+    if (isStageDone(r.stage)) return approved
     await takeBack(r, run)
     return code === 'gate_not_satisfied' ? fail(code, `The Pipeline API refused: ${message}`) : approved
   })
