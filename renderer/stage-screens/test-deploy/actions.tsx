@@ -137,12 +137,14 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
     }
     case 'live': {
       const blocked = gateReasons.length > 0
+      // What the conversation has changed is to be deployed first, and has its button there.
+      const lead = s.state.agent.undeployed ? 'secondary' : 'primary'
       return (
         <>
           {rollbackTarget && rollBack}
-          {!early && again(blocked ? 'primary' : 'secondary')}
+          {!early && again(blocked ? lead : 'secondary')}
           <Button
-            variant="primary"
+            variant={lead}
             icon={Check}
             disabled={held || blocked}
             title={gateReasons.join('\n') || undefined}

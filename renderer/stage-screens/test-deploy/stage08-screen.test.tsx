@@ -29,6 +29,7 @@ import {
   SMOKE_LOG,
   standingOf,
   stepsAt,
+  talked,
   unreachable,
   unset,
   waiting,
@@ -80,6 +81,8 @@ test.each<[string, Stage08View, string[]]>([
   ['an agent has found the reason', diagnosed, ['Retry from failed step']],
   ['the host has no room', blocked, ['Retry from failed step']],
   ['the failure is being mended', fixing, []],
+  ['the conversation has changed something', talked, ['Deploy the changes']],
+  ['the live version lacks what was changed', { ...live, agent: talked.agent }, ['Deploy the changes']],
   ['the stage deploys another way now', { ...diagnosed, stage: onVercel }, ['Deploy on Vercel']],
   ['it is live', live, ['Approve test deployment']],
   ['another version answers', { ...live, gateReasons: ['It shows 4f2a91c.'] }, ['Deploy again']],
@@ -216,7 +219,7 @@ test('what is live is approved as it is seen, with a note', async () => {
   await userEvent.keyboard(' Good. ')
   await dialog.getByText('Approve', { exact: true }).click()
   await expect.element(dialog.getByRole('alert')).toHaveTextContent('A deployment is running.')
-  await expect.element(page.getByRole('textbox')).toHaveValue(' Good. ')
+  await expect.element(dialog.getByRole('textbox')).toHaveValue(' Good. ')
   expect(callsOf('stage08:approve')).toEqual([[PROJECT, 'Good.', 'deployment-4']])
 })
 

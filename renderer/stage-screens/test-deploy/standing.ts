@@ -78,8 +78,11 @@ const isUnexplained = (state: Stage08View) =>
   !state.preflight?.checks.some(({ status }) => status === 'fail') &&
   failedStep(state)?.error !== CANCELED
 
-/** What leads on after a failure: an agent’s look at it, or another attempt. Null: it is being mended already. */
+/**
+ * What leads on after a failure: an agent’s look at it, or another attempt. Null: it is being mended already, or the change
+ * that the conversation brought is what to deploy.
+ */
 export function wayOn(state: Stage08View): 'agent' | 'retry' | null {
-  if (state.autoFix.active) return null
+  if (state.autoFix.active || state.agent.undeployed) return null
   return isUnexplained(state) ? 'agent' : 'retry'
 }

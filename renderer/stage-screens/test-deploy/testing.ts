@@ -1,6 +1,7 @@
 /** What stage 08 shows of itself from the setup to the approval, for the tests of its screen. */
 import type { DeployStepKey } from '../../../main/deploy/records'
 import type {
+  DeployChatMessage,
   DeployFacts,
   DeployStepView,
   Diagnosis,
@@ -286,6 +287,101 @@ export const investigating: Stage08View = {
 
 /** An agent has found out why. */
 export const diagnosed: Stage08View = { ...failed, diagnosis: diagnosisOf() }
+
+const said = (id: string, at: number, text: string, more: Partial<DeployChatMessage> = {}) => ({
+  ...{ id, at: ago(at), text, from: 'user' as const },
+  ...more,
+})
+const reply = (id: string, at: number, text: string, more: Partial<DeployChatMessage> = {}) =>
+  said(id, at, text, {
+    ...{ from: 'agent', model: 'Claude Code · claude-sonnet-5', costUsd: 0.12 },
+    ...more,
+  })
+
+/** The user has talked to the agent about a failure: code and setup have changed, and wait for a deployment. */
+export const talked: Stage08View = {
+  ...diagnosed,
+  agent: {
+    working: null,
+    undeployed: { sha: '51c0ffee5d0e4b7f9a86c2d13f0b7e4a9c8d6e21', setup: true, rebuild: true },
+    messages: [
+      said('m1', 9, 'What does this deployment need to pass?'),
+      reply(
+        'm2',
+        8,
+        'The app has to answer on the port of the setup.\nIt listens on 8080; the setup says 3000.',
+      ),
+      said('m3', 6, 'Use 8080 everywhere.\nSMTP_URL=«secret»'),
+      reply('m4', 5, 'The image exposes 8080 now, and the setup has it as well.', {
+        kind: 'changed',
+        change: {
+          setup: [{ field: 'Container port', before: '3000', after: '8080' }],
+          commit: {
+            ...{ sha: '51c0ffee5d0e4b7f9a86c2d13f0b7e4a9c8d6e21', branch: 'main', files: 1 },
+            subject: 'fix(deploy): expose the port that the server listens on, as the setup has it',
+            ...{ additions: 1, deletions: 1, pushed: true, pushError: null, keptOn: null },
+          },
+        },
+        variables: [
+          { name: 'TIDES_API_KEY', why: 'The forecasts come from tides.example.', set: false },
+          { name: 'SMTP_URL', why: null, set: true },
+        ],
+        commands: ['docker network create tidewatch', 'docker volume ls'],
+      }),
+    ],
+  },
+}
+
+/** The application itself has asked, and the agent has read what the product prints: its change waits for the user. */
+export const heard: Stage08View = {
+  ...diagnosed,
+  agent: {
+    working: null,
+    undeployed: { sha: '7be11a0c', setup: false, rebuild: true },
+    messages: [
+      said('m1', 7, 'The deployment failed at “Start container on test host”. Mend it.', { by: 'plovin' }),
+      reply('m2', 6, 'The server waits for the database now. The proxy could lead to the host’s own name.', {
+        ...{
+          kind: 'blocked',
+          heard: true,
+          costUsd: 0,
+          model: null,
+          suggested: { forwardHost: 'db.halden.example' },
+        },
+        change: {
+          setup: [],
+          commit: {
+            ...{ sha: '7be11a0c', subject: 'fix: wait for the database', branch: 'main', files: 2 },
+            ...{ additions: 14, deletions: 3, pushed: false, pushError: null },
+            keptOn: 'plovin/stage-08-agent-20260305140700',
+          },
+        },
+      }),
+      said('m3', 4, 'Then give it more time.'),
+      reply('m4', 3, 'The agent stopped without an answer.', { kind: 'failed' }),
+      said('m5', 2, 'Try it again.'),
+      reply('m6', 1, 'Stopped. Nothing was changed.', { kind: 'stopped', costUsd: 0 }),
+    ],
+  },
+}
+
+/** The agent works on a request. */
+export const talking: Stage08View = {
+  ...diagnosed,
+  agent: {
+    undeployed: talked.agent.undeployed,
+    messages: [...talked.agent.messages, said('m5', 1, 'Give the HEALTHCHECK time to start')],
+    working: {
+      ...{ since: ago(1), activity: 'Edit Dockerfile' },
+      trail: [
+        'Read Dockerfile',
+        'Grep "HEALTHCHECK" in docs/',
+        'The start takes forty seconds.',
+        'Edit Dockerfile',
+      ],
+    },
+  },
+}
 
 /** The host has no room left, and a variable is missing. */
 export const blocked: Stage08View = {

@@ -1,5 +1,16 @@
 /** The conversation with the agent about the deployment. Its field is always there, at the foot of the rail. */
+import { Rocket, Square } from 'lucide-react'
+import { useRef, useState } from 'react'
+import type { Stage08Phase } from '../../../../main/stages/test-deploy/records'
+import { Button, Foot, Loading, useFollowing } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { Elapsed, useStageAgent } from '../../common'
+import { isHeld } from '../actions'
 import type { LoadedStage08 } from '../use-stage08'
+import styles from './chat.module.css'
+import { Composer } from './composer'
+import { Messages } from './messages'
+import { deployHint, examplesFor } from './words'
 
 export interface AgentChatProps {
   s: LoadedStage08
@@ -9,5 +20,124 @@ export interface AgentChatProps {
   onOpen: () => void
 }
 
-/** This isn’t built yet. */
-export const AgentChat = (_: AgentChatProps) => null
+export function AgentChat({ s, open, onOpen }: AgentChatProps) {
+  const { messages, working, undeployed } = s.state.agent
+  // Only here: what is typed may have secrets in it.
+  const [draft, setDraft] = useState('')
+  const field = useRef<HTMLTextAreaElement>(null)
+  const { end, follow } = useFollowing(`${messages.at(-1)?.id} ${working?.trail.join('\n')}`)
+  const isEmpty = messages.length === 0 && !working
+  return (
+    <>
+      {/* Out of sight it stays as it is, with what is typed into its forms. */}
+      <div
+        hidden={!open}
+        role="log"
+        aria-label="Conversation with the agent"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached with the keyboard
+        tabIndex={0}
+        ref={end.bodyRef}
+        onScroll={end.onBodyScroll}
+        className={styles.scroller}
+      >
+        {isEmpty ? (
+          <Beginning
+            s={s}
+            onPick={example => {
+              setDraft(example)
+              field.current?.focus()
+            }}
+          />
+        ) : (
+          <Messages s={s} />
+        )}
+      </div>
+      <Foot aria-label="Agent">
+        {working && <AtWork s={s} working={working} />}
+        {undeployed && !working && <Undeployed s={s} />}
+        <Composer
+          s={s}
+          field={field}
+          text={draft}
+          onChange={setDraft}
+          onSent={() => {
+            setDraft('')
+            follow(true)
+            onOpen()
+          }}
+        />
+      </Foot>
+    </>
+  )
+}
+
+function Beginning({ s, onPick }: { s: LoadedStage08; onPick: (example: string) => void }) {
+  const { product } = useStageAgent()
+  return (
+    <div className={styles.beginning}>
+      <p>
+        Ask about this deployment or request a change. {product} edits the code (Plovin commits and pushes it
+        to the deploy branch) and changes the setup; it asks you for the variables it needs.
+      </p>
+      <StageActionsGuard allow="canDeploy" className={styles.examples}>
+        <div className={styles.examples}>
+          {examplesFor(s.state.route).map(example => (
+            <Button
+              key={example}
+              size="sm"
+              disabled={isHeld(s) || s.state.working !== null}
+              onClick={() => onPick(example)}
+            >
+              {example}
+            </Button>
+          ))}
+        </div>
+      </StageActionsGuard>
+    </div>
+  )
+}
+
+interface AtWorkProps {
+  s: LoadedStage08
+  working: NonNullable<LoadedStage08['state']['agent']['working']>
+}
+
+/** Over the field, where the way to stop it never scrolls away. */
+function AtWork({ s, working: { activity, since } }: AtWorkProps) {
+  const { name } = useStageAgent()
+  return (
+    <div className={styles.now}>
+      <Loading title={activity} className={styles.activity}>
+        <span className={styles.cut}>{activity || `${name} is working…`}</span>
+      </Loading>
+      <span className={styles.time}>
+        <Elapsed since={since} />
+      </span>
+      <StageActionsGuard allow="canDeploy">
+        <Button size="sm" icon={Square} disabled={s.held || activity === 'Stopping…'} onClick={s.agentStop}>
+          Stop
+        </Button>
+      </StageActionsGuard>
+    </div>
+  )
+}
+
+/** Elsewhere the top bar has the button that leads on, and deploys the same. */
+const LEADS: readonly Stage08Phase[] = ['failed', 'live', 'approved']
+
+const Undeployed = ({ s }: { s: LoadedStage08 }) => (
+  <div className={styles.now}>
+    <p className={styles.hint}>{deployHint(s.state)}</p>
+    <StageActionsGuard allow="canDeploy">
+      <Button
+        size="sm"
+        variant={LEADS.includes(s.state.phase) ? 'primary' : 'secondary'}
+        icon={Rocket}
+        disabled={isHeld(s) || s.state.working !== null}
+        onClick={s.agentDeploy}
+      >
+        Deploy the changes
+      </Button>
+    </StageActionsGuard>
+  </div>
+)

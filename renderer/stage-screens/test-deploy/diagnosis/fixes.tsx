@@ -106,13 +106,13 @@ export function shown(value: unknown): string {
   return String(value ?? '') || '—'
 }
 
-interface SetupChangeProps {
+export interface SetupChangeProps {
   s: LoadedStage08
   setup: SetupChanges
   config: SetupView | null
 }
 
-function SetupChange({ s, setup, config }: SetupChangeProps) {
+export function SetupChange({ s, setup, config }: SetupChangeProps) {
   const keys = Object.keys(setup) as (keyof SetupChanges)[]
   // Once it is applied, the card still tells what was there.
   const [before] = useState(config)

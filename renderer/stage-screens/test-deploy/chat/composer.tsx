@@ -1,0 +1,90 @@
+/** Where the user writes to the agent about the deployment. */
+import { ArrowUp } from 'lucide-react'
+import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react'
+import { Button, Textarea } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { isHeld } from '../actions'
+import type { LoadedStage08 } from '../use-stage08'
+import styles from './chat.module.css'
+
+export interface ComposerProps {
+  s: LoadedStage08
+  field: RefObject<HTMLTextAreaElement | null>
+  text: string
+  onChange: (text: string) => void
+  onSent: () => void
+}
+
+export function Composer({ s, field, text, onChange, onSent }: ComposerProps) {
+  const { working, agent, diagnosis } = s.state
+  const [error, setError] = useState<string | null>(null)
+  const [sending, setSending] = useState(false)
+  const isDeploying = working !== null || diagnosis?.status === 'running'
+  const blocked = isHeld(s) || isDeploying
+  const isTalking = agent.working !== null
+
+  // While the agent works, the field is off and has lost the cursor: it gets it back, unless the user has gone elsewhere.
+  const asked = useRef(false)
+  useEffect(() => {
+    if (isTalking) return
+    if (asked.current && document.activeElement === document.body) field.current?.focus()
+    asked.current = false
+  }, [isTalking, field])
+
+  async function send() {
+    const request = text.trim()
+    if (!request || blocked) return
+    setError(null)
+    setSending(true)
+    const refusal = await s.agentSend(request)
+    setSending(false)
+    if (refusal) return setError(refusal.message)
+    asked.current = true
+    onSent()
+  }
+
+  function pressed(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    void send()
+  }
+
+  return (
+    <>
+      <StageActionsGuard allow="canDeploy" className={styles.composer}>
+        <div className={styles.composer}>
+          <Textarea
+            ref={field}
+            rows={2}
+            aria-label="Message to the agent"
+            placeholder={isDeploying ? 'Wait for the deployment to finish…' : 'Ask, or request a change…'}
+            disabled={isTalking}
+            // What is typed now would be lost with the answer.
+            readOnly={sending}
+            value={text}
+            onChange={event => onChange(event.target.value)}
+            onKeyDown={pressed}
+            className={styles.field}
+          />
+          <Button
+            variant="primary"
+            icon={ArrowUp}
+            aria-label="Send"
+            loading={sending}
+            disabled={!sending && (blocked || !text.trim())}
+            onClick={send}
+          />
+        </div>
+      </StageActionsGuard>
+      {error ? (
+        <p role="alert" className={styles.error}>
+          {error}
+        </p>
+      ) : (
+        <p className={styles.hint}>
+          Enter to send · NAME=value lines go to the setup’s variables, never to the agent.
+        </p>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,56 @@
+/** What the conversation about the deployment says of itself. */
+import type { AgentCommit, DeployChatMessage, Stage08View } from '../../../../main/stages/test-deploy/records'
+import { shortSha } from '../../common/words'
+
+/** Of a reply, by its kind. */
+export const TAG: Record<NonNullable<DeployChatMessage['kind']>, { label: string; tone: string }> = {
+  answer: { label: 'answered', tone: 'muted' },
+  changed: { label: 'changed', tone: 'success' },
+  blocked: { label: 'needs you', tone: 'warning' },
+  failed: { label: 'didn’t finish', tone: 'danger' },
+  stopped: { label: 'stopped', tone: 'muted' },
+}
+
+const EXAMPLES = [
+  'Use port 3000 for the container',
+  'Give the HEALTHCHECK time to start',
+  'What does this deployment need to pass?',
+]
+const VERCEL_EXAMPLES = [
+  'Why did the build on Vercel fail?',
+  'Which variables does the app need?',
+  'What does this deployment need to pass?',
+]
+
+export const examplesFor = (route: Stage08View['route']) => (route === 'vercel' ? VERCEL_EXAMPLES : EXAMPLES)
+
+/** What “Deploy the changes” will do. */
+export function deployHint({
+  agent: { undeployed },
+  early,
+  deployment,
+  phase,
+  retryFrom,
+}: Pick<Stage08View, 'agent' | 'early' | 'deployment' | 'phase' | 'retryFrom'>): string {
+  if (undeployed?.sha) {
+    const preview = early && deployment?.phase ? ` as a preview of Phase ${deployment.phase.number}` : ''
+    return `Deploys ${shortSha(undeployed.sha)}${preview}.`
+  }
+  if (undeployed?.rebuild) return 'Deploys again (the image is rebuilt).'
+  return phase === 'failed' && retryFrom
+    ? 'Retries from the failed step with the new setup.'
+    : 'Deploys again with the new setup.'
+}
+
+/** Where a commit has got to. */
+export function placeOf({
+  pushed,
+  pushError,
+  branch,
+  keptOn,
+}: Pick<AgentCommit, 'pushed' | 'pushError' | 'branch' | 'keptOn'>): string {
+  if (pushed) return `pushed to ${branch}`
+  // Nobody has tried yet: what came out of the product’s own words waits for the user’s.
+  if (keptOn && pushError === null) return `kept on ${keptOn} until you deploy it`
+  return `not pushed (${pushError ?? 'push failed'})${keptOn ? ` — kept on ${keptOn}` : ''}`
+}
