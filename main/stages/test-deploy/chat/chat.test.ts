@@ -15,7 +15,7 @@ import { stage08 } from '../operations'
 import type { DeployChatMessage } from '../records'
 import { saveSetup, viewSetup } from '../setup/store'
 import { store } from '../store'
-import { conversationOf } from './conversation'
+import { conversationOf, viewConversation } from './conversation'
 import { deployChanges } from './deploy-changes'
 import { askForFix } from './operations'
 import { changesOf, proposalIn, sortOut } from './proposal'
@@ -188,7 +188,7 @@ test('a turn that is stopped changes nothing, and one that was cut off is told o
     join(t.userData, 'stage08/other.agent.json'),
     JSON.stringify({ messages: [question], undeployed: null, unfinished: commit }),
   )
-  expect(conversationOf('other')).toMatchObject({
+  expect(viewConversation({ ...t.r, project: { ...t.r.project, id: 'other' } })).toMatchObject({
     messages: [question, { kind: 'stopped', change: { commit } }],
     undeployed: { sha: t.sha },
   })
@@ -204,6 +204,12 @@ test('a turn that is stopped changes nothing, and one that was cut off is told o
     ...{ kind: 'stopped', text: 'Stopped. Nothing was changed.' },
   })
   expect(t.remote.git('rev-parse', 'main')).toBe(t.sha)
+
+  t.planTurn(/./, [{ say: 'Again.' }, { hang: true }])
+  const fix = askForFix(t.id, 'Mend it.', true)
+  await vi.waitFor(() => expect(conversationOf(t.id).trail).toContain('Again.'), { timeout: 20_000 })
+  store.driver.cancelAll()
+  expect(await fix).toMatchObject({ ok: false, reply: 'Stopped.' })
 })
 
 test.each([

@@ -10,7 +10,7 @@ import {
   lockedGit,
   plumbing,
 } from '../../../git'
-import { targetOf } from '../../common/record'
+import { pad2, targetOf } from '../../common/record'
 import { messageOf } from '../../common/work'
 import type { Stage08Memory } from '../memory'
 import type { AgentCommit } from '../records'
@@ -57,7 +57,7 @@ interface Wording {
 /** Null: nothing has changed. */
 export const commitChanges = (
   copy: Copy,
-  { project }: Pick<Stage08Memory, 'project'>,
+  { project, stage }: Pick<Stage08Memory, 'project' | 'stage'>,
   { subject, request }: Wording,
 ): Promise<AgentCommit | null> =>
   lockedGit(copy.checkout, async handle => {
@@ -68,9 +68,9 @@ export const commitChanges = (
     if (!(await plumbing.addPossible(own)).staged.length) return null
     const text = plumbing.message(
       subject,
-      'Requested in the Agent block of stage 08 (Deploy to test environment):',
+      `Requested in the Agent block of stage ${pad2(stage.number)} (Deploy to test environment):`,
       request.replace(/^/gm, '> '),
-      `Plovin-Project: ${project.id}\nPlovin-Stage: 08\nCo-authored-by: Plovin <${CONTACT_EMAIL}>`,
+      `Plovin-Project: ${project.id}\nPlovin-Stage: ${pad2(stage.number)}\nCo-authored-by: Plovin <${CONTACT_EMAIL}>`,
     )
     const args = [...(await plumbing.identity(own)), 'commit', '--quiet', '--no-verify', '--file', '-']
     const made = await git(own, args, { input: text })
@@ -107,5 +107,11 @@ export async function publish(r: Stage08Memory, commit: AgentCommit, env: Env): 
   }
 }
 
-export const dropBranch = ({ checkout }: Pick<Stage08Memory, 'checkout'>, branch: string | null): unknown =>
-  checkout && branch && lockedGit(checkout, handle => git(handle, ['branch', '--quiet', '-D', branch]))
+/** Its commit has got to the base branch. One that can't be dropped is in nobody's way. */
+export async function dropBranch(
+  { checkout }: Pick<Stage08Memory, 'checkout'>,
+  branch: string | null,
+): Promise<void> {
+  if (!checkout || !branch) return
+  await lockedGit(checkout, handle => git(handle, ['branch', '--quiet', '-D', branch])).catch(() => {})
+}

@@ -33,7 +33,6 @@ export function conversationOf(projectId: string): Conversation {
   if (known) return known
   const read = readConversation(file)
   conversations.set(file, read)
-  if (read.messages.at(-1)?.from === 'user') endCutOff(projectId, read)
   return read
 }
 
@@ -55,9 +54,11 @@ function readConversation(file: string): Conversation {
   }
 }
 
-/** The application has ended in the middle of a turn. */
-function endCutOff(projectId: string, conversation: Conversation): void {
-  const { unfinished: commit, undeployed } = conversation
+/** The application has ended in the middle of a turn, or the user had left it. */
+function endCutOff(projectId: string): void {
+  const conversation = conversationOf(projectId)
+  const { unfinished: commit, undeployed, messages } = conversation
+  if (messages.at(-1)?.from !== 'user') return
   const what = commit ? `Its change is kept on ${commit.keptOn}.` : 'Nothing was changed.'
   conversation.messages.push({
     ...newMessage('agent', `Stopped. Plovin ended before the agent did. ${what}`),
@@ -111,7 +112,8 @@ export function deploying(projectId: string, mode: DriveMode): void {
 }
 
 export function viewConversation({ project, beside }: Stage08Memory): DeployChatView {
-  const { messages, undeployed, trail } = conversationOf(project.id)
   const work = beside.get(CHAT)?.work
+  if (!work) endCutOff(project.id)
+  const { messages, undeployed, trail } = conversationOf(project.id)
   return { messages, undeployed, working: work ? { ...work, trail } : null }
 }

@@ -5,6 +5,7 @@ import { fail, type Result } from '../../../core/result'
 import { isBusy, workNow } from '../../common/record'
 import { isObject } from '../../common/text'
 import { exclusive, STOPPED, start } from '../../common/work'
+import { whenQuitting } from '../diagnosis/diagnose'
 import { no, refuse } from '../drive/refuse'
 import { CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
@@ -72,8 +73,8 @@ const BUSY: Fix = { ok: false, sha: null, keptOn: null, reply: 'The agent is bus
  * brings the fix to the base branch without a click. Ends with the turn.
  */
 export async function askForFix(projectId: string, text: string, publish: boolean): Promise<Fix> {
-  let over: (reply: DeployChatMessage) => void = () => {}
-  const reply = new Promise<DeployChatMessage>(resolve => {
+  let over: (reply: DeployChatMessage | null) => void = () => {}
+  const ended = new Promise<DeployChatMessage | null>(resolve => {
     over = resolve
   })
   const begun = await store.use(projectId, r => {
@@ -82,22 +83,22 @@ export async function askForFix(projectId: string, text: string, publish: boolea
     return begin(r, { text: mask(text), byPlovin: { publish }, offered: [] }, over)
   })
   if (!begun.ok) return { ...BUSY, reply: begun.error.message }
-  const { change, text: said } = await reply
-  const commit = change?.commit
+  const reply = await ended
+  const commit = reply?.change?.commit
   const isThere = commit != null && !commit.pushError
   return {
     ok: isThere,
     sha: isThere ? commit.sha : null,
     keptOn: commit?.keptOn ?? null,
-    reply: said,
+    reply: reply?.text ?? STOPPED,
   }
 }
 
-/** `over` hears the reply when the next one may be asked for. */
+/** `over` hears the reply when the next one may be asked for. Null: nobody waits for it any more. */
 function begin(
   r: Stage08Memory,
   request: Request,
-  over: (reply: DeployChatMessage) => void,
+  over: (reply: DeployChatMessage | null) => void,
 ): Result<Stage08View> {
   const projectId = r.project.id
   const conversation = conversationOf(projectId)
@@ -119,7 +120,10 @@ function begin(
     r,
     { ...workNow(FIRST), step: null },
     {
-      run: async job => answer(await takeTurn(r, request, job)),
+      async run(job) {
+        whenQuitting(job.signal, () => over(null))
+        answer(await takeTurn(r, request, job))
+      },
       async failed({ message, stopped }) {
         const commit = conversation.unfinished
         const change = commit && { change: { setup: [], commit } }

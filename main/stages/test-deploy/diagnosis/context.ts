@@ -1,7 +1,7 @@
 // The folder that an agent finds in its copy of the repository: all that is known of the failure, so that it needs neither a
 // command nor the network. The values of the setup's variables are taken out of it.
 
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Checkout, lockedGit, plumbing } from '../../../git'
 import type { StepLine } from '../records'
@@ -34,7 +34,9 @@ export async function writeContext(folder: string, gathered: Gathered): Promise<
     'git.txt': history,
   }
   const place = join(folder, CONTEXT_FOLDER)
-  await mkdir(place, { recursive: true })
+  // The repository may have something else of that name.
+  await rm(place, { recursive: true, force: true })
+  await mkdir(place)
   await Promise.all(Object.entries(files).map(([name, text]) => writeFile(join(place, name), mask(text))))
 }
 

@@ -8,7 +8,7 @@ import { stageOfKind } from '../../../session'
 import type { Run } from '../../../session/records'
 import { isBusy, workNow } from '../../common/record'
 import { runsOf } from '../../common/store'
-import { STOPPED, start } from '../../common/work'
+import { type Job, QUITTING, STOPPED, start } from '../../common/work'
 import { no } from '../drive/refuse'
 import { CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { runsOfDeployment } from '../record/deployments'
@@ -61,7 +61,8 @@ export const diagnose = (projectId: string): Promise<Result<Stage08View>> =>
       put({ ...change, activity: null, finishedAt: new Date().toISOString() })
       if (change.status !== 'stopped') await keep(r).catch(error => console.error('[plovin]', error))
     }
-    const run = async ({ signal, say }: { signal: AbortSignal; say(activity: string): void }) => {
+    const run = async ({ signal, say }: Pick<Job, 'signal' | 'say'>) => {
+      whenQuitting(signal, over)
       const failure = await readFailure(r)
       if (!failure) throw new Error('Only a failed deployment step can be investigated.')
       const show = (activity: string, trail: string[] = []) => {
@@ -85,6 +86,10 @@ export const diagnose = (projectId: string): Promise<Result<Stage08View>> =>
       DIAGNOSIS,
     )
   })
+
+/** Nobody hears the end of what is broken off by the end of the application, or when the user leaves it. */
+export const whenQuitting = (signal: AbortSignal, over: () => void): void =>
+  signal.addEventListener('abort', () => signal.reason === QUITTING && over(), { once: true })
 
 /** When the diagnosis that goes on is over, with what it has found. */
 export async function diagnosed(r: Stage08Memory): Promise<Diagnosis | null> {
