@@ -228,6 +228,8 @@ export interface ReviewCarry {
 export type FixEnd = 'done' | 'blocked' | 'failed' | 'stopped'
 
 export type Stage07Event =
+  /** Work on the run begins, or goes on after a break. */
+  | { type: 'round' }
   | { type: 'policy'; override: TestingOverrides | null; effective: TestingPolicy }
   | { type: 'superseded'; runs: number[]; findings: number }
   /** The dismissals of earlier runs that count in this one, by fingerprint. */
@@ -333,6 +335,8 @@ export interface Stage07View extends StageView {
   /** The newest first. */
   runs: Run[]
   phase: Stage07Phase
+  /** When its work would have begun without the breaks between its rounds. */
+  workedSince: string | null
   checks: CheckView[]
   counts: { passed: number; needsReview: number; running: number; queued: number; failed: number }
   openFindings: number

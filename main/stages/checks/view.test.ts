@@ -6,7 +6,7 @@ import { approves } from './approves'
 import { fold } from './fold'
 import { CODE_CHANGED } from './gate'
 import type { Stage07Memory } from './memory'
-import type { CheckKey, CheckState, FindingRecord, FixState, OutputLine } from './records'
+import type { CheckKey, CheckState, FindingRecord, FixState, LoggedEvent, OutputLine } from './records'
 import { newRow } from './rows'
 import { queueRest } from './run/queue'
 import { ALL_DEFS } from './suite'
@@ -191,4 +191,18 @@ test('a terminal that goes on for long is shown by its end', () => {
   const { live } = view(memory({}, { live: { key: 'setup', title: '', lines } }))
   expect(live?.lines).toHaveLength(400)
   expect(live?.lines.at(-1)?.text).toBe('1999')
+})
+
+test('the time that a run waits between two rounds isn’t its own', () => {
+  const events = [
+    ['round', '01T09:00'],
+    ['check', '01T09:10'],
+    ['dismissed', '01T18:00'],
+    ['round', '02T09:00'],
+    ['fix-start', '02T09:05'],
+    ['round', '03T12:00'],
+    ['check-start', '03T12:01'],
+  ].map(([type, at]) => ({ type, ts: `2026-03-${at}:00.000Z` }) as LoggedEvent)
+  expect(view(memory({}, { events })).workedSince).toBe('2026-03-03T11:45:00.000Z')
+  expect(view(memory()).workedSince).toBeNull()
 })

@@ -11,6 +11,7 @@ import { gateReasons, isOpenFinding, isSettled, stagePhase } from './gate'
 import type { Stage07Memory } from './memory'
 import type { CheckState, CheckView, FindingRecord, FindingView, Stage07View } from './records'
 import { NO_REPO } from './repository/records'
+import { workedSince } from './rounds'
 
 /** The rest of a terminal is read when somebody opens it. */
 const LIVE_LINES = 400
@@ -23,6 +24,7 @@ export function view(r: Stage07Memory): OwnView<'testing'> {
     projectName: project.name,
     runs: r.runs.toReversed(),
     phase: stagePhase(r),
+    workedSince: workedSince(r),
     checks,
     counts: countsOf(r),
     openFindings: checks.reduce((sum, { open }) => sum + open, 0),

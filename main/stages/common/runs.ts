@@ -42,6 +42,8 @@ const STOPPED_HALFWAY = 'The agent was stopped before it had finished.'
 export interface Ending {
   /** "done" where no person needs to look at it. */
   status?: 'needs_review' | 'done'
+  /** From when on its time counts. Without it, from its beginning. */
+  since?: string | null
   costUsd: number
   outputs: ArtifactVersionRef[]
   /** Why even an automatic gate must wait for a person. */
@@ -55,7 +57,7 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
   run: Run,
-  { status = 'needs_review', costUsd, outputs, holdReasons, merged }: Ending,
+  { status = 'needs_review', since, costUsd, outputs, holdReasons, merged }: Ending,
 ): Promise<void> {
   const stopped = r.controller?.signal.aborted === true
   // Whoever reviews the run reads its log, and an automatic gate acts at once.
@@ -65,7 +67,7 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   // No gate may open by itself for what was stopped half-way.
   const reasons = [...(holdReasons ?? []), ...(stopped ? [STOPPED_HALFWAY] : [])]
   const finished = new Date()
-  const durationMs = finished.getTime() - Date.parse(run.startedAt ?? '')
+  const durationMs = finished.getTime() - Date.parse(since ?? run.startedAt ?? '')
   const finishedRun = await patchRun(run.id, {
     status,
     finishedAt: finished.toISOString(),

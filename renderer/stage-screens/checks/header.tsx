@@ -29,13 +29,14 @@ export function Badge07({ state: { phase, stage, elsewhere } }: { state: Stage07
 }
 
 /** How long the run takes, or took. */
-function timeOf({ phase, run }: Stage07View): HeaderItem | null {
-  if (phase === 'running' && run?.startedAt) {
+function timeOf({ phase, run, workedSince }: Stage07View): HeaderItem | null {
+  const since = workedSince ?? run?.startedAt
+  if (phase === 'running' && since) {
     return {
       icon: Clock,
       label: (
         <>
-          Elapsed <Elapsed since={run.startedAt} />
+          Elapsed <Elapsed since={since} />
         </>
       ),
     }

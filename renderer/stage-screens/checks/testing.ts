@@ -82,7 +82,7 @@ export function view07(more: Partial<Stage07View> = {}): Stage07View {
   return {
     ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stageOf(7), run: null },
     runs: more.run ? [more.run] : [],
-    ...{ phase: 'not_started', working: null, elsewhere: null, waits: null },
+    ...{ phase: 'not_started', workedSince: null, working: null, elsewhere: null, waits: null },
     approves: { what: 'Run #9', mark: 'results-9' },
     checks,
     counts: {

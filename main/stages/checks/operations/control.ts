@@ -17,6 +17,7 @@ import { hangsOnCode, refusalOf, seeCode, stagePhase } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { runOverride, testingPolicy } from '../policy/policy'
 import type { Stage07Job, Stage07View } from '../records'
+import { workedSince } from '../rounds'
 import { CANCELED, isUnfinished, rowOf } from '../rows'
 import { drive } from '../run/drive'
 import { queueCheck, waitsForCheck } from '../run/queue'
@@ -171,7 +172,7 @@ async function cancelNewest(r: Stage07Memory, run: Run): Promise<void> {
   if (!isOpen(run)) return
   const finished = r.checks.filter(({ canceled }) => !canceled).length
   const reason = `Canceled on ${OS.thisDevice} from the Testing screen: ${finished} of ${plural(r.checks.length, 'check')} had finished.`
-  const canceled = await patchRun(run.id, closedRun(run, reason, 'canceled'))
+  const canceled = await patchRun(run.id, closedRun(run, reason, 'canceled', workedSince(r) ?? undefined))
   if (canceled.ok) put(r, canceled.data)
   else r.error = `Couldn’t cancel run #${run.number}: ${canceled.error.message}`
   log(r, run, { type: 'canceled' })

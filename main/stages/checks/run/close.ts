@@ -7,6 +7,7 @@ import { targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
 import { gateReasons, hangsOnCode, seeCode } from '../gate'
 import type { Stage07Memory } from '../memory'
+import { workedSince } from '../rounds'
 import { store, workOn } from '../store'
 import { startTestDeployment } from '../test-deployment'
 import { totalCost } from '../view'
@@ -42,6 +43,7 @@ export async function closePass(r: Stage07Memory, drive: Drive): Promise<boolean
   await finish(store, r, run, {
     // A person decides about files that a merge brings otherwise than the checks have seen them.
     status: gateReasons(r).length || now?.differs ? 'needs_review' : 'done',
+    since: workedSince(r),
     costUsd: totalCost(r),
     outputs: ownVersions(r.stage.number, [r.buildResult]),
     merged: () => startTestDeployment(r.project.id),

@@ -24,6 +24,7 @@ signOften()
 
 const NEW_RUN = { kind: 'new-run' } as const
 const RESUME = { kind: 'resume' } as const
+const HOUR_MS = 3_600_000
 const FLAWED = 'debugger\nif (1) {\n}\n'
 
 test(
@@ -46,6 +47,8 @@ test(
     const [mended, settled] = (await t.row('lint')).findings
     must(await resolveFinding(settled!.id, 'dismissed', 'It will be filled'))
     queueFix(r, mended!.id)
+    // As if the first round had taken an hour.
+    r.events[0]!.ts = new Date(Date.now() - HOUR_MS).toISOString()
     await t.run()
     expect([r.error, await t.findings('lint')]).toEqual([null, ['no-debugger: fixed', 'no-empty: dismissed']])
     expect(r.fixes.get(mended!.id)).toMatchObject({ status: 'done', commit: r.commit?.sha })
@@ -55,6 +58,7 @@ test(
       [2, 'passed', true],
     ])
     expect(r.runs).toMatchObject([{ status: 'done' }])
+    expect(r.runs[0]!.durationMs).toBeGreaterThan(HOUR_MS)
 
     await t.run(NEW_RUN)
     expect(r.runs).toHaveLength(2)

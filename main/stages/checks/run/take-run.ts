@@ -49,6 +49,7 @@ export async function takeRun(r: Stage07Memory, job: Job): Promise<Taken> {
   const isNew = drive.run.id !== goesOn?.id
   const left = leftBehind(r)
   if (isNew) beginAnew(r)
+  log(r, drive.run, { type: 'round' })
   const effective = testingPolicy(r.project.id, r.override)
   if (!isDeepStrictEqual(effective, r.testedWith))
     log(r, drive.run, { type: 'policy', override: r.override, effective })
