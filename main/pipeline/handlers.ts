@@ -19,6 +19,7 @@ import {
   cancelStageWork,
   forgetStages,
   haltStages,
+  isStageReady,
   leaveStages,
   reloadStage,
   stageWork,
@@ -135,10 +136,14 @@ async function cancelRun(id: string): Promise<Result<Run>> {
 
 /** The other computer that works on the run stops, and the stage can go on with it here. */
 async function takeOver(id: string): Promise<Result<Run>> {
-  const taken = await service.claimDrive(text(id), { device: device(), takeOver: true })
+  const run = await service.getRun(text(id))
+  if (!run.ok) return run
+  const kind = await kindOfRun(run.data)
+  const ready = kind && (await isStageReady(kind, run.data.projectId))
+  if (ready?.ok === false) return ready
+  const taken = await service.claimDrive(run.data.id, { device: device(), takeOver: true })
   if (!taken.ok) return taken
   await service.inDrive(service.driveMark(taken.data), () => service.endDrive(taken.data.id))
-  const kind = await kindOfRun(taken.data)
   if (kind) await reloadStage(kind, taken.data.projectId)
   return taken
 }

@@ -79,6 +79,8 @@ export interface Driven<View extends StageView = StageView> {
   running(): WorkItem[]
   /** Brings onto the base branch what the stage was approved with, also when that was done on another computer. */
   settle?(projectId: string): Promise<unknown>
+  /** Whether the stage could go on on this computer, before its run is taken from another one. */
+  ready?(projectId: string): Promise<Result<unknown>>
   /** At the end of the application: aborts all work, without waiting for its end. */
   cancelAll(): void
   /** Somebody else uses this computer now: all work ends in the same way, and nothing that is known stays or shows. */
@@ -170,6 +172,9 @@ export async function haltStages(projectId: string, kind?: StageKind | null): Pr
   const halted = kind ? [drivers.get(kind)] : inOrder()
   await Promise.all(halted.map(driver => driver?.halt(projectId)))
 }
+
+export const isStageReady = async (kind: StageKind, projectId: string): Promise<Result<unknown>> =>
+  (await drivers.get(kind)?.ready?.(projectId)) ?? ok(null)
 
 /** After somebody else has changed what the stage has made. */
 export async function reloadStage(kind: StageKind, projectId: string): Promise<void> {

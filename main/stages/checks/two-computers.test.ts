@@ -1,6 +1,6 @@
 // Two people at one test run: only one of them tests, and whoever has lost the run writes nothing more into it.
 
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type Application, startApplication } from '../harness'
@@ -28,6 +28,12 @@ test('a run that was taken over or canceled goes on without the first computer',
   expect(seen).toMatchObject({ working: null, phase: 'running', elsewhere: { quietMs: expect.any(Number) } })
   expect(seen.checks[0]).toMatchObject({ key: 'lint', status: 'running' })
   await expect(ben.ask('testing.start', t.id)).rejects.toThrow('Another computer is working')
+
+  // He can't get at the repository: she works on.
+  renameSync(t.remote.path, `${t.remote.path}.away`)
+  await expect(ben.ask('pipeline:take-over', seen.run?.id)).rejects.toThrow('clone')
+  renameSync(`${t.remote.path}.away`, t.remote.path)
+  expect((await ben.view('testing', true)).elsewhere?.number).toBe(seen.elsewhere?.number)
 
   writeFileSync(join(person.env.HOME, 'go'), '')
   await ben.ask('pipeline:take-over', seen.run?.id)

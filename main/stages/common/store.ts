@@ -25,6 +25,7 @@ import {
 import type { Artifact, Project, Run, RunLogChunk, RunLogLine, Stage, StageKind } from '../../session/records'
 import { takeUpMerge } from './approval'
 import { isStamp, type LogLine, parseLine } from './log'
+import { readyHere } from './ready'
 import { elsewhereOf, isInUse, newestRun, type StageRecord, type Work } from './record'
 import { CUT_OFF, close, isOpen } from './runs'
 import { QUITTING, refusedNow, STOPPED } from './work'
@@ -414,6 +415,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       forget,
       settle: projectId =>
         inDrive(null, () => store.use(projectId, async r => ok(await takeUpMerge(store, r)))),
+      ready: readyHere,
       running: (): WorkItem[] => [
         ...[...records.values()].flatMap(workOf),
         // What still comes to its end there has no run any more.

@@ -1,6 +1,7 @@
 // Stage 07, as the screens and the rest of the application ask it.
 
 import type { StageDriver } from '../../../pipeline'
+import { ready } from '../repository/ready'
 import { store } from '../store'
 import { approve } from './approve'
 import { begin, cancel, rerun, resume, start, state } from './control'
@@ -12,6 +13,7 @@ export const stage07 = {
   ...store.driver,
   state,
   begin,
+  ready,
   start,
   resume,
   rerun,

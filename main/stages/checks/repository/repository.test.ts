@@ -23,6 +23,7 @@ import {
   keepPackagesOut,
   noteInstalled,
 } from './install'
+import { canInstall } from './ready'
 import { ensureReportsDir } from './reports'
 
 const PACKAGE = { name: 'shop', dependencies: { react: '19' } }
@@ -72,6 +73,16 @@ test.each([
   if (!command.startsWith('bun')) return
   mkdirSync(join(root, 'node_modules'))
   expect(await installStale(await detect(root)), 'Bun leaves no marker').toBe(false)
+})
+
+test('without the package manager that the product needs, nothing can be checked here', async () => {
+  const root = testProduct({ 'package.json': PACKAGE, 'pnpm-lock.yaml': '' })
+  const bin = mkdtempSync(join(tmpdir(), 'bin '))
+  onTestFinished(() => rmSync(bin, { recursive: true }))
+  const missing = { ok: false, error: { message: expect.stringMatching(/^pnpm isn’t installed on /) } }
+  expect(await canInstall(root, { PATH: bin })).toMatchObject(missing)
+  writeFileSync(join(bin, 'pnpm'), '', { mode: 0o755 })
+  expect(await canInstall(root, { PATH: bin })).toEqual({ ok: true, data: null })
 })
 
 test('packages are never taken for the product’s own files', async () => {

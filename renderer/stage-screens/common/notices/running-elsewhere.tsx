@@ -65,6 +65,7 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
       }
     >
       {error ??
+        (busy && 'Getting everything ready here. The other computer works on until then.') ??
         `${who} working on it on another computer. ${sign}${silent ? ' That computer may be asleep or switched off.' : ''}`}
     </InlineAlert>
   )

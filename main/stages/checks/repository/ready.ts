@@ -1,0 +1,21 @@
+// Whether this computer has what it takes to check the product.
+
+import { type Env, OS } from '../../../core/platform'
+import { getShellEnv, which } from '../../../core/process'
+import { fail, ok, type Result } from '../../../core/result'
+import { readyHere } from '../../common/ready'
+import { repoEnv } from './commands'
+import { detect } from './detect'
+import { installCommand, installStale } from './install'
+
+export async function ready(projectId: string): Promise<Result<unknown>> {
+  const checkout = await readyHere(projectId)
+  return checkout.ok ? canInstall(checkout.data.path, await getShellEnv()) : checkout
+}
+
+export async function canInstall(root: string, env: Env): Promise<Result<null>> {
+  const repo = await detect(root)
+  const [program] = installCommand(repo) ?? []
+  if (!program || !(await installStale(repo)) || (await which(program, repoEnv(repo, env)))) return ok(null)
+  return fail('not_ready', `${program} isn’t installed on ${OS.thisDevice}.`)
+}
