@@ -35,7 +35,7 @@ export async function attempt(
   signal.throwIfAborted()
   if (known) {
     say(known.title)
-    const told = await remedy(r, known)
+    const told = await remedy(r, known, signal)
     note(r, { step, source: known.rule, title: known.title, ...told })
     return told.outcome === 'applied' ? { sha: null } : null
   }

@@ -79,6 +79,7 @@ const SPECIAL: [said: string, name: string][] = [
 
 const HEADING = /missing (?:required )?env(?:ironment)? var(?:iable)?(?:s|\(s\))?\b/i
 const MOST_LISTED = 15
+const LONGEST_NAME = 80
 
 export function missingVariables(logs: string): string[] {
   const names = [
@@ -86,7 +87,7 @@ export function missingVariables(logs: string): string[] {
     ...SPECIAL.flatMap(([said, name]) => (logs.includes(said) ? name : [])),
     ...listedNames(logs.split('\n')),
   ].map(name => name.toUpperCase().replace(/[.-]/g, '_'))
-  return unique(names).filter(name => name.length >= 3 && isVariableName(name))
+  return unique(names).filter(name => name.length >= 3 && name.length <= LONGEST_NAME && isVariableName(name))
 }
 
 /** Behind a heading, in its line or one below the other. */

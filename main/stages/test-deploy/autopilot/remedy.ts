@@ -1,13 +1,14 @@
 // Does what helps against a known failure.
 
+import { getShellEnv } from '../../../core/process'
 import type { DeployStepKey } from '../../../deploy/records'
 import { patchSetup } from '../chat/setup'
 import type { Stage08Memory } from '../memory'
+import { fillIn } from '../preflight/fill-in'
 import { stepKeysOf } from '../record/deployments'
 import { lastEvent, planOf } from '../record/fold'
 import { retryFrom } from '../record/standing'
 import type { AutoFixNote } from '../records'
-import { derive } from '../setup/derive'
 import { localhostFixes } from '../setup/services'
 import { addDerived } from '../setup/store'
 import { namesText } from '../view/words'
@@ -26,7 +27,11 @@ export function retrying(r: Stage08Memory, otherwise: DeployStepKey): string {
 }
 
 /** A retry follows on what was "applied". */
-export async function remedy(r: Stage08Memory, { action, cause, restartFrom }: KnownFailure): Promise<Told> {
+export async function remedy(
+  r: Stage08Memory,
+  { action, cause, restartFrom }: KnownFailure,
+  signal: AbortSignal,
+): Promise<Told> {
   const applied = (): Told => ({ outcome: 'applied', detail: `${cause} ${retrying(r, restartFrom)}` })
   switch (action.kind) {
     case 'ask':
@@ -40,7 +45,7 @@ export async function remedy(r: Stage08Memory, { action, cause, restartFrom }: K
       return saved.ok ? applied() : failed(`Couldn’t change the setup: ${saved.error.message}`)
     }
     case 'variables': {
-      const left = await fillIn(r, action)
+      const left = await setVariables(r, action, signal)
       return left.length
         ? asked(`Set ${namesText(left)} (environment setup → Variables, or the Agent block), then retry.`)
         : applied()
@@ -62,21 +67,20 @@ export async function remedy(r: Stage08Memory, { action, cause, restartFrom }: K
 }
 
 /** Answers the names of those that nobody can know but the user. */
-async function fillIn(
+async function setVariables(
   r: Stage08Memory,
   { values, ask }: Extract<KnownFailure['action'], { kind: 'variables' }>,
+  signal: AbortSignal,
 ): Promise<string[]> {
-  const { setup, composeModel: model } = r
-  if (!setup) return ask
   const examples = lastEvent(r, 'preflight')?.preflight.needs ?? []
   const needs = ask.map(name => ({
     name,
     example: examples.find(need => need.name === name)?.example ?? null,
   }))
-  const { hostname, containerPort, env: set } = setup
-  const derived = derive(needs, { hostname, https: planOf(r)?.https ?? true, containerPort, model, set })
-  const saved = await addDerived(r.project.id, { ...values, ...derived.values })
+  const place = { https: planOf(r)?.https ?? true, model: r.composeModel, env: await getShellEnv(), signal }
+  const left = (await fillIn(r, needs, place)).needs
+  const saved = await addDerived(r.project.id, values)
   if (!saved.ok) throw new Error(saved.error.message)
   r.setup = saved.data
-  return derived.needs.map(({ name }) => name)
+  return left.map(({ name }) => name)
 }

@@ -9,6 +9,7 @@ import { listDeployments } from '../../../deploy/service'
 import { getProject } from '../../../session'
 import { must } from '../../../session/testing'
 import { isIdle } from '../../common/work'
+import { fixes } from '../autopilot/state'
 import { stage08 } from '../operations'
 import type { Stage08View } from '../records'
 import { store } from '../store'
@@ -123,5 +124,19 @@ await describeOnHost('the test environment', host => {
     host.engine.docker('start', container)
     expect(must(await stage08.approve(t.id, '  ', mark))).toMatchObject({ phase: 'approved' })
     await expect.poll(async () => must(await getProject(t.id)).stages[8]?.status).toBe('queued')
+  })
+
+  test('a version that misses a variable is given it, and goes live without a click', async () => {
+    const t = await testedShop(host)
+    fixes.choose(t.id, true)
+    const missing = `console.error('Missing environment variable: APP_URL')\nprocess.exit(1)`
+    t.commit(`if (!process.env.APP_URL) {\n${missing}\n}\n${server('one')}`)
+    await stage08.state(t.id)
+    await expect.poll(async () => must(await stage08.state(t.id)).phase, { timeout: LONG }).toBe('approved')
+    expect(await t.visit()).toBe('200 one')
+    expect(must(await stage08.state(t.id)).autoFix).toMatchObject({
+      attempts: 0,
+      trail: [{ source: 'missing-variables' }, { title: 'Passed after 1 automatic fix' }],
+    })
   })
 })

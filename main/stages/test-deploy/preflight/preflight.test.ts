@@ -86,7 +86,7 @@ test('what another computer has generated for the running version is taken over,
   t.write('ops/.env.example', 'APP_KEY=\nLOGIN=\nNODE_ENV=\n')
   const compose = `services:\n  web: { build: .., ports: ["80:3000"], environment: { REDIS_URL: "\${REDIS_URL}" } }\n`
   t.commit('ops/compose.yaml', `${compose}  cache: { image: redis }\n`)
-  t.r.deployments = [deployment({ id: 'theirs' })]
+  t.r.deployments = [deployment({ at: 'build_image' }), deployment()]
   t.programs.plan('docker ps -a', { stdout: 'shop-1|running|shop|p|test|v1|20000||2026\n' })
   t.programs.plan('docker inspect', { stdout: '\n' })
   const env = { APP_KEY: 'a key', LOGIN: 'ana', NODE_ENV: 'other' }

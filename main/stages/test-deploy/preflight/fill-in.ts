@@ -1,0 +1,58 @@
+// Gives the application the variables that can be worked out, where nothing is set.
+
+import { hostLabel } from '../../../connectors'
+import type { ComposeModel } from '../../../deploy/compose/model'
+import { runningVariables } from '../../../deploy/host/running-variables'
+import type { StepContext } from '../../../deploy/steps/records'
+import type { Stage08Memory } from '../memory'
+import type { VariableNeed } from '../records'
+import { type Derived, derive, RUNNING } from '../setup/derive'
+import { addDerived, saveSetup } from '../setup/store'
+
+interface Place extends Pick<StepContext, 'env' | 'signal'> {
+  /** Whether the address has it, or will. */
+  https: boolean
+  model: ComposeModel | null
+}
+
+/** What is left over, only the user knows. */
+export async function fillIn(
+  r: Stage08Memory,
+  needs: readonly VariableNeed[],
+  { https, model, env, signal }: Place,
+): Promise<Derived> {
+  const { setup, host, project } = r
+  if (!setup) return { values: {}, reasons: {}, needs: [...needs] }
+  const { hostname, containerPort, env: set } = setup
+  const isMissing = needs.some(({ name }) => !Object.hasOwn(set, name))
+  const look = { project, environment: 'test', host, env, signal, add: () => {} } as const
+  const running =
+    isMissing && host && isOthers(r)
+      ? await runningVariables({ ...look, plan: { host: hostLabel(host) } })
+      : {}
+  const derived = derive(needs, { hostname, containerPort, https, model, set, running })
+  if (Object.keys(derived.values).length) await save(r, derived)
+  return derived
+}
+
+/** What another computer has generated and been given there must go on: data can't be decrypted with another key. */
+function isOthers({ deployments, index }: Stage08Memory): boolean {
+  const earlier = deployments
+    .slice(1)
+    .find(({ steps }) => steps.some(({ key, status }) => key === 'start_container' && status === 'succeeded'))
+  return earlier !== undefined && !Object.hasOwn(index, earlier.id)
+}
+
+async function save(r: Stage08Memory, { values, reasons }: Derived): Promise<void> {
+  const isTaken = ([name]: [string, string]) => reasons[name] === RUNNING
+  const all = Object.entries(values)
+  const taken = Object.fromEntries(all.filter(isTaken))
+  const saved = await addDerived(r.project.id, Object.fromEntries(all.filter(pair => !isTaken(pair))))
+  if (!saved.ok) throw new Error(saved.error.message)
+  r.setup = saved.data
+  if (!Object.keys(taken).length) return
+  // Somebody may have typed them, so they are kept as if they had been typed here: hidden in every log.
+  const typed = await saveSetup(r.project.id, { env: taken, envMerge: true }, 'docker')
+  if (!typed.ok) throw new Error(typed.error.message)
+  r.setup = typed.data
+}
