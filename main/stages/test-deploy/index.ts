@@ -3,6 +3,7 @@
 import { handInToAgents } from '../../agents'
 import { registerStage } from '../../pipeline'
 import { afterTesting } from '../checks'
+import { lookAtStopped } from './drive/stopped'
 import { stage08 } from './operations'
 import { autoStart } from './operations/control'
 import { readSetup } from './setup/store'
@@ -14,6 +15,7 @@ export { deployChanges } from './chat/deploy-changes'
 export function registerTestDeployment(): void {
   registerStage('deploy_test', stage08)
   afterTesting(autoStart)
+  lookAtStopped(id => stage08.state(id, true))
   handInToAgents({
     async deploySetup(projectId) {
       const setup = await readSetup(projectId)

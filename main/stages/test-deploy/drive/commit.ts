@@ -17,6 +17,7 @@ export async function openRepository(
 
 /** Without the newest state there is nothing to deploy: last week's would pass for it. */
 export async function fetchNewest(checkout: Checkout, signal: AbortSignal): Promise<void> {
+  signal.throwIfAborted()
   const fetched = lockedGit(checkout, async handle => {
     const { stdout } = await plumbing.git(handle, ['remote'])
     return stdout.split('\n').includes('origin') ? plumbing.fetch(handle) : null

@@ -9,6 +9,7 @@ import { stepChunks, stepKey } from '../record/log'
 import type { StepLine } from '../records'
 import { masker, secretsOf } from '../setup/secrets'
 import { store } from '../store'
+import { noteStopped } from './stopped'
 import type { Deploying } from './take-run'
 
 /** A deployment on its way. */
@@ -32,7 +33,13 @@ export function journeyOf(
   plan: DeployPlan,
   checkout: Checkout,
 ): Journey {
-  const savePlan = async () => run.tell({ type: 'plan', plan })
+  const savePlan = async () => {
+    run.tell({ type: 'plan', plan })
+    noteStopped(
+      r,
+      plan.changes.some(({ kind }) => kind === 'container'),
+    )
+  }
   const context: StepContext = {
     ...{ project: r.project, environment: 'test', deployment, tools: r.stage.tools, plan, checkout },
     ...{ setup: r.setup, host: r.host, env: run.env, signal: run.signal },

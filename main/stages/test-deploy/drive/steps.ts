@@ -62,14 +62,19 @@ export interface Problem {
   /** The tool to blame; null: none is. */
   toolId: string | null
   unreachable: boolean
+  latencyMs?: number
 }
 
 /** What went wrong with a step, or outside of all of them. */
 export function problemOf(error: unknown, key: DeployStepKey | null): Problem {
   const { causes = [], failure = {} } = error instanceof StepError ? error : {}
-  const { toolId = key && !CODE_STEPS.has(key) ? STEP_META[key].toolId : null, unreachable = false } = failure
+  const {
+    toolId = key && !CODE_STEPS.has(key) ? STEP_META[key].toolId : null,
+    unreachable = false,
+    latencyMs,
+  } = failure
   const message = (error instanceof Error && error.message) || 'Unexpected error.'
-  return { message, causes, toolId, unreachable }
+  return { message, causes, toolId, unreachable, latencyMs }
 }
 
 /** Here at once, and in the service as soon as it can be reached. */
@@ -106,10 +111,10 @@ export function failSteps(journey: Journey, problem: Problem, isCanceled: boolea
     run.tell({ type: 'canceled', deploymentId: id })
     return
   }
-  const { toolId, unreachable, message } = problem
+  const { toolId, unreachable, message, latencyMs = 0 } = problem
   if (failed) {
     const failure = { toolId, unreachable }
     run.tell({ type: 'step', deploymentId: id, key: failed.key, status: 'failed', detail: null, failure })
   }
-  if (unreachable && toolId) void markUnreachable(toolId, message, null).catch(() => {})
+  if (unreachable && toolId) void markUnreachable(toolId, message, latencyMs).catch(() => {})
 }

@@ -55,8 +55,9 @@ kill -9 $PPID
     expect(existsSync(deadly)).toBe(false)
     expect(await t.visit()).toMatch(/^502/)
     ines = await startApplication(t, { settings })
-    expect(await ines.idle('deploy_test')).toMatchObject({ phase: 'interrupted', error: null })
+    // Nobody has looked at the project yet.
     await expect.poll(t.visit, LONG).toBe('200 one')
+    expect(await ines.idle('deploy_test')).toMatchObject({ phase: 'interrupted', error: null })
     await ines.ask('deploy_test.resume', t.id)
     expect(await ines.idle('deploy_test')).toMatchObject({ phase: 'live', error: null })
     expect(await t.visit()).toBe('200 two')
@@ -88,7 +89,8 @@ kill -9 $PPID
     ines = await startApplication(t, { settings })
     expect((await ines.idle('deploy_test')).phase).toBe('interrupted')
     await ines.ask('deploy_test.resume', t.id)
-    await expect.poll(said, LONG).toContain('docker run')
+    const step = async () => (await ines.view('deploy_test')).working?.step
+    await expect.poll(step, LONG).toBe('start_container')
     await ben.ask('pipeline:cancel-run', (await look()).run?.id)
     expect(await ines.idle('deploy_test')).toMatchObject({ phase: 'failed', run: { status: 'canceled' } })
     await expect.poll(t.visit, LONG).toBe('200 three')

@@ -117,8 +117,9 @@ export const deployPhase = async (projectId: string, phase: number): Answer => {
   )
 }
 
-export const cancel = (projectId: string): Answer =>
-  store.use(projectId, r => {
+export const cancel = async (projectId: string): Answer => {
+  if (!store.driver.peek(projectId)) return no('No deployment is running.')
+  return store.use(projectId, r => {
     const refused = refusedElsewhere(r)
     if (refused) return refused
     if (!r.working || !r.controller) return no('No deployment is running.')
@@ -127,3 +128,4 @@ export const cancel = (projectId: string): Answer =>
     store.emit(r)
     return store.reply(r)
   })
+}
