@@ -7,6 +7,12 @@ type Stages = readonly Stage[]
 export const nextStage = (stages: Stages, { number }: Stage) =>
   stages.find(stage => stage.number === number + 1) ?? null
 
+/** Where what has been built can be looked at. */
+export function deployStageAfter(stages: Stages, { number }: Stage): number | null {
+  const deploys = stageOfKind(stages, 'deploy_test')
+  return deploys && deploys.number > number ? deploys.number : null
+}
+
 /** Whose result each kind works from, the nearest first. */
 const WORKS_FROM: Partial<Record<StageKind, StageKind[]>> = {
   visual_identity: ['features', 'premise'],

@@ -10,7 +10,7 @@ import { Stage07Screen } from './checks/stage07-screen'
 import { Missing, StageAgentProvider, TopBar, useActiveTime } from './common'
 import { Stage02Screen } from './features/stage02-screen'
 import { Stage06Screen } from './implementation/stage06-screen'
-import { nextStage, scopeOf, upstreamOf } from './neighbours'
+import { deployStageAfter, nextStage, scopeOf, upstreamOf } from './neighbours'
 import { Stage01Screen } from './premise/stage01-screen'
 import { Stage08Screen } from './test-deploy/stage08-screen'
 
@@ -38,7 +38,13 @@ const SCREENS: Partial<Record<StageKind, (place: Place) => ReactNode>> = {
     <Stage05Screen project={project} title={title} next={next} upstream={upstreamOf(stages, stage)} />
   ),
   implementation: ({ project, title, next, stage, stages }) => (
-    <Stage06Screen project={project} title={title} next={next} upstream={upstreamOf(stages, stage)} />
+    <Stage06Screen
+      project={project}
+      title={title}
+      next={next}
+      upstream={upstreamOf(stages, stage)}
+      deployStage={deployStageAfter(stages, stage)}
+    />
   ),
   testing: ({ project, title, next, stage, stages }) => (
     <Stage07Screen project={project} title={title} next={next} upstream={upstreamOf(stages, stage)} />

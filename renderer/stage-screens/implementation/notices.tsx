@@ -10,9 +10,11 @@ export interface Notices06Props {
   state: Stage06View
   next: Stage | null
   onReport: () => void
+  /** Why a merged phase couldn’t be deployed. */
+  deploys: { error: string | null; clearError: () => void }
 }
 
-export const Notices06 = ({ state, next, onReport }: Notices06Props) => {
+export const Notices06 = ({ state, next, onReport, deploys }: Notices06Props) => {
   const { report, working, gitError, interrupted, error } = state
   return (
     <>
@@ -35,11 +37,23 @@ export const Notices06 = ({ state, next, onReport }: Notices06Props) => {
           {interrupted.reason} Resume goes on from where it stopped, in a new run.
         </InlineAlert>
       )}
+      {deploys.error !== null && (
+        <InlineAlert
+          tone="danger"
+          actions={
+            <Button variant="link" onClick={deploys.clearError}>
+              Dismiss
+            </Button>
+          }
+        >
+          Couldn’t deploy to test: {deploys.error}
+        </InlineAlert>
+      )}
     </>
   )
 }
 
-function Returned({ state, next }: Omit<Notices06Props, 'onReport'>) {
+function Returned({ state, next }: Pick<Notices06Props, 'state' | 'next'>) {
   const { stage, loopReturn, phase, working, error } = state
   if (!loopReturn || !stage.loopReturn || phase === 'approved') return null
   const onward =

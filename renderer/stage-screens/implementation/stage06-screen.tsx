@@ -13,6 +13,7 @@ import { Notices06 } from './notices'
 import { PhaseWork } from './phase-work'
 import { PhaseTabs } from './phases/phase-tabs'
 import { PhaseViewing } from './phases/phase-viewing'
+import { useDeployControls } from './phases/use-deploy-controls'
 import { ReportDialog } from './report/report-dialog'
 import styles from './stage06-screen.module.css'
 import { Beginning } from './start/beginning'
@@ -28,6 +29,8 @@ export interface Stage06ScreenProps {
   next: Stage | null
   /** The stage that this one builds from. */
   upstream: Stage | null
+  /** The number of the one that can deploy merged phases. */
+  deployStage: number | null
 }
 
 export function Stage06Screen(props: Stage06ScreenProps) {
@@ -39,7 +42,14 @@ export function Stage06Screen(props: Stage06ScreenProps) {
 
 type Question = { about: 'approval'; phase: number } | { about: 'skip'; phase: number; task: string }
 
-function Loaded({ s, project, title, next, upstream }: Stage06ScreenProps & { s: LoadedStage06 }) {
+function Loaded({
+  s,
+  project,
+  title,
+  next,
+  upstream,
+  deployStage,
+}: Stage06ScreenProps & { s: LoadedStage06 }) {
   const { state } = s
   const { phases, phase: standing, working, fixes, repositoryUrl } = state
   const { canRun } = useStageAccess()
@@ -47,6 +57,7 @@ function Loaded({ s, project, title, next, upstream }: Stage06ScreenProps & { s:
   const { phase, home, homeMerged, fixTask } = viewed
   const [question, setQuestion] = useState<Question | null>(null)
   const report = useReport(s, question !== null)
+  const deploys = useDeployControls(project.id, deployStage)
   const [maximized, setMaximized] = useState(false)
 
   const returned = standing === 'returned'
@@ -68,7 +79,7 @@ function Loaded({ s, project, title, next, upstream }: Stage06ScreenProps & { s:
         actions={<Actions06 s={s} next={next} onApprove={approve} onReport={report.open} />}
         head={<Header06 state={state} next={next} upstream={upstream} />}
         goOn={s.start}
-        notices={<Notices06 state={state} next={next} onReport={report.open} />}
+        notices={<Notices06 state={state} next={next} onReport={report.open} deploys={deploys} />}
       >
         {!zoomed && (
           <>
@@ -77,6 +88,7 @@ function Loaded({ s, project, title, next, upstream }: Stage06ScreenProps & { s:
                 state={state}
                 selected={begun && !fixTask && !viewed.onRound && phase ? phase.number : null}
                 onSelect={viewed.pickPhase}
+                deploy={deploys.controls}
               />
             )}
             {phase && phase.number !== home && (

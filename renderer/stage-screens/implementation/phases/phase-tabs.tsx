@@ -3,6 +3,7 @@ import { type KeyboardEvent, memo, useEffect, useRef } from 'react'
 import type { PhaseView, Stage06View, TaskView } from '../../../../main/stages/build/phases/records'
 import { cx, SegmentedProgress, Sign } from '../../../ui/kit'
 import { canOpen, phaseTitle } from '../words'
+import { DeployButton, type DeployControls } from './deploy-button'
 import styles from './phases.module.css'
 import { flagsOf, type PhaseFlags, SEGMENT, signOf, summaryOf } from './state'
 
@@ -14,9 +15,11 @@ export interface PhaseTabsProps {
   selected: number | null
   /** Always the same function, so that a tab that didn’t change isn’t drawn again. */
   onSelect: (phase: number) => void
+  /** For merged phases; null where nobody can deploy them. */
+  deploy: DeployControls | null
 }
 
-export function PhaseTabs({ state, selected, onSelect }: PhaseTabsProps) {
+export function PhaseTabs({ state, selected, onSelect, deploy }: PhaseTabsProps) {
   const { phases, phase: standing } = state
   const strip = useRef<HTMLDivElement>(null)
   useEffect(() => {
@@ -41,24 +44,30 @@ export function PhaseTabs({ state, selected, onSelect }: PhaseTabsProps) {
   }
 
   return (
-    <div
-      ref={strip}
-      role="tablist"
-      aria-label="Implementation phases"
-      className={styles.tabs}
-      onKeyDown={chooseByKey}
-    >
-      {phases.map(phase => (
-        <PhaseTab
-          key={phase.id}
-          phase={phase}
-          {...flagsOf(state, phase)}
-          current={phase.number === state.current && standing !== 'approved'}
-          selected={phase.number === selected}
-          inOrder={phase.number === inOrder}
-          onSelect={onSelect}
-        />
-      ))}
+    <div ref={strip} className={styles.strip}>
+      <div role="tablist" aria-label="Implementation phases" className={styles.tabs} onKeyDown={chooseByKey}>
+        {phases.map((phase, index) => (
+          <PhaseTab
+            key={phase.id}
+            phase={phase}
+            column={index + 1}
+            deployable={deploy !== null && phase.status === 'merged'}
+            {...flagsOf(state, phase)}
+            current={phase.number === state.current && standing !== 'approved'}
+            selected={phase.number === selected}
+            inOrder={phase.number === inOrder}
+            onSelect={onSelect}
+          />
+        ))}
+      </div>
+      {/* Over their tabs, but not in them: a tab holds nothing that can be pressed. */}
+      {deploy &&
+        phases.map(
+          (phase, index) =>
+            phase.status === 'merged' && (
+              <DeployButton key={phase.id} phase={phase} column={index + 1} controls={deploy} />
+            ),
+        )}
     </div>
   )
 }
@@ -68,6 +77,9 @@ const tabOf = (strip: HTMLElement | null, phase: number | null) =>
 
 interface PhaseTabProps extends PhaseFlags {
   phase: PhaseView
+  column: number
+  /** Its words leave room for a button. */
+  deployable: boolean
   /** It is being built. */
   current: boolean
   selected: boolean
@@ -78,6 +90,8 @@ interface PhaseTabProps extends PhaseFlags {
 
 const PhaseTab = memo(function PhaseTab({
   phase,
+  column,
+  deployable,
   current,
   selected,
   inOrder,
@@ -95,7 +109,8 @@ const PhaseTab = memo(function PhaseTab({
       tabIndex={inOrder ? 0 : -1}
       disabled={!canOpen(phase)}
       title={hint.filter(Boolean).join('\n')}
-      className={styles.tab}
+      style={{ gridColumn: column }}
+      className={cx(styles.tab, deployable && styles.deployable)}
       onClick={() => onSelect(number)}
     >
       <span className={styles.inside}>
