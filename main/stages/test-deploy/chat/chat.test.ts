@@ -115,7 +115,12 @@ test('what the product has printed can’t make the agent deploy anything', asyn
   expect(t.calls().map(({ call }) => call)).toContainEqual(expect.stringMatching(tools))
 
   // The application’s own request waits for a click, too.
-  t.planTurn(/Plovin asks/, [{ write: 'other.js', content: 'also\n' }, says({ reply: 'This one, too.' })])
+  t.planTurn(/Plovin asks/, [
+    { read: 'server.js' },
+    { write: 'server.js', content: 'better\n' },
+    { write: 'other.js', content: 'also\n' },
+    says({ reply: 'This one, too.' }),
+  ])
   expect(await askForFix(t.id, 'Plovin asks.', false)).toMatchObject({ ok: true, reply: 'This one, too.' })
   expect(t.remote.git('rev-parse', 'main')).toBe(before)
 
@@ -128,6 +133,7 @@ test('what the product has printed can’t make the agent deploy anything', asyn
   expect(t.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(
     expect.arrayContaining(['other.js', 'server.js']),
   )
+  expect(t.remote.git('show', 'main:server.js')).toBe('better')
   expect(conversationOf(t.id).undeployed).toBeNull()
   expect(t.checkout.git('branch', '--list', 'plovin/stage-08-agent-*')).toBe('')
 })

@@ -35,6 +35,10 @@ export const openCopy = (checkout: Checkout, path: string, from: string, branch:
     return { checkout, path, from, gitDir: gitDir.trim(), base: await plumbing.resolveBase(handle, branch) }
   })
 
+/** The base branch hasn't moved since. */
+export const isBuiltOn = (checkout: Checkout, commit: string, base: string): Promise<boolean> =>
+  lockedGit(checkout, handle => plumbing.isAncestor(handle, base, commit))
+
 /** Nothing that the agent has written there may lead git elsewhere, or have it run a program. */
 const SETTINGS = {
   'core.symlinks': 'false',

@@ -27,10 +27,8 @@ const failedStep = (r: Stage08Memory): DeployStepView | null =>
     : null
 
 /** The agent of this turn reads something that the product has printed. */
-export function hearsProduct(r: Stage08Memory): boolean {
-  const failed = failedStep(r)
-  return failed !== null && PRODUCT_STEPS.has(failed.key)
-}
+export const hearsProduct = (r: Stage08Memory): boolean =>
+  stepsOf(r).some(({ key, status }) => status === 'failed' && PRODUCT_STEPS.has(key))
 
 interface Asked {
   /** Without any secret. */
@@ -40,9 +38,11 @@ interface Asked {
   hears: boolean
   base: string
   sha: string
+  /** With the agent's earlier changes, which aren't on the base branch yet. */
+  isOnTop: boolean
 }
 
-export function chatPrompt(r: Stage08Memory, { request, earlier, hears, base, sha }: Asked): string {
+export function chatPrompt(r: Stage08Memory, { request, earlier, hears, base, sha, isOnTop }: Asked): string {
   const plan = planOf(r)
   const host = plan?.host ?? (r.host ? hostLabel(r.host) : null)
   const setup = r.setup && viewSetup(r.setup)
@@ -55,7 +55,7 @@ export function chatPrompt(r: Stage08Memory, { request, earlier, hears, base, sh
     '',
     '---',
     `## The deployment of “${r.project.name}” (as Plovin sees it)`,
-    `- This directory: ${base} at ${sha.slice(0, 7)} (the branch stage 08 deploys).`,
+    `- This directory: ${base} at ${sha.slice(0, 7)} (the branch stage 08 deploys)${isOnTop ? ', with your earlier changes on top: they wait for the user to deploy them' : ''}.`,
     `- Test host: ${host ?? 'not set up'}${early}.`,
     `- Setup (variable names only): ${setup ? JSON.stringify({ ...values, variables: envKeys }) : 'not set up yet'}`,
     ...latestDeployment(r),

@@ -12,8 +12,8 @@ import { runsOfDeployment } from '../record/deployments'
 import type { AgentCommit, DeployChatMessage, SetupChangeRow, UndeployedChange } from '../records'
 import { masker, secretsOf } from '../setup/secrets'
 import { viewSetup } from '../setup/store'
-import { type Copy, commitChanges, dropBranch, openCopy, publish } from './commit'
-import { conversationOf, save } from './conversation'
+import { type Copy, commitChanges, dropBranch, isBuiltOn, openCopy, publish } from './commit'
+import { conversationOf, heldBack, save } from './conversation'
 import { chatPrompt, chatProtocol, hearsProduct } from './prompt'
 import { changesOf, needsBuild, shown, sortOut } from './proposal'
 import { type Reply, replyIn, usualSubject } from './reply'
@@ -60,7 +60,12 @@ export async function takeTurn(r: Stage08Memory, request: Request, { signal, say
   // Without the network, the agent works on what is here.
   await fetchNewest(checkout, signal).catch(() => signal.throwIfAborted())
   r.checkout = checkout
-  const sha = await newestCommit(checkout, r.project)
+  // What came out of the product's log waits for the user, unless they have said otherwise.
+  const publishes = request.byPlovin?.publish ?? !hears
+  const newest = await newestCommit(checkout, r.project)
+  const held = publishes ? undefined : heldBack(conversation).at(-1)?.sha
+  const isOnTop = held !== undefined && (await isBuiltOn(checkout, held, newest))
+  const sha = isOnTop ? held : newest
   signal.throwIfAborted()
   return inWorkTree(checkout, sha, async cwd => {
     const copy = await openCopy(checkout, cwd, sha, r.project.facts.branch)
@@ -68,7 +73,7 @@ export async function takeTurn(r: Stage08Memory, request: Request, { signal, say
     signal.throwIfAborted()
     say('Reading the request…')
     const earlier = conversation.messages.slice(0, -1)
-    const asked = { request: request.text, earlier, hears, base: copy.base, sha }
+    const asked = { request: request.text, earlier, hears, base: copy.base, sha: newest, isOnTop }
     const tracker = new TurnTracker(cwd)
     const [runId = r.runs.at(-1)?.id] = r.deployments[0] ? runsOfDeployment(r, r.deployments[0]) : []
     const turn = await runAgentTurn({
@@ -88,7 +93,7 @@ export async function takeTurn(r: Stage08Memory, request: Request, { signal, say
     if (!turn.ok) throw new Error(mask(turn.error || 'The agent stopped without an answer.'))
     const reply = replyIn(mask(turn.text), new Set(Object.keys(r.setup?.env ?? {})))
     say('Committing the changes…')
-    const changed = await change(r, copy, { request, reply, hears, mask })
+    const changed = await change(r, copy, { request, reply, hears, publishes, mask })
     return {
       ...changed,
       ...{ model: tracker.model ?? turn.model, costUsd: turn.costUsd },
@@ -110,6 +115,7 @@ interface Wanted {
   request: Request
   reply: Reply
   hears: boolean
+  publishes: boolean
   mask(text: string): string
 }
 
@@ -117,7 +123,7 @@ interface Wanted {
 async function change(
   r: Stage08Memory,
   copy: Copy,
-  { request, reply, hears, mask }: Wanted,
+  { request, reply, hears, publishes, mask }: Wanted,
 ): Promise<Pick<Turned, 'text' | 'kind' | 'change' | 'suggested'>> {
   const conversation = conversationOf(r.project.id)
   const wording = {
@@ -146,8 +152,7 @@ async function change(
       `It suggests these ports: ${shown(ports)}. Set them in the environment’s setup if you want them.`,
     )
 
-  // What came out of the product's log waits for the user, unless they have said otherwise.
-  if (commit && (request.byPlovin?.publish ?? !hears)) {
+  if (commit && publishes) {
     const { keptOn } = commit
     commit = await publish(r, commit, r.checkout ? await getShellEnv() : {})
     if (commit.pushed) await dropBranch(r, keptOn)
