@@ -19,10 +19,14 @@ export interface BegunProject {
   next: readonly [StageKind, ...StageKind[]]
   /** Of the repository's base branch. */
   files: Record<string, string>
+  /** For the application, beside what it needs anyway. */
+  env?: Record<string, string>
+  /** Tools that are connected too, by their ids, and what their forms have collected. */
+  tools?: Record<string, object>
 }
 
 /** She is signed in, her tools are connected, and the first stage that is still to come is open. */
-export async function openBegunProject({ approved, next, files }: BegunProject) {
+export async function openBegunProject({ approved, next, files, env, tools = {} }: BegunProject) {
   const world = await openWorld()
   const github = await startGitHub({
     folder: join(world.folder, 'github'),
@@ -35,19 +39,21 @@ export async function openBegunProject({ approved, next, files }: BegunProject) 
   execFileSync(process.execPath, [join(root, 'vask/bin/vask.js'), 'install', '--quiet'], {
     env: programs.env,
   })
-  const start = () => startApplication({ world, env: { ...github.env, ...programs.env } })
+  const start = () => startApplication({ world, env: { ...github.env, ...programs.env, ...env } })
   const application = await start()
   const { page } = application
   await signIn(page, 'ines@halden.example', 'Halden Works')
   await page.getByRole('heading', { name: 'No projects yet' }).waitFor()
-  await page.evaluate(async () => {
+  await page.evaluate(async tools => {
     const { integrations } = window.plovin!
-    for (const answer of [
+    const answers = [
       await integrations.testConnection('claude_code'),
       await integrations.mcpAuthorize('github'),
-    ])
-      if (!answer.ok) throw new Error(answer.error.message)
-  })
+    ]
+    for (const [id, input] of Object.entries(tools))
+      answers.push(await integrations.mcpConfigure(id, input), await integrations.testConnection(id))
+    for (const answer of answers) if (!answer.ok) throw new Error(answer.error.message)
+  }, tools)
   const templateId = await publishTemplate(page, [...(Object.keys(approved) as StageKind[]), ...next])
   const project = await approveElsewhere(world, templateId, Object.values(approved))
   await page.getByRole('link', { name: 'Templates' }).click()

@@ -44,7 +44,7 @@ export async function createDns(context: StepContext, pace: Pace = {}): Promise<
 }
 
 /** The user looks after the name. */
-async function withoutCloudflare({ plan, add }: StepContext, target: string): Promise<StepResult> {
+async function withoutCloudflare({ plan, add, savePlan }: StepContext, target: string): Promise<StepResult> {
   const { hostname } = plan
   const addresses = await resolveName(hostname)
   if (!addresses) {
@@ -58,7 +58,11 @@ async function withoutCloudflare({ plan, add }: StepContext, target: string): Pr
   }
   add(`Cloudflare isn’t connected; ${hostname} already resolves to ${addresses.join(', ')}.`, 'warn')
   const isThere = (await addressesOf(target)).some(address => addresses.includes(address))
-  if (!isThere)
+  if (isThere) {
+    // Nothing is before the proxy, whatever the setup would have Cloudflare do.
+    plan.https = Boolean(plan.tls)
+    await savePlan()
+  } else
     add(`${target}, where the record should lead, has another address: something else may answer.`, 'warn')
   const [first] = addresses
   const fact = { kind: 'dns', value: `resolves · ${first}`, tone: isThere ? 'default' : 'warning' } as const

@@ -98,7 +98,7 @@ test('without a certificate the address works over HTTP, and says so', async () 
 
 test('who can mend a failure is told', async () => {
   const { proxy, dns, hostname } = await published()
-  const step = await version('hello')
+  const step = await version('hello', { setup: testSetup({ proxied: true }) })
   const cause = (text: string) => expect.arrayContaining([expect.stringContaining(text)])
   proxy.plan('GET /api/nginx/proxy-hosts', 503)
   await configureProxy(step, soon)

@@ -1,7 +1,5 @@
 // The world around a published address: a proxy that really forwards, a Cloudflare account, and a name that leads there.
 
-import { get } from 'node:http'
-import { text } from 'node:stream/consumers'
 import { onTestFinished } from 'vitest'
 import { startDns } from '../../../test/doubles/dns'
 import { startProxyManager } from '../../../test/doubles/proxy-manager'
@@ -24,13 +22,6 @@ export async function published({ sshCommand = '/usr/bin/true' } = {}) {
     ...{ testMode: true, testProxyPort: proxy.port, dnsServers: [dns.address], sshCommand },
   })
   /** What a visitor of the address gets: "200 hello" */
-  const visit = () =>
-    new Promise<string>((resolve, reject) => {
-      const options = { host: '127.0.0.1', port: proxy.port, headers: { host: hostname }, agent: false }
-      get(options, async response => resolve(`${response.statusCode} ${(await text(response)).trim()}`)).on(
-        'error',
-        reject,
-      )
-    })
+  const visit = () => proxy.visit(hostname)
   return { account, server, proxy, dns, visit, hostname }
 }

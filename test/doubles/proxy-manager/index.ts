@@ -7,7 +7,8 @@
 //
 // A world's `hosts`, `certificates` and `user` may be read and changed at any time.
 
-import { createServer } from 'node:http'
+import { createServer, get } from 'node:http'
+import { text } from 'node:stream/consumers'
 import { getRequestListener } from '@hono/node-server'
 import { closed, listen } from '../listen'
 import { type Admin, adminOf, type World } from './admin'
@@ -23,6 +24,8 @@ export interface ProxyManagerDouble extends World {
   calls: string[]
   /** The next such call is answered with this status, or not at all. */
   plan: Admin['plan']
+  /** What a visitor of the site with this name gets: "200 hello" */
+  visit(name: string): Promise<string>
   close(): Promise<void>
 }
 
@@ -49,11 +52,20 @@ export async function startProxyManager({ port = 0 } = {}): Promise<ProxyManager
   const interfaces = createServer(getRequestListener(admin.app.fetch))
   const sites = createServer((request, response) => forward(world.hosts, request, response))
   const at = await listen(interfaces)
+  const sitesAt = await listen(sites, port)
   return Object.assign(world, {
     login: { url: `http://127.0.0.1:${at}`, email: world.user.email, password: PASSWORD },
-    port: await listen(sites, port),
+    port: sitesAt,
     calls: admin.calls,
     plan: admin.plan,
+    visit: (name: string) =>
+      new Promise<string>((resolve, reject) => {
+        const options = { host: '127.0.0.1', port: sitesAt, headers: { host: name }, agent: false }
+        get(options, async answer => resolve(`${answer.statusCode} ${(await text(answer)).trim()}`)).on(
+          'error',
+          reject,
+        )
+      }),
     close: async () => void (await Promise.all([interfaces, sites].map(closed))),
   })
 }

@@ -1,7 +1,5 @@
 // For the tests of whole deployments: a tested product, a host to run it on, and the world around its address.
 
-import { get } from 'node:http'
-import { text } from 'node:stream/consumers'
 import { onTestFinished } from 'vitest'
 import { STANDARD } from '../../../../services/pipeline/template-store'
 import type { DeployHost } from '../../../../test/deploy-host'
@@ -75,13 +73,6 @@ export async function testedShop(
     /** A new version on the base branch. */
     commit,
     /** What a visitor of the address gets: "200 hello" */
-    visit: () =>
-      new Promise<string>((resolve, reject) => {
-        const options = { host: '127.0.0.1', port: proxy.port, headers: { host: HOSTNAME }, agent: false }
-        get(options, async response => resolve(`${response.statusCode} ${(await text(response)).trim()}`)).on(
-          'error',
-          reject,
-        )
-      }),
+    visit: () => proxy.visit(HOSTNAME),
   }
 }

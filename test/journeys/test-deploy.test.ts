@@ -1,0 +1,117 @@
+// A tested product goes live on a host of its user's own, outlives a version that doesn't start, and a power cut.
+
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { startDeployHost } from '../deploy-host'
+import { SPEC } from '../doubles/agents/sample-product.mjs'
+import { startDns } from '../doubles/dns'
+import { startProxyManager } from '../doubles/proxy-manager'
+import { openBegunProject } from './begun-project'
+
+const host = await startDeployHost()
+
+const ADDRESS = 'guest-book.test.example.com'
+const PRODUCT = '# PRODUCT.md — Guest book\n\n## Features\n\n#### Sign the book\n'
+
+/** For a deployment on a machine that has other work. */
+const LONG = { timeout: 120_000 }
+
+const startedBy = (file: string) =>
+  `FROM node:22-slim\nCOPY . /book\nEXPOSE 3000\nCMD ["node", "/book/${file}"]\n`
+const server = (says: string) => `process.on('SIGTERM', () => process.exit())
+require('http').createServer((_, answer) => answer.end('${says}')).listen(3000)
+`
+
+test.runIf(host)(
+  'a tested product is deployed, and what its visitors see is approved',
+  async () => {
+    const { engine, login, sshCommand } = host!
+    const proxy = await startProxyManager()
+    const dns = await startDns({ [ADDRESS]: ['127.0.0.1'] })
+    onTestFinished(async () => {
+      await Promise.all([proxy.close(), dns.close()])
+    })
+    const { DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
+    const { repository, start, ...begun } = await openBegunProject({
+      approved: {
+        premise: ['SPEC.md', SPEC],
+        features: ['PRODUCT.md', PRODUCT],
+        implementation: ['Changelog.md', '# Changes\n'],
+        testing: ['Build-result.md', '# Build result\n'],
+      },
+      next: ['deploy_test'],
+      tools: { docker: { remote: login }, nginx_proxy_manager: proxy.login },
+      files: { Dockerfile: startedBy('server.js'), 'server.js': server('one') },
+      env: {
+        ...{ DOCKER_HOST, DOCKER_CONFIG, PLOVIN_SSH_COMMAND: sshCommand },
+        ...{ PLOVIN_TEST_PROXY_PORT: String(proxy.port), PLOVIN_DNS_SERVERS: dns.address },
+      },
+    })
+    let { application } = begun
+    let { page } = application
+    const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+    const visit = () => proxy.visit(ADDRESS)
+
+    await picture(page, 'unset')
+    await button('Set up the environment').first().click()
+    await page.getByLabel('Test address').fill(ADDRESS)
+    await picture(page, 'setup')
+    await button('Save').click()
+    // Testing was approved elsewhere, and the deployment has waited for a setup.
+    await button('Cancel deployment').waitFor()
+    await picture(page, 'running')
+    await button('Approve test deployment').waitFor(LONG)
+    await picture(page, 'live')
+    expect(await page.getByRole('link', { name: ADDRESS }).getAttribute('href')).toBe(
+      `http://${ADDRESS}:${proxy.port}`,
+    )
+    expect(await visit()).toBe('200 one')
+
+    await repository.commit({ Dockerfile: startedBy('sever.js') })
+    await button('Deploy again').click()
+    await button('Retry from failed step').waitFor(LONG)
+    await picture(page, 'failed')
+    expect(await visit()).toBe('200 one')
+
+    await repository.commit({ Dockerfile: startedBy('server.js'), 'server.js': server('two') })
+    await button('Deploy again').click()
+    await expect.poll(visit, { ...LONG, interval: 5 }).toBe('200 two')
+    await application.kill()
+
+    application = await start()
+    page = application.page
+    await page.getByTitle('Open stage 05').click()
+    await button('Resume deployment').waitFor(LONG)
+    await picture(page, 'interrupted')
+    await button('Resume deployment').click()
+    await button('Approve test deployment').waitFor(LONG)
+    expect(await visit()).toBe('200 two')
+
+    await button('Roll back to previous').click()
+    await picture(page, 'roll-back')
+    await page
+      .getByRole('dialog')
+      .getByRole('button', { name: /^Roll back to / })
+      .click()
+    await expect.poll(visit, LONG).toBe('200 one')
+    await button('Approve test deployment').and(page.locator(':enabled')).click(LONG)
+    await picture(page, 'approve')
+    await page.getByRole('dialog').getByRole('button', { name: 'Approve', exact: true }).click()
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await picture(page, 'approved')
+    expect(await application.quit()).toBe(0)
+  },
+  600_000,
+)
+
+async function picture(page: Page, name: string) {
+  if (!process.env.PICTURES) return
+  for (const [width, height] of [
+    [1440, 900],
+    [1120, 720],
+  ] as const) {
+    await page.setViewportSize({ width, height })
+    await page.screenshot({ path: join(process.env.PICTURES, `${name}-${width}.png`) })
+  }
+}
