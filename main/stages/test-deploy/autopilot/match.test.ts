@@ -58,6 +58,16 @@ const DEAD = 'Nothing answers on port 3000 inside the container.'
 test.each<[Partial<Failure>, string | null, object?]>([
   [{ error: 'Playwright’s headless browser didn’t start: no browser' }, 'local-browser'],
   [{ step: 'push', lines: ['write: No space left on device'] }, 'host-setup', { restartFrom: 'push' }],
+  [
+    { step: 'push', error: 'Docker isn’t installed on this computer.' },
+    'host-setup',
+    { title: 'Docker doesn’t work on this computer' },
+  ],
+  [
+    { error: 'ssh: connect to 10.0.0.5:22: timed out.' },
+    'host-setup',
+    { title: 'Plovin can’t reach the test host over SSH' },
+  ],
   [{ error: 'GET / answered 525 (from Cloudflare)' }, 'cloudflare-origin-tls', { restartFrom: 'create_dns' }],
   [{ lines: ['GET / answered 522'] }, 'cloudflare-origin-down', { restartFrom: 'configure_proxy' }],
   [{ step: 'build_image', error: 'answered 522' }, null],

@@ -14,6 +14,11 @@ export interface HostProblem {
 /** The first that matches wins. */
 export const HOST_PROBLEMS: readonly HostProblem[] = [
   {
+    pattern: new RegExp(`Docker(?: Compose)? isn’t (?:installed|running) on ${OS.thisDevice}`),
+    title: `Docker doesn’t work on ${OS.thisDevice}`,
+    ask: 'Install it or start it (Integrations → Docker), then retry.',
+  },
+  {
     pattern: /Docker Compose isn’t installed on|docker-compose-plugin/,
     title: 'Docker Compose isn’t installed on the test host',
     ask: 'Install the Docker Compose plugin on the test host (the docker-compose-plugin package), then retry.',
@@ -34,8 +39,9 @@ export const HOST_PROBLEMS: readonly HostProblem[] = [
     ask: 'Free space on the host (docker system prune removes unused images), then retry.',
   },
   {
+    // In ssh’s own words, and in those of this application.
     pattern:
-      /Permission denied \(publickey|Host key verification failed|Could not resolve hostname|ssh: connect to host|Operation timed out|Connection timed out during banner/,
+      /[Pp]ermission denied \((?:publickey|authentication)|Host key verification failed|The host key of \S+ changed|Could not resolve hostname|ssh: (?:connect to|can’t resolve) |:\d+ didn’t answer in time|Operation timed out|Connection timed out during banner/,
     title: 'Plovin can’t reach the test host over SSH',
     ask: 'Check Integrations → Docker → remote host (address, user, key), then retry.',
   },
