@@ -22,8 +22,8 @@ const OF_STACK = '--filter label=com.docker.compose.project="$stack"'
 const path = `cut -c${DIGEST_LENGTH + 2}-`
 
 /**
- * `lay_out FOLDER` puts it in the place of what is there. A file that no commit has changed is left alone: what a
- * container has written into it is data by now.
+ * `lay_out FOLDER` puts it in the place of what is there. A file that isn't as it was committed is left alone: a container
+ * has written into it, and that is data by now. So is what a folder has when git begins or ceases to keep something of it.
  */
 const script = (stack: string): string => `umask 022
 stack=${shellQuoted(stack)}
@@ -32,14 +32,24 @@ cd "$HOME/.plovin/$stack" 2>/dev/null || exit 0
 exec 9>lock
 if command -v flock >/dev/null; then flock 9; fi
 without() { awk 'FILENAME == ARGV[1] { known[$0]; next } !($0 in known)' "$@"; }
+is_data() { [ -e "shared/repo/$1" ] && [ -e "stack/repo/$1" ] && ! cmp -s "stack/repo/$1" "shared/repo/$1"; }
 lay_out() {
-  mkdir -p shared/repo stack && touch stack/files "$1/files" && ${path} "$1/files" >names || return 1
-  ${path} stack/files | without names - | while IFS= read -r file; do rm -f "shared/repo/$file"; done
+  mkdir -p shared/repo stack && touch stack/files "$1/files" "$1/volumes" && ${path} "$1/files" >names || return 1
+  ${path} stack/files | without names - | while IFS= read -r file; do is_data "$file" || rm -f "shared/repo/$file"; done
+  while IFS= read -r place; do
+    case "$place" in
+      "$PWD"/shared/data/*) other="$PWD/shared/repo/\${place#"$PWD"/shared/data/}" ;;
+      "$PWD"/shared/repo/*) other="$PWD/shared/data/\${place#"$PWD"/shared/repo/}" ;;
+      *) continue ;;
+    esac
+    [ -e "$place" ] || [ ! -e "$other" ] || { mkdir -p "$(dirname "$place")" && ln -s "$other" "$place"; }
+  done <"$1/volumes"
   without stack/files "$1/files" | ${path} | while IFS= read -r file; do
     folder=$(dirname "shared/repo/$file")
     mkdir -p "$folder" 2>/dev/null
     # A container has made it its own.
     [ -w "$folder" ] || continue
+    if is_data "$file"; then echo "$file was written to on the host: it stays."; continue; fi
     rm -f "shared/repo/$file" 2>/dev/null || rmdir "shared/repo/$file"
     cp -P "$1/repo/$file" "shared/repo/$file" || exit 1
   done || return 1
