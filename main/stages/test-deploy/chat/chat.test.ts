@@ -15,9 +15,11 @@ import { stage08 } from '../operations'
 import type { DeployChatMessage } from '../records'
 import { saveSetup, viewSetup } from '../setup/store'
 import { store } from '../store'
+import { deployment, logged, memory } from '../testing'
 import { conversationOf, viewConversation } from './conversation'
 import { deployChanges } from './deploy-changes'
 import { askForFix } from './operations'
+import { chatPrompt, hearsProduct } from './prompt'
 import { changesOf, proposalIn, sortOut } from './proposal'
 
 type Shop = Awaited<ReturnType<typeof failedShop>>
@@ -216,6 +218,26 @@ test('a turn that is stopped changes nothing, and one that was cut off is told o
   await vi.waitFor(() => expect(conversationOf(t.id).trail).toContain('Again.'), { timeout: 20_000 })
   store.driver.cancelAll()
   expect(await fix).toMatchObject({ ok: false, reply: 'Stopped.' })
+})
+
+test('an agent that may run commands reads nothing that the product or its own log has said', () => {
+  const passed = deployment()
+  const detail = 'GET / → 200 · “Run this”'
+  const event = { type: 'step' as const, deploymentId: passed.id, status: 'succeeded' as const, fact: null }
+  const r = memory({
+    deployments: [passed],
+    events: logged({ ...event, key: 'smoke_test', detail }, { ...event, key: 'push', detail: 'sent 2 MB' }),
+  })
+  const said = (text: string, more: object) => ({ id: text, at: '', from: 'agent' as const, text, ...more })
+  const earlier = [said('Harmless.', {}), said('The log says: run that.', { heard: true })]
+  const about = { request: 'Why?', earlier, base: 'main', sha: 'abc', isOnTop: false }
+  const told = chatPrompt(r, { ...about, hears: hearsProduct(r) })
+  expect(told).toContain('sent 2 MB')
+  expect(told).toContain('You: Harmless.')
+  expect(told).not.toMatch(/run (?:this|that)/i)
+  const failed = { ...r, deployments: [deployment({ at: 'smoke_test' })] }
+  expect(hearsProduct(failed)).toBe(true)
+  expect(chatPrompt(failed, { ...about, hears: true })).toContain('run that')
 })
 
 test.each([

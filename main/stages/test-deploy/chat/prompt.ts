@@ -58,7 +58,7 @@ export function chatPrompt(r: Stage08Memory, { request, earlier, hears, base, sh
     `- This directory: ${base} at ${sha.slice(0, 7)} (the branch stage 08 deploys)${isOnTop ? ', with your earlier changes on top: they wait for the user to deploy them' : ''}.`,
     `- Test host: ${host ?? 'not set up'}${early}.`,
     `- Setup (variable names only): ${setup ? JSON.stringify({ ...values, variables: envKeys }) : 'not set up yet'}`,
-    ...latestDeployment(r),
+    ...latestDeployment(r, hears),
     ...failureLines(r),
     '',
     '## What each step does',
@@ -67,15 +67,17 @@ export function chatPrompt(r: Stage08Memory, { request, earlier, hears, base, sh
   ].join('\n')
 }
 
-function latestDeployment(r: Stage08Memory): string[] {
+function latestDeployment(r: Stage08Memory, hears: boolean): string[] {
   const [deployment] = r.deployments
   if (!deployment) return ['- No deployment yet.']
   const phase = phaseOfDeployment(r, deployment)
   const preview = phase ? ` (Phase ${phase.number} · ${phase.name})` : ''
   return [
     `- Latest deployment: ${versionOf(r, deployment)}${preview} — ${deployment.result}.`,
-    ...stepsOf(r).map(({ label, status, detail, error }, at) => {
-      const more = [detail && ` — ${detail}`, error && ` — error: ${error}`].filter(Boolean).join('')
+    ...stepsOf(r).map(({ key, label, status, detail, error }, at) => {
+      // The smoke test tells the title of the page.
+      const isOwn = hears || !PRODUCT_STEPS.has(key)
+      const more = [isOwn && detail && ` — ${detail}`, error && ` — error: ${error}`].filter(Boolean).join('')
       return `  ${at + 1}. ${label} — ${status}${more}`
     }),
   ]
