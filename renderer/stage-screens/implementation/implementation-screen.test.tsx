@@ -3,13 +3,16 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
+import type { PhaseDeploy } from '../../../main/stages/test-deploy/records'
 import { projectOf, stagesOf } from '../../projects/pipeline/testing'
 import { expectAccessible } from '../../testing/accessibility'
 import { answer, callsOf, push } from '../../testing/fake-bridge'
+import { me } from '../../testing/people'
 import { ok, openProjectScreen, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { AUTO_START } from '../../ui/format'
+import { preview, unset } from '../test-deploy/testing'
 import { detailOf } from './tasks/detail'
 import { allMerged, approved, asking, blocked, building, failed, notStarted, review, view06 } from './testing'
 
@@ -228,4 +231,80 @@ test('a stage that can’t begin yet leads to the one that it waits for', async 
   await render(<App />)
   await button('Open stage 05').click()
   await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/5')
+})
+
+describe('a merged phase', () => {
+  const stages = stagesOf(['done', 'done', 'done', 'done', 'done', 'done'])
+  const inPhase = (name: string) => page.getByRole('group', { name }).getByRole('button')
+  const deploysOf = (...states: PhaseDeploy['state'][]): PhaseDeploy[] =>
+    states.map((state, index) => ({
+      ...{ phase: index + 1, deploymentId: `dep_${index}`, version: `9c3e07${index}`, state, at: '' },
+      url: state === 'live' ? 'https://tidewatch-test.halden.example' : null,
+    }))
+  const open = async () => {
+    await render(<App />)
+    await expect.element(tab(/Phase 1/)).toBeVisible()
+  }
+  beforeEach(() =>
+    answer({
+      'pipeline:get-project': () => ok(projectOf(stages)),
+      'pipeline:stage06-state': () => ok(approved),
+      'stage08:state': () => ok({ ...preview, phaseDeploys: deploysOf('live', 'replaced') }),
+    }),
+  )
+
+  test('is deployed from its tab, and followed where that happens', async () => {
+    await open()
+    await expect.element(inPhase('Phase 1 · Tide table')).toHaveAccessibleName('Live in test (9c3e070)')
+    await expectAccessible()
+    answer({ 'stage08:deploy-phase': () => refused('Phase 2 isn’t merged.', 'invalid_state') })
+    await inPhase('Phase 2 · Storm alarm').click()
+    await expect.element(page.getByText('Couldn’t deploy to test: Phase 2 isn’t merged.')).toBeVisible()
+    await button('Dismiss').click()
+    await expect.element(page.getByText(/^Couldn’t deploy/)).not.toBeInTheDocument()
+
+    answer({
+      'stage08:state': () => ok(unset),
+      'stage08:deploy-phase': () => refused('Set up the test environment first.', 'setup_required'),
+    })
+    await inPhase('Phase 2 · Storm alarm').click()
+    await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/8')
+    expect(callsOf('stage08:deploy-phase')).toEqual(Array(2).fill(['prj_tidewatch', 2]))
+  })
+
+  test('waits while another one is deployed', async () => {
+    await open()
+    push('stage08:event', {
+      ...preview,
+      working: { since: '', activity: 'Building the image…', step: 'build_image' },
+      phaseDeploys: deploysOf('running', 'failed'),
+    })
+    await expect.element(button('Deploying… (9c3e070)')).toBeEnabled()
+    await expect.element(button('Deploy failed (9c3e071)')).toBeEnabled()
+    await expect.element(button('Deploy to test')).toBeDisabled()
+    await button('Deploy failed (9c3e071)').click()
+    await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/8')
+  })
+
+  test.each<[string, Parameters<typeof answer>[0]]>([
+    [
+      'the project deploys nowhere for a test',
+      { 'pipeline:get-project': () => ok(projectOf(stages.slice(0, 7))) },
+    ],
+    [
+      'the member may not deploy',
+      {
+        'workspace:resolve': () => {
+          const reader = me()
+          const permissions = { ...reader.permissions, canDeploy: false }
+          return ok({ status: 'ready', me: { ...reader, permissions } })
+        },
+      },
+    ],
+  ])('has no button for it where %s', async (_, answers) => {
+    answer(answers)
+    await open()
+    expect(page.getByRole('group', { name: /^Phase/ }).elements()).toEqual([])
+    expect(callsOf('stage08:state')).toEqual([])
+  })
 })

@@ -3,7 +3,7 @@ import { Check, KeyRound } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
 import type { DeployChatMessage } from '../../../../main/stages/test-deploy/records'
 import { Button, Icon, Input } from '../../../ui/kit'
-import { StageActionsGuard } from '../../../ui/session'
+import { StageActionsGuard, useStageAccess } from '../../../ui/session'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './chat.module.css'
 
@@ -13,6 +13,7 @@ export interface VariablesProps {
 }
 
 export function Variables({ s, variables }: VariablesProps) {
+  const { canDeploy } = useStageAccess()
   const [values, setValues] = useState<Record<string, string>>({})
   /** They are set, and get another value. */
   const [editing, setEditing] = useState<readonly string[]>([])
@@ -45,6 +46,7 @@ export function Variables({ s, variables }: VariablesProps) {
                 variant="link"
                 icon={Check}
                 aria-label={`${name}: set · change`}
+                disabled={!canDeploy}
                 className={styles.set}
                 onClick={() => setEditing([...editing, name])}
               >
@@ -57,6 +59,7 @@ export function Variables({ s, variables }: VariablesProps) {
             <Input
               aria-label={name}
               type="password"
+              disabled={!canDeploy}
               mono
               autoComplete="off"
               spellCheck={false}
