@@ -3,7 +3,7 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { startDeployHost } from '../deploy-host'
+import { addHelloWorld, startDeployHost } from '../deploy-host'
 import { SPEC } from '../doubles/agents/sample-product.mjs'
 import { startDns } from '../doubles/dns'
 import { startProxyManager } from '../doubles/proxy-manager'
@@ -27,6 +27,7 @@ test.runIf(host)(
   'a tested product is deployed, and what its visitors see is approved',
   async () => {
     const { engine, login, sshCommand } = host!
+    addHelloWorld(engine)
     const proxy = await startProxyManager()
     const dns = await startDns({ [ADDRESS]: ['127.0.0.1'] })
     onTestFinished(async () => {
@@ -53,6 +54,7 @@ test.runIf(host)(
     const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
     const visit = () => proxy.visit(ADDRESS)
 
+    await button('Set up the environment').first().waitFor()
     await picture(page, 'unset')
     await button('Set up the environment').first().click()
     await page.getByLabel('Test address').fill(ADDRESS)
@@ -83,6 +85,7 @@ test.runIf(host)(
     page = application.page
     await page.getByTitle('Open stage 05').click()
     await button('Resume deployment').waitFor(LONG)
+    await page.getByText(/visitors already see/).waitFor()
     await picture(page, 'interrupted')
     await button('Resume deployment').click()
     await button('Approve test deployment').waitFor(LONG)

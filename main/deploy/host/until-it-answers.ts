@@ -45,9 +45,11 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
     if (['exited', 'dead'].includes(status) || Number(restarts) >= restartsBefore + 2)
       throw await stopped(context)
     if (health === 'unhealthy') {
-      throw new StepError(`${container} reports unhealthy (its HEALTHCHECK fails).`, [
-        'The health check runs before the app is ready, or checks the wrong port.',
-      ])
+      throw new StepError(
+        `${container} reports unhealthy (its HEALTHCHECK fails).`,
+        ['The health check runs before the app is ready, or checks the wrong port.'],
+        { toolId: null },
+      )
     }
     const waited = Date.now() - started
     if (status === 'running' && health !== 'starting') {
@@ -65,15 +67,21 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
     }
     if (waited < LONGEST_MS) continue
     if (health === 'starting' && answer !== '000' && answer !== '0') {
-      throw new StepError(`The HEALTHCHECK of ${container} hasn’t passed after 2 minutes.`, [
-        'The health check runs before the app is ready, or checks the wrong port.',
-      ])
+      throw new StepError(
+        `The HEALTHCHECK of ${container} hasn’t passed after 2 minutes.`,
+        ['The health check runs before the app is ready, or checks the wrong port.'],
+        { toolId: null },
+      )
     }
-    throw new StepError(`Nothing answers on port ${containerPort} inside the container.`, [
-      `The app listens on another port than ${containerPort} (environment setup).`,
-      'It listens on 127.0.0.1 only; in a container it must listen on 0.0.0.0.',
-      'It takes longer than 2 minutes to start.',
-    ])
+    throw new StepError(
+      `Nothing answers on port ${containerPort} inside the container.`,
+      [
+        `The app listens on another port than ${containerPort} (environment setup).`,
+        'It listens on 127.0.0.1 only; in a container it must listen on 0.0.0.0.',
+        'It takes longer than 2 minutes to start.',
+      ],
+      { toolId: null },
+    )
   }
 }
 
@@ -95,8 +103,12 @@ docker stop -t 1 ${name} >/dev/null 2>&1 || true`,
   const log = stdout.slice(stdout.indexOf('#\n') + 2)
   add(`${plan.container} stopped (exit ${exitCode}). Its last lines:`, 'error')
   for (const line of log.split('\n')) if (line.trim()) add(line, 'dim')
-  return new StepError(`The container exits with code ${exitCode} right after starting.`, [
-    'A variable the app needs isn’t set (environment setup → Variables).',
-    'It crashes at startup: its last log lines are above.',
-  ])
+  return new StepError(
+    `The container exits with code ${exitCode} right after starting.`,
+    [
+      'A variable the app needs isn’t set (environment setup → Variables).',
+      'It crashes at startup: its last log lines are above.',
+    ],
+    { toolId: null },
+  )
 }

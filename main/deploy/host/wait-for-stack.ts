@@ -43,6 +43,7 @@ export async function waitForStack(
           'Its health check never passes (docker compose logs on the host shows why).',
           'It waits for something the test host doesn’t have.',
         ],
+        { toolId: null },
       )
     }
     await wait(pause, undefined, { signal }).catch(() => {
@@ -71,10 +72,14 @@ async function serviceFailure(
   row: ComposeRow,
 ): Promise<StepError> {
   await tellLog(context, command, row)
-  return new StepError(`${row.service} is ${failureOf(row)}, so ${routed} can’t start.`, [
-    'A variable it needs isn’t set (environment setup → Variables).',
-    'Its health check fails or it crashes: its last log lines are above.',
-  ])
+  return new StepError(
+    `${row.service} is ${failureOf(row)}, so ${routed} can’t start.`,
+    [
+      'A variable it needs isn’t set (environment setup → Variables).',
+      'Its health check fails or it crashes: its last log lines are above.',
+    ],
+    { toolId: null },
+  )
 }
 
 const failureOf = ({ state, health, exitCode }: ComposeRow): string => {

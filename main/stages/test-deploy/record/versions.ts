@@ -25,13 +25,20 @@ export const passed = ({ deployments }: Pick<Known, 'deployments'>): Deployment[
 
 const endOf = ({ finishedAt, createdAt }: Deployment): string => finishedAt ?? createdAt
 
+/** It was cut off after the address had been moved to it. */
+const hasAddress = ({ result, steps }: Deployment): boolean =>
+  result === 'in_progress' &&
+  steps.some(
+    ({ key, status }) => status === 'succeeded' && (key === 'configure_proxy' || key === 'vercel_domain'),
+  )
+
 /**
- * The one whose version answers at the address. Where that can't be asked, the newest that has passed is taken for it. Null:
- * none answers.
+ * The one whose version answers at the address. As long as that wasn't asked, or can't be, it is the one that the records tell of.
+ * Null: none answers.
  */
 export function liveDeployment(r: Known): Deployment | null {
   const all = passed(r)
-  if (!r.live) return all[0] ?? null
+  if (!r.live) return r.deployments.slice(0, 1).find(hasAddress) ?? all[0] ?? null
   const { version } = r.live
   const isLive = (deployment: Deployment) => versionOf(r, deployment) === version
   return all.find(isLive) ?? r.deployments.find(isLive) ?? null

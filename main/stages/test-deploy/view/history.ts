@@ -20,8 +20,10 @@ export function rollbackTo(r: Stage08Memory, { rollbackTargetDeploymentId: id }:
 
 export function recentOf(r: Stage08Memory): Stage08View['recent'] {
   const live = liveDeployment(r)
+  const phase = phaseOf(r)
   const stateOf = (deployment: Deployment): Stage08View['recent'][number]['state'] => {
-    if (deployment.result === 'in_progress') return isWaiting(deployment) ? 'waiting' : 'running'
+    const begins = phase === 'running' && deployment.id === r.deployments[0]?.id
+    if (deployment.result === 'in_progress') return isWaiting(deployment) && !begins ? 'waiting' : 'running'
     if (deployment.result !== 'succeeded') return deployment.result
     return deployment.id === live?.id ? 'live' : 'replaced'
   }

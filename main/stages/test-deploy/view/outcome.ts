@@ -45,11 +45,9 @@ export function outcomeOf(r: Stage08Memory): Outcome | null {
 function interrupted(r: Stage08Memory, deployment: Deployment): Outcome {
   const { number, total } = placeOf(r, deployment)
   const old = liveDeployment(r)
-  const meanwhile = isDown(r)
-    ? `; nothing answers at ${addressOf(r)} meanwhile`
-    : old
-      ? `; ${versionOf(r, old)} stays live meanwhile`
-      : ''
+  let meanwhile = old ? `; ${versionOf(r, old)} stays live meanwhile` : ''
+  if (old?.id === deployment.id) meanwhile = `; visitors already see ${versionOf(r, old)}`
+  if (isDown(r)) meanwhile = `; nothing answers at ${addressOf(r)} meanwhile`
   return {
     tone: isDown(r) ? 'danger' : 'warning',
     title: `Deployment interrupted at step ${number} of ${total}`,

@@ -118,6 +118,8 @@ export function plannedDetail(
   route: DeployRoute,
 ): (key: DeployStepKey) => string | null {
   const plan = planOf(r)
+  // Without an address and a host there is little to tell.
+  if (route === 'docker' && !plan && !r.setup) return () => null
   const version = plan?.version ?? (deployment ? versionOf(r, deployment) : 'latest')
   const ahead: Ahead = { r, plan, version, hostname: r.setup?.hostname ?? plan?.hostname ?? '' }
   return key => WORDS[route][key]?.(ahead) ?? null

@@ -80,6 +80,11 @@ test.each<[string, Partial<Stage08Memory>, string | null]>([
     'warning: Deployment interrupted at step 4 of 6 / The app quit while it ran. Resume picks it up there; v1 stays live meanwhile.',
   ],
   [
+    'one after the address was moved',
+    { deployments: [deployment({ at: 'smoke_test', status: 'running', imageTag: 'v2' }), old] },
+    'warning: Deployment interrupted at step 6 of 6 / The app quit while it ran. Resume picks it up there; visitors already see v2.',
+  ],
+  [
     'one that has taken the old version away',
     { live: { version: null }, deployments: [cut, old] },
     `danger: Deployment interrupted at step 4 of 6 / The app quit while it ran. Resume picks it up there; nothing answers at ${HOSTNAME} meanwhile.`,

@@ -1,6 +1,6 @@
 /** The test environment on a host of one’s own: one container or several, behind a proxy. */
 import { useState } from 'react'
-import { OS } from '../../../ui/format'
+import { OS, pad2 } from '../../../ui/format'
 import { RadioCard } from '../../../ui/kit'
 import { ExtraHostsField } from '../../common/deploy/extra-hosts-field'
 import { FieldGroup } from '../../common/deploy/field-group'
@@ -21,7 +21,7 @@ import styles from './setup.module.css'
 import { type Service, type SetupDialogProps, SetupFrame } from './setup-frame'
 
 export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
-  const { config, facts, checkout } = s.state
+  const { config, facts, checkout, stage } = s.state
   const [edited, setEdited] = useState<DockerForm | null>(null)
   // Until something is typed, the form follows what is found out about the project.
   const form = edited ?? dockerForm(s.state)
@@ -38,7 +38,7 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
     <SetupFrame
       s={s}
       onClose={onClose}
-      subtitle={`Where stage 08 deploys this project. Kept on ${OS.thisDevice}; the variables stay encrypted (${OS.keychain}).`}
+      subtitle={`Where stage ${pad2(stage.number)} deploys this project. Kept on ${OS.thisDevice}; the variables stay encrypted (${OS.keychain}).`}
       services={servicesFor(facts)}
       input={dockerInput(form, facts)}
     >
@@ -87,9 +87,7 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
           note={
             !facts.dockerfile &&
             checkout && (
-              <Warning>
-                No Dockerfile found in {checkout}. Stage 07’s “Build & run” check can add one.
-              </Warning>
+              <Warning>No Dockerfile found in {checkout}. Testing’s “Build & run” check can add one.</Warning>
             )
           }
           {...text('dockerfile')}
