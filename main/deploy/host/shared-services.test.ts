@@ -2,6 +2,8 @@
 
 import { spawnSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { freePort } from '../../../test/deploy-host'
 import { hostPortsCheck } from '../compose/host-ports'
@@ -29,6 +31,7 @@ await describeStack('services that versions share', kit => {
   const { engine, login, sshCommand, given, version, deploy } = kit
 
   test('what the versions share is as before after a kill, keeps its data, and outlives its host', async () => {
+    kit.shop.write('database/notes', 'by mistake')
     const sharing = COMPOSE.replace('volumes:\n  data:', `${CACHE}volumes:\n  data:`)
     kit.shop.write('compose.yaml', sharing)
     const project = { ...testStep({ ...given(), sha: null }).project, id: randomUUID() }
@@ -41,6 +44,10 @@ await describeStack('services that versions share', kit => {
     const policy = () => engine.docker('inspect', '-f', '{{.HostConfig.RestartPolicy.Name}}', database)
     expect(policy()).toBe('unless-stopped')
 
+    // A commit takes away what has become data.
+    const notes = join(engine.folder, 'ssh/home/.plovin', compose!.project, 'shared/repo/database/notes')
+    writeFileSync(notes, 'data')
+    rmSync(join(kit.shop.path, 'database/notes'))
     const worker = '  worker: { image: "node:22-slim", command: node -e "throw 1" }\n'
     kit.shop.write('compose.yaml', COMPOSE.replace('volumes:\n  data:', `${worker}volumes:\n  data:`))
     kit.shop.write('database/database.js', DATABASE.replace('end(all)', "end('new ' + all)"))
@@ -64,6 +71,7 @@ await describeStack('services that versions share', kit => {
     const cache = `${compose?.project}-cache-1`
     expect(engine.docker('inspect', '-f', '{{.State.Status}}', cache)).toBe('running')
     expect(await keepStack(again, compose!)).toEqual([cache])
+    expect(readFileSync(notes, 'utf8')).toBe('data')
   })
 
   test('the live version with other variables starts beside itself, and its ports are known', async () => {

@@ -32,10 +32,15 @@ cd "$HOME/.plovin/$stack" 2>/dev/null || exit 0
 exec 9>lock
 if command -v flock >/dev/null; then flock 9; fi
 without() { awk 'FILENAME == ARGV[1] { known[$0]; next } !($0 in known)' "$@"; }
-is_data() { [ -e "shared/repo/$1" ] && [ -e "stack/repo/$1" ] && ! cmp -s "stack/repo/$1" "shared/repo/$1"; }
+is_ours() { cmp -s "stack/repo/$1" "shared/repo/$1" || cmp -s "last/repo/$1" "shared/repo/$1"; }
 lay_out() {
-  mkdir -p shared/repo stack && touch stack/files "$1/files" "$1/volumes" && ${path} "$1/files" >names || return 1
-  ${path} stack/files | without names - | while IFS= read -r file; do is_data "$file" || rm -f "shared/repo/$file"; done
+  # One that was killed has changed some of the files.
+  [ ! -d next ] || { rm -rf last && mv next last; }
+  mkdir -p shared/repo stack last && touch stack/files last/files "$1/files" "$1/volumes" && cp -RP "$1" next || return 1
+  ${path} next/files >names
+  cat stack/files last/files | ${path} | without names - | while IFS= read -r file; do
+    if is_ours "$file"; then rm -f "shared/repo/$file"; fi
+  done
   while IFS= read -r place; do
     case "$place" in
       "$PWD"/shared/data/*) other="$PWD/shared/repo/\${place#"$PWD"/shared/data/}" ;;
@@ -43,17 +48,18 @@ lay_out() {
       *) continue ;;
     esac
     [ -e "$place" ] || [ ! -e "$other" ] || { mkdir -p "$(dirname "$place")" && ln -s "$other" "$place"; }
-  done <"$1/volumes"
-  without stack/files "$1/files" | ${path} | while IFS= read -r file; do
+  done <next/volumes
+  if [ -s last/files ]; then cat next/files; else without stack/files next/files; fi | ${path} | while IFS= read -r file; do
     folder=$(dirname "shared/repo/$file")
     mkdir -p "$folder" 2>/dev/null
     # A container has made it its own.
     [ -w "$folder" ] || continue
-    if is_data "$file"; then echo "$file was written to on the host: it stays."; continue; fi
+    if cmp -s "next/repo/$file" "shared/repo/$file"; then continue; fi
+    if [ -f "shared/repo/$file" ] && ! is_ours "$file"; then echo "$file was written to on the host: it stays."; continue; fi
     rm -f "shared/repo/$file" 2>/dev/null || rmdir "shared/repo/$file"
-    cp -P "$1/repo/$file" "shared/repo/$file" || exit 1
+    cp -P "next/repo/$file" "shared/repo/$file" || exit 1
   done || return 1
-  rm -rf names next && cp -RP "$1" next && rm -rf stack && mv next stack
+  rm -rf names last stack && mv next stack
 }
 services() { docker ps "$@" ${OF_STACK} --format '{{.ID}} {{.Label "com.docker.compose.service"}}'; }
 # Where nobody has written down whether a service is to be restarted, one that stays is, with its host too.
