@@ -1,5 +1,5 @@
-// What a compose file doesn't get on a host that it shares with others, however it asks for it: power over the host, what
-// belongs to other projects there, and files of this computer that no commit has.
+// What a compose file doesn't get, however it asks for it: what belongs to other projects on the host, and files of this
+// computer that no commit has. Power over the host is its author's to ask for.
 
 import { lstat, readFile } from 'node:fs/promises'
 import { dirname, join, posix, resolve } from 'node:path'
@@ -7,51 +7,25 @@ import { parseDocument } from 'yaml'
 import { ComposeError, type ServiceDefinition } from './model'
 import { pathInside } from './repository-files'
 
-/** Whoever writes there, or reads what is there, has the host, or the passwords of its other projects. */
-const HOSTS_OWN = [
-  /^\/(?:var(?:\/(?:run|lib))?|run|etc|root|home(?:\/[^/]+)?|usr|Users(?:\/[^/]+)?)?$/,
-  /^\/(?:proc|sys|dev|boot|var\/lib\/(?:docker|containerd))(?:\/|$)/,
-  /^\/etc\/(?:shadow|sudoers|ssh|cron|systemd|docker)/,
-  /\/(?:\.plovin|\.ssh|\.docker)(?:\/|$)/,
-  /\/(?:docker|containerd|podman)[^/]*\.sock$/,
-]
+/** Where the application keeps the files of all projects on a host, their variables among them. */
+export const isKeptForProjects = (path: string): boolean => /\/\.plovin(?:\/|$)/.test(posix.normalize(path))
 
-export const isHostsOwn = (path: string): boolean => {
-  const place = posix.normalize(path).replace(/(?<=.)\/+$/, '')
-  return HOSTS_OWN.some(pattern => pattern.test(place))
-}
-
-const CAPABILITIES = /^(?:CAP_)?(?:ALL|SYS_(?:ADMIN|MODULE|PTRACE|RAWIO|BOOT)|DAC_READ_SEARCH|BPF)$/i
-const DISKS = /^\/dev\/*(?:$|(?:[shv]d|xvd|nvme|dm-|md|loop|mapper|disk|mem|kmem|port))/
 const OTHERS = /^container:/
 
-/** The service without it. `refuse` is told of each in the words of a compose file. */
+/** The service without other projects' containers. `refuse` is told of each in the words of a compose file. */
 export function withinBounds(service: ServiceDefinition, refuse: (what: string) => void): ServiceDefinition {
   const kept = { ...service }
-  const drop = (key: string, what = `${key}: ${service[key]}`) => {
+  const drop = (key: string) => {
     delete kept[key]
-    refuse(what)
+    refuse(`${key}: ${service[key]}`)
   }
-  const filter = (key: string, isRefused: (entry: string) => boolean) => {
-    const all = service[key]
-    if (!Array.isArray(all)) return
-    const textOf = (entry: unknown) =>
-      typeof entry === 'string' ? entry : String((entry as { source?: string }).source)
-    const refused = all.filter(entry => isRefused(textOf(entry)))
-    if (!refused.length) return
-    kept[key] = all.filter(entry => !refused.includes(entry))
-    refuse(`${key}: ${refused.map(textOf).join(', ')}`)
+  for (const key of ['network_mode', 'pid', 'ipc']) if (OTHERS.test(String(service[key]))) drop(key)
+  if ((service.external_links as string[] | undefined)?.length) drop('external_links')
+  const from = service.volumes_from
+  if (Array.isArray(from) && from.some(entry => OTHERS.test(entry))) {
+    kept.volumes_from = from.filter(entry => !OTHERS.test(entry))
+    refuse(`volumes_from: ${from.filter(entry => OTHERS.test(entry)).join(', ')}`)
   }
-  if (service.privileged) drop('privileged')
-  for (const key of ['network_mode', 'pid', 'ipc']) {
-    const mode = String(service[key])
-    if (OTHERS.test(mode) || (key === 'pid' && mode === 'host')) drop(key)
-  }
-  for (const key of ['external_links', 'device_cgroup_rules'])
-    if ((service[key] as string[] | undefined)?.length) drop(key)
-  filter('volumes_from', entry => OTHERS.test(entry))
-  filter('cap_add', entry => CAPABILITIES.test(entry))
-  filter('devices', entry => DISKS.test(entry))
   return kept
 }
 

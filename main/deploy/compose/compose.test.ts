@@ -167,35 +167,24 @@ describe('on a host', () => {
     )
   })
 
-  test('nobody gets power over the host, or what is another project’s', () => {
-    const volumes = [
-      '/var/run/docker.sock',
-      '/',
-      '/srv/../home/deploy/.plovin/other.env',
-      '/srv/data',
-      '/etc/ssl',
-    ]
+  test('nobody gets what is another project’s, and everybody the power over the host that they ask for', () => {
+    const volumes = ['/var/run/docker.sock', '/srv/../home/deploy/.plovin/other.env', '/srv/data']
     const web = {
       ...{ image: 'nginx', privileged: true, pid: 'host', ipc: 'container:other', network_mode: 'host' },
-      ...{
-        cap_add: ['NET_ADMIN', 'SYS_ADMIN'],
-        volumes_from: ['container:other'],
-        external_links: ['other'],
-      },
-      device_cgroup_rules: ['b 8:0 rwm'],
-      devices: [{ source: '/dev/sda' }, { source: '/dev/dri' }],
+      ...{ volumes_from: ['container:other'], external_links: ['other'] },
       volumes: volumes.map(source => ({ type: 'bind', source, target: '/x' })),
       labels: { 'plovin.project': 'other', 'com.docker.compose.project': 'other', own: '1' },
     }
     const { web: made, notes } = forHost({ services: { web } }, repo, target())
     expect(made.services.web).toMatchObject({
-      ...{ network_mode: 'host', cap_add: ['NET_ADMIN'], devices: [{ source: '/dev/dri' }] },
-      ...{ volumes: [{ source: '/srv/data' }, { source: '/etc/ssl' }], labels: { own: '1', version: '1' } },
+      ...{ privileged: true, pid: 'host', network_mode: 'host' },
+      volumes: [{ source: '/var/run/docker.sock' }, { source: '/srv/data' }],
+      labels: { own: '1', version: '1' },
     })
-    for (const gone of ['privileged', 'pid', 'ipc', 'external_links', 'volumes_from', 'device_cgroup_rules'])
+    for (const gone of ['ipc', 'external_links', 'volumes_from'])
       expect(made.services.web?.[gone]).toBe(undefined)
-    expect(notes.join('\n')).toMatch(/web: “privileged: true” isn’t kept/)
-    expect(notes.join('\n')).toMatch(/docker\.sock isn’t mounted/)
+    expect(notes.join('\n')).toMatch(/web: “ipc: container:other” isn’t kept/)
+    expect(notes.join('\n')).toMatch(/other\.env isn’t mounted/)
 
     const using = (definition: object) =>
       forHost(
@@ -208,7 +197,7 @@ describe('on a host', () => {
     expect(using({ external: true, name: 'nas' }).volumes).toEqual([])
     for (const definition of [
       { external: true, name: 'plovin-other-test_data' },
-      { driver_opts: { type: 'none', o: 'bind', device: '/' } },
+      { driver_opts: { type: 'none', o: 'bind', device: '/root/.plovin' } },
     ])
       expect(() => using(definition)).toThrow('which isn’t this project’s')
   })

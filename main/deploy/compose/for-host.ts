@@ -5,7 +5,7 @@ import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { OS } from '../../core/platform'
 import type { HostPort } from '../setup'
-import { isHostsOwn, withinBounds } from './bounds'
+import { isKeptForProjects, withinBounds } from './bounds'
 import { mergeExtraHosts } from './extra-hosts'
 import {
   ComposeError,
@@ -114,8 +114,8 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
   function bindSource(name: string, { build }: ServiceDefinition, { source = '', target: to }: ComposeMount) {
     const path = pathInside(repo, source)
     if (path === null) {
-      if (isHostsOwn(source)) {
-        notes.push(`${name}: ${source} isn’t mounted, since it is the host’s own.`)
+      if (isKeptForProjects(source)) {
+        notes.push(`${name}: ${source} isn’t mounted, since other projects’ files are there.`)
         return null
       }
       if (!localPath(source)) return source
@@ -153,7 +153,7 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
     const kept = envFilesOf(service).flatMap(({ path, required }) => {
       const inside = pathInside(repo, path)
       if (inside && isThere(inside)) return [{ path: copiedFor(name, inside), required: true }]
-      if (inside === null && !localPath(path) && !isHostsOwn(path)) return [{ path, required }]
+      if (inside === null && !localPath(path) && !isKeptForProjects(path)) return [{ path, required }]
       needsVariables ||= required
       return []
     })
@@ -164,7 +164,7 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
 
   function common(name: string, service: ServiceDefinition): ServiceDefinition {
     const { build, develop, profiles, container_name, models, ports, ...rest } = withinBounds(service, what =>
-      notes.push(`${name}: “${what}” isn’t kept, since others share the host.`),
+      notes.push(`${name}: “${what}” isn’t kept, since it is another project’s.`),
     )
     const image = target.images[name]
     if (build && !image)
@@ -244,7 +244,7 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
     const { external, name = key, driver_opts: { device = '' } = {} } = definition
     if (
       (external && name.startsWith('plovin-') && !name.startsWith(`${project}_`)) ||
-      (device && isHostsOwn(device))
+      (device && isKeptForProjects(device))
     )
       throw new ComposeError(`The volume “${key}” is ${device || name}, which isn’t this project’s.`)
     if (external) return { ...definition, name }
@@ -313,10 +313,10 @@ function fileDefs(
     if (!file) return [key, definition]
     const path = pathInside(repo, file)
     if (path !== null && existsSync(join(repo, path))) return [key, { ...definition, file: copied(path) }]
-    if (path === null && !localPath(file) && !isHostsOwn(file)) return [key, definition]
+    if (path === null && !localPath(file) && !isKeptForProjects(file)) return [key, definition]
     const problem =
       path === null && !localPath(file)
-        ? `${file}, which is the host’s own`
+        ? `${file}, where other projects’ files are`
         : path === null
           ? `${file}, a file on ${OS.thisDevice}`
           : `${path}, which isn’t in the repository`
