@@ -23,10 +23,19 @@ export interface BegunProject {
   env?: Record<string, string>
   /** Tools that are connected too, by their ids, and what their forms have collected. */
   tools?: Record<string, object>
+  /** Of the stages that need others than the agent. */
+  stageTools?: Partial<Record<StageKind, string[]>>
 }
 
 /** She is signed in, her tools are connected, and the first stage that is still to come is open. */
-export async function openBegunProject({ approved, next, files, env, tools = {} }: BegunProject) {
+export async function openBegunProject({
+  approved,
+  next,
+  files,
+  env,
+  tools = {},
+  stageTools = {},
+}: BegunProject) {
   const world = await openWorld()
   const github = await startGitHub({
     folder: join(world.folder, 'github'),
@@ -54,7 +63,11 @@ export async function openBegunProject({ approved, next, files, env, tools = {} 
       answers.push(await integrations.mcpConfigure(id, input), await integrations.testConnection(id))
     for (const answer of answers) if (!answer.ok) throw new Error(answer.error.message)
   }, tools)
-  const templateId = await publishTemplate(page, [...(Object.keys(approved) as StageKind[]), ...next])
+  const templateId = await publishTemplate(
+    page,
+    [...(Object.keys(approved) as StageKind[]), ...next],
+    stageTools,
+  )
   const project = await approveElsewhere(world, templateId, Object.values(approved))
   await page.getByRole('link', { name: 'Templates' }).click()
   await page.getByRole('link', { name: 'Projects' }).click()
@@ -64,25 +77,32 @@ export async function openBegunProject({ approved, next, files, env, tools = {} 
   return { world, repository, programs, start, application, project }
 }
 
-const publishTemplate = (page: Page, kinds: StageKind[]): Promise<string> =>
-  page.evaluate(async kinds => {
-    const { templates } = window.plovin!
-    const created = await templates.create({
-      ...{ name: 'Straight to code', description: '', isDefault: false, kind: 'linear', loop: null },
-      stages: kinds.map(kind => ({
-        ...{
-          id: kind,
-          kind,
-          name: kind[0]!.toUpperCase() + kind.slice(1).replaceAll('_', ' '),
-          artifactName: '',
-        },
-        ...{ tools: ['claude_code'], gate: 'approval', maxAttempts: 3, mode: null },
-      })),
-    })
-    if (!created.ok) throw new Error(created.error.message)
-    await templates.publish(created.data.id)
-    return created.data.id
-  }, kinds)
+const publishTemplate = (
+  page: Page,
+  kinds: StageKind[],
+  tools: NonNullable<BegunProject['stageTools']>,
+): Promise<string> =>
+  page.evaluate(
+    async ([kinds, tools]) => {
+      const { templates } = window.plovin!
+      const created = await templates.create({
+        ...{ name: 'Straight to code', description: '', isDefault: false, kind: 'linear', loop: null },
+        stages: kinds.map(kind => ({
+          ...{
+            id: kind,
+            kind,
+            name: kind[0]!.toUpperCase() + kind.slice(1).replaceAll('_', ' '),
+            artifactName: '',
+          },
+          ...{ tools: tools[kind] ?? ['claude_code'], gate: 'approval', maxAttempts: 3, mode: null },
+        })),
+      })
+      if (!created.ok) throw new Error(created.error.message)
+      await templates.publish(created.data.id)
+      return created.data.id
+    },
+    [kinds, tools] as const,
+  )
 
 async function approveElsewhere(
   { services }: World,

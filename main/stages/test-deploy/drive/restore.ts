@@ -4,7 +4,7 @@
 import { getShellEnv } from '../../../core/process'
 import type { Run } from '../../../session/records'
 import { isInUse, workNow } from '../../common/record'
-import { start } from '../../common/work'
+import { isIdle, start } from '../../common/work'
 import type { Stage08Memory } from '../memory'
 import { runsOfDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
@@ -17,6 +17,14 @@ import { putBack } from './ends'
 
 /** Deployments for which it was tried: a host that is away would be asked whenever somebody looks. */
 const tried = new Set<string>()
+
+const ACTIVITY = 'Starting the previous version again…'
+const PATIENCE_MS = 120_000
+
+/** Whoever goes on with the deployment doesn't have to ask twice. */
+export async function afterRestoring(r: Stage08Memory): Promise<void> {
+  if (r.working?.activity === ACTIVITY) await isIdle(r, PATIENCE_MS)
+}
 
 /** Whether it has begun. */
 export function restoreLive(r: Stage08Memory): boolean {
@@ -33,11 +41,10 @@ export function restoreLive(r: Stage08Memory): boolean {
   if (!isDown || !run) return false
   tried.add(deployment.id)
   const isBorrowed = !r.runs.some(({ id }) => id === run)
-  const activity = 'Starting the previous version again…'
   start(
     store,
     r,
-    { ...workNow(activity), step: null },
+    { ...workNow(ACTIVITY), step: null },
     {
       async run(job) {
         const told = { id: run } as Run

@@ -6,7 +6,7 @@ import { newestRun } from '../../common/record'
 import { refusedElsewhere } from '../../common/work'
 import { type DriveMode, drive } from '../drive/drive'
 import { no, refuse } from '../drive/refuse'
-import { restoreLive } from '../drive/restore'
+import { afterRestoring, restoreLive } from '../drive/restore'
 import type { Stage08Memory } from '../memory'
 import { stageRoute } from '../record/deployments'
 import { readFacts } from '../record/facts'
@@ -76,7 +76,14 @@ export const saveSetup = (projectId: string, input: SetupInput): Answer =>
 // ── Deploying ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 const begin = (projectId: string, mode: DriveMode, refusal: (r: Stage08Memory) => Result<never> | null) =>
-  store.use(projectId, r => refuse(r, mode) ?? refusal(r) ?? drive(r, mode), true)
+  store.use(
+    projectId,
+    async r => {
+      await afterRestoring(r)
+      return refuse(r, mode) ?? refusal(r) ?? drive(r, mode)
+    },
+    true,
+  )
 
 export const start = (projectId: string): Answer => begin(projectId, 'start', () => null)
 

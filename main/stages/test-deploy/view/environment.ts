@@ -57,7 +57,8 @@ export function madeBy(r: Stage08Memory): Made {
   }
   return {
     ...{ hostname: plan?.hostname || null, url: plan && urlOf(plan), host: plan?.host ?? null },
-    ...{ container: fact('container')?.value ?? null, proxy: fact('proxy'), dns: fact('dns') },
+    container: fact('container')?.value ?? plan?.githubActions?.workflow ?? null,
+    ...{ proxy: fact('proxy'), dns: fact('dns') },
   }
 }
 

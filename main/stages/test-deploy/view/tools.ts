@@ -19,7 +19,8 @@ export const toolName = (r: Stage08Memory, toolId: string): string =>
 
 export const toolsOf = (r: Stage08Memory): Stage08View['tools'] =>
   routeTools(r).map(toolId => {
-    const known = integration(r, toolId)
+    // Who has connected GitHub has its workflows too.
+    const known = integration(r, toolId) ?? (toolId === 'github_actions' ? integration(r, 'github') : null)
     return {
       ...{ toolId, name: toolName(r, toolId), status: known?.status ?? 'disconnected' },
       ...{ lastUsedAt: known?.lastUsedAt ?? null, since: r.since[toolId] ?? null },
