@@ -7,7 +7,7 @@ import { openBegunProject } from './begun-project'
 
 const LONG = { timeout: 60_000 }
 
-test('a tested product deploys itself, fails, is deployed again and approved', async () => {
+test('a tested product goes live by its own workflow at the second try, and is approved', async () => {
   let status = 500
   const site = createServer((_, answer) => answer.writeHead(status).end('Guests'))
   await new Promise<void>(resolve => site.listen(0, '127.0.0.1', resolve))
