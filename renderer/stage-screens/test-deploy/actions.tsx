@@ -23,9 +23,12 @@ const DEPLOY_ON: Record<DeployRoute, string> = {
   github_actions: 'Deploy with GitHub Actions',
 }
 
-/** An agent that is at work on the failure mustn’t have it changed under it. */
+/** Whoever is at work on the failure mustn’t have it changed under them. */
 export const isHeld = (s: LoadedStage08) =>
-  s.held || s.state.diagnosis?.status === 'running' || s.state.agent.working !== null
+  s.held ||
+  s.state.diagnosis?.status === 'running' ||
+  s.state.agent.working !== null ||
+  s.state.autoFix.active !== null
 
 export function Actions08({ s, next, onDialog }: Actions08Props) {
   const { phase, deployment, run, elsewhere } = s.state
@@ -91,7 +94,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
         <Button
           variant="danger"
           icon={Square}
-          disabled={held || working?.activity === 'Canceling…'}
+          disabled={s.held || working?.activity === 'Canceling…'}
           onClick={s.cancel}
         >
           Cancel deployment

@@ -9,6 +9,7 @@ import { OS, pad2 } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { WayOn } from '../common'
+import { isNew } from './standing'
 import type { LoadedStage08 } from './use-stage08'
 
 export interface Notices08Props {
@@ -19,7 +20,7 @@ export interface Notices08Props {
 }
 
 export function Notices08({ s, upstream, onSetup }: Notices08Props) {
-  const { phase, working, error, deployment, configProblem, early, problem, gateReasons, outcome } = s.state
+  const { phase, working, error, configProblem, early, problem, gateReasons, outcome } = s.state
   const tested = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'Testing'
   return (
     <>
@@ -52,7 +53,7 @@ export function Notices08({ s, upstream, onSetup }: Notices08Props) {
           {configProblem}
         </InlineAlert>
       )}
-      {phase === 'setup' && deployment && configProblem === null && (
+      {phase === 'setup' && !isNew(s.state) && configProblem === null && (
         <InlineAlert
           tone="warning"
           actions={

@@ -12,6 +12,7 @@ import { Notices08 } from './notices'
 import { Rail } from './rail/rail'
 import { SetupDialog } from './setup/setup-dialog'
 import styles from './stage08-screen.module.css'
+import { isNew } from './standing'
 import { StepsPanel } from './steps/steps-panel'
 import { type LoadedStage08, useStage08 } from './use-stage08'
 
@@ -32,7 +33,7 @@ export function Stage08Screen(props: Stage08ScreenProps) {
 }
 
 function Loaded({ s, project, title, next, upstream }: Stage08ScreenProps & { s: LoadedStage08 }) {
-  const { phase, deployment } = s.state
+  const { phase } = s.state
   const [dialog, setDialog] = useState<Dialog08 | null>(null)
   const [wanted, setWanted] = useState(false)
   const wants = useWantsSetup(s)
@@ -55,7 +56,7 @@ function Loaded({ s, project, title, next, upstream }: Stage08ScreenProps & { s:
         goOn={s.goOn}
         notices={<Notices08 s={s} upstream={upstream} onSetup={setUp} />}
       >
-        {phase === 'locked' || (phase === 'setup' && !deployment) ? (
+        {phase === 'locked' || isNew(s.state) ? (
           <div className={styles.middle}>
             <DeployEmpty s={s} upstream={upstream} onSetup={setUp} />
           </div>

@@ -9,6 +9,10 @@ type Steps = Pick<Stage08View, 'steps'>
 
 export const failedStep = ({ steps }: Steps) => steps.find(({ status }) => status === 'failed') ?? null
 
+/** Nothing was ever deployed, and what waits to be needs the setup first. */
+export const isNew = ({ phase, recent }: Pick<Stage08View, 'phase' | 'recent'>): boolean =>
+  phase === 'setup' && recent.every(({ state }) => state === 'waiting')
+
 /** The status that the badge shows. */
 export function badgeOf({
   early,

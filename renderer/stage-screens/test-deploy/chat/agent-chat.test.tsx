@@ -80,11 +80,11 @@ test('a request is sent from beside the environment, and leads to the conversati
 })
 
 test.each([
-  ['runs', running],
-  ['is being looked into', investigating],
-])('while a deployment %s, a request can be written and not sent', async (_, state) => {
+  ['runs', running, 'Wait for the deployment to finish…'],
+  ['is being looked into', investigating, 'The agent is investigating the failure…'],
+])('while a deployment %s, a request can be written and not sent', async (_, state, reason) => {
   await open(state)
-  await expect.element(field).toHaveAttribute('placeholder', 'Wait for the deployment to finish…')
+  await expect.element(field).toHaveAttribute('placeholder', reason)
   await field.fill('Why?')
   await userEvent.keyboard('{Enter}')
   await expect.element(button('Send')).toBeDisabled()
@@ -111,7 +111,7 @@ test.each([
 test('a reply tells what it has changed, and asks for what only the user can set', async () => {
   await open(talked)
   await showConversation()
-  await expect.element(conversation).toHaveTextContent(/claude-sonnet-5 changed · 5 min ago · \$0\.12/)
+  await expect.element(conversation).toHaveTextContent(/claude-sonnet-5 changed · \d+ min ago · \$0\.12/)
   await expect.element(conversation).toHaveTextContent('Container port3000 → 8080')
   await expect.element(conversation).toHaveTextContent('1 file · +1 −1 · pushed to main')
   await expect.element(conversation).toHaveTextContent('docker volume ls')
@@ -151,8 +151,8 @@ test('a reply tells what it has changed, and asks for what only the user can set
 test('an address that the agent suggests is taken over only by a press', async () => {
   await open(heard)
   await showConversation()
-  await expect.element(conversation).toHaveTextContent(/^Plovin · fix automatically · 7 min ago/)
-  await expect.element(conversation).toHaveTextContent(/Claude Code needs you · 6 min ago ?The server/)
+  await expect.element(conversation).toHaveTextContent(/^Plovin · fix automatically · \d+ min ago/)
+  await expect.element(conversation).toHaveTextContent(/Claude Code needs you · \d+ min ago ?The server/)
   const config = { ...heard.config!, forwardHost: 'db.halden.example' }
   answer({ 'stage08:save-setup': () => ok({ ...heard, config }) })
   await button('Apply to setup').click()

@@ -19,9 +19,11 @@ export function Composer({ s, field, text, onChange, onSent }: ComposerProps) {
   const { working, agent, diagnosis } = s.state
   const [error, setError] = useState<string | null>(null)
   const [sending, setSending] = useState(false)
-  const isDeploying = working !== null || diagnosis?.status === 'running'
-  const blocked = isHeld(s) || isDeploying
+  const blocked = isHeld(s) || working !== null
   const isTalking = agent.working !== null
+  let placeholder = 'Ask, or request a change…'
+  if (diagnosis?.status === 'running') placeholder = 'The agent is investigating the failure…'
+  if (working) placeholder = 'Wait for the deployment to finish…'
 
   // While the agent works, the field is off and has lost the cursor: it gets it back, unless the user has gone elsewhere.
   const asked = useRef(false)
@@ -57,7 +59,7 @@ export function Composer({ s, field, text, onChange, onSent }: ComposerProps) {
             ref={field}
             rows={2}
             aria-label="Message to the agent"
-            placeholder={isDeploying ? 'Wait for the deployment to finish…' : 'Ask, or request a change…'}
+            placeholder={placeholder}
             disabled={isTalking}
             // What is typed now would be lost with the answer.
             readOnly={sending}
