@@ -23,6 +23,8 @@ export interface DeploySetup {
   env: Readonly<Record<string, string>>
   /** Names whose values the application has worked out itself. */
   derived?: readonly string[]
+  /** Secret values that were replaced: what still runs, or has run, may print them. The newest last. */
+  former?: readonly string[]
   /** "host" where nothing was chosen. */
   buildOn?: 'host' | 'local'
   /** The first is the application's own. */

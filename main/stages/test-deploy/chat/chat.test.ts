@@ -7,6 +7,7 @@ import { config, setConfig } from '../../../core/config'
 import { createDeployment, finishDeployment } from '../../../deploy/service'
 import { writeSealed } from '../../../integrations'
 import { must } from '../../../session/testing'
+import { resolve } from '../../../session/workspace/access'
 import { isIdle } from '../../common/work'
 import { testStages } from '../../testing'
 import { failedShop } from '../diagnosis/testing'
@@ -27,7 +28,7 @@ type Shop = Awaited<ReturnType<typeof failedShop>>
 const says = (answer: object) => ({ say: `Done.\n\n\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` })
 
 /** The reply, once the next request may come. */
-async function ask({ id, r }: Shop, text: string): Promise<DeployChatMessage> {
+async function ask({ id, r }: Pick<Shop, 'id' | 'r'>, text: string): Promise<DeployChatMessage> {
   must(await stage08.agentSend(id, text))
   await vi.waitFor(() => expect(r.beside.has(CHAT)).toBe(false), { timeout: 60_000 })
   return conversationOf(id).messages.at(-1)!
@@ -94,6 +95,16 @@ test('a request changes code and setup, and no value of a variable passes throug
   expect([kept, JSON.stringify(t.turns()), t.remote.git('log', 'main')].join()).not.toMatch(
     /swordfish|correct horse|rosebud/,
   )
+})
+
+test('a reviewer can’t have the agent change the code', async () => {
+  const t = await testStages({ upTo: 'deploy_test' })
+  await t.colleague('rita@example.com', 'reviewer')
+  await t.signIn('rita@example.com')
+  must(await resolve())
+  const r = must(await store.recordOf(t.id))
+  const answer = await ask({ id: t.id, r }, 'Change the page')
+  expect(answer).toMatchObject({ kind: 'failed', text: expect.stringMatching(/^Reviewers can view/) })
 })
 
 test('what the product has printed can’t make the agent deploy anything', async () => {

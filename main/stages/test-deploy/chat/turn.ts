@@ -3,6 +3,8 @@
 import { chooseAgent, runAgentTurn, TurnTracker } from '../../../agents'
 import { getShellEnv } from '../../../core/process'
 import { inWorkTree } from '../../../git'
+import { call } from '../../../session'
+import type { MeRecord } from '../../../session/account-records'
 import { GIT_GUARDS } from '../../build/agent/tools'
 import type { Job } from '../../common/work'
 import { trailOf } from '../diagnosis/investigate'
@@ -51,6 +53,7 @@ export type Turned = Omit<DeployChatMessage, 'id' | 'at' | 'from'>
 
 /** Throws when nothing was changed but the reason is to be told. */
 export async function takeTurn(r: Stage08Memory, request: Request, { signal, say }: Job): Promise<Turned> {
+  await refuseReviewers()
   const conversation = conversationOf(r.project.id)
   const mask = masker(r.setup ? secretsOf(r.setup) : [])
   const env = await getShellEnv()
@@ -102,6 +105,13 @@ export async function takeTurn(r: Stage08Memory, request: Request, { signal, say
       commands: reply.commands,
     }
   })
+}
+
+/** No run is claimed for a turn, and the agent's commit needs nothing but git: so nobody else would refuse it. */
+async function refuseReviewers(): Promise<void> {
+  const me = await call<Partial<MeRecord>>('GET', '/me')
+  if (me.ok && me.data.permissions?.canDeploy === false)
+    throw new Error('Reviewers can view and comment, but not change this.')
 }
 
 const OFFER = 'It is set already: a new value replaces it.'

@@ -31,6 +31,8 @@ test('an agent finds out from files alone why a deployment failed, and everybody
     setup: { env: { DB_PASSWORD: SECRET, PIN: 'abc' } },
     files: { 'server.js': "require('http').createServer().listen(8080)\n" },
   })
+  // What has run goes on telling the password that it had.
+  must(await stage08.saveSetup(t.id, { env: { DB_PASSWORD: 'another one', PIN: 'abc' } }))
   const read = ['failure.md', 'step-log.txt', 'host.txt', 'setup.json', 'git.txt']
   t.planTurn(/A test deployment of “Shop” failed at step 3 of 6/, [
     { run: `cat ${read.map(name => `.plovin-diagnosis/${name}`).join(' ')} > '${t.folder}/seen.txt'` },

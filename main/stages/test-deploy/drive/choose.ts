@@ -46,6 +46,7 @@ const CHOICES: Record<DriveMode, Choose> = {
     return {
       deployment: r.deployments[0] ?? deployment,
       sha: commitOf(r, deployment) ?? planOf(r)?.sha ?? null,
+      target: targetOf(r, deployment),
     }
   },
   async retry(r) {
@@ -58,7 +59,11 @@ const CHOICES: Record<DriveMode, Choose> = {
     }
     if (!deployment || !from) throw new Error('The latest deployment didn’t fail: there’s nothing to retry.')
     const retried = must(await retryDeployment(deployment.id, from), 'retry the deployment')
-    return { deployment: retried, sha: commitOf(r, deployment) ?? planOf(r)?.sha ?? null }
+    return {
+      deployment: retried,
+      sha: commitOf(r, deployment) ?? planOf(r)?.sha ?? null,
+      target: targetOf(r, deployment),
+    }
   },
   async rollback(r) {
     const target = rollbackTarget(r)
@@ -126,6 +131,10 @@ async function onRoute(r: Stage08Memory, deployment: Deployment): Promise<Deploy
     { toolId: null },
   )
 }
+
+/** Of a way back that is gone on with. It may have been cut off before anything was noted of it. */
+const targetOf = ({ index }: Stage08Memory, { id, rollbackTargetDeploymentId: target }: Deployment) =>
+  target ? (index[id] ?? index[target]) : undefined
 
 const commitOf = (r: Stage08Memory, { id, commit }: Deployment): string | null =>
   r.index[id]?.sha ?? (commit && /^[0-9a-f]{40}$/.test(commit) ? commit : null)

@@ -1,6 +1,7 @@
 // Deploys one version to the test environment, step by step.
 
 import type { Result } from '../../../core/result'
+import { finishDeployment } from '../../../deploy/service'
 import { StepError } from '../../../deploy/steps/errors'
 import type { Checkout } from '../../../git'
 import { isStageDone, settleBefore } from '../../../pipeline'
@@ -136,7 +137,12 @@ async function begin(
 async function leaveEarlier(r: Stage08Memory, run: Deploying, checkout: Checkout): Promise<void> {
   const [earlier] = r.deployments
   const plan = planOf(r)
-  if (!earlier || !plan || earlier.result === 'succeeded' || isWaiting(earlier)) return
+  if (!earlier || earlier.result === 'succeeded' || isWaiting(earlier)) return
+  if (!plan) {
+    // It was cut off before it had one: there is nothing to put back.
+    if (earlier.result === 'in_progress') await finishDeployment(earlier.id, 'failed')
+    return
+  }
   const journey = journeyOf(r, run, earlier, plan, checkout)
   if (plan.changes.length) run.say('Putting back what was changed…')
   await putBack(journey)

@@ -10,7 +10,7 @@ import { startHostedMcp } from '../../../../test/doubles/hosted-mcp'
 import { vercelAccount } from '../../../../test/doubles/hosted-mcp/vercel'
 import type { Result } from '../../../core/result'
 import { runDeployWorkflow } from '../../../deploy/github-actions/steps'
-import { listDeployments } from '../../../deploy/service'
+import { listDeployments, rollback } from '../../../deploy/service'
 import { STEP_FUNCTIONS } from '../../../deploy/step-functions'
 import { StepError } from '../../../deploy/steps/errors'
 import { buildOnVercel } from '../../../deploy/vercel/build'
@@ -62,7 +62,7 @@ async function vercelShop(upTo: StageKind, more?: object) {
   return { ...t, account, smoke, addresses: settings }
 }
 
-test('a build that lacked a variable is made again once the user has set it', async () => {
+test('a build that lacked a variable is made again, and a way back that is cut off leads to no other version', async () => {
   const t = await vercelShop('deploy_test')
   t.smoke.mockRejectedValueOnce(new Error('GET / answered 500'))
   const failed = await after(t.id, stage08.state(t.id))
@@ -72,6 +72,17 @@ test('a build that lacked a variable is made again once the user has set it', as
   const live = await after(t.id, stage08.retry(t.id))
   expect(live).toMatchObject({ phase: 'live', environment: { url: 'https://dpl_2.vercel.example' } })
   expect(t.account.projects[0]?.variables).toEqual({ API_URL: 'https://api.example.com' })
+
+  t.seed.commit('index.html', 'broken')
+  t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
+  const { rollbackTarget } = await after(t.id, stage08.start(t.id))
+  // The application ends right behind the service's answer.
+  must(await rollback(t.id, 'test', rollbackTarget!.deploymentId))
+  expect(must(await stage08.state(t.id, true)).phase).toBe('interrupted')
+  expect(await after(t.id, stage08.resume(t.id))).toMatchObject({
+    phase: 'live',
+    deployment: { version: live.deployment?.version, rollbackTo: live.deployment?.version },
+  })
 })
 
 test('a merged phase is shown before testing, and everybody sees who deploys it', async () => {

@@ -17,9 +17,15 @@ export function stepKeysOf(r: Pick<Stage08Memory, 'stage'>, deployment: Deployme
   return known.length ? known : [...ROUTE_STEPS[stageRoute(r)]]
 }
 
-/** Nobody has begun with it yet. */
-export const isWaiting = ({ result, steps }: Deployment): boolean =>
-  result === 'in_progress' && steps.every(({ status }) => status === 'pending')
+/**
+ * Nobody has begun with it yet, and it may bring the newest code. A way back and a preview bring what somebody has asked for: cut
+ * off before their first step, they are to be gone on with all the same.
+ */
+export const isWaiting = ({ result, steps, rollbackTargetDeploymentId, source }: Deployment): boolean =>
+  result === 'in_progress' &&
+  !rollbackTargetDeploymentId &&
+  !source &&
+  steps.every(({ status }) => status === 'pending')
 
 /** Testing isn't approved: only merged phases can be looked at. */
 export const isEarly = ({ upstream }: Pick<Stage08Memory, 'upstream'>): boolean =>

@@ -133,5 +133,5 @@ test('a failed deployment is the same after a restart, and can be looked at with
   must(await appendRunLogs(build.id, [eventChunk({ type: 'plan', plan: theirPlan }, true)]))
   must(await store.refresh(last))
   expect([last.events.length, planOf(last), last.lines.size]).toEqual([1, theirPlan, 0])
-  expect(view(last).phaseDeploys).toMatchObject([{ phase: 1, version: '3333333', state: 'waiting' }])
+  expect(view(last).phaseDeploys).toMatchObject([{ phase: 1, version: '3333333', state: 'interrupted' }])
 })

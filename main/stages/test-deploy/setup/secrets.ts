@@ -32,7 +32,17 @@ export function secretsOf(setup: DeploySetup): string[] {
       isOwn && value.length >= (isKey ? SHORTEST_CREDENTIAL : SHORTEST) && !isPlain(name, value)
     return [...(isSecret ? [value] : []), ...passwordIn(value)]
   })
-  return [...new Set(secrets)].filter(value => !isShown(value))
+  return [...new Set([...secrets, ...(setup.former ?? [])])].filter(value => !isShown(value))
+}
+
+const KEPT_FORMER = 50
+
+/** A replaced password may go on opening doors, and the container that had it goes on logging. */
+export function keepFormer(before: DeploySetup, now: DeploySetup): DeploySetup {
+  const current = new Set(secretsOf({ ...now, former: [] }))
+  const known = [...(before.former ?? []), ...secretsOf({ ...before, former: [] })]
+  const former = [...new Set(known)].filter(value => !current.has(value))
+  return former.length ? { ...now, former: former.slice(-KEPT_FORMER) } : now
 }
 
 /** What isn't hidden, whatever it is the value of: the setup itself shows it. */

@@ -12,6 +12,7 @@ import { serialized } from '../../../git'
 import { isObject } from '../../common/text'
 import type { SetupInput, SetupView } from '../records'
 import { SetupError, setupFrom } from './input'
+import { keepFormer } from './secrets'
 import { isOneLine, isVariableName, VariablesError } from './variables'
 
 /** Ids come from the service, and stand in names of files. */
@@ -93,8 +94,9 @@ function changeSetup<S extends DeploySetup | null>(
     const stored = await readSetup(projectId)
     if (!stored.ok) return stored
     try {
-      const setup = change(stored.data)
-      if (!setup || setup === stored.data) return ok(setup)
+      const changed = change(stored.data)
+      if (!changed || changed === stored.data) return ok(changed)
+      const setup = stored.data ? (keepFormer(stored.data, changed) as S & DeploySetup) : changed
       const saved = await writeSealedFile(fileOf(projectId), setup)
       return saved.ok ? ok(setup) : saved
     } catch (error) {
