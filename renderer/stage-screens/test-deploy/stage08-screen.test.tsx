@@ -30,6 +30,7 @@ import {
   standingOf,
   stepsAt,
   talked,
+  talking,
   unreachable,
   unset,
   waiting,
@@ -121,6 +122,9 @@ test('what an agent suggests for the setup is taken over by a press, and tells w
     'stage08:save-setup': () => ok({ ...diagnosed, config: { ...config!, containerPort: 8080 } }),
   })
   await expectAccessible()
+  push('stage08:event', { ...diagnosed, agent: talking.agent })
+  await expect.element(button('Apply to setup')).toBeDisabled()
+  push('stage08:event', diagnosed)
   await button('Likely causes (3)').click()
   const reference = page.getByRole('link', { name: 'https://docs.halden.example/start', exact: true })
   await expect.element(reference).toHaveAttribute('href', 'https://docs.halden.example/start')
@@ -240,6 +244,18 @@ test('what was deployed from another computer asks for the setup when it is to b
   await expect.element(page.getByText('Set up the test environment first.')).toBeVisible()
   await button('Resume deployment').click()
   await expect.element(button('Cancel')).toBeVisible()
+})
+
+test('that the test host is missing is said once', async () => {
+  const refusal = 'Add the test host in Integrations → Docker (remote host) first.'
+  await open(waiting)
+  answer({ 'stage08:start': () => refused(refusal, 'setup_required') })
+  await button(/^Deploy /).click()
+  await button('Cancel').click()
+  await expect.element(page.getByText(refusal)).toBeVisible()
+  push('stage08:event', { ...waiting, phase: 'setup', facts: { ...waiting.facts, host: null } })
+  await expect.element(page.getByText(/^Add the test host .* to run deployments from/)).toBeVisible()
+  await expect.element(page.getByText(refusal)).not.toBeInTheDocument()
 })
 
 test('whoever may not deploy still reads and saves the logs', async () => {

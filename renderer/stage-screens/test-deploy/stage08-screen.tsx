@@ -41,6 +41,8 @@ function Loaded({ s, project, title, next, upstream }: Stage08ScreenProps & { s:
     setWanted(wants)
     if (wants && !dialog) setDialog('setup')
   }
+  // The screen asks for it already.
+  const isSaid = phase === 'setup' && s.errorCode === 'setup_required'
   const close = () => setDialog(null)
   const setUp = () => setDialog('setup')
   return (
@@ -49,7 +51,7 @@ function Loaded({ s, project, title, next, upstream }: Stage08ScreenProps & { s:
         project={project}
         title={title}
         plainProject
-        s={s}
+        s={isSaid ? { ...s, error: null } : s}
         withoutRuns
         actions={<Actions08 s={s} next={next} onDialog={setDialog} />}
         head={<Header08 state={s.state} />}

@@ -48,7 +48,12 @@ test('a request changes code and setup, and no value of a variable passes throug
     says({
       ...{ reply: 'Node 22 it is.', kind: 'answer', commit: 'build: use Node 22' },
       setup: { containerPort: 8080, hostname: 'evil.example.com', forwardHost: '10.0.0.9' },
-      variables: [{ name: 'API_KEY', why: 'Mail' }, { name: 'MAIL_KEY' }, { name: 'not a name' }],
+      variables: [
+        { name: 'API_KEY', why: 'Mail' },
+        { name: 'MAIL_KEY' },
+        { name: 'API_KEY' },
+        { name: 'not a name' },
+      ],
     }),
   ])
   const request = 'Use Node 22, and forward to 10.0.0.9.\nAPI_KEY=swordfish!\nDB_PASSWORD=undefined'

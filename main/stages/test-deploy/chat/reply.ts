@@ -28,7 +28,7 @@ export function replyIn(said: string, set: ReadonlySet<string>): Reply {
   const variables = (Array.isArray(answer.variables) ? answer.variables : [])
     .filter(isObject)
     .map(({ name, why }) => ({ name: textOf(name) ?? '', why: textOf(why, 300) }))
-    .filter(({ name }) => isVariableName(name))
+    .filter(({ name }, at, all) => isVariableName(name) && all.findIndex(other => other.name === name) === at)
     .map(variable => ({ ...variable, set: set.has(variable.name) }))
   return {
     text: (textOf(answer.reply, LONGEST_REPLY) ?? bare?.slice(0, LONGEST_REPLY)) || '(no answer)',

@@ -31,7 +31,9 @@ const ON_HOST: Words = {
   build_image({ r, plan, version }) {
     const platform = plan?.platform ?? 'linux/amd64'
     const compose = plan?.compose ?? r.setup?.compose
-    if (!compose) return `${plan?.image ?? `${imageName(r.project)}:${version}`} · ${platform}`
+    // Which commit it will be is known once the newest one is fetched.
+    const tag = version === '—' ? '' : `:${version}`
+    if (!compose) return `${plan?.image ?? `${imageName(r.project)}${tag}`} · ${platform}`
     const images = plan?.compose?.images.length
     return ['docker compose build', compose.file, images && plural(images, 'image'), platform]
       .filter(Boolean)

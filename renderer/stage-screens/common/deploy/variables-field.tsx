@@ -19,6 +19,7 @@ export interface VariablesFieldProps extends VariablesEdit {
 export function VariablesField({ label, stored, example, editEnv, env, onEdit, note }: VariablesFieldProps) {
   const missing = example?.keys.filter(name => !stored.includes(name)) ?? []
   const isExample = example !== null && env === example.text
+  const isUntouched = !editEnv || (editEnv === 'merge' && !env)
   return (
     <Field
       label={label}
@@ -34,7 +35,7 @@ export function VariablesField({ label, stored, example, editEnv, env, onEdit, n
       }
       note={
         <>
-          {editEnv === 'merge'
+          {editEnv === 'merge' && stored.length > 0
             ? 'Added to the current variables (a name already set takes the new value). '
             : editEnv && isExample && `Prefilled from ${example.file}: replace its example values. `}
           KEY=VALUE per line. {note}
@@ -54,9 +55,9 @@ export function VariablesField({ label, stored, example, editEnv, env, onEdit, n
       ) : (
         <Textarea mono readOnly rows={2} className={styles.names} value={stored.join(' · ') || 'None'} />
       )}
-      {example && stored.length > 0 && !editEnv && missing.length > 0 && (
+      {example && isUntouched && missing.length > 0 && (
         <p data-tone="warning" className={styles.missing}>
-          {example.file} also lists{' '}
+          {example.file} {stored.length > 0 && 'also '}lists{' '}
           {missing.length === 1 ? 'a variable that isn’t' : `${missing.length} variables that aren’t`} set:{' '}
           {missing.slice(0, MOST_NAMED).join(', ')}
           {missing.length > MOST_NAMED && '…'}{' '}

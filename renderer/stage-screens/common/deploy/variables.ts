@@ -12,9 +12,14 @@ export interface VariablesEdit {
 
 export const KEEP: VariablesEdit = { editEnv: null, env: '' }
 
-/** A first setup begins with the repository's example. */
-export const variablesEdit = (stored: readonly string[], example: EnvExample | null): VariablesEdit =>
-  stored.length ? KEEP : { editEnv: 'replace', env: example?.text ?? '' }
+/** A first setup begins with the repository's example; whoever has removed all variables isn't offered its values again. */
+export function variablesEdit(
+  stored: readonly string[] | undefined,
+  example: EnvExample | null,
+): VariablesEdit {
+  if (!stored) return { editEnv: 'replace', env: example?.text ?? '' }
+  return stored.length ? KEEP : { editEnv: 'merge', env: '' }
+}
 
 export const variablesInput = ({ editEnv, env }: VariablesEdit): Pick<SetupInput, 'env' | 'envMerge'> =>
   editEnv ? { env, envMerge: editEnv === 'merge' } : {}

@@ -5,6 +5,7 @@ import type { DiagnosisFix, SetupChanges, SetupView } from '../../../../main/sta
 import { Button, cx, Pill } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Code } from '../../common'
+import { isHeld } from '../actions'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './diagnosis.module.css'
 
@@ -140,7 +141,7 @@ export function SetupChange({ s, setup, config }: SetupChangeProps) {
         <Button
           size="sm"
           icon={applied ? Check : Settings}
-          disabled={s.held || s.state.working !== null || applied || !config}
+          disabled={isHeld(s) || s.state.working !== null || applied || !config}
           onClick={async () => setTaken(await s.applySetupFix(setup))}
         >
           {applied ? 'Applied to setup' : 'Apply to setup'}

@@ -21,13 +21,14 @@ interface ActionsForm extends HostedForm {
 export function ActionsSetupDialog({ s, onClose }: SetupDialogProps) {
   const { config, facts } = s.state
   const { authorized = false, repository, workflows = [], error, suggested } = facts.githubActions ?? {}
-  const [edited, setEdited] = useState<ActionsForm | null>(null)
-  // Until something is typed, the form follows what is found out about the project.
-  const form = edited ?? {
+  const [edited, setEdited] = useState<Partial<ActionsForm>>({})
+  // What nobody has typed follows what is found out about the project, and what an agent or another window has saved meanwhile.
+  const form = {
     ...hostedForm(config),
     workflow: config?.githubActionsWorkflow ?? suggested ?? '',
+    ...edited,
   }
-  const edit = (change: Partial<ActionsForm>) => setEdited({ ...form, ...change })
+  const edit = (change: Partial<ActionsForm>) => setEdited({ ...edited, ...change })
   const isListed = workflows.some(({ file }) => file === form.workflow)
   // One that the list doesn’t have any more isn’t saved unseen.
   const workflow = isListed || !workflows.length ? form.workflow.trim() : ''

@@ -22,10 +22,10 @@ import { type Service, type SetupDialogProps, SetupFrame } from './setup-frame'
 
 export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
   const { config, facts, checkout, stage } = s.state
-  const [edited, setEdited] = useState<DockerForm | null>(null)
-  // Until something is typed, the form follows what is found out about the project.
-  const form = edited ?? dockerForm(s.state)
-  const edit = (change: Partial<DockerForm>) => setEdited({ ...form, ...change })
+  const [edited, setEdited] = useState<Partial<DockerForm>>({})
+  // What nobody has typed follows what is found out about the project, and what an agent or another window has saved meanwhile.
+  const form = { ...dockerForm(s.state), ...edited }
+  const edit = (change: Partial<DockerForm>) => setEdited({ ...edited, ...change })
   const text = (key: 'hostname' | 'smokePaths' | 'dockerfile' | 'forwardHost' | 'dnsTarget') => ({
     value: form[key],
     onChange: (value: string) => edit({ [key]: value }),

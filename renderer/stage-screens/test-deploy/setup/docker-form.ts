@@ -51,7 +51,7 @@ export function dockerForm({ config, facts }: Known): DockerForm {
     proxied: config?.proxied ?? true,
     buildsOnHost: config?.buildOn !== 'local',
     extraHosts: extraHostRows(config?.extraHosts),
-    ...variablesEdit(config?.envKeys ?? [], facts.envExample),
+    ...variablesEdit(config?.envKeys, facts.envExample),
   }
 }
 

@@ -134,6 +134,28 @@ test('variables that are set stay, are added to, or are replaced', async () => {
   await expect.poll(saved).not.toHaveProperty('env')
 })
 
+test('what an agent saves meanwhile stays, whatever else is typed', async () => {
+  const state = view08()
+  await open(state)
+  await field('Smoke test paths').fill('/login')
+  const ports = [{ container: 8080, host: 80 }]
+  push('stage08:event', { ...state, config: { ...SETUP, containerPort: 8080, ports, smokePaths: ['/old'] } })
+  await expect.element(field('Container port 1')).toHaveValue('8080')
+  await button('Save').click()
+  await expect.poll(saved).toMatchObject({
+    ...{ containerPort: 8080, ports: [{ container: '8080', host: '80' }], smokePaths: ['/login'] },
+  })
+})
+
+test('whoever has removed all variables doesn’t get the example’s by saving something else', async () => {
+  await open(view08({ facts: { ...FACTS, envExample }, config: { ...SETUP, envKeys: [] } }))
+  await expect.element(field('Container variables')).toHaveValue('')
+  await button('Save').click()
+  await expect.poll(saved).toMatchObject({ env: '', envMerge: true })
+  await button('Add them').click()
+  await expect.element(field('Container variables')).toHaveValue(envExample.text.replace('# Tides\n', ''))
+})
+
 test('a missing tool is set up where tools are', async () => {
   await open(view08({ facts: { ...FACTS, host: null } }))
   await expect.element(button('Save')).toBeEnabled()

@@ -28,14 +28,15 @@ type Team = NonNullable<NonNullable<Vercel>['teams']>[number]
 export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
   const { config, facts } = s.state
   const { vercel, envExample } = facts
-  const [edited, setEdited] = useState<VercelForm | null>(null)
-  // Until something is typed, the form follows what is found out about the project.
-  const form = edited ?? {
+  const [edited, setEdited] = useState<Partial<VercelForm>>({})
+  // What nobody has typed follows what is found out about the project, and what an agent or another window has saved meanwhile.
+  const form = {
     ...hostedForm(config),
-    ...variablesEdit(config?.envKeys ?? [], envExample),
+    ...variablesEdit(config?.envKeys, envExample),
     ...{ team: config?.vercelTeam ?? '', project: config?.vercelProject ?? '' },
+    ...edited,
   }
-  const edit = (change: Partial<VercelForm>) => setEdited({ ...form, ...change })
+  const edit = (change: Partial<VercelForm>) => setEdited({ ...edited, ...change })
   const teams = vercel?.teams ?? null
   const team = teamOf(form.team, teams)
   const isComplete = vercel?.authorized && (team || !teams || teams.length < 2)
