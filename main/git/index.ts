@@ -1,7 +1,6 @@
 // What the rest of the main process may use of repositories: checkouts, the branches of stages and phases, and the
 // commands for those who write to a checkout themselves.
 
-export type { Writes } from './checkout/guard'
 export { type HoldOptions, hold, type Tree } from './checkout/hold'
 export { linksOut } from './checkout/links-out'
 export { githubOf } from './checkout/open'

@@ -14,11 +14,12 @@ import {
   type TurnEvent,
   type TurnPurpose,
 } from '../../agents'
-import { ensureCheckout, findCheckout, hold, type PhaseTarget, type Tree, type Writes } from '../../git'
+import { ensureCheckout, findCheckout, hold, type PhaseTarget, type Tree } from '../../git'
 import { settleBefore } from '../../pipeline'
 import type { RunLogChunk, StageKind } from '../../session/records'
 import type { Drive } from './drive'
 import { line } from './log'
+import { doesMoreThanLook } from './more-than-look'
 import { type Authored, type StageRecord, targetOf } from './record'
 import { type RetryNotice, retryActivity, withRetries } from './retries'
 import type { StageStore } from './store'
@@ -88,8 +89,11 @@ export interface Ask {
   timeoutMs?: number
   /** Until the agent does something: "Claude is thinking…" without it. */
   activity?: (agent: ChosenAgent) => string
-  /** The paths that the agent may change; [] for none. Whatever else changes meanwhile is kept apart. */
-  writes?: Writes
+  /**
+   * The paths that the agent may change. Whatever else changes meanwhile is kept apart. With [] it may only look: as long as it
+   * does no more, the changes are the user's and stay.
+   */
+  writes?: readonly string[]
   onBlock?(block: TurnBlock): void
   onEvent?(event: TurnEvent): void
   onSay?(say: ((text: string) => boolean) | null): void
@@ -129,8 +133,10 @@ export async function askAgent(
     anew,
     writes,
     activity,
+    onEvent,
     ...ask
   } = await askOf(chosen)
+  let onlyLooks = writes?.length === 0
   const kit = wanted
     ? await stageIntegrations({ project, stage, cwd: tree.path, env, purpose: wanted })
     : NO_INTEGRATIONS
@@ -140,6 +146,10 @@ export async function askAgent(
   try {
     const options = kit.apply({
       ...ask,
+      onEvent(event: TurnEvent) {
+        if (onlyLooks && doesMoreThanLook(event)) onlyLooks = false
+        onEvent?.(event)
+      },
       agent,
       cwd: tree.path,
       prompt: textOf(prompt),
@@ -158,10 +168,12 @@ export async function askAgent(
     const turn = async () => {
       answer = await runAgentTurn(options)
     }
-    const left = await tree.guard(purpose, turn, writes).catch((error: unknown) => {
-      if (!answer) throw error
-      return { stashed: null, failure: { ok: false, error: messageOf(error) } }
-    })
+    const left = await tree
+      .guard(purpose, turn, writes && (() => (onlyLooks ? null : writes)))
+      .catch((error: unknown) => {
+        if (!answer) throw error
+        return { stashed: null, failure: { ok: false, error: messageOf(error) } }
+      })
     return { ...answer!, ...('failure' in left && left.failure), stashed: left.stashed }
   } finally {
     await kit.dispose()

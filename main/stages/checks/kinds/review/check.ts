@@ -173,7 +173,7 @@ async function turn(
     purpose: 'review',
     integrations: null,
     timeoutMs,
-    writes: () => (sight.mayHaveWritten ? [] : null),
+    writes: [],
     activity: () => `${name} is reviewing the code…`,
     onEvent(event) {
       sight.feed(event)
