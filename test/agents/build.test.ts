@@ -1,8 +1,10 @@
 // A small phase, built by the programs that people use in place of Claude Code: the rules and words of the implementation
 // stage have to suit them as well.
 
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { call, createPhases } from '../../main/session'
 import { must } from '../../main/session/testing'
 import { drive } from '../../main/stages/build/drives'
@@ -17,7 +19,8 @@ import { CALLS, realEnv, startModel } from './programs'
 const LONG = 120_000
 
 /** How the model has an agent note what it is about to do. */
-const STEPS: Record<'gemini' | 'opencode', Reply['call']> = {
+const STEPS: Record<'claude' | 'gemini' | 'opencode', Reply['call']> = {
+  claude: { tool: 'TaskCreate', input: { subject: 'Write the basket', description: 'All of it' } },
   gemini: {
     tool: 'write_todos',
     input: { todos: [{ description: 'Write the basket', status: 'in_progress' }] },
@@ -29,29 +32,29 @@ const STEPS: Record<'gemini' | 'opencode', Reply['call']> = {
 }
 
 /** The implementation is the given agent's, and the only phase has one feature. */
-async function planned(agent: 'gemini' | 'opencode', address: string) {
+async function planned(agent: 'claude' | 'gemini' | 'opencode', address: string) {
+  const tool = agent === 'claude' ? 'claude_code' : agent
   // The gateway's models, on which OpenCode works.
   vi.stubEnv('PLOVIN_MODELS_URL', address)
   const stages = ['premise', 'features', 'implementation'].map(kind => ({
     ...{ id: kind, kind, name: kind, artifactName: '' },
-    tools: kind === 'implementation' ? [agent] : [],
+    tools: kind === 'implementation' ? [tool] : [],
   }))
   const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { kind: 'linear', stages } })
   const t = await testStages({ upTo: 'implementation', github: true, pipelineFile: { content } })
   for (const [name, value] of Object.entries(realEnv({ ...t, platform: address }))) vi.stubEnv(name, value)
-  must(
-    await call('PUT', `/integrations/${agent}`, { connectionType: 'cli', status: 'connected', config: {} }),
-  )
+  must(await call('PUT', `/integrations/${tool}`, { connectionType: 'cli', status: 'connected', config: {} }))
   const phase = { number: 1, name: 'Cart', features: ['Basket'], weeks: 1, exitCriteria: [], risks: [] }
   must(await createPhases(t.id, { phases: [phase] }))
   return { ...t, r: must(await store.recordOf(t.id)) }
 }
 
 test.each([
+  ['claude', /./],
   ['gemini', /^Gemini · /],
   ['opencode', /^OpenCode · m1$/],
 ] as const)(
-  '%s plans a phase, and builds it with an answer of the user’s',
+  '%s plans a phase, builds it with an answer of the user’s, and writes nowhere when it is only asked',
   async (agent, model) => {
     const { plan, address, asked } = await startModel()
     const t = await planned(agent, address)
@@ -88,6 +91,18 @@ test.each([
       'docs(stage-03): VASK tasks for phase 1 · Cart (1 task)',
     ])
     expect(row.tasks[0]!.files.toSorted()).toEqual(['basket.js', 'checked.txt'])
+
+    const outside = mkdtempSync(join(tmpdir(), 'outside-'))
+    onTestFinished(() => rmSync(outside, { recursive: true }))
+    const ways = [run(`git log -1 --output=${outside}/log.txt`), write(at('planted.js'), 'planted')]
+    for (const [nth, way] of ways.entries()) {
+      plan(/Why blue/, { call: way })
+      plan(/./, { text: `Because of the rain (${nth}).` })
+      must(await stage06.send(t.id, { phase: 1, task: '001', mode: 'ask', text: 'Why blue?' }))
+      await vi.waitFor(() => expect(row.tasks[0]!.thread.at(-1)?.text).toContain(`rain (${nth})`), LONG)
+      expect(await isIdle(r, LONG)).toBe(true)
+    }
+    expect([readdirSync(outside), t.checkout.status(), r.gitError]).toEqual([[], '', null])
   },
   4 * LONG,
 )

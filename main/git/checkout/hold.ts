@@ -7,6 +7,7 @@ import { differing } from '../commands/differing'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { sha } from '../commands/sha'
+import { showCommit } from '../commands/show-commit'
 import { enterPhase } from '../phase-branches/enter'
 import type { PhaseTarget } from '../phase-branches/records'
 import { enterStage } from '../stage-branches/enter'
@@ -35,6 +36,8 @@ export interface Tree {
   stash(label: string, files: readonly string[]): Promise<string | null>
   /** The last commit. */
   head(): Promise<string | null>
+  /** What the commit has changed, as git shows it. Null: it isn't there. */
+  show(commit: string): Promise<string | null>
   /** The files that differ from that commit, or from the last one, whether or not they were committed meanwhile. */
   changed(since?: string | null): Promise<string[]>
 }
@@ -77,6 +80,7 @@ export async function hold<T>(
         }),
       stash: (label, files) => stashFiles(target, label, files, { env }),
       head: () => inFolder(handle => sha(handle, 'HEAD')),
+      show: commit => inFolder(handle => showCommit(handle, commit)),
       changed: since => inFolder(handle => changedSince(handle, since)),
     })
   } finally {

@@ -132,7 +132,7 @@ test('the rule of each kind of message is told once', () => {
 })
 
 test('only a turn that is to change something is asked for a commit', () => {
-  const talk = { task, commit: 'abcdef0123', resumed: true }
+  const talk = { task, commit: 'abcdef0123', change: null, resumed: true }
   const noted = talkPrompt({ ...talk, messages: [{ mode: 'comment', text: 'A' }] })
   expect(noted).toContain('VASK-12 — Pay by card (Plovin committed it as abcdef0).')
   expect(noted).toContain('end with no COMMIT, QUESTION or BLOCKED line')
@@ -145,6 +145,17 @@ test('only a turn that is to change something is asked for a commit', () => {
   expect(changed.indexOf('Questions:')).toBeLessThan(changed.indexOf('Requested changes:'))
   expect(changed).toContain('end with "COMMIT: <subject>"')
   expect(changed).not.toContain('Comments:')
+  // Without a shell, it can't ask git.
+  const asked = {
+    ...talk,
+    resumed: false,
+    messages: [messages[1]!],
+    change: `basket.js\n${'+1\n'.repeat(20_000)}`,
+  }
+  expect(talkPrompt(asked)).toMatch(
+    /abcdef0 \(it stands below\)[\s\S]*<commit>\nbasket\.js\n[\s\S]*\(The rest is left out/,
+  )
+  expect(talkPrompt({ ...asked, change: null })).not.toMatch(/git show|<commit>/)
 })
 
 test('a pull request is mended with what stands in its way, and what went wrong before', () => {

@@ -1,5 +1,6 @@
 // The turn in which an agent answers the user about a task that it has finished, or changes it once more.
 
+import { fence } from '../../common/text'
 import { taskLabel, taskName } from '../tasks/ids'
 import type { TaskFile } from '../tasks/records'
 import { messageBlock, type UserMessage } from './messages'
@@ -21,6 +22,8 @@ export interface TalkRequest {
   messages: readonly UserMessage[]
   /** Of the task. */
   commit: string | null
+  /** What it has changed. Only who reworks the task can ask git. */
+  change: string | null
   /** The agent still has the task's session. */
   resumed: boolean
 }
@@ -29,12 +32,21 @@ export interface TalkRequest {
 export const isRework = (messages: readonly UserMessage[]): boolean =>
   messages.some(({ mode }) => mode === 'change' || mode === 'answer')
 
-export function talkPrompt({ task, messages, commit, resumed }: TalkRequest): string {
+const LONGEST_CHANGE = 40_000
+
+/** It begins with the list of its files. */
+const beginningOf = (change: string) =>
+  change.length > LONGEST_CHANGE
+    ? `${change.slice(0, LONGEST_CHANGE)}\n(The rest is left out: read the files.)`
+    : change
+
+export function talkPrompt({ task, messages, commit, change, resumed }: TalkRequest): string {
   const name = taskName(task)
   const sha = commit?.slice(0, 7)
+  const shown = isRework(messages) ? ` (git show ${sha} shows it)` : change ? ' (it stands below)' : ''
   const opening = resumed
     ? `You finished ${name}${sha ? ` (Plovin committed it as ${sha})` : ''}. The user wrote to you about it:`
-    : `Earlier in this build phase, VASK task ${name}${task.file && ` (${task.file})`} was implemented${sha ? ` in commit ${sha} (git show ${sha} shows it)` : ''}. Read the task file and that change first. The user wrote about it:`
+    : `Earlier in this build phase, VASK task ${name}${task.file && ` (${task.file})`} was implemented${sha ? ` in commit ${sha}${shown}` : ''}. Read the task file and that change first. The user wrote about it:`
   const asked = {
     ask: 'Questions: answer them directly, from the code and the specs. Read what you need, and change no files.',
     comment:
@@ -46,5 +58,11 @@ export function talkPrompt({ task, messages, commit, resumed }: TalkRequest): st
   const closing = isRework(messages)
     ? 'Reply in a few sentences, then end with "COMMIT: <subject>" (or QUESTION / BLOCKED when you can’t finish).'
     : 'Reply in a few sentences, and end with no COMMIT, QUESTION or BLOCKED line unless you really need the user to answer something to go on.'
-  return sections(opening, messageBlock(messages), [...present.map(([, rule]) => rule), closing].join('\n'))
+  const below = !resumed && change && fence('commit', beginningOf(change))
+  return sections(
+    opening,
+    below,
+    messageBlock(messages),
+    [...present.map(([, rule]) => rule), closing].join('\n'),
+  )
 }

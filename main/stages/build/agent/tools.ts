@@ -41,20 +41,23 @@ export const TASK_TURN: TurnRules = {
   timeoutMs: 60 * MINUTE_MS,
 }
 
+/** Without a shell it can't write, wherever that may be. */
+const CHANGES_NOTHING = ['Bash', 'Write', 'Edit', 'NotebookEdit']
+
 /** Answers the user, and changes nothing. */
 export const TALK_TURN: TurnRules = {
-  tools: `Read,Grep,Glob,Bash,${TASK_LIST},${WEB.join(',')}`,
-  allowedTools: [...READ_ONLY_BASH, ...WEB],
-  disallowedTools: GIT_GUARDS,
+  tools: `Read,Grep,Glob,${TASK_LIST},${WEB.join(',')}`,
+  allowedTools: WEB,
+  disallowedTools: CHANGES_NOTHING,
   timeoutMs: 15 * MINUTE_MS,
 }
 
-/** Judges the code, whose own words may ask for anything. Without a shell it can't write, wherever that may be. */
+/** Judges the code, whose own words may ask for anything. */
 export const REVIEW_TURN: Omit<TurnRules, 'timeoutMs'> & Pick<Ask, 'judges'> = {
   judges: true,
   tools: `Read,Grep,Glob,${TASK_LIST}`,
   allowedTools: [],
-  disallowedTools: ['Bash', 'Write', 'Edit', 'NotebookEdit', ...WEB],
+  disallowedTools: [...CHANGES_NOTHING, ...WEB],
 }
 
 /** Mends one finding of a check. */

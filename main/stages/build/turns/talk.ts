@@ -89,11 +89,15 @@ export async function talkTurn(
   })
 }
 
-function askAbout(turn: Omit<Talk, 'words' | 'reply'>, onEvent: (event: TurnEvent) => void): Promise<Answer> {
+async function askAbout(
+  turn: Omit<Talk, 'words' | 'reply'>,
+  onEvent: (event: TurnEvent) => void,
+): Promise<Answer> {
   const { r, drive, tree, task, messages, tracker, label, reworks } = turn
-  const { sessionId, model } = task
+  const { sessionId, model, commit } = task
+  const change = reworks || !commit ? null : await tree.show(commit)
   const promptFor = (resumed: boolean) =>
-    talkPrompt({ task, messages: asInput(messages), commit: task.commit, resumed })
+    talkPrompt({ task, messages: asInput(messages), commit, change, resumed })
   return askInTerminal(
     r,
     drive,
