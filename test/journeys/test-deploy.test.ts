@@ -23,6 +23,8 @@ const server = (says: string) => `process.on('SIGTERM', () => process.exit())
 require('http').createServer((_, answer) => answer.end('${says}')).listen(3000)
 `
 
+const inJson = (answer: object) => ({ say: `So:\n\n\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` })
+
 test.runIf(host)(
   'a tested product is deployed, and what its visitors see is approved',
   async () => {
@@ -34,7 +36,7 @@ test.runIf(host)(
       await Promise.all([proxy.close(), dns.close()])
     })
     const { DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
-    const { repository, start, ...begun } = await openBegunProject({
+    const { repository, programs, start, ...begun } = await openBegunProject({
       approved: {
         premise: ['SPEC.md', SPEC],
         features: ['PRODUCT.md', PRODUCT],
@@ -70,14 +72,24 @@ test.runIf(host)(
     )
     expect(await visit()).toBe('200 one')
 
+    const fix = { title: 'Start the server', where: 'code', detail: 'Its name has a typo.' }
+    const found = { summary: 'There is no sever.js.', confidence: 'high', fixes: [fix] }
+    programs.planTurn(/A test deployment of “Guest book” failed/i, [inJson(found)])
+    programs.planTurn(/Fix automatically: the test deployment/, [
+      { write: 'Dockerfile', content: startedBy('server.js') },
+      { write: 'server.js', content: server('two') },
+      inJson({ reply: 'It starts now.', commit: 'fix(deploy): start the server' }),
+    ])
     await repository.commit({ Dockerfile: startedBy('sever.js') })
     await button('Deploy again').click()
-    await button('Retry from failed step').waitFor(LONG)
+    await page.getByText('No known cause: the agent investigates…').waitFor(LONG)
     await picture(page, 'failed')
     expect(await visit()).toBe('200 one')
-
-    await repository.commit({ Dockerfile: startedBy('server.js'), 'server.js': server('two') })
-    await button('Deploy again').click()
+    // Whatever comes out of the product’s log waits for its user.
+    await page.getByText('Start the server — Committed').waitFor(LONG)
+    await page.getByRole('tab', { name: /^Agent/ }).click()
+    await picture(page, 'mended')
+    await button('Deploy the changes').click()
     await expect.poll(visit, { ...LONG, interval: 5 }).toBe('200 two')
     await application.kill()
 

@@ -109,7 +109,7 @@ async function investigated(
   }
   const version = sha.slice(0, 7)
   if (keptOn) {
-    const detail = `Committed ${version} on ${keptOn}. Look at it in the Agent block, then deploy the changes.`
+    const detail = `Committed ${version}. It waits for you: look at it in the Agent block, then deploy the changes.`
     tell(fix.title, detail, 'asked', 'agent')
     return null
   }

@@ -78,9 +78,7 @@ export function autopilot(r: Stage08Memory): void {
 
 /** Whoever deploys takes over. */
 export function deploymentBegins(r: Stage08Memory, trigger: 'user' | 'auto'): void {
-  if (trigger === 'auto') return
-  r.beside.get(AUTOPILOT)?.controller.abort(STOPPED)
-  fixes.reset(r.project.id)
+  if (trigger === 'user') fixes.reset(r.project.id)
 }
 
 export function deploymentPassed(r: Stage08Memory): void {

@@ -3,7 +3,7 @@
 import { fail, type Result } from '../../../core/result'
 import { pad2 } from '../../common/record'
 import { refusedNow } from '../../common/work'
-import { CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
+import { AUTOPILOT, CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'
 import { setupMissing } from '../record/standing'
@@ -20,6 +20,8 @@ export function refuse(r: Stage08Memory, mode: DriveMode | 'approve'): Result<ne
     return fail('busy', 'The agent is investigating the failure: wait for it, or stop it.')
   if (r.beside.has(CHAT))
     return fail('busy', 'The agent is working on your request: wait for it, or stop it.')
+  if (r.beside.has(AUTOPILOT))
+    return fail('busy', 'The failure is being fixed automatically: wait for it, or stop it.')
   if (r.upstream && isEarly(r) && (mode === 'start' || mode === 'approve'))
     return no(`Approve stage ${pad2(r.upstream.number)} · ${r.upstream.name} first.`)
   // What was deployed from another computer can be approved without its setup.
