@@ -12,6 +12,7 @@ import { runsOf } from '../../common/store'
 import { isTakenOver, messageOf, QUITTING, start } from '../../common/work'
 import { returnedTo, startNextStage } from '../../starters'
 import type { Stage08Memory } from '../memory'
+import { addressProblem } from '../preflight/address'
 import { isHosted, isWaiting, putDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
 import { remember } from '../record/index-file'
@@ -19,7 +20,6 @@ import { setupMarks } from '../record/marks'
 import { setupMissing } from '../record/standing'
 import type { Stage08View } from '../records'
 import { store } from '../store'
-import { mustBeTestAddress } from './address'
 import { chooseDeployment, commitFor } from './choose'
 import { fetchNewest, hasCommit, openRepository } from './commit'
 import { type Journey, journeyOf } from './context'
@@ -129,7 +129,8 @@ async function begin(
     ...(sha && { sha, version, image, compose: compose && { file: compose.file, service: compose.service } }),
     runIds: [...new Set([...(known?.runIds ?? []), run.run.id])],
   })
-  await mustBeTestAddress(journey)
+  const problem = await addressProblem(journey.context)
+  if (problem) throw blockedBy(problem)
   return isHosted(deployment.route) || mode === 'resume' || mode === 'rollback' ? journey : checked(journey)
 }
 

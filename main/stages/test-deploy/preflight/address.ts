@@ -4,31 +4,28 @@
 import { findProxyHost, readProxyLogin, signIn } from '../../../connectors'
 import { allContainers } from '../../../deploy/host/containers'
 import { getEnvironment } from '../../../deploy/service'
-import { StepError } from '../../../deploy/steps/errors'
+import { throwIfCanceled } from '../../../deploy/steps/errors'
+import type { StepContext } from '../../../deploy/steps/records'
 import { isHosted } from '../record/deployments'
-import type { Journey } from './context'
-import { BEFORE } from './ends'
 
-const CAUSE = 'Choose another test address in the environment setup.'
+const OTHERWISE = 'Choose another test address in the environment setup.'
 const ASK_MS = 15_000
 
-/** What can't be asked now has no say: the steps will tell. */
-export async function mustBeTestAddress(journey: Journey): Promise<void> {
-  const { r, context } = journey
-  const { hostname } = context.plan
-  if (!hostname) return
-  const production = await getEnvironment(r.project.id, 'production')
+/** Null: nothing speaks against it. What can't be asked now has no say: the steps will tell. */
+export async function addressProblem(context: StepContext): Promise<string | null> {
+  const { plan, project, deployment, signal } = context
+  const { hostname } = plan
+  if (!hostname) return null
+  const production = await getEnvironment(project.id, 'production')
   const url = production.ok ? production.data.url : null
   if (url && URL.canParse(url) && new URL(url).hostname.toLowerCase() === hostname)
-    throw refused(`${hostname} is the address of the product itself.`)
-  const problem = isHosted(context.deployment.route) ? null : await takenBy(journey).catch(() => null)
-  context.signal.throwIfAborted()
-  if (problem) throw refused(problem)
+    return `${hostname} is the address of the product itself. ${OTHERWISE}`
+  const problem = isHosted(deployment.route) ? null : await takenBy(context).catch(() => null)
+  throwIfCanceled(signal)
+  return problem && `${problem} ${OTHERWISE}`
 }
 
-const refused = (problem: string) => new StepError(BEFORE + problem, [CAUSE], { toolId: null })
-
-async function takenBy({ context }: Journey): Promise<string | null> {
+async function takenBy(context: StepContext): Promise<string | null> {
   const { plan, host } = context
   const login = await readProxyLogin()
   if (!login) return null
