@@ -111,7 +111,7 @@ test('a run that fails is told with its log’s address, and the next try starts
   await repository.commit({ '.github/workflows/deploy.yml': 'name: Deploy\non: push\n' })
   const other = await repository.commit({ 'a.txt': '2' })
   await expect(deploy(other)).rejects.toMatchObject({
-    causes: ['The workflow must define `on: workflow_dispatch`.', expect.anything()],
+    causes: [expect.stringMatching(/^The workflow must define .* deploy again/), expect.anything()],
     failure: { toolId: 'github_actions', unreachable: false },
   })
   await expect(deploy('0'.repeat(40))).rejects.toMatchObject({ causes: [expect.stringContaining('push it')] })

@@ -13,7 +13,7 @@ const POLL_S = 4
 const START_POLLS = 15
 const RUN_MS = 30 * 60_000
 const DISPATCH_CAUSES = [
-  'The workflow must define `on: workflow_dispatch`.',
+  'The workflow must define `on: workflow_dispatch` in the commit that is deployed: once it does, deploy again.',
   'Actions may be disabled for this repository.',
 ]
 

@@ -26,7 +26,7 @@ export async function selectWorkflow(context: StepContext, pace: Pace = {}): Pro
   const workflow = pickWorkflow(workflows, setup?.githubActions?.workflow, environment)
   if (!workflow) {
     const causes = [
-      'Add a workflow under .github/workflows, then retry.',
+      'Add a workflow under .github/workflows, then deploy again: a retry takes the same commit.',
       'A deploy workflow should define `on: workflow_dispatch` or already run on this commit.',
     ]
     throw new StepError(`No active workflow in ${repository}.`, causes, { toolId })

@@ -60,17 +60,19 @@ interface BarProps {
   name?: string
   /** Why the quiet button is off. */
   reason?: string
+  /** Then another button stands in the quiet one's place. */
+  running?: boolean
 }
 
-const Bar = ({ width, name = 'Clinic Intake', reason }: BarProps) => (
+const Bar = ({ width, name = 'Clinic Intake', reason, running }: BarProps) => (
   <MemoryRouter>
     <div style={{ width }}>
       <Topbar
         crumbs={[{ label: name, to: '/pipeline' }, { label: '09 · Automated validation' }]}
         actions={
           <>
-            <Button variant="ghost" icon={Plug} title={reason} disabled={!!reason}>
-              Download report
+            <Button variant={running ? 'danger' : 'ghost'} icon={Plug} title={reason} disabled={!!reason}>
+              {running ? 'Cancel' : 'Download report'}
             </Button>
             <Button icon={Plug}>Re-run validation</Button>
           </>
@@ -95,6 +97,10 @@ test('quiet buttons give their words away before a crumb is cut, and take them b
   await expect.element(quiet).toHaveAttribute('title', 'Needs an internet connection')
   await screen.rerender(<Bar width={620} />)
   await expect.element(quiet).toHaveAttribute('title', 'Download report')
+  await screen.rerender(<Bar width={620} running />)
+  await expect.poll(() => widthOf('Cancel')).toBeGreaterThan(50)
+  await expect.element(screen.getByRole('button', { name: 'Cancel' })).not.toHaveAttribute('title')
+  await screen.rerender(<Bar width={620} />)
   const crumb = screen.getByText('09 · Automated validation').element()
   expect(crumb.scrollWidth).toBe(crumb.clientWidth)
 

@@ -7,25 +7,35 @@ const isCut = (element: Element) => element.scrollWidth > element.clientWidth + 
 export function useRoomForWords(bar: RefObject<HTMLElement | null>, words: string, buttons: string) {
   useLayoutEffect(() => {
     const own = bar.current!
+    /** The tooltips that are not the button's own, such as why it is off. */
+    const given = new WeakMap<HTMLElement, string>()
     const arrange = () => {
-      const yielding = [...own.querySelectorAll<HTMLElement>(`${buttons}:has(> svg)`)]
-      for (const button of yielding) {
+      // One that has to keep its words may stand where another gave them away: the element is the same.
+      for (const button of own.querySelectorAll<HTMLElement>('[data-icon-only]')) {
         delete button.dataset.iconOnly
-        // A tooltip that says more is the button's own, such as why it is off.
-        if (button.title === button.textContent) button.removeAttribute('title')
+        if (button.title === given.get(button)) button.removeAttribute('title')
       }
+      const yielding = own.querySelectorAll<HTMLElement>(`${buttons}:has(> svg)`)
       if ([...own.querySelectorAll(words)].some(isCut)) {
         for (const button of yielding) {
           if (!button.textContent) continue
           button.dataset.iconOnly = ''
-          button.title ||= button.textContent
+          given.delete(button)
+          if (button.title) continue
+          button.title = button.textContent
+          given.set(button, button.title)
         }
       }
       // What was changed here is no reason to begin anew.
       changed.takeRecords()
     }
     const changed = new MutationObserver(arrange)
-    changed.observe(own, { childList: true, characterData: true, subtree: true, attributeFilter: ['title'] })
+    changed.observe(own, {
+      childList: true,
+      characterData: true,
+      subtree: true,
+      attributeFilter: ['title', 'data-variant'],
+    })
     // Of the bar alone: what is in it changes its size by being arranged.
     const resized = new ResizeObserver(arrange)
     resized.observe(own)
