@@ -9,7 +9,7 @@ import { no, refuse } from '../drive/refuse'
 import { afterRestoring, restoreLive } from '../drive/restore'
 import type { Stage08Memory } from '../memory'
 import { stageRoute } from '../record/deployments'
-import { readFacts } from '../record/facts'
+import { learnTeams, readFacts } from '../record/facts'
 import { phaseOf, retryFrom } from '../record/standing'
 import { rollbackTarget } from '../record/versions'
 import type { SetupInput, Stage08View } from '../records'
@@ -24,8 +24,8 @@ export type Answer = Promise<Result<Stage08View>>
 export const state = (projectId: string, reload = false): Answer =>
   store.use(
     projectId,
-    r => {
-      if (!restoreLive(r)) beginWaiting(r)
+    async r => {
+      if (!restoreLive(r)) await beginWaiting(r)
       return store.reply(r)
     },
     reload,
@@ -35,8 +35,11 @@ export const state = (projectId: string, reload = false): Answer =>
 const FRESH_MS = 30 * 60_000
 
 /** The service has made a deployment when testing was approved: the first computer that can deploy begins with it. */
-function beginWaiting(r: Stage08Memory): void {
-  if (r.autoTried || refuse(r, 'start')) return
+async function beginWaiting(r: Stage08Memory): Promise<void> {
+  const mayNot = () => r.autoTried || refuse(r, 'start')
+  if (mayNot()) return
+  if (phaseOf(r) === 'waiting') await learnTeams(r)
+  if (mayNot()) return
   r.autoTried = true
   const [newest] = r.deployments
   if (!newest || phaseOf(r) !== 'waiting' || runFailureOf(r)) return
@@ -49,9 +52,9 @@ function beginWaiting(r: Stage08Memory): void {
 export const autoStart = (projectId: string): Answer =>
   store.use(
     projectId,
-    r => {
+    async r => {
       r.autoTried = false
-      beginWaiting(r)
+      await beginWaiting(r)
       store.emit(r)
       return store.reply(r)
     },
@@ -68,7 +71,7 @@ export const saveSetup = (projectId: string, input: SetupInput): Answer =>
     Object.assign(r, { setup: saved.data, setupProblem: null, error: null, autoTried: false })
     await readFacts(r)
     if (r.phaseRequest && !refuse(r, 'phase')) return drive(r, 'phase')
-    beginWaiting(r)
+    await beginWaiting(r)
     store.emit(r)
     return store.reply(r)
   })
@@ -79,7 +82,7 @@ const begin = (projectId: string, mode: DriveMode, refusal: (r: Stage08Memory) =
   store.use(
     projectId,
     async r => {
-      await afterRestoring(r)
+      await Promise.all([afterRestoring(r), learnTeams(r)])
       return refuse(r, mode) ?? refusal(r) ?? drive(r, mode)
     },
     true,

@@ -49,9 +49,9 @@ async function after(id: string, answer: Promise<Result<unknown>>) {
 const soon = { secondMs: 1 }
 
 /** The smoke test itself needs addresses that the whole world can reach. */
-async function vercelShop(upTo: StageKind, more?: object) {
+async function vercelShop(upTo: StageKind, more?: object, teams: string[] = []) {
   const t = await testStages({ upTo, ...withTools(['vercel'], more) })
-  const account = vercelAccount()
+  const account = vercelAccount(...teams)
   const server = await startHostedMcp({ log: join(t.folder, 'vercel.jsonl'), tools: account.tools })
   onTestFinished(() => server.close())
   const settings = { PLOVIN_VERCEL_MCP_URL: server.url }
@@ -83,6 +83,14 @@ test('a build that lacked a variable is made again, and a way back that is cut o
     phase: 'live',
     deployment: { version: live.deployment?.version, rollbackTo: live.deployment?.version },
   })
+})
+
+test('with several teams on Vercel, nothing is deployed until one is chosen', async () => {
+  const t = await vercelShop('deploy_test', undefined, ['halden', 'ines'])
+  expect(await after(t.id, stage08.state(t.id))).toMatchObject({ phase: 'setup', run: { status: 'queued' } })
+  expect(await stage08.start(t.id)).toMatchObject({ error: { code: 'setup_required' } })
+  const live = await after(t.id, stage08.saveSetup(t.id, { vercelTeam: 'team_ines' }))
+  expect(live).toMatchObject({ phase: 'live', error: null })
 })
 
 test('a merged phase is shown before testing, and everybody sees who deploys it', async () => {

@@ -136,13 +136,22 @@ interface Teams {
   error: string | null
 }
 
-let known: (Teams & { until: number }) | null = null
+let known: (Teams & { url: string; until: number }) | null = null
+
+/** Whether the user has to choose one is known only once Vercel has answered. */
+export async function learnTeams(r: Stage08Memory): Promise<void> {
+  const { vercel } = r.facts
+  if (!vercel?.authorized || vercel.teams || vercel.error || r.setup?.vercel?.team) return
+  const teams = await vercelTeams()
+  if (r.facts.vercel) r.facts = { ...r.facts, vercel: { ...r.facts.vercel, ...teams } }
+}
 
 async function vercelTeams(): Promise<Teams> {
-  if (!known || Date.now() > known.until) {
+  const { url } = hostedServer('vercel')
+  if (known?.url !== url || Date.now() > known.until) {
     known = await withVercel(null, listTeams, AbortSignal.timeout(ASK_MS)).then(
-      teams => ({ teams, error: null, until: Date.now() + TEAMS_MS }),
-      (error: Error) => ({ teams: null, error: error.message, until: Date.now() + FAILED_MS }),
+      teams => ({ url, teams, error: null, until: Date.now() + TEAMS_MS }),
+      (error: Error) => ({ url, teams: null, error: error.message, until: Date.now() + FAILED_MS }),
     )
   }
   const { teams, error } = known
