@@ -4,14 +4,16 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { programDoubles } from '../../../../test/doubles/programs'
 import { published } from '../../../deploy/publish/testing'
-import { testStep } from '../../../deploy/steps/testing'
+import { testSetup, testStep } from '../../../deploy/steps/testing'
 import { gitProject } from '../../../git/testing'
 import { clearSealed } from '../../../integrations'
 import { must } from '../../../session/testing'
 import type { PreflightResult, SetupInput } from '../records'
 import { saveSetup } from '../setup/store'
 import { deployment, HOST, memory } from '../testing'
+import type { CheckedDns } from './dns'
 import { preflight } from './preflight'
+import { checkTls } from './tls'
 
 /** A host whose commands are run right here, with a stand-in for Docker. */
 function testHost() {
@@ -103,6 +105,10 @@ test('what another computer has generated for the running version is taken over,
     derived: ['NODE_ENV', 'REDIS_URL'],
   })
   expect(rows).toContain('ok Container port: 3000')
+
+  // One that takes in others is read among all files of the commit.
+  t.commit('ops/compose.yaml', `include: [../README.md]\n${compose}`)
+  expect((await t.check()).rows).toContain('ok Container port: 3000')
 })
 
 test.each<[string, (t: Awaited<ReturnType<typeof shop>>) => unknown, string | null, string]>([
@@ -152,3 +158,20 @@ test.each<[string, (t: Awaited<ReturnType<typeof shop>>) => unknown, string | nu
   expect(checked.rows).toContainEqual(expect.stringContaining(row))
   if (row.includes('HTTP.')) expect(t.r.setup?.env.APP_URL).toMatch(/^http:/)
 })
+
+test.each<[boolean, boolean, CheckedDns['mode'], string | undefined, boolean]>([
+  [true, true, 'flexible', 'ok', true],
+  [true, true, 'off', 'ok', false],
+  [true, true, 'full', 'fixed', true],
+  [false, true, 'flexible', 'fixed', true],
+  [true, false, null, undefined, true],
+  [false, false, null, 'warn', false],
+])(
+  'proxied %s, Cloudflare connected %s and %s, no certificate: %s',
+  (proxied, isConnected, mode, ...told) => {
+    const setup = testSetup({ proxied })
+    const { plan } = testStep({ host: HOST, checkout: { path: '', display: '' }, sha: null, setup })
+    const { rows, https } = checkTls({ plan, setup }, { certificate: null }, { isConnected, mode })
+    expect([rows[0]?.status, https]).toEqual(told)
+  },
+)

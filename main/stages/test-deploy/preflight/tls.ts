@@ -27,6 +27,8 @@ export function checkTls(
     const detail = `No certificate for ${hostname} yet: step 5 issues one with Let’s Encrypt`
     return { rows: [row('tls', 'fixed', detail)], https: true }
   }
+  // Whether Cloudflare stands before it all the same, only the user knows.
+  if (setup?.proxied) return { rows: [], https: true }
   // Without Cloudflare nobody has one issued.
   const detail = `No certificate for ${hostname}: it’s served over HTTP. Add one in Nginx Proxy Manager.`
   return { rows: [row('tls', 'warn', detail)], https: false }
