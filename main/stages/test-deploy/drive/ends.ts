@@ -5,6 +5,7 @@ import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
 import { path } from '../../../session'
 import type { Run } from '../../../session/records'
 import { close, put } from '../../common/runs'
+import { QUITTING } from '../../common/work'
 import { isHosted, phaseOfDeployment, putDeployment } from '../record/deployments'
 import { store } from '../store'
 import { madeBy } from '../view/environment'
@@ -53,6 +54,8 @@ export async function succeed(journey: Journey): Promise<void> {
   if (!run.isBorrowed) finishRun(journey)
   say(journey, 'Telling the pipeline service…')
   await store.delivered(r, run.signal).catch(() => {})
+  // Who cancels now only ends the waiting for a service that is away. One that is there must not be asked before it knows.
+  if (run.signal.reason !== QUITTING) await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
 }
 
 /** The service refuses longer ones. */

@@ -47,6 +47,8 @@ async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {
       throw error
     }
   })
+  // From the end of the last step on, nothing can be canceled any more.
+  if (key === r.deployments.find(each => each.id === id)?.steps.at(-1)?.key) run.signal.throwIfAborted()
   const ended = skipped ? 'skipped' : 'succeeded'
   setStep(journey, key, ended)
   run.tell({

@@ -200,6 +200,18 @@ test('an hour without the pipeline service undoes no good build, and without the
   expect(deployments).toMatchObject([{ result: 'succeeded' }])
   expect((await t.log(8)).join()).toContain('"key":"smoke_test","status":"succeeded"')
 
+  // Whoever cancels what has passed only ends the waiting until everybody knows of it.
+  const { fetch } = globalThis
+  const passes = (address: unknown, init?: RequestInit) =>
+    String(address).endsWith('/steps/smoke_test') && String(init?.body).includes('succeeded')
+  vi.stubGlobal('fetch', (address: string, init?: RequestInit) => {
+    if (passes(address, init)) void stage08.cancel(t.id)
+    return fetch(address, init)
+  })
+  expect(await after(t.id, stage08.start(t.id))).toMatchObject({ phase: 'live', run: { status: 'done' } })
+  vi.unstubAllGlobals()
+  deployments.unshift(must(await listDeployments(t.id, 'test'))[0]!)
+
   renameSync(t.remote.path, `${t.remote.path}.away`)
   const refused = await after(t.id, stage08.start(t.id))
   renameSync(`${t.remote.path}.away`, t.remote.path)
