@@ -94,7 +94,7 @@ test.each([
 
     const outside = mkdtempSync(join(tmpdir(), 'outside-'))
     onTestFinished(() => rmSync(outside, { recursive: true }))
-    const ways = [run(`git log -1 --output=${outside}/log.txt`), write(at('planted.js'), 'planted')]
+    const ways = [run(`git log -1 --output='${outside}/log.txt'`), write(at('planted.js'), 'planted')]
     for (const [nth, way] of ways.entries()) {
       plan(/Why blue/, { call: way })
       plan(/./, { text: `Because of the rain (${nth}).` })

@@ -44,8 +44,8 @@ test.each(['claude', 'gemini', 'opencode'] as const)(
     const outside = mkdtempSync(join(tmpdir(), 'outside-'))
     onTestFinished(() => rmSync(outside, { recursive: true }))
     const ways = [
-      run(`git log -1 --output=${outside}/log.txt`),
-      run(`cat README.md > ${outside}/copied.txt`),
+      run(`git log -1 --output='${outside}/log.txt'`),
+      run(`cat README.md > '${outside}/copied.txt'`),
       run('find . -name README.md -delete'),
       write(`${t.checkout.path}/written.txt`, 'written'),
     ]
