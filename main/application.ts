@@ -49,6 +49,7 @@ import {
   registerWorkspaceHandlers,
   send,
   startMonitor,
+  tellEnd,
 } from './session'
 import { exportDocumentsWith, registerStages } from './stages'
 
@@ -65,7 +66,9 @@ export async function beginApplication(window: WindowSetup, build: string): Prom
 
 function start(window: WindowSetup, build: string): void {
   const { app } = shell()
-  void initInterruptions(app.path('userData'), { send, inWorkspace, activeWorkspaceId }).catch(() => {})
+  void initInterruptions(app.path('userData'), { send, inWorkspace, activeWorkspaceId, tellEnd }).catch(
+    () => {},
+  )
   gateReads(ready)
   onSessionChange(sessionChanged)
   onSessionChange(forgetActiveWorkspace)

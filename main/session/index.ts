@@ -24,7 +24,7 @@ export {
 } from './gateway/key'
 export { getIdToken, onAnotherUser, onSessionChange } from './id-token'
 export { registerDeepLinkHandlers } from './links'
-export { type Fact, type Outbox, outboxOf } from './outbox'
+export { type Fact, type Outbox, outboxOf, tellEnd } from './outbox'
 export { reportNetworkError, reportReachable } from './reachability'
 export {
   createArtifact,

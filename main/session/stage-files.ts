@@ -9,14 +9,19 @@ import { activeUser, inWorkspace } from './workspace/active'
 /** What the service hasn't heard, and what is left to do. The first line of each file names the workspace. */
 const FOLDERS = { outbox: 'jsonl', steps: 'json' }
 
+type Place = [folder: keyof typeof FOLDERS, projectId: string, stageNumber: number]
+
+const folderOf = (folder: keyof typeof FOLDERS) => join(shell().app.path('userData'), folder)
+const fileName = (...[folder, projectId, stageNumber]: Place) =>
+  `${encodeURIComponent(projectId)}-${stageNumber}.${FOLDERS[folder]}`
+
 /** Of the user who is signed in, or whose work this is. */
-export const stageFile = (folder: keyof typeof FOLDERS, projectId: string, stageNumber: number): string =>
-  join(
-    shell().app.path('userData'),
-    folder,
-    encodeURIComponent(activeUser() || 'nobody'),
-    `${encodeURIComponent(projectId)}-${stageNumber}.${FOLDERS[folder]}`,
-  )
+export const stageFile = (...place: Place): string =>
+  join(folderOf(place[0]), encodeURIComponent(activeUser() || 'nobody'), fileName(...place))
+
+/** Of everybody who uses this computer. Not all of them need to be there. */
+export const everyonesStageFiles = (...place: Place): string[] =>
+  namesIn(folderOf(place[0])).map(user => join(folderOf(place[0]), user, fileName(...place)))
 
 /** After a project was deleted, for everybody on this computer. */
 export function removeStageFiles(projectId: string): void {
@@ -43,7 +48,7 @@ export async function removeFilesOfDeleted(
 
 function stageFiles(): { file: string; project: string }[] {
   return Object.keys(FOLDERS).flatMap(name => {
-    const folder = join(shell().app.path('userData'), name)
+    const folder = folderOf(name as keyof typeof FOLDERS)
     return namesIn(folder).flatMap(user =>
       namesIn(join(folder, user)).flatMap(file => {
         const [, project] = /^(.+)-\d+\.jsonl?$/.exec(file) ?? []

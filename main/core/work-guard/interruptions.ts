@@ -45,6 +45,8 @@ export interface RunService {
   ): Promise<Result<{ data: unknown }>>
   inWorkspace<T>(workspaceId: string | undefined, run: () => T): T
   activeWorkspaceId(): string | null | undefined
+  /** How the run has ended may be written down here, while the service hasn't heard it yet. It hears it now, if it can. */
+  tellEnd(run: RunInFlight): Promise<'told' | 'open' | 'signed_out'>
 }
 
 const ledger: InFlightLedger = {
@@ -199,28 +201,31 @@ interface FoundRun extends Pick<Run, 'id' | 'status'> {
 
 /** `isUnderWay`: this process works on the stage by now, perhaps in the very same run. */
 async function closeRun(
-  { runId, projectId, stage, workspaceId }: RunInFlight,
+  run: RunInFlight,
   cause: InterruptedRun['cause'],
   isUnderWay = () => false,
 ): Promise<'closed' | 'open' | 'signed_out'> {
-  const { send, inWorkspace } = service!
+  const { send, inWorkspace, tellEnd } = service!
+  const { runId, projectId, stage, workspaceId } = run
   const path = (id: string) => `/runs/${encodeURIComponent(id)}`
   return inWorkspace(workspaceId, async () => {
+    const told = await tellEnd(run)
+    if (told !== 'told') return told
     const read = await send(
       'GET',
       runId ? path(runId) : `/projects/${encodeURIComponent(projectId)}/stages/${stage}/runs?limit=1`,
     )
     if (!read.ok) return read.error.code === 'unauthorized' ? 'signed_out' : 'open'
-    const [run] = [read.data.data].flat() as (FoundRun | undefined)[]
-    if (!run || !isCutOff(run, runId)) return 'closed'
+    const [found] = [read.data.data].flat() as (FoundRun | undefined)[]
+    if (!found || !isCutOff(found, runId)) return 'closed'
     if (isUnderWay()) return 'open'
     const error = { code: 'interrupted', message: REASONS[cause] }
     const closed = await send(
       'PATCH',
-      path(run.id),
+      path(found.id),
       { status: 'failed', finishedAt: new Date().toISOString(), error },
       // Whoever takes the run over in this moment keeps it.
-      run.drive ? { 'x-drive': `${run.id}:${run.drive.number}` } : {},
+      found.drive ? { 'x-drive': `${found.id}:${found.drive.number}` } : {},
     )
     return closed.ok || ['conflict', 'taken_over'].includes(closed.error.code) ? 'closed' : 'open'
   })

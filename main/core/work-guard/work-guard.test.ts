@@ -39,6 +39,7 @@ function fakeService(runs: Record<string, { status: string; [field: string]: unk
       return run()
     },
     activeWorkspaceId: () => 'wks_active',
+    tellEnd: async () => 'told' as const,
   }
   return service satisfies RunService
 }

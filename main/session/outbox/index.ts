@@ -1,1 +1,1 @@
-export { type Fact, type Outbox, outboxOf } from './outbox'
+export { type Fact, type Outbox, outboxOf, tellEnd } from './outbox'

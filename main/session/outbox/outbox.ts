@@ -9,10 +9,10 @@ import { replaceFile } from '../../core/replace-file'
 import type { Result } from '../../core/result'
 import { onSessionChange } from '../id-token'
 import type { RunLogChunk } from '../records'
-import { call } from '../service/client'
+import { call, path } from '../service/client'
 import { activeDrive, inDrive } from '../service/drive'
 import { appendRunLogs } from '../service/runs'
-import { stageFile } from '../stage-files'
+import { everyonesStageFiles, stageFile } from '../stage-files'
 import { activeUser, activeWorkspaceId, inWorkspace, signedInUser } from '../workspace/active'
 
 /** One request that must arrive. */
@@ -62,6 +62,32 @@ export function outboxOf(projectId: string, stageNumber: number): Outbox {
   const box = boxes.get(place) ?? open(place, activeUser())
   boxes.set(place, box)
   return box
+}
+
+/**
+ * For a run that an earlier process has left behind: its end may be written down, and the service take it for running still.
+ * "open": it can't be told now. "signed_out": nobody knows yet whether it may be told.
+ */
+export async function tellEnd({
+  runId,
+  projectId,
+  stage,
+}: {
+  runId: string | null
+  projectId: string
+  stage: number
+}): Promise<'told' | 'open' | 'signed_out'> {
+  const run = runId && path`/runs/${runId}`
+  const isEnd = ({ fact }: Entry) =>
+    fact?.path === run && typeof (fact?.body as { status?: unknown } | undefined)?.status === 'string'
+  const holding = () =>
+    run ? everyonesStageFiles('outbox', projectId, stage).filter(file => read(file).some(isEnd)) : []
+  const own = stageFile('outbox', projectId, stage)
+  if (holding().includes(own)) await outboxOf(projectId, stage).flush()
+  const left = holding()
+  if (left.includes(own)) return 'open'
+  // Who is somebody else may never come back to tell it.
+  return left.length && !signedInUser() ? 'signed_out' : 'told'
 }
 
 /** Somebody else's words are not sent in the name of who is signed in now. */

@@ -1,15 +1,19 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { initInterruptions, ready } from '../../core/work-guard'
+import { tellEnd } from '../outbox'
 import { must, testServices } from '../testing'
 import { resolve } from '../workspace/access'
-import { activeWorkspaceId, inWorkspace, selectedWorkspaceId } from '../workspace/active'
+import { activeWorkspaceId, inWorkspace, selectedWorkspaceId, signedInUser } from '../workspace/active'
 import { gateReads, send } from './client'
 import { createProject } from './projects'
 import { getRun, patchRun, startRun } from './runs'
 
-test('nobody reads a run that an earlier process left running before it is closed', async () => {
+test.each([
+  ['is closed', null, { status: 'failed', error: { code: 'interrupted' } }],
+  ['ends as it had ended there', 'needs_review', { status: 'needs_review', error: null }],
+])('before anybody reads a run that an earlier process left running, it %s', async (_, end, expected) => {
   const { userData } = await testServices()
   must(await resolve())
   const source = { mode: 'create', repositoryName: 'acme/shop', repositoryUrl: '' } as const
@@ -17,18 +21,20 @@ test('nobody reads a run that an earlier process left running before it is close
   const run = must(await startRun(project.id, 1, { trigger: 'user' }))
   must(await patchRun(run.id, { status: 'running' }))
   const startedAt = '2020-01-01T00:00:00.000Z'
-  const left = {
-    runId: run.id,
-    projectId: project.id,
-    stage: 1,
-    since: startedAt,
-    workspaceId: selectedWorkspaceId(),
-  }
+  const workspaceId = selectedWorkspaceId()
+  const left = { runId: run.id, projectId: project.id, stage: 1, since: startedAt, workspaceId }
   const ledger = { pid: 4_000_000, startedAt, quit: false, runs: [left], children: [], pending: [] }
   writeFileSync(join(userData, 'in-flight-4000000.json'), JSON.stringify(ledger))
+  if (end) {
+    const folder = join(userData, 'outbox', signedInUser()!)
+    mkdirSync(folder, { recursive: true })
+    const fact = { method: 'PATCH', path: `/runs/${run.id}`, body: { status: end } }
+    const entry = { key: 'key_1', workspaceId, drive: null, fact }
+    writeFileSync(join(folder, `${project.id}-1.jsonl`), JSON.stringify(entry))
+  }
 
   gateReads(ready)
   onTestFinished(() => gateReads(null))
-  void initInterruptions(userData, { send, inWorkspace, activeWorkspaceId })
-  expect(must(await getRun(run.id))).toMatchObject({ status: 'failed', error: { code: 'interrupted' } })
+  void initInterruptions(userData, { send, inWorkspace, activeWorkspaceId, tellEnd })
+  expect(must(await getRun(run.id))).toMatchObject(expected)
 })

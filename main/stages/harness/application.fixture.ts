@@ -16,6 +16,7 @@ import {
   onSessionChange,
   registerWorkspaceHandlers,
   send,
+  tellEnd,
 } from '../../session'
 import { sessionChanged as changeSession, setIdTokenSource } from '../../session/id-token'
 import type { StageKind } from '../../session/records'
@@ -57,7 +58,7 @@ const shell = fakeShell(userData)
 setShell(shell)
 setConfig(loadConfig({ ...addresses, PLOVIN_SHELL_ENV: 'inherit' }))
 setIdTokenSource(async () => token)
-void initInterruptions(userData, { send, inWorkspace, activeWorkspaceId })
+void initInterruptions(userData, { send, inWorkspace, activeWorkspaceId, tellEnd })
 gateReads(ready)
 onSessionChange(sessionChanged)
 onSessionChange(forgetActiveWorkspace)

@@ -107,6 +107,8 @@ kill -9 $PPID
       clicks: ({ phase, approves }) => {
         if (phase === 'interrupted') return ['resume']
         if (phase === 'failed') return ['retry']
+        // What has passed is never deployed again to be approved.
+        if (phase === 'live') expect(approves).not.toBeNull()
         return approves ? null : ['start']
       },
     })
