@@ -1,5 +1,6 @@
 // A tested product goes live on a host of its user's own, outlives a version that doesn't start, and a power cut.
 
+import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
@@ -12,6 +13,7 @@ import { openBegunProject } from './begun-project'
 const host = await startDeployHost()
 
 const ADDRESS = 'guest-book.test.example.com'
+const SECRET = 'swordfish-of-the-guests'
 const PRODUCT = '# PRODUCT.md — Guest book\n\n## Features\n\n#### Sign the book\n'
 
 /** For a deployment on a machine that has other work. */
@@ -36,7 +38,7 @@ test.runIf(host)(
       await Promise.all([proxy.close(), dns.close()])
     })
     const { DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
-    const { repository, programs, start, ...begun } = await openBegunProject({
+    const { world, repository, programs, start, ...begun } = await openBegunProject({
       approved: {
         premise: ['SPEC.md', SPEC],
         features: ['PRODUCT.md', PRODUCT],
@@ -56,10 +58,11 @@ test.runIf(host)(
     const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
     const visit = () => proxy.visit(ADDRESS)
 
-    await button('Set up the environment').first().waitFor()
+    await page.getByRole('list', { name: 'Steps of a deployment' }).waitFor()
     await picture(page, 'unset')
     await button('Set up the environment').first().click()
     await page.getByLabel('Test address').fill(ADDRESS)
+    await page.getByLabel('Container variables').fill(`GUEST_KEY=${SECRET}`)
     await picture(page, 'setup')
     await button('Save').click()
     // Testing was approved elsewhere, and the deployment has waited for a setup.
@@ -72,15 +75,16 @@ test.runIf(host)(
     )
     expect(await visit()).toBe('200 one')
 
-    const fix = { title: 'Start the server', where: 'code', detail: 'Its name has a typo.' }
-    const found = { summary: 'There is no sever.js.', confidence: 'high', fixes: [fix] }
+    const fix = { title: 'Start the server', where: 'code', detail: 'The start command names another file.' }
+    const found = { summary: 'broken.js only tells what it was given.', confidence: 'high', fixes: [fix] }
     programs.planTurn(/A test deployment of “Guest book” failed/i, [inJson(found)])
     programs.planTurn(/Fix automatically: the test deployment/, [
       { write: 'Dockerfile', content: startedBy('server.js') },
       { write: 'server.js', content: server('two') },
       inJson({ reply: 'It starts now.', commit: 'fix(deploy): start the server' }),
     ])
-    await repository.commit({ Dockerfile: startedBy('sever.js') })
+    const broken = 'console.log(process.env)\nprocess.exit(1)\n'
+    await repository.commit({ Dockerfile: startedBy('broken.js'), 'broken.js': broken })
     await button('Deploy again').click()
     await page.getByText('No known cause: the agent investigates…').waitFor(LONG)
     await picture(page, 'failed')
@@ -116,6 +120,8 @@ test.runIf(host)(
     await page.getByRole('dialog').waitFor({ state: 'detached' })
     await picture(page, 'approved')
     expect(await application.quit()).toBe(0)
+    // Neither in the services' database nor in a log, the browser's storage, or what the agents were told.
+    expect(spawnSync('grep', ['-rlaF', SECRET, world.folder], { encoding: 'utf8' }).stdout).toBe('')
   },
   600_000,
 )
