@@ -6,7 +6,7 @@ import type { Stage08Memory } from '../memory'
 import { isWaiting } from '../record/deployments'
 import { planOf } from '../record/fold'
 import { phaseOf } from '../record/standing'
-import { liveDeployment, versionOf } from '../record/versions'
+import { liveDeployment, passed, versionOf } from '../record/versions'
 import type { Stage08View, StepFact } from '../records'
 
 type Environment = Stage08View['environment']
@@ -26,7 +26,8 @@ export function environmentOf(r: Stage08Memory): Environment {
     !live && newest?.steps.some(({ key, status }) => key === 'configure_proxy' && status === 'failed')
   return {
     hostname: setup?.hostname || made.hostname,
-    url: pick(made.url, known?.url ?? null),
+    // Before anything has passed there, there is nothing to look at.
+    url: live || passed(r).length ? pick(made.url, known?.url ?? null) : null,
     live: live && { version: versionOf(r, live), at: live.finishedAt },
     pending: pendingOf(r, live?.id),
     host: pick(made.host, known?.host ?? null),

@@ -64,6 +64,7 @@ const ON_HOST: Words = {
   },
   create_dns({ r, hostname }) {
     const target = r.setup?.dnsTarget ?? r.facts.proxyManager?.host ?? 'the proxy'
+    if (!r.facts.cloudflare) return `${hostname} → ${target} (Cloudflare isn’t connected)`
     const type = { 0: 'CNAME', 4: 'A', 6: 'AAAA' }[isIP(target)]
     return `${type} ${firstLabel(hostname)} → ${target}${r.setup?.proxied ? ' · proxied' : ''}`
   },

@@ -230,12 +230,13 @@ test('the steps say what they will do, what they do and what they have done', ()
     'succeeded null 0',
     'succeeded null 0',
     `running ${HOSTNAME} → 10.0.0.5 10`,
-    'pending CNAME shop → the proxy 0',
+    `pending ${HOSTNAME} → the proxy (Cloudflare isn’t connected) 0`,
     'pending GET / expect 200 0',
   ])
   expect(counts).toEqual({ done: 3, failed: 0, skipped: 0, running: 1, pending: 2 })
 
-  const planned = (tools: string[]) => view(memory({ tools })).steps.map(({ detail }) => detail)
+  const facts = { ...memory().facts, cloudflare: true }
+  const planned = (tools: string[]) => view(memory({ tools, facts })).steps.map(({ detail }) => detail)
   expect(planned([])).toEqual([
     'acme/shop:latest · linux/amd64',
     'Built on ana@10.0.0.5: nothing to send',
