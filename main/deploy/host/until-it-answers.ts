@@ -107,7 +107,7 @@ docker stop -t 1 ${name} >/dev/null 2>&1 || true`,
     `The container exits with code ${exitCode} right after starting.`,
     [
       'A variable the app needs isn’t set (environment setup → Variables).',
-      'It crashes at startup: its last log lines are above.',
+      'It crashes at startup: its last log lines tell why.',
     ],
     { toolId: null },
   )

@@ -76,7 +76,7 @@ async function serviceFailure(
     `${row.service} is ${failureOf(row)}, so ${routed} can’t start.`,
     [
       'A variable it needs isn’t set (environment setup → Variables).',
-      'Its health check fails or it crashes: its last log lines are above.',
+      'Its health check fails or it crashes: its last log lines tell why.',
     ],
     { toolId: null },
   )

@@ -254,8 +254,20 @@ test('that the test host is missing is said once', async () => {
   await button('Cancel').click()
   await expect.element(page.getByText(refusal)).toBeVisible()
   push('stage08:event', { ...waiting, phase: 'setup', facts: { ...waiting.facts, host: null } })
-  await expect.element(page.getByText(/^Add the test host .* to run deployments from/)).toBeVisible()
+  await expect.element(page.getByText(/ Add it there, then choose the test address here/)).toBeVisible()
   await expect.element(page.getByText(refusal)).not.toBeInTheDocument()
+})
+
+test('without a connection, the stage is shown as it was left', async () => {
+  await open(waiting)
+  push('stage08:event', live)
+  await expect.element(button('Approve test deployment')).toBeEnabled()
+  await router.navigate('/settings')
+  await expect.element(button('Approve test deployment')).not.toBeInTheDocument()
+  answer({ 'stage08:state': () => refused('Couldn’t reach the Pipeline API.') })
+  await router.navigate('/pipeline/stage/8')
+  await expect.element(page.getByText('Couldn’t reach the Pipeline API.')).toBeVisible()
+  await expect.element(button('Approve test deployment')).toBeDisabled()
 })
 
 test('whoever may not deploy still reads and saves the logs', async () => {

@@ -17,12 +17,18 @@ export const integration = (r: Stage08Memory, toolId: string): IntegrationRecord
 export const toolName = (r: Stage08Memory, toolId: string): string =>
   NAMES.get(toolId) ?? integration(r, toolId)?.name ?? toolId
 
+/** The steps do with this computer's grant, whether the workspace counts the tool among its own or not. */
+const isGranted = ({ facts }: Stage08Memory, toolId: string): boolean =>
+  (toolId === 'vercel' && facts.vercel?.authorized === true) || (toolId === 'cloudflare' && facts.cloudflare)
+
 export const toolsOf = (r: Stage08Memory): Stage08View['tools'] =>
   routeTools(r).map(toolId => {
     // Who has connected GitHub has its workflows too.
     const known = integration(r, toolId) ?? (toolId === 'github_actions' ? integration(r, 'github') : null)
+    const status = known?.status ?? 'disconnected'
     return {
-      ...{ toolId, name: toolName(r, toolId), status: known?.status ?? 'disconnected' },
+      ...{ toolId, name: toolName(r, toolId) },
+      status: status === 'disconnected' && isGranted(r, toolId) ? 'connected' : status,
       ...{ lastUsedAt: known?.lastUsedAt ?? null, since: r.since[toolId] ?? null },
       ...{ tokenExpiry: known?.tokenExpiry ?? null, optional: toolId === 'playwright' },
     }

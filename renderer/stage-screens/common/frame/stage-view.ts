@@ -82,9 +82,12 @@ export function useStageView<K extends StageKind>(
   const [failure, setFailure] = useState<{ message: string; code?: string } | null>(null)
   const [pending, setPending] = useState(false)
   const edits = useRef(new Set<Promise<Failure | null>>())
+  /** More has come than is kept for the next time. */
+  const grown = useRef(false)
 
   function show(view: View) {
     newest.current = reuse(newest.current, view)
+    grown.current = true
     setShown({ state: newest.current, remembered: false })
   }
 
@@ -101,16 +104,30 @@ export function useStageView<K extends StageKind>(
     }
     show(answer.data)
     writeApiCache(key, answer.data, scope)
+    grown.current = false
     // What an action was refused for stays until it is read.
     setFailure(last => (last?.code ? last : null))
     return answer.data
   }
 
   const open = useEffectEvent(() => {
+    const scope = apiCacheScope()
     void load(fresh)
-    return bridge().onState(view => {
+    const stop = bridge().onState(view => {
       if (view.projectId === projectId) show(view)
     })
+    // Whoever comes back without a connection finds the stage as it was left, and not as it once was.
+    const keep = () => {
+      if (!grown.current || newest.current?.projectId !== projectId) return
+      writeApiCache(key, newest.current, scope)
+      grown.current = false
+    }
+    window.addEventListener('pagehide', keep)
+    return () => {
+      window.removeEventListener('pagehide', keep)
+      keep()
+      stop()
+    }
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: another project is another stage
   useEffect(() => open(), [projectId])

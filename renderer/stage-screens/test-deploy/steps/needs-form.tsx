@@ -53,6 +53,11 @@ export function NeedsForm({ s, needs }: NeedsFormProps) {
           />
         </div>
       ))}
+      {open.length > MOST && (
+        <p className={styles.more}>
+          {open.length - MOST} more: add them under “Variables” in the environment setup.
+        </p>
+      )}
       {error && <InlineAlert tone="danger">{error}</InlineAlert>}
       <div className={styles.save}>
         <StageActionsGuard allow="canDeploy">
