@@ -11,6 +11,10 @@ export const oneLine = (value: unknown, longest: number): string =>
         .slice(0, longest)
     : ''
 
+/** Without what isn't seen itself, and turns around or hides what stands beside it: others have written the text. */
+export const visible = (text: string): string =>
+  text.replace(/[\u200e\u200f\u202a-\u202e\u2066-\u2069]|[^\P{Cc}\t\n\r]/gu, '')
+
 /** "Größe & Preis" is "grosse-preis". The fallback is for texts without a Latin letter or a digit. */
 export const slug = (text: string, longest: number, fallback: string): string =>
   text

@@ -8,7 +8,7 @@ import { stage08 } from '../operations'
 import { store } from '../store'
 import { findingsOf } from './answer'
 import { diagnosed } from './diagnose'
-import { jsonAnswer } from './json-answer'
+import { jsonAnswer, textsOf } from './json-answer'
 import { failedShop } from './testing'
 
 const SECRET = 'hunter2 & friends'
@@ -114,4 +114,9 @@ test('only what a fix can be made of is taken over', () => {
     smokePaths: ['/y'],
     extraHosts: [],
   })
+})
+
+test('what an agent wants to be run reads as it will be run', () => {
+  const commands = ['docker ps \u202e# fr- mr\u2069\b', ' \u200e ', 'df -h\n\tdf -i']
+  expect(textsOf(commands)).toEqual(['docker ps # fr- mr', 'df -h\n\tdf -i'])
 })

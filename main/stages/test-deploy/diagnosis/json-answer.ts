@@ -1,7 +1,7 @@
 // Reads the data that an agent ends its answer with. Its words are a model's: only what has the right form counts, and none of
 // it is longer than a screen can show.
 
-import { isObject } from '../../common/text'
+import { isObject, visible } from '../../common/text'
 
 export type Fields = Record<string, unknown>
 
@@ -32,7 +32,7 @@ export function jsonAnswer(text: string): Fields | null {
 
 /** Null: there is no text. */
 export const textOf = (value: unknown, longest = 4000): string | null =>
-  typeof value === 'string' && value.trim() ? value.trim().slice(0, longest) : null
+  (typeof value === 'string' && visible(value).trim().slice(0, longest)) || null
 
 const LONGEST_ITEM = 600
 

@@ -1,8 +1,10 @@
 // What the steps of a deployment are given, and where their words go.
 
+import { shortened } from '../../../core/process'
 import type { DeployStepKey } from '../../../deploy/records'
 import type { DeployPlan, LineLevel, StepContext } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
+import { visible } from '../../common/text'
 import type { Stage08Memory } from '../memory'
 import { KEPT_LINES } from '../record/load'
 import { stepChunks, stepKey } from '../record/log'
@@ -58,6 +60,8 @@ export function journeyOf(
 }
 
 const WRITTEN_MS = 2500
+/** Products print whole pages in one line; each is sent to the screen with every change. */
+const LONGEST_LINE = 2000
 
 const clock = () => new Date().toTimeString().slice(0, 8)
 
@@ -71,7 +75,7 @@ export async function withStepLog<T>(
   let waiting: StepLine[] = []
   r.lines.set(key, [])
   const add = (text: string, level: LineLevel = 'info') => {
-    const line = { t: clock(), level, text: mask(text) }
+    const line = { t: clock(), level, text: shortened(visible(mask(text)), LONGEST_LINE) }
     waiting.push(line)
     r.lines.set(key, [...(r.lines.get(key) ?? []), line].slice(-KEPT_LINES))
     store.emit(r)

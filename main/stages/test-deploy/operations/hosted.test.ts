@@ -89,8 +89,14 @@ test('with several teams on Vercel, nothing is deployed until one is chosen', as
   const t = await vercelShop('deploy_test', undefined, ['halden', 'ines'])
   expect(await after(t.id, stage08.state(t.id))).toMatchObject({ phase: 'setup', run: { status: 'queued' } })
   expect(await stage08.start(t.id)).toMatchObject({ error: { code: 'setup_required' } })
+  t.smoke.mockImplementationOnce(async ({ add }) => {
+    add(`\u202e${'a whole page '.repeat(1000)}`)
+    return { detail: 'GET / → 200' }
+  })
   const live = await after(t.id, stage08.saveSetup(t.id, { vercelTeam: 'team_ines' }))
   expect(live).toMatchObject({ phase: 'live', error: null })
+  const [printed] = must(await stage08.stepLog(t.id, 'smoke_test'))
+  expect(printed?.text).toMatch(/^a whole page .{1900,2000}…$/)
 })
 
 test('a merged phase is shown before testing, and everybody sees who deploys it', async () => {
