@@ -122,6 +122,7 @@ await describeOnHost('the test environment', host => {
       },
     })
     host.engine.docker('start', container)
+    await expect.poll(t.visit).toBe('200 two')
     expect(must(await stage08.approve(t.id, '  ', mark))).toMatchObject({ phase: 'approved' })
     await expect.poll(async () => must(await getProject(t.id)).stages[8]?.status).toBe('queued')
   })

@@ -3,6 +3,8 @@
 import { findProxyHost, readProxyLogin, signIn } from '../../../connectors'
 import { getShellEnv } from '../../../core/process'
 import { listContainers } from '../../../deploy/host/containers'
+import { onHost } from '../../../deploy/host/on-host'
+import { probeScript } from '../../../deploy/host/until-it-answers'
 import { withVercel } from '../../../deploy/vercel/client'
 import { deploymentAt } from '../../../deploy/vercel/deployments'
 import type { Stage08Memory } from '../memory'
@@ -33,13 +35,18 @@ async function liveOnHost(r: Stage08Memory, signal: AbortSignal): Promise<Stage0
     add: () => {},
     plan: { host: host.host },
   } as const
+  const env = await getShellEnv()
   const [target, containers] = await Promise.all([
     signIn(login, signal).then(session => findProxyHost(session, setup.hostname, signal)),
-    getShellEnv().then(env => listContainers({ ...context, env })),
+    listContainers({ ...context, env }),
   ])
   // A name that no deployment has published yet leads nowhere.
-  const answering = containers.find(({ running, port }) => running && port === target?.forward_port)
-  return { version: target?.enabled ? (answering?.version ?? null) : null }
+  const there =
+    target?.enabled && containers.find(({ running, port }) => running && port === target.forward_port)
+  if (!there) return { version: null }
+  // A container can run on while the product in it has gone, or crashes again and again.
+  const probed = await onHost({ ...context, env }, probeScript(target.forward_port), { echo: false })
+  return { version: /^0+$/.test(probed.stdout.trim()) ? null : there.version }
 }
 
 async function liveOnVercel(r: Stage08Memory, signal: AbortSignal): Promise<Stage08Memory['live']> {

@@ -1,6 +1,6 @@
 // The record on the real services: whoever reads it later, or elsewhere, knows what was known when it happened.
 
-import { rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startProxyManager } from '../../../../test/doubles/proxy-manager'
@@ -104,6 +104,11 @@ test('a failed deployment is the same after a restart, and can be looked at with
     return loaded.live
   }
   expect(await live()).toEqual({ version: '1111111' })
+  // The container runs on, and nothing in it answers.
+  const listed = readFileSync(ssh, 'utf8')
+  writeFileSync(ssh, listed.replace('\n', '\ncase "$*" in *http://127.0.0.1:20001*) echo 000; exit;; esac\n'))
+  expect(await live()).toEqual({ version: null })
+  writeFileSync(ssh, listed)
   site.forward_port = 20_002
   expect(await live()).toEqual({ version: null })
   writeFileSync(ssh, '#!/bin/sh\nexit 255\n')
