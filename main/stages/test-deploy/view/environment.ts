@@ -21,7 +21,9 @@ export function environmentOf(r: Stage08Memory): Environment {
   const pick = <T>(own: T | null, recorded: T | null): T | null =>
     isOwn ? (own ?? recorded) : (recorded ?? own)
   const recorded = (value: string | null | undefined) => (value ? { value, tone: 'default' as const } : null)
-  const proxy = pick(made.proxy, recorded(known?.proxy))
+  // One that was cut off may answer already, and the records tell of the version before.
+  const isAhead = live !== null && live.id === newest?.id && live.result === 'in_progress'
+  const proxy = isAhead ? made.proxy : pick(made.proxy, recorded(known?.proxy))
   const hasNoProxy =
     !live && newest?.steps.some(({ key, status }) => key === 'configure_proxy' && status === 'failed')
   return {

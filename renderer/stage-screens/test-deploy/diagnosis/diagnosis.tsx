@@ -187,10 +187,13 @@ function Result({ s, found }: { s: LoadedStage08; found: Findings }) {
           )
         }
       />
-      <p className={styles.hint}>
-        Nothing was changed. Apply the fixes, then retry from the failed step
-        {needsCommit && ' (a code fix needs a new commit and a new deployment)'}.
-      </p>
+      {/* The agent may have applied them since. */}
+      {!s.state.agent.undeployed && (
+        <p className={styles.hint}>
+          Nothing was changed. Apply the fixes, then retry from the failed step
+          {needsCommit && ' (a code fix needs a new commit and a new deployment)'}.
+        </p>
+      )}
     </>
   )
 }
