@@ -96,7 +96,11 @@ test('a request changes code and setup, and no value of a variable passes throug
   const plain = await ask(t, 'And now?')
   expect(plain).toMatchObject({ kind: 'answer', text: 'It is «secret», a plain answer.' })
   expect(plain).not.toHaveProperty('change')
+  t.planTurn(/wintergreen/, [{ say: 'No idea.' }])
+  await ask(t, 'Why is wintergreen refused?')
+  must(await stage08.saveSetup(t.id, { env: { MAIL_KEY: 'wintergreen' }, envMerge: true }))
   const kept = readFileSync(join(t.userData, `stage08/${t.id}.agent.json`), 'utf8')
+  expect(kept).not.toContain('wintergreen')
   expect([kept, JSON.stringify(t.turns()), t.remote.git('log', 'main')].join()).not.toMatch(
     /swordfish|correct horse|rosebud/,
   )

@@ -8,6 +8,7 @@ import { isObject, parseJson } from '../../common/text'
 import type { DriveMode } from '../drive/drive'
 import { CHAT, type Stage08Memory } from '../memory'
 import type { AgentCommit, DeployChatMessage, DeployChatView, UndeployedChange } from '../records'
+import { masker, secretsOf } from '../setup/secrets'
 import { fileNameOf } from '../setup/store'
 
 const MOST_MESSAGES = 100
@@ -70,6 +71,15 @@ function endCutOff(projectId: string): void {
   }
   conversation.unfinished = null
   save(projectId)
+}
+
+/** Somebody may have talked about a value before it became a variable's. */
+export function hideSecrets({ project, setup }: Pick<Stage08Memory, 'project' | 'setup'>): void {
+  const conversation = conversationOf(project.id)
+  if (!setup || !conversation.messages.length) return
+  const mask = masker(secretsOf(setup))
+  conversation.messages = conversation.messages.map(message => ({ ...message, text: mask(message.text) }))
+  save(project.id)
 }
 
 /** What can't be written is known until the application ends. */

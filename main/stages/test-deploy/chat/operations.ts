@@ -14,7 +14,7 @@ import { MASK, masker, secretsOf } from '../setup/secrets'
 import { isOneLine, isVariableName, takeVariables } from '../setup/variables'
 import { store } from '../store'
 import { dropBranch, publish } from './commit'
-import { conversationOf, heldBack, newMessage, save } from './conversation'
+import { conversationOf, heldBack, hideSecrets, newMessage, save } from './conversation'
 import { deployChanges } from './deploy-changes'
 import { saveVariables } from './setup'
 import { type Request, takeTurn, undeployedAfter } from './turn'
@@ -43,7 +43,7 @@ export const agentSend = (projectId: string, given: unknown): Answer =>
     if (Object.keys(variables).length) {
       const saved = await saveVariables(r, variables)
       if (!saved.ok) return fail('validation_failed', `Couldn’t save the variables: ${saved.error.message}`)
-      noteSetup(projectId)
+      noteSetup(r)
       const late = busy()
       if (late) return late
     }
@@ -51,7 +51,9 @@ export const agentSend = (projectId: string, given: unknown): Answer =>
     return begin(r, { text: mask(text), byPlovin: null, offered }, () => {})
   })
 
-const noteSetup = (projectId: string) => {
+const noteSetup = (r: Stage08Memory) => {
+  const projectId = r.project.id
+  hideSecrets(r)
   const conversation = conversationOf(projectId)
   conversation.undeployed = undeployedAfter(conversation.undeployed, null, true, false)
   save(projectId)
@@ -167,7 +169,7 @@ export const agentSetVariables = (projectId: string, given: unknown): Answer =>
     const conversation = conversationOf(projectId)
     for (const { variables = [] } of conversation.messages)
       for (const variable of variables) if (Object.hasOwn(values, variable.name)) variable.set = true
-    noteSetup(projectId)
+    noteSetup(r)
     store.emit(r)
     return store.reply(r)
   })

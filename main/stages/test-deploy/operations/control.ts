@@ -4,6 +4,7 @@ import { fail, type Result } from '../../../core/result'
 import { deployTarget } from '../../build'
 import { newestRun } from '../../common/record'
 import { refusedElsewhere } from '../../common/work'
+import { hideSecrets } from '../chat/conversation'
 import { type DriveMode, drive } from '../drive/drive'
 import { no, refuse } from '../drive/refuse'
 import { afterRestoring, restoreLive } from '../drive/restore'
@@ -69,6 +70,7 @@ export const saveSetup = (projectId: string, input: SetupInput): Answer =>
     const saved = await save(projectId, input, stageRoute(r))
     if (!saved.ok) return saved
     Object.assign(r, { setup: saved.data, setupProblem: null, error: null, autoTried: false })
+    hideSecrets(r)
     await readFacts(r)
     if (r.phaseRequest && !refuse(r, 'phase')) return drive(r, 'phase')
     await beginWaiting(r)
