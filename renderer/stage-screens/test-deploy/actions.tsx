@@ -109,10 +109,11 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
     case 'failed': {
       const wanted = deployRouteOf(stage.tools)
       const another = route !== wanted && !early
+      const way = wayOn(s.state)
       return (
         <>
           {/* A retry deploys the same commit: whoever has mended the code needs a new deployment. */}
-          {!another && !early && again('ghost')}
+          {!another && !early && way !== 'again' && again('ghost')}
           {rollBack}
           {another ? (
             <Button
@@ -126,7 +127,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
             </Button>
           ) : (
             <Button
-              variant={wayOn(s.state) === 'retry' ? 'primary' : 'secondary'}
+              variant={way === 'retry' ? 'primary' : 'secondary'}
               icon={RotateCcw}
               title={retryTitle(s.state)}
               disabled={held || !retryFrom}
@@ -135,6 +136,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
               {retryLabel(s.state)}
             </Button>
           )}
+          {!another && way === 'again' && again('primary')}
         </>
       )
     }

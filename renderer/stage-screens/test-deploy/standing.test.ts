@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Stage08View } from '../../../main/stages/test-deploy/records'
+import type { DiagnosisFix, Stage08View } from '../../../main/stages/test-deploy/records'
 import { noteOf } from '../common/deploy/auto-fix-bar'
 import { toneOf } from '../common/deploy/code'
 import { ago, stageOf } from '../testing'
@@ -57,9 +57,17 @@ test('a changed setup leads further back than the step that failed', () => {
 
 const canceled = standingOf(stepsAt('push', 'failed', { error: 'Canceled' }))
 
+const withFixes = (...places: DiagnosisFix['where'][]): Stage08View => {
+  const { diagnosis } = diagnosed
+  const [fix] = diagnosis!.fixes
+  return { ...diagnosed, diagnosis: { ...diagnosis!, fixes: places.map(where => ({ ...fix!, where })) } }
+}
+
 test.each<[ReturnType<typeof wayOn>, string, Stage08View]>([
   ['agent', 'nobody knows why', failed],
   ['retry', 'an agent has found out why', diagnosed],
+  ['again', 'only the code has to change', withFixes('code', 'code')],
+  ['retry', 'the code or something else has to change', withFixes('code', 'host')],
   ['retry', 'the setup has changed', { ...failed, retryFrom: 'push' }],
   ['retry', 'a tool didn’t answer', unreachable],
   ['retry', 'the host has no room', blocked],

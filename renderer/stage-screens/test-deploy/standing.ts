@@ -82,11 +82,19 @@ const isUnexplained = (state: Stage08View) =>
   !state.preflight?.checks.some(({ status }) => status === 'fail') &&
   failedStep(state)?.error !== CANCELED
 
+/** The same commit would only fail again. */
+const needsNewCode = (state: Stage08View) => {
+  const fixes = state.diagnosis?.fixes ?? []
+  return fixes.length > 0 && fixes.every(({ where }) => where === 'code') && earlierStep(state) === null
+}
+
 /**
- * What leads on after a failure: an agent’s look at it, or another attempt. Null: it is being mended already, or the change
+ * What leads on after a failure: an agent’s look at it, another attempt, or the branch’s latest commit. Null: it is being mended already, or the change
  * that the conversation brought is what to deploy.
  */
-export function wayOn(state: Stage08View): 'agent' | 'retry' | null {
+export function wayOn(state: Stage08View): 'agent' | 'retry' | 'again' | null {
   if (state.autoFix.active || state.agent.undeployed) return null
-  return isUnexplained(state) ? 'agent' : 'retry'
+  if (isUnexplained(state)) return 'agent'
+  // Previews name their commit.
+  return needsNewCode(state) && !state.early ? 'again' : 'retry'
 }
