@@ -97,6 +97,7 @@ try {
     must((await shell.ask(`stage08:${what}`, id, ...more)) as Result<Stage08View>)
   const idle = async () => isIdle(must(await store.recordOf(id)), LONGEST_MS)
 
+  /** At best: whatever else runs here only adds to it. */
   const look = async (reload: boolean) => {
     const times: number[] = []
     for (let left = LOOKS; left; left--) {
@@ -104,10 +105,10 @@ try {
       await ask('state', reload)
       times.push(performance.now() - from)
     }
-    return middle(times)
+    return Math.min(...times)
   }
 
-  /** From the click, at best: whatever else runs here only adds to it. */
+  /** From the click until the screen shows it. */
   const firstStep = async () => {
     const from = performance.now()
     await ask('start')

@@ -60,8 +60,10 @@ export function inputOf(upstream: Stage | null, artifacts: readonly Artifact[]):
 
 // ── Loading ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** Each answer that is waited for before the next question keeps the page waiting, so as much as can be is asked at once. */
 export async function load(r: Stage08Memory): Promise<Result<unknown>> {
   const { project } = r
+  const early = readEarly(r)
   const [deployments, index] = await Promise.all([
     listDeployments(project.id, 'test'),
     readIndex(project.id),
@@ -70,10 +72,12 @@ export async function load(r: Stage08Memory): Promise<Result<unknown>> {
   ])
   if (!deployments.ok) return deployments
   Object.assign(r, { deployments: deployments.data, index })
-  const [events, since] = await Promise.all([readEvents(r), readSince(r), readFacts(r)])
+  const run = lastRun(r)
+  const [events, since] = await Promise.all([readEvents(r, early), readSince(r), readFacts(r), readTail(r)])
   if (!events.ok) return events
   r.since = since
-  await readTail(r)
+  // The logs may have told of a later one.
+  if (lastRun(r) !== run) await readTail(r)
   return ok(null)
 }
 
@@ -123,8 +127,24 @@ export async function readOwnSetup(r: Stage08Memory): Promise<void> {
 
 // ── The logs ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
+interface Early {
+  logs: Map<string, Promise<Result<RunLogLine[]>>>
+  /** What arrives while the logs are read may be in neither. So these come first. */
+  unsent: ReturnType<ReturnType<typeof outboxOf>['unsent']>
+}
+
+/** Of the stage's own runs: they can be read before it is known what was deployed. */
+const readEarly = ({ project, stage, runs }: Stage08Memory): Early => ({
+  unsent: outboxOf(project.id, stage.number).unsent(),
+  logs: new Map(runs.slice(-LATEST_RUNS).map(({ id }) => [id, getRunLogsAfter(id, 0, 'system')])),
+})
+
+/** That worked on the newest deployment. */
+const lastRun = (r: Stage08Memory): string | undefined =>
+  r.deployments[0] && runsOfDeployment(r, r.deployments[0])[0]
+
 /** Of the newest deployment, from the beginning. */
-async function readEvents(r: Stage08Memory): Promise<Result<unknown>> {
+async function readEvents(r: Stage08Memory, early = readEarly(r)): Promise<Result<unknown>> {
   const [deployment] = r.deployments
   if (!deployment) {
     r.events = []
@@ -132,7 +152,9 @@ async function readEvents(r: Stage08Memory): Promise<Result<unknown>> {
   }
   const latest = r.runs.slice(-LATEST_RUNS).map(({ id }) => id)
   const runs = [...new Set([...runsOfDeployment(r, deployment), ...latest.toReversed()])]
-  const logs = await Promise.all(runs.map(id => readLog(r, id, 'system', borrowedKey(deployment.id))))
+  const logs = await Promise.all(
+    runs.map(id => early.logs.get(id) ?? readLog(r, id, 'system', borrowedKey(deployment.id))),
+  )
   const read: Parameters<typeof fold>[0] = { deployments: r.deployments, events: [] }
   const seen = new Set<string>()
   const add = (run: string, { text, ts }: Pick<RunLogLine, 'text' | 'ts'>) => {
@@ -152,8 +174,7 @@ async function readEvents(r: Stage08Memory): Promise<Result<unknown>> {
     for (const line of log.data) add(run, line)
     if (isOwn(r, run)) r.read[run] = log.data.at(-1)?.seq ?? 0
   }
-  for (const { run, chunks } of outboxOf(r.project.id, r.stage.number).unsent())
-    for (const chunk of chunks) add(run, chunk)
+  for (const { run, chunks } of early.unsent) for (const chunk of chunks) add(run, chunk)
   // What was written while the logs were read.
   const known = new Set(read.events.map(({ ts }) => ts))
   const since = r.events.filter(event => deploymentOf(event) === deployment.id && !known.has(event.ts))
