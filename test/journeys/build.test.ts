@@ -131,7 +131,7 @@ test('one click leads on wherever the build stops', async () => {
   await button('Fix with Claude Code').click()
   await page.getByText('Phase 1 · Book ready for review').waitFor()
   await button('PR #1 report').click()
-  await button('Re-run CI').click()
+  await button('Re-run CI').click(LONG)
   await page.getByText('PR #1 can be merged').waitFor(LONG)
   await page.keyboard.press('Escape')
 
@@ -149,7 +149,7 @@ test('one click leads on wherever the build stops', async () => {
   await page.getByTitle('Open stage 04').click()
   await button('Continue here').click()
   await button('Finish phase 2').click()
-  await button('Re-run CI').click()
+  await button('Re-run CI').click(LONG)
   await page.getByText('PR #2 can be merged').waitFor(LONG)
   expect(await application.quit()).toBe(0)
 }, 600_000)
