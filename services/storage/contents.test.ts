@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, inject, test } from 'vitest'
 import type { House } from '../house'
 import { testHouse } from '../testing'
@@ -47,7 +48,13 @@ test('an upload address takes the announced bytes once, and the file then belong
 
 test('more or fewer bytes than announced leave nothing behind', async () => {
   const { offer, send, takeOver, files } = await uploads()
-  const endless = new ReadableStream({ pull: controller => controller.enqueue(new Uint8Array(1000)) })
+  const endless = new ReadableStream({
+    async pull(controller) {
+      // Whoever sends it has to hear the answer meanwhile.
+      await nextTurn()
+      controller.enqueue(new Uint8Array(1000))
+    },
+  })
   for (const body of ['four', 'sixsix', '', endless]) {
     const ticket = await offer(5)
     expect((await send(ticket.uploadUrl, body)).status).toBe(400)
