@@ -86,11 +86,12 @@ test('a plan becomes a product, phase by phase, also when the power goes', async
   await page.getByText('Phase 1 · Book ready for review').waitFor()
   await picture(page, 'implementation-review')
   await button('Approve phase 1').click()
-  await button('Merge and approve').click()
+  // GitHub may say a little later than its checks that CI is over.
+  await button('Merge and approve').click(LONG)
 
   await page.getByText('Phase 2 · Host ready for review').waitFor()
   await button('Approve phase 2').click()
-  await button('Merge and approve the stage').click()
+  await button('Merge and approve the stage').click(LONG)
   await page.getByText('Stage 04 approved').waitFor()
   await picture(page, 'implementation-done')
   expect(await application.quit()).toBe(0)
@@ -137,7 +138,7 @@ test('one click leads on wherever the build stops', async () => {
 
   programs.planTurn(/^Implement VASK task VASK-\d+ — Host sign-in/m, [{ say: 'Half of it.' }, { hang: true }])
   await button('Approve phase 1').click()
-  await button('Merge and approve').click()
+  await button('Merge and approve').click(LONG)
   await page.getByText('Half of it.').waitFor()
   await application.kill()
   // Her other computer has gone on with it meanwhile.

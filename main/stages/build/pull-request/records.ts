@@ -28,6 +28,8 @@ export interface CiSummary {
   durationMs: number | null
   /** Why the checks can't be told; they may have failed. */
   unread?: string
+  /** None of the checks runs, but GitHub hasn't said yet that CI is over: failed ones can't be run again before. */
+  ending?: boolean
 }
 
 export interface PullRequestReport {

@@ -3,6 +3,7 @@
 import { phaseConflicts } from '../../../git'
 import { inWorkspace } from '../../../session'
 import { isBusy } from '../../common/record'
+import { plural } from '../../common/text'
 import { messageOf } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
 import type { ChecksSummary, PhaseRow } from '../phases/records'
@@ -43,10 +44,11 @@ export const checksOf = (ci: CiSummary, checkedAt: string): ChecksSummary => ({
   checkedAt,
 })
 
-function summaryOf({ state, total, passed, failed, unread }: CiSummary): string {
+function summaryOf({ state, total, passed, failed, unread, ending }: CiSummary): string {
   if (unread) return `Couldn’t read the checks: ${unread}`
   if (state === 'none') return 'No checks reported'
   if (!total) return 'The checks haven’t started yet'
+  if (state === 'pending' && ending) return `${plural(total, 'check')} passed, CI is still running`
   if (state === 'pending') return `${passed} of ${total} checks passed, the rest still running`
   if (state === 'failure') return `${failed} of ${total} ${total === 1 ? 'check' : 'checks'} failed`
   return `${total === 1 ? 'The check' : `All ${total} checks`} passed`
@@ -56,6 +58,7 @@ function summaryOf({ state, total, passed, failed, unread }: CiSummary): string 
 
 /** While something is under way on GitHub. */
 export const WATCH_BUSY_MS = 30_000
+const WATCH_ENDING_MS = 10_000
 const WATCH_IDLE_MS = 120_000
 const AFTER_LOAD_MS = 500
 
@@ -86,6 +89,7 @@ function isWatched(r: Stage06Memory): boolean {
 
 function paceOf(r: Stage06Memory): number {
   const report = currentRow(r)?.report
+  if (report?.ci.ending) return WATCH_ENDING_MS
   const isSettled =
     report && report.ci.state !== 'pending' && !report.ci.unread && report.mergeable !== 'unknown'
   return isSettled ? WATCH_IDLE_MS : WATCH_BUSY_MS

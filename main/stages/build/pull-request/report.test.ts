@@ -198,6 +198,7 @@ test('checks are green only when all that was started has run', async () => {
     double.plan('GET /repos/acme/hasty/actions/runs', { body: { workflow_runs: [{ ...run, ...state }] } })
   const seen = [await report(), await report(), await report()]
   expect(seen.map(({ ci }) => ci.state)).toEqual(['pending', 'failure', 'success'])
+  expect(seen.map(({ ci }) => ci.ending ?? false)).toEqual([true, false, false])
   expect(seen[1]!.checks[0]?.excerpt?.[0]?.text).toBe(
     'GitHub couldn’t start the workflow .github/workflows/ci.yml.',
   )

@@ -101,8 +101,11 @@ async function readChecks(repository: string, sha: string) {
     durationMs: newest ? spanMs(newest.startedAt, isOver(newest) ? newest.updatedAt : null) : null,
     ...(unread && { unread }),
   }
-  // A quick service may be done before the first job begins.
-  if (ci.state === 'success' && runs.some(run => !isOver(run))) ci.state = 'pending'
+  // Also when a quick service is done before the first job begins.
+  if (checks.length && !running && runs.some(run => !isOver(run))) {
+    ci.ending = true
+    if (ci.state === 'success') ci.state = 'pending'
+  }
   if (ci.state === 'none' && read?.ok && (await areAwaited(repository, sha, runs))) ci.state = 'pending'
   else if (checks.length) withChecks.add(repository)
   return { checks, ci, runs }
