@@ -58,12 +58,20 @@ test('a release needs the exact word, a tested image and an approved validation'
     message: expect.stringContaining('Validation isn’t approved yet.'),
   })
 
-  const tested = await builder('POST', `${path}/deployments`, { environment: 'test', imageTag: 'v1' })
+  const phase = { kind: 'phase', stageNumber: 6, phaseId: 'ph', phaseNumber: 1, phaseName: 'Cart' }
+  const version = { environment: 'test', imageTag: 'v1' }
+  const preview = (await builder('POST', `${path}/deployments`, { ...version, source: phase })).data
+  await builder('PATCH', `/deployments/${preview.id}`, { result: 'succeeded' })
+  const tested = await builder('POST', `${path}/deployments`, version)
   await builder('PATCH', `/deployments/${tested.data.id}`, { result: 'succeeded' })
   await finish(3)
   const options = { postReleaseNotes: true }
   expect((await deploy({ confirmation: 'DEPLOY', options })).data).toMatchObject({ options, commit: null })
   expect((await deploy({ confirmation: 'DEPLOY' })).status).toBe(201)
+
+  const back = await builder('POST', `${path}/environments/test/rollback`, { toDeploymentId: preview.id })
+  await builder('PATCH', `/deployments/${back.data.id}`, { result: 'succeeded' })
+  expect((await deploy({ confirmation: 'DEPLOY' })).error?.message).toMatch(/shows the preview of a phase/)
 })
 
 test('a rollback brings a version back and leaves the later ones behind', async () => {

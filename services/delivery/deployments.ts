@@ -123,6 +123,8 @@ export function deploymentRoutes(app: App, house: House): void {
         commit_sha: target.commit_sha,
         rollback_target: target.id,
         triggered_by: caller.memberId,
+        // The preview of a phase stays one: it was never tested.
+        source: target.source,
       }),
     )
     return answer(c, deploymentRecord(row), 201)
