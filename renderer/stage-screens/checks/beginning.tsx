@@ -1,13 +1,12 @@
 /** In the place of results while there are none: which checks will run, and the button that runs them. */
-import { CircleDashed, Lock, Play, TestTubeDiagonal } from 'lucide-react'
-import { useNavigate } from 'react-router'
+import { Play, TestTubeDiagonal } from 'lucide-react'
 import { policyLine } from '../../../main/core/bridge/testing-policy'
 import type { Stage } from '../../../main/session/records'
-import type { CheckKey, Stage07View } from '../../../main/stages/checks/records'
+import type { CheckKey } from '../../../main/stages/checks/records'
 import { OS, pad2 } from '../../ui/format'
-import { Button, EmptyState, Icon, List, ListRow } from '../../ui/kit'
+import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { useStageAgent } from '../common'
+import { PlannedWork, useStageAgent } from '../common'
 import styles from './stage07-screen.module.css'
 import type { LoadedStage07 } from './use-stage07'
 
@@ -21,9 +20,6 @@ const WHAT: Record<Exclude<CheckKey, 'llm_review'>, string> = {
   playwright: 'The UI tests in playwright.config',
 }
 
-const what = (key: CheckKey, product: string, featuresDoc: string) =>
-  key === 'llm_review' ? `${product} compares the code with ${featuresDoc}` : WHAT[key]
-
 export interface TestingEmptyProps {
   s: LoadedStage07
   /** The stage whose result is tested. */
@@ -33,46 +29,43 @@ export interface TestingEmptyProps {
 export function TestingEmpty({ s, upstream }: TestingEmptyProps) {
   const { phase, run, checkout, base, planned, featuresDoc, testing, elsewhere, missingRepository } = s.state
   const { product } = useStageAgent()
-  const navigate = useNavigate()
   const locked = phase === 'locked'
   const canceled = run?.status === 'canceled' ? run : null
   const before = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'the earlier stage'
   return (
-    <section aria-label="Checks" className={styles.beginning}>
-      <EmptyState
-        icon={locked ? Lock : TestTubeDiagonal}
-        title={
-          locked
-            ? 'Testing starts once the MVP is merged'
-            : canceled
-              ? `Run #${canceled.number} was canceled`
-              : 'Run the checks on the MVP'
-        }
-        description={
-          locked ? (
-            `Approve ${before} (every phase merged) and the checks run on its code.`
-          ) : (
-            <>
-              {canceled?.error?.message && `${canceled.error.message} `}
-              {canceled ? 'The checks' : 'They'} run on {OS.thisDevice} in{' '}
-              {checkout ? <code>{checkout}</code> : 'the project’s checkout'}, on the stage’s own branch cut
-              from <code>{base}</code>. Findings must be fixed or dismissed with a reason before
-              Build-result.md can be approved.
-            </>
-          )
-        }
-        className={styles.intro}
-      />
-      <Planned planned={planned} featuresDoc={featuresDoc} />
-      {locked && upstream && (
-        <div className={styles.start}>
-          <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${upstream.number}`)}>
-            Open stage {pad2(upstream.number)}
-          </Button>
-        </div>
-      )}
-      {!locked && !elsewhere && !missingRepository && (
-        <div className={styles.start}>
+    <PlannedWork
+      label="Checks"
+      width={680}
+      icon={TestTubeDiagonal}
+      title={
+        locked
+          ? 'Testing starts once the MVP is merged'
+          : canceled
+            ? `Run #${canceled.number} was canceled`
+            : 'Run the checks on the MVP'
+      }
+      description={
+        locked ? (
+          `Approve ${before} (every phase merged) and the checks run on its code.`
+        ) : (
+          <>
+            {canceled?.error?.message && `${canceled.error.message} `}
+            {canceled ? 'The checks' : 'They'} run on {OS.thisDevice} in{' '}
+            {checkout ? <code>{checkout}</code> : 'the project’s checkout'}, on the stage’s own branch cut
+            from <code>{base}</code>. Findings must be fixed or dismissed with a reason before Build-result.md
+            can be approved.
+          </>
+        )
+      }
+      rowsLabel="Checks to run"
+      rows={planned.map(({ key, name, tool }) => ({
+        ...{ name, state: tool },
+        detail: key === 'llm_review' ? `${product} compares the code with ${featuresDoc}` : WHAT[key],
+      }))}
+      waitsFor={locked ? upstream : undefined}
+    >
+      {!elsewhere && !missingRepository && (
+        <>
           <StageActionsGuard>
             <Button variant="primary" icon={Play} disabled={s.busy} onClick={s.start}>
               {canceled ? 'Run the checks again' : 'Run checks'}
@@ -82,25 +75,8 @@ export function TestingEmpty({ s, upstream }: TestingEmptyProps) {
             The LLM review uses {product} (a few cents to a dollar per run).
             <span title="Test settings (top bar): this project, this computer">{policyLine(testing)}</span>
           </p>
-        </div>
+        </>
       )}
-    </section>
-  )
-}
-
-function Planned({ planned, featuresDoc }: Pick<Stage07View, 'planned' | 'featuresDoc'>) {
-  const { product } = useStageAgent()
-  return (
-    <List aria-label="Checks to run" className={styles.planned}>
-      {planned.map(({ key, name, tool }) => (
-        <ListRow
-          key={key}
-          sign={<Icon icon={CircleDashed} className={styles.waits} />}
-          name={name}
-          detail={what(key, product, featuresDoc)}
-          state={tool}
-        />
-      ))}
-    </List>
+    </PlannedWork>
   )
 }

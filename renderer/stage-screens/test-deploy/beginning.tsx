@@ -1,14 +1,13 @@
 /** In the place of the steps while nothing can be deployed: what a deployment does, and the button that sets it up. */
-import { CircleDashed, Lock, Server, Settings } from 'lucide-react'
-import { useNavigate } from 'react-router'
+import { Server, Settings } from 'lucide-react'
 import { deployRouteOf } from '../../../main/core/bridge/test-deploy'
 import type { DeployRoute } from '../../../main/deploy/records'
 import type { Stage } from '../../../main/session/records'
 import type { Stage08View } from '../../../main/stages/test-deploy/records'
 import { OS, pad2 } from '../../ui/format'
-import { Button, EmptyState, Icon, List, ListRow, ToolChip } from '../../ui/kit'
+import { Button, ToolChip } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import styles from './stage08-screen.module.css'
+import { PlannedWork } from '../common'
 import type { LoadedStage08 } from './use-stage08'
 
 type Step = [name: string, tool: string, what: string]
@@ -91,48 +90,33 @@ export interface DeployEmptyProps {
 
 export function DeployEmpty({ s, upstream, onSetup }: DeployEmptyProps) {
   const { state } = s
-  const navigate = useNavigate()
   const locked = state.phase === 'locked'
   const before = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'the earlier stage'
   return (
-    <section aria-label="Test environment" className={styles.beginning}>
-      <EmptyState
-        icon={locked ? Lock : Server}
-        title={locked ? 'Deploying starts once testing passes' : 'Set up the test environment'}
-        description={
-          locked
-            ? `Approve ${before} and its code deploys here automatically. The previous deployment stays live until the new one passes its smoke test.`
-            : introOf(state)
-        }
-        className={styles.intro}
-      />
-      <List aria-label="Steps of a deployment" className={styles.planned}>
-        {STEPS[deployRouteOf(state.stage.tools)].map(([name, tool, what], index) => (
-          <ListRow
-            key={name}
-            sign={<Icon icon={CircleDashed} className={styles.waits} />}
-            number={index + 1}
-            name={name}
-            detail={what}
-            tool={<ToolChip label={tool} status="off" />}
-          />
-        ))}
-      </List>
-      <div className={styles.start}>
-        {locked
-          ? upstream && (
-              <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${upstream.number}`)}>
-                Open stage {pad2(upstream.number)}
-              </Button>
-            )
-          : state.configProblem === null && (
-              <StageActionsGuard allow="canDeploy">
-                <Button variant="primary" icon={Settings} disabled={s.held} onClick={onSetup}>
-                  Set up the environment
-                </Button>
-              </StageActionsGuard>
-            )}
-      </div>
-    </section>
+    <PlannedWork
+      label="Test environment"
+      width={820}
+      icon={Server}
+      title={locked ? 'Deploying starts once testing passes' : 'Set up the test environment'}
+      description={
+        locked
+          ? `Approve ${before} and its code deploys here automatically. The previous deployment stays live until the new one passes its smoke test.`
+          : introOf(state)
+      }
+      rowsLabel="Steps of a deployment"
+      rows={STEPS[deployRouteOf(state.stage.tools)].map(([name, tool, detail], index) => ({
+        ...{ number: index + 1, name, detail },
+        tool: <ToolChip label={tool} status="off" />,
+      }))}
+      waitsFor={locked ? upstream : undefined}
+    >
+      {state.configProblem === null && (
+        <StageActionsGuard allow="canDeploy">
+          <Button variant="primary" icon={Settings} disabled={s.held} onClick={onSetup}>
+            Set up the environment
+          </Button>
+        </StageActionsGuard>
+      )}
+    </PlannedWork>
   )
 }

@@ -1,15 +1,13 @@
 /** Approves the results of the run as they are shown, which merges the stage’s branch. */
 import { Check, CircleCheck } from 'lucide-react'
-import { useState } from 'react'
 import type { Stage } from '../../../../main/session/records'
 import type { Stage07View } from '../../../../main/stages/checks/records'
 import { pad2 } from '../../../ui/format'
-import { Button, Dialog, Field, Icon, InlineAlert, Textarea } from '../../../ui/kit'
+import { Icon } from '../../../ui/kit'
+import { ApprovalDialog } from '../../common'
 import { gateLines } from '../standing'
 import type { LoadedStage07 } from '../use-stage07'
 import styles from './dialogs.module.css'
-
-const LONGEST_NOTE = 2000
 
 export interface ApproveDialogProps {
   s: LoadedStage07
@@ -19,63 +17,28 @@ export interface ApproveDialogProps {
 
 export function ApproveDialog({ s, next, onClose }: ApproveDialogProps) {
   const { state } = s
-  const [note, setNote] = useState('')
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  const held = state.gateReasons.length > 0
-
-  async function approve() {
-    if (held) return
-    setBusy(true)
-    setError(null)
-    const mark = await s.markShown()
-    const refusal = await s.approve(note.trim() || null, mark ?? '')
-    setBusy(false)
-    if (refusal) setError(refusal.message)
-    else onClose()
-  }
-
-  const problem = error ?? state.gateReasons.join(' ')
   return (
-    <Dialog
+    <ApprovalDialog
+      s={s}
       title="Approve Build-result.md"
       subtitle={subtitleOf(state, next)}
-      busy={busy}
+      labels={['Approve', 'Approving…']}
+      icon={Check}
+      held={state.gateReasons.length > 0}
+      reason={state.gateReasons.join(' ')}
+      approve={s.approve}
+      placeholder="Goes into Build-result.md and the approval"
       onClose={onClose}
-      onSubmit={approve}
-      footer={
-        <>
-          <Button variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" variant="primary" icon={Check} loading={busy} disabled={held && !busy}>
-            {busy ? 'Approving…' : 'Approve'}
-          </Button>
-        </>
-      }
     >
-      <div className={styles.body}>
-        <ul aria-label="Run result" className={styles.results}>
-          {gateLines(state).map(line => (
-            <li key={line}>
-              <Icon icon={CircleCheck} className={styles.check} />
-              {line}
-            </li>
-          ))}
-        </ul>
-        <Field label="Note (optional)">
-          <Textarea
-            autoFocus
-            rows={3}
-            maxLength={LONGEST_NOTE}
-            placeholder="Goes into Build-result.md and the approval"
-            value={note}
-            onChange={event => setNote(event.target.value)}
-          />
-        </Field>
-        {problem && !busy && <InlineAlert tone="danger">{problem}</InlineAlert>}
-      </div>
-    </Dialog>
+      <ul aria-label="Run result" className={styles.results}>
+        {gateLines(state).map(line => (
+          <li key={line}>
+            <Icon icon={CircleCheck} className={styles.check} />
+            {line}
+          </li>
+        ))}
+      </ul>
+    </ApprovalDialog>
   )
 }
 

@@ -1,7 +1,8 @@
 /** Asks why findings need no fix. The reason is kept with them. */
 import { useRef, useState } from 'react'
 import type { FindingView } from '../../../../main/stages/checks/records'
-import { Button, Dialog, Field, Textarea } from '../../../ui/kit'
+import { Button, Field, Textarea } from '../../../ui/kit'
+import { ActionDialog } from '../../common'
 import { SeverityPill } from '../detail/severity-pill'
 import { whereOf } from '../standing'
 import type { LoadedStage07 } from '../use-stage07'
@@ -25,100 +26,76 @@ export interface DismissDialogProps {
 
 export function DismissDialog({ s, findings, onClose }: DismissDialogProps) {
   const [reason, setReason] = useState('')
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState<string | null>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   const several = findings.length > 1
   const said = reason.trim()
 
-  async function dismiss() {
-    if (!said) return setError('Say why it’s dismissed.')
-    setBusy(true)
-    setError(null)
-    const refusal = await s.dismiss(
-      findings.map(({ id }) => id),
-      said,
-    )
-    setBusy(false)
-    if (refusal) setError(refusal.message)
-    else onClose()
-  }
-
   return (
-    <Dialog
+    <ActionDialog
       title={several ? `Dismiss ${findings.length} findings` : 'Dismiss finding'}
       subtitle={
         several
           ? 'They no longer hold the gate. The reason goes into Build-result.md, the audit log (an entry each) and later runs.'
           : 'It no longer holds the gate. The reason goes into Build-result.md, the audit log and later runs.'
       }
-      busy={busy}
-      onClose={onClose}
-      onSubmit={dismiss}
       footerNote="Recorded with your name."
-      footer={
-        <>
-          <Button variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" variant="primary" loading={busy} disabled={!said}>
-            {busy ? 'Dismissing…' : 'Dismiss'}
-          </Button>
-        </>
+      labels={['Dismiss', 'Dismissing…']}
+      held={!said}
+      run={() =>
+        s.dismiss(
+          findings.map(({ id }) => id),
+          said,
+        )
       }
+      onClose={onClose}
     >
-      <div className={styles.body}>
-        <ul aria-label={several ? 'Findings to dismiss' : 'Finding to dismiss'} className={styles.findings}>
-          {findings.map(finding => {
-            const where = whereOf(finding)
-            return (
-              <li key={finding.id}>
-                <span className={styles.severity}>
-                  <SeverityPill severity={finding.severity} />
-                </span>
-                <span
-                  title={several ? finding.title : undefined}
-                  className={several ? styles.cut : undefined}
-                >
-                  {finding.title}
-                </span>
-                {where && (
-                  <code title={where} className={styles.where}>
-                    {where}
-                  </code>
-                )}
-              </li>
-            )
-          })}
-        </ul>
-        <fieldset aria-label="Common reasons" className={styles.reasons}>
-          {REASONS.map(text => (
-            <Button
-              key={text}
-              size="sm"
-              aria-pressed={said === text}
-              className={styles.reason}
-              onClick={() => {
-                setReason(text)
-                field.current?.focus()
-              }}
-            >
-              {text}
-            </Button>
-          ))}
-        </fieldset>
-        <Field label="Reason" hint="Required" error={error}>
-          <Textarea
-            ref={field}
-            autoFocus
-            rows={3}
-            maxLength={LONGEST_REASON}
-            placeholder="Why this doesn’t need a fix (e.g. the key is a public test key)"
-            value={reason}
-            onChange={event => setReason(event.target.value)}
-          />
-        </Field>
-      </div>
-    </Dialog>
+      <ul aria-label={several ? 'Findings to dismiss' : 'Finding to dismiss'} className={styles.findings}>
+        {findings.map(finding => {
+          const where = whereOf(finding)
+          return (
+            <li key={finding.id}>
+              <span className={styles.severity}>
+                <SeverityPill severity={finding.severity} />
+              </span>
+              <span title={several ? finding.title : undefined} className={several ? styles.cut : undefined}>
+                {finding.title}
+              </span>
+              {where && (
+                <code title={where} className={styles.where}>
+                  {where}
+                </code>
+              )}
+            </li>
+          )
+        })}
+      </ul>
+      <fieldset aria-label="Common reasons" className={styles.reasons}>
+        {REASONS.map(text => (
+          <Button
+            key={text}
+            size="sm"
+            aria-pressed={said === text}
+            className={styles.reason}
+            onClick={() => {
+              setReason(text)
+              field.current?.focus()
+            }}
+          >
+            {text}
+          </Button>
+        ))}
+      </fieldset>
+      <Field label="Reason" hint="Required">
+        <Textarea
+          ref={field}
+          autoFocus
+          rows={3}
+          maxLength={LONGEST_REASON}
+          placeholder="Why this doesn’t need a fix (e.g. the key is a public test key)"
+          value={reason}
+          onChange={event => setReason(event.target.value)}
+        />
+      </Field>
+    </ActionDialog>
   )
 }

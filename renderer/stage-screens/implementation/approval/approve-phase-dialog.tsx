@@ -3,15 +3,13 @@ import { ExternalLink, GitMerge } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useState } from 'react'
 import type { PhaseView, Stage06View } from '../../../../main/stages/build/phases/records'
 import { counted, OS, pad2 } from '../../../ui/format'
-import { Button, ButtonLink, Dialog, Field, InlineAlert, Switch, Textarea } from '../../../ui/kit'
-import { useStageAgent } from '../../common'
+import { ButtonLink, Switch } from '../../../ui/kit'
+import { ApprovalDialog, useStageAgent } from '../../common'
 import { ChecksLine } from '../report/checks-line'
 import type { LoadedStage06 } from '../use-stage06'
 import { countDone, phaseTitle } from '../words'
 import styles from './approval.module.css'
 import { readContinue, saveContinue } from './continue-next'
-
-const LONGEST_NOTE = 2000
 
 export interface ApprovePhaseDialogProps {
   s: LoadedStage06
@@ -21,10 +19,7 @@ export interface ApprovePhaseDialogProps {
 
 export function ApprovePhaseDialog({ s, phase, onClose }: ApprovePhaseDialogProps) {
   const { state } = s
-  const [note, setNote] = useState('')
   const [continueNext, setContinueNext] = useState(readContinue)
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState<string | null>(null)
   const merged = phase.status === 'merged'
   const last = state.phases.every(other => other.id === phase.id || other.status === 'merged')
   const next = state.phases.find(({ number, status }) => number > phase.number && status !== 'merged')
@@ -36,82 +31,46 @@ export function ApprovePhaseDialog({ s, phase, onClose }: ApprovePhaseDialogProp
   })
   useEffect(() => refresh(), [])
 
-  async function approve() {
-    if (held || busy) return
-    setBusy(true)
-    setError(null)
-    const mark = await s.markShown()
-    const refusal = await s.approvePhase(
-      { phase: phase.number, note: note.trim() || null, continueNext },
-      mark ?? '',
-    )
-    setBusy(false)
-    if (refusal) setError(refusal.message || 'Couldn’t approve the phase.')
-    else onClose()
-  }
-
   return (
-    <Dialog
+    <ApprovalDialog
+      s={s}
       title={
         merged ? `Approve stage ${pad2(state.stage.number)}` : `Approve Phase ${phase.number} · ${phase.name}`
       }
       subtitle={subtitleOf(state, phase, last)}
-      busy={busy}
-      onClose={onClose}
-      onSubmit={approve}
-      footer={
-        <>
-          <Button variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" variant="primary" icon={GitMerge} loading={busy} disabled={held}>
-            {busy
-              ? 'Merging…'
-              : merged
-                ? 'Approve stage'
-                : last
-                  ? 'Merge and approve the stage'
-                  : 'Merge and approve'}
-          </Button>
-        </>
+      labels={
+        merged
+          ? ['Approve stage', 'Approving…']
+          : [last ? 'Merge and approve the stage' : 'Merge and approve', 'Merging…']
       }
+      icon={GitMerge}
+      held={held}
+      approve={(note, mark) => s.approvePhase({ phase: phase.number, note, continueNext }, mark)}
+      placeholder={merged ? 'Goes with the approval' : 'Goes into the merge commit and the approval'}
+      onClose={onClose}
     >
-      <div className={styles.body}>
-        {!merged && <Built s={s} phase={phase} />}
-        {!merged && phase.exitCriteria.length > 0 && (
-          <section className={styles.section}>
-            <h3 className={styles.heading}>Exit criteria to check</h3>
-            <ul className={styles.criteria}>
-              {phase.exitCriteria.map(text => (
-                <li key={text}>{text}</li>
-              ))}
-            </ul>
-          </section>
-        )}
-        {!merged && next && (
-          <ContinueNext
-            next={next}
-            on={continueNext}
-            onChange={on => {
-              setContinueNext(on)
-              saveContinue(on)
-            }}
-          />
-        )}
-        <Field label="Note (optional)" className={styles.section}>
-          <Textarea
-            autoFocus
-            rows={3}
-            maxLength={LONGEST_NOTE}
-            placeholder={merged ? 'Goes with the approval' : 'Goes into the merge commit and the approval'}
-            className={styles.note}
-            value={note}
-            onChange={event => setNote(event.target.value)}
-          />
-        </Field>
-        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
-      </div>
-    </Dialog>
+      {!merged && <Built s={s} phase={phase} />}
+      {!merged && phase.exitCriteria.length > 0 && (
+        <section>
+          <h3 className={styles.heading}>Exit criteria to check</h3>
+          <ul className={styles.criteria}>
+            {phase.exitCriteria.map(text => (
+              <li key={text}>{text}</li>
+            ))}
+          </ul>
+        </section>
+      )}
+      {!merged && next && (
+        <ContinueNext
+          next={next}
+          on={continueNext}
+          onChange={on => {
+            setContinueNext(on)
+            saveContinue(on)
+          }}
+        />
+      )}
+    </ApprovalDialog>
   )
 }
 

@@ -1,9 +1,10 @@
-/** Asks for the variables that the agent needs and may not see. Nothing of them is kept here. */
+/** Asks for the variables that the agent needs and may not see. */
 import { Check, KeyRound } from 'lucide-react'
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import type { DeployChatMessage } from '../../../../main/stages/test-deploy/records'
-import { Button, Icon, Input } from '../../../ui/kit'
-import { StageActionsGuard, useStageAccess } from '../../../ui/session'
+import { Button, Icon } from '../../../ui/kit'
+import { useStageAccess } from '../../../ui/session'
+import { useTypedVariables } from '../typed-variables'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './chat.module.css'
 
@@ -14,22 +15,11 @@ export interface VariablesProps {
 
 export function Variables({ s, variables }: VariablesProps) {
   const { canDeploy } = useStageAccess()
-  const [values, setValues] = useState<Record<string, string>>({})
   /** They are set, and get another value. */
   const [editing, setEditing] = useState<readonly string[]>([])
-  const [error, setError] = useState<string | null>(null)
-  const open = variables.filter(({ name, set }) => !set || editing.includes(name))
-  const typed = Object.fromEntries(open.flatMap(({ name }) => (values[name] ? [[name, values[name]]] : [])))
+  const asked = variables.filter(({ name, set }) => !set || editing.includes(name)).map(({ name }) => name)
+  const { error, save, input, saveButton } = useTypedVariables(s, asked, () => setEditing([]))
   if (!variables.length) return null
-
-  async function save(event: FormEvent) {
-    event.preventDefault()
-    setError(null)
-    const refusal = await s.agentSetVariables(typed)
-    if (refusal) return setError(refusal.message)
-    setValues({})
-    setEditing([])
-  }
 
   return (
     <form aria-label="Variables it needs" className={styles.box} onSubmit={save}>
@@ -55,28 +45,12 @@ export function Variables({ s, variables }: VariablesProps) {
             )}
           </p>
           {why && <p className={styles.hint}>{why}</p>}
-          {(!set || editing.includes(name)) && (
-            <Input
-              aria-label={name}
-              type="password"
-              disabled={!canDeploy}
-              mono
-              autoComplete="off"
-              spellCheck={false}
-              placeholder="Value (saved to the setup only)"
-              value={values[name] ?? ''}
-              onChange={event => setValues({ ...values, [name]: event.target.value })}
-            />
-          )}
+          {asked.includes(name) && input(name, 'Value (saved to the setup only)', !canDeploy)}
         </div>
       ))}
-      {open.length > 0 && (
+      {asked.length > 0 && (
         <div className={styles.save}>
-          <StageActionsGuard allow="canDeploy">
-            <Button type="submit" size="sm" disabled={s.held || !Object.keys(typed).length}>
-              Save to setup
-            </Button>
-          </StageActionsGuard>
+          {saveButton}
           {error && (
             <span role="alert" className={styles.error}>
               {error}

@@ -1,10 +1,10 @@
 /** What the setup’s dialogs have in common: the services that are needed, the form, and how it is saved. */
-import { type ReactNode, useState } from 'react'
-import { flushSync } from 'react-dom'
+import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { SetupInput } from '../../../../main/stages/test-deploy/records'
 import { integrationPath } from '../../../integrations/catalog'
-import { Button, Dialog, InlineAlert, reveal } from '../../../ui/kit'
+import { Button } from '../../../ui/kit'
+import { ActionDialog } from '../../common'
 import { Ready, ReadyList, type ReadyProps } from '../../common/deploy/ready'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './setup.module.css'
@@ -29,44 +29,17 @@ export interface SetupFrameProps extends SetupDialogProps {
 
 export function SetupFrame({ s, onClose, subtitle, services, input, children }: SetupFrameProps) {
   const navigate = useNavigate()
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-
-  async function save() {
-    if (!input) return
-    const field = document.activeElement as HTMLElement | null
-    setBusy(true)
-    setError(null)
-    const refusal = await s.saveSetup(input)
-    if (!refusal) return onClose()
-    flushSync(() => {
-      setBusy(false)
-      setError(refusal.message)
-    })
-    // It has lost the focus while nothing could be typed.
-    field?.focus({ preventScroll: true })
-  }
-
   return (
-    <Dialog
+    <ActionDialog
       title="Test environment"
       subtitle={subtitle}
       width={600}
-      busy={busy}
+      labels={['Save', 'Saving…']}
+      held={!input}
+      run={async () => (input ? s.saveSetup(input) : null)}
       onClose={onClose}
-      onSubmit={save}
-      footer={
-        <>
-          <Button variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" variant="primary" loading={busy} disabled={!input}>
-            {busy ? 'Saving…' : 'Save'}
-          </Button>
-        </>
-      }
     >
-      <fieldset disabled={busy} className={styles.form}>
+      <div className={styles.form}>
         <ReadyList>
           {services.map(({ toolId, ...service }) => (
             <Ready
@@ -90,12 +63,7 @@ export function SetupFrame({ s, onClose, subtitle, services, input, children }: 
           ))}
         </ReadyList>
         {children}
-        {error && (
-          <InlineAlert ref={reveal} tone="danger">
-            {error}
-          </InlineAlert>
-        )}
-      </fieldset>
-    </Dialog>
+      </div>
+    </ActionDialog>
   )
 }

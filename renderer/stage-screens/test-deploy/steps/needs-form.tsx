@@ -1,9 +1,9 @@
-/** Asks for the variables that the product’s example file names and nobody has set. Nothing of them is kept here. */
+/** Asks for the variables that the product’s example file names and nobody has set. */
 import { KeyRound } from 'lucide-react'
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import type { VariableNeed } from '../../../../main/stages/test-deploy/records'
-import { Button, Icon, InlineAlert, Input } from '../../../ui/kit'
-import { StageActionsGuard } from '../../../ui/session'
+import { Icon, InlineAlert } from '../../../ui/kit'
+import { useTypedVariables } from '../typed-variables'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './preflight.module.css'
 
@@ -15,22 +15,16 @@ export interface NeedsFormProps {
 }
 
 export function NeedsForm({ s, needs }: NeedsFormProps) {
-  const [values, setValues] = useState<Record<string, string>>({})
-  const [error, setError] = useState<string | null>(null)
   const [saved, setSaved] = useState(false)
   const known = s.state.config?.envKeys ?? []
   const open = needs.filter(({ name }) => !known.includes(name))
-  const typed = Object.fromEntries(Object.entries(values).filter(([, value]) => value))
+  const asked = open.slice(0, MOST)
+  const { error, save, input, saveButton } = useTypedVariables(
+    s,
+    asked.map(({ name }) => name),
+    () => setSaved(true),
+  )
   if (!open.length) return null
-
-  async function save(event: FormEvent) {
-    event.preventDefault()
-    setError(null)
-    const refusal = await s.agentSetVariables(typed)
-    if (refusal) return setError(refusal.message)
-    setValues({})
-    setSaved(true)
-  }
 
   return (
     <form className={styles.needs} onSubmit={save}>
@@ -38,19 +32,10 @@ export function NeedsForm({ s, needs }: NeedsFormProps) {
         <Icon icon={KeyRound} size={13} />
         Variables only you can set — leave empty the ones the app doesn’t need
       </h4>
-      {open.slice(0, MOST).map(({ name, example }) => (
+      {asked.map(({ name, example }) => (
         <div key={name} className={styles.need}>
           <code title={example === null ? undefined : `.env.example: ${example}`}>{name}</code>
-          <Input
-            aria-label={name}
-            type="password"
-            mono
-            autoComplete="off"
-            spellCheck={false}
-            placeholder="Value (saved encrypted to the setup)"
-            value={values[name] ?? ''}
-            onChange={event => setValues({ ...values, [name]: event.target.value })}
-          />
+          {input(name, 'Value (saved encrypted to the setup)')}
         </div>
       ))}
       {open.length > MOST && (
@@ -60,11 +45,7 @@ export function NeedsForm({ s, needs }: NeedsFormProps) {
       )}
       {error && <InlineAlert tone="danger">{error}</InlineAlert>}
       <div className={styles.save}>
-        <StageActionsGuard allow="canDeploy">
-          <Button type="submit" size="sm" disabled={s.held || !Object.keys(typed).length}>
-            Save to setup
-          </Button>
-        </StageActionsGuard>
+        {saveButton}
         {saved && (
           <span role="status" className={styles.saved}>
             Saved: the next deployment (or retry from step 3) uses them.

@@ -1,0 +1,79 @@
+/** A dialog that asks a stage for something. It closes once that is taken, and says why when it is refused. */
+import { useState } from 'react'
+import { flushSync } from 'react-dom'
+import type { Failure } from '../../../../main/core/result'
+import { Button, type ButtonProps, Dialog, type DialogProps, InlineAlert, reveal } from '../../../ui/kit'
+import styles from './dialogs.module.css'
+
+export interface ActionDialogProps
+  extends Pick<DialogProps, 'title' | 'subtitle' | 'width' | 'footerNote' | 'onClose' | 'children'> {
+  /** The refusal, or null. */
+  run: () => Promise<Failure | null>
+  /** What the button says that does it, before and meanwhile. */
+  labels: readonly [action: string, doing: string]
+  icon?: ButtonProps['icon']
+  variant?: ButtonProps['variant']
+  /** It can't be done now. */
+  held?: boolean
+  /** Why not, where the dialog doesn't tell already. */
+  reason?: string
+}
+
+export function ActionDialog({
+  run,
+  labels: [action, doing],
+  icon,
+  variant = 'primary',
+  held = false,
+  reason,
+  onClose,
+  children,
+  ...dialog
+}: ActionDialogProps) {
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const problem = error ?? reason
+
+  async function submit() {
+    if (held) return
+    const field = document.activeElement as HTMLElement | null
+    setBusy(true)
+    setError(null)
+    const refusal = await run()
+    if (!refusal) return onClose()
+    flushSync(() => {
+      setBusy(false)
+      setError(refusal.message)
+    })
+    // It has lost the focus while nothing could be typed.
+    field?.focus({ preventScroll: true })
+  }
+
+  return (
+    <Dialog
+      {...dialog}
+      busy={busy}
+      onClose={onClose}
+      onSubmit={submit}
+      footer={
+        <>
+          <Button variant="ghost" disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="submit" variant={variant} icon={icon} loading={busy} disabled={held && !busy}>
+            {busy ? doing : action}
+          </Button>
+        </>
+      }
+    >
+      <fieldset disabled={busy} className={styles.body}>
+        {children}
+        {problem && !busy && (
+          <InlineAlert ref={reveal} tone="danger">
+            {problem}
+          </InlineAlert>
+        )}
+      </fieldset>
+    </Dialog>
+  )
+}

@@ -1,0 +1,52 @@
+/** In the place of results while there are none: what the stage will do, step by step, and what starts it. */
+import { CircleDashed, Lock } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+import type { Stage } from '../../../../main/session/records'
+import { pad2 } from '../../../ui/format'
+import { Button, EmptyState, Icon, type KitIcon, List, ListRow, type ListRowProps } from '../../../ui/kit'
+import styles from './planned-work.module.css'
+
+export interface PlannedWorkProps {
+  label: string
+  width: number
+  icon: KitIcon
+  title: string
+  description: ReactNode
+  /** What the rows are. */
+  rowsLabel: string
+  rows: readonly (Pick<ListRowProps, 'number' | 'detail' | 'tool' | 'state'> & { name: string })[]
+  /** The stage waits for this one, and leads there; null when nobody knows which it is. */
+  waitsFor?: Stage | null
+  /** What starts the work. */
+  children: ReactNode
+}
+
+export function PlannedWork(props: PlannedWorkProps) {
+  const { label, width, icon, title, description, rowsLabel, rows, waitsFor, children } = props
+  const navigate = useNavigate()
+  const locked = waitsFor !== undefined
+  return (
+    <section aria-label={label} className={styles.work} style={{ width }}>
+      <EmptyState
+        icon={locked ? Lock : icon}
+        title={title}
+        description={description}
+        className={styles.intro}
+      />
+      <List aria-label={rowsLabel} className={styles.rows}>
+        {rows.map(row => (
+          <ListRow key={row.name} sign={<Icon icon={CircleDashed} className={styles.waits} />} {...row} />
+        ))}
+      </List>
+      <div className={styles.start}>
+        {waitsFor && (
+          <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${waitsFor.number}`)}>
+            Open stage {pad2(waitsFor.number)}
+          </Button>
+        )}
+        {!locked && children}
+      </div>
+    </section>
+  )
+}
