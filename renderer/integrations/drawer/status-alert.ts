@@ -1,6 +1,6 @@
 /** What a tool’s state means for the pipeline. */
 import type { OllamaAccess } from '../../../main/connectors/ollama/connector'
-import { counted, formatDate, OS, pad2 } from '../../ui/format'
+import { capitalized, counted, formatDate, OS, pad2 } from '../../ui/format'
 import type { NoticeTone } from '../../ui/kit'
 import { type IntegrationRow, stagesProse } from '../catalog'
 
@@ -12,8 +12,6 @@ export interface StatusAlert {
 
 const DAY_MS = 86_400_000
 
-export const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
-
 /** `lastCheck`: why the newest test failed. */
 export function alertContent(
   row: IntegrationRow,
@@ -22,7 +20,7 @@ export function alertContent(
   now = Date.now(),
 ): StatusAlert | null {
   const { name, status, stagesUsed } = row
-  const Stages = capitalize(stagesProse(stagesUsed))
+  const Stages = capitalized(stagesProse(stagesUsed))
   const reason = lastCheck ? `${lastCheck} ` : ''
   if (status === 'connected') return null
   if (row.provider) return providerAlert(row, reason, ollama)

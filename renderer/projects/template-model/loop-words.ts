@@ -1,6 +1,7 @@
 /** What a loop means, in sentences. Stages are told by their place, "04 · Screen flow". */
 import type { LoopTrigger, TemplateLoop, TemplateStage } from '../../../main/session/records'
 import { counted, pad2 } from '../../ui/format/numbers'
+import { capitalized } from '../../ui/format/text'
 import { firstIterationIds, isDocumentStage } from './first-iteration'
 import {
   approvalCountOfPhases,
@@ -20,8 +21,6 @@ export function listWords(words: readonly string[]): string {
   const last = words.at(-1) ?? ''
   return words.length > 1 ? `${words.slice(0, -1).join(', ')} and ${last}` : last
 }
-
-export const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
 export function stageLabel(stages: Stages, id: string | null | undefined): string {
   const at = stages.findIndex(stage => stage.id === id)
@@ -95,7 +94,7 @@ function repeatedRule(stages: Stages, kept: Stages) {
   const documents = repeated.filter(isDocumentStage).map(({ id }) => stageLabel(stages, id))
   const others = repeated.filter(stage => !isDocumentStage(stage)).map(stage => stages.indexOf(stage) + 1)
   if (others.length) documents.push(`${others.length === 1 ? 'stage' : 'stages'} ${numberRanges(others)}`)
-  return `${capitalize(listWords(documents))} ${repeated.length === 1 ? 'runs' : 'run'} again.`
+  return `${capitalized(listWords(documents))} ${repeated.length === 1 ? 'runs' : 'run'} again.`
 }
 
 /** Everything that the loop does beyond running its stages in order. */

@@ -1,7 +1,7 @@
 /** What the gate of stage 06 waits for, or what the agent is at. */
 import { LoaderCircle, Lock, MessageSquare, Pause, ShieldAlert, ShieldCheck } from 'lucide-react'
 import type { PhaseView, Stage06View } from '../../../main/stages/build/phases/records'
-import { counted, pad2 } from '../../ui/format'
+import { counted, pad2, uncapitalized } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
 import { approvalNote, type GateContext, unlockedPhrase } from '../common'
 import { countDone, currentPhase, isCutShort, nextTaskIn, phaseNumbered, phaseTitle, taskAt } from './words'
@@ -152,7 +152,7 @@ function reviewCard(
   const facts = [
     pullRequest ? `PR #${pullRequest.number}` : 'The phase branch',
     counted(countDone(tasks), 'task'),
-    checks && checks.state !== 'none' && checks.summary.toLowerCase(),
+    checks && checks.state !== 'none' && uncapitalized(checks.summary),
   ]
   const later = phases.find(({ number, status }) => number > current.number && status !== 'merged')
   const then = later ? `phase ${later.number} comes next` : `${unlocks(context, 'the')} next`

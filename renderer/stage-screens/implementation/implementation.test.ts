@@ -52,6 +52,11 @@ const unplanned = {
   plan: { number: 5, name: 'Build plan', artifactName: 'Build-plan.md', fromIteration: null },
 }
 
+const checkedWith = (summary: string): Stage06View => ({
+  ...review,
+  phases: review.phases.map(phase => ({ ...phase, checks: { state: 'pending', summary, checkedAt: '' } })),
+})
+
 test.each<[Stage06View, string | null]>([
   [
     { ...building, working: { ...working, talking: true, activity: '' } },
@@ -116,6 +121,10 @@ test.each<[Stage06View, string | null]>([
   [
     review,
     'Phase 2 · Storm alarm ready for review: PR #18 · 5 tasks · all 3 checks passed. Approving merges it into main; phase 3 comes next.',
+  ],
+  [
+    checkedWith('Couldn’t read the checks: GitHub answered 502.'),
+    expect.stringContaining('· couldn’t read the checks: GitHub answered 502.'),
   ],
   [
     { ...idle, phases: approved.phases.slice(0, 2).concat(phaseOf(3, 'Duty rota')), current: 3 },

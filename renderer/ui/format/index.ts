@@ -2,5 +2,6 @@
 export * from './numbers'
 export * from './platform'
 export * from './stages'
+export * from './text'
 export * from './time'
 export * from './tools'
