@@ -5,7 +5,7 @@ import { join, relative, resolve, sep } from 'node:path'
 import type { Env } from '../../core/platform'
 import { StepError } from '../steps/errors'
 import type { BuildDefinition, ComposeModel, FileDefinition } from './model'
-import { pathInside } from './repository-files'
+import { committed } from './repository-files'
 
 const ELSEWHERE = /^(?:[\w+-]+:\/\/|git@|github\.com\/|service:|target:)/
 
@@ -26,7 +26,7 @@ export function buildSources(
     if (!build) continue
     const place = (path: string): string => {
       if (ELSEWHERE.test(path)) return path
-      const inside = pathInside(repo, path)
+      const inside = committed(repo, path)
       if (inside === null) {
         throw new StepError(`${name} builds from ${path}, which isn’t in the repository.`, [
           'Only what is committed can be built: point the compose file to a place inside the repository.',

@@ -5,12 +5,13 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { programDoubles } from '../../../test/doubles/programs'
 import { loadConfig, setConfig } from '../../core/config'
 import { checkIncluded } from './bounds'
+import { buildSources } from './build-sources'
 import { composeFacts } from './facts'
 import { forHost, type HostTarget, hostPaths } from './for-host'
 import { type ComposeModel, resolveCompose } from './model'
 import { packFiles } from './pack-files'
 import { parsePs } from './ps'
-import { touchMissingEnvFiles } from './repository-files'
+import { ownVariables, touchMissingEnvFiles } from './repository-files'
 
 let repo: string
 const write = (path: string, text = '') => {
@@ -207,12 +208,33 @@ describe('on a host', () => {
     ['include: [{ path: plain.yaml, env_file: /root/secret.env }]', '/root/secret.env'],
     ['include: [own.yaml]', '/etc/base.yaml'],
     ['x: &base { extends: { file: $HOME/base.yaml } }\nservices: { web: { <<: *base } }', '$HOME/base.yaml'],
+    ['include: [https://github.com/acme/base.git]', 'https://github.com/acme/base.git'],
+    ['services: { web: { image: nginx } }\n---\ninclude: [/etc/base.yaml]', '/etc/base.yaml'],
+    ['include: [{ path: plain.yaml, env_file: way-out }]', 'way-out'],
+    ['include: [linked/plain.yaml]', 'linked/.env'],
+    ['include: [{ path: a/b/up.yaml, project_directory: . }]', '../outside.yaml'],
   ])('other files of this computer are not taken in: %s', async (compose, outside) => {
     write('compose.yaml', compose)
     write('own.yaml', 'services: { web: { extends: { file: /etc/base.yaml, service: web } } }')
+    for (const path of ['plain.yaml', 'linked/plain.yaml', 'a/outside.yaml', '../outside.yaml']) write(path)
+    write('a/b/up.yaml', 'include: [../outside.yaml]')
+    await checkIncluded(repo, 'a/b/up.yaml')
+    for (const link of ['way-out', 'linked/.env'])
+      symlinkSync(join(repo, '../outside.yaml'), join(repo, link))
     await expect(checkIncluded(repo, 'compose.yaml')).rejects.toThrow(
       `takes in ${outside}, which isn’t in the repository.`,
     )
+  })
+
+  test('an image is built of nothing outside of the repository, and variables come from nowhere else', () => {
+    for (const path of ['app/Dockerfile', 'app/.env', '../outside/Dockerfile', '../outside/.env']) write(path)
+    symlinkSync(join(repo, '../outside'), join(repo, 'way-out'), 'dir')
+    const build = (folder: string) =>
+      buildSources({ services: { web: { build: { context: join(repo, folder) } } } }, repo, '.').builds
+    expect(build('app')).toEqual({ web: { context: 'app' } })
+    expect(() => build('way-out')).toThrow('way-out, which isn’t in the repository.')
+    expect(ownVariables(repo, 'app/compose.yaml')).toBe('app/.env')
+    expect(ownVariables(repo, 'way-out/compose.yaml')).toBe(null)
   })
 
   test('files that are too large are not sent', async () => {

@@ -1,8 +1,8 @@
 // Which files of a compose model are the repository's, and which are this computer's own.
 
-import { existsSync, realpathSync } from 'node:fs'
+import { existsSync, realpathSync, statSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
-import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { OS } from '../../core/platform'
 import { placeInside } from '../../git'
 import type { ComposeModel, ServiceDefinition } from './model'
@@ -14,6 +14,17 @@ export function pathInside(repo: string, path: string): string | null {
     if (inside.split(sep, 1)[0] !== '..' && !isAbsolute(inside)) return inside.replaceAll(sep, '/')
   }
   return null
+}
+
+/** The same for a file or folder that is there, wherever links lead from it. */
+export const committed = (repo: string, path: string): string | null =>
+  existsSync(path) ? pathInside(repo, realpathSync(path)) : null
+
+/** The file beside the compose file that has its variables; null when there is none. */
+export function ownVariables(repo: string, composeFile: string): string | null {
+  const path = join(repo, dirname(composeFile), '.env')
+  const own = committed(repo, path)
+  return own !== null && statSync(path).isFile() ? own : null
 }
 
 const LOCAL = {

@@ -1,12 +1,12 @@
 // The first step of a product with a compose file: makes the images of the services that build from the repository.
 
-import { lstat, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Env } from '../../core/platform'
 import { run, shellQuoted } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { buildEnv, buildSources } from '../compose/build-sources'
-import { touchMissingEnvFiles } from '../compose/repository-files'
+import { ownVariables, touchMissingEnvFiles } from '../compose/repository-files'
 import { composeEnvText } from '../compose/variables'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import { imageName, slugOf } from '../steps/names'
@@ -58,11 +58,8 @@ export function buildCompose(context: StepContext, compose: ComposePlan): Promis
       return { skipped: true, detail: `nothing to build · ${compose.file}` }
     }
     const made = await touchMissingEnvFiles(model, folder)
-    const base = dirname(compose.file)
-    const defaults = join(base, '.env').replaceAll('\\', '/')
-    const hasDefaults = (await lstat(join(folder, defaults)).catch(() => null))?.isFile()
     const variables = composeEnvText(setup?.env ?? {})
-    const { builds, secrets } = buildSources(model, folder, base)
+    const { builds, secrets } = buildSources(model, folder, dirname(compose.file))
     const labels = { ...imageLabels(context), 'plovin.version': plan.version }
     const override = Object.fromEntries(
       Object.entries(images).map(([name, image]) => [name, { image, build: { ...builds[name], labels } }]),
@@ -71,7 +68,7 @@ export function buildCompose(context: StepContext, compose: ComposePlan): Promis
       ...{ compose, folder, images, made, variables },
       override: JSON.stringify({ services: override, secrets }, null, 2),
       env: buildEnv(env, model),
-      defaults: hasDefaults ? defaults : null,
+      defaults: ownVariables(folder, compose.file),
     }
     return buildsOnHost(context) ? buildThere(context, build) : buildHere(context, build)
   })

@@ -1,10 +1,9 @@
 // The compose file of the commit that is deployed.
 
-import { existsSync } from 'node:fs'
-import { lstat } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { checkIncluded } from '../compose/bounds'
 import { type ComposeModel, resolveCompose, withValues } from '../compose/model'
+import { committed, ownVariables } from '../compose/repository-files'
 import { composeEnvText } from '../compose/variables'
 import { StepError } from '../steps/errors'
 import type { ComposePlan, StepContext } from '../steps/records'
@@ -17,7 +16,7 @@ export async function composeModel(
 ): Promise<ComposeModel> {
   const { plan, setup, env, signal, add } = context
   const docker = await dockerProgram(context)
-  if (!existsSync(join(folder, file))) {
+  if (committed(folder, join(folder, file)) === null) {
     throw new StepError(`There’s no ${file} in ${plan.version}.`, [
       'Set the compose file in the environment setup, or deploy with the Dockerfile.',
     ])
@@ -25,9 +24,9 @@ export async function composeModel(
   add(`docker compose -f ${file} config --no-interpolate`, 'cmd')
   await checkIncluded(folder, file)
   const plain = await resolveCompose(docker, folder, file, env, signal)
-  const defaults = join(folder, dirname(file), '.env')
+  const defaults = ownVariables(folder, file)
   const given = {
-    defaults: (await lstat(defaults).catch(() => null))?.isFile() ? defaults : null,
+    defaults: defaults && join(folder, defaults),
     variables: composeEnvText(setup?.env ?? {}),
   }
   const model = await withValues(plain, docker, folder, file, env, given, signal)

@@ -1,7 +1,7 @@
 // A product with a compose file on a real host, beside others.
 
 import { randomUUID } from 'node:crypto'
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { config, setConfig } from '../../core/config'
@@ -15,9 +15,20 @@ await describeStack('a product with a compose file', kit => {
 
   test('projects of one name live side by side, and each finds its own data again', async () => {
     const KEY = `it's "100 %" \\of\\ $HOME\nand #more`
-    const setup = testSetup({ env: { KEY, GREETING: '$5' } })
+    const env = { KEY, GREETING: '$5', DRIVE: 'size=2m,mode=750' }
+    const setup = testSetup({ env })
     const first = version(1, { setup })
+    const listening = join(kit.shop.folder, 'listening')
+    const listen = `echo "$@" >>"$0.log"; exec ${sshCommand} "$@"`
+    writeFileSync(listening, `#!/bin/sh\n${listen}\n`, { mode: 0o755 })
+    setConfig({ ...config(), sshCommand: listening })
     expect((await deploy(first)).detail).toMatch(/^testhost · healthy on :\d+ · with database$/)
+    setConfig({ ...config(), sshCommand })
+    // Others can read the command lines.
+    expect(readFileSync(`${listening}.log`, 'utf8')).not.toMatch(/mode=750|#more/)
+    expect(
+      engine.docker('exec', first.plan.container, 'node', '-p', 'fs.statSync("/drive").mode & 511'),
+    ).toBe('488')
     expect(await ask(first, 'ana')).toBe('1: ana')
     expect(await ask(first, 'variables')).toBe(`${KEY}$5`)
 
@@ -32,7 +43,7 @@ await describeStack('a product with a compose file', kit => {
 
     const next = version(3, { setup, liveVersion: first.plan.version })
     await deploy(next)
-    expect(await runningVariables(next)).toEqual({ KEY, GREETING: '$5' })
+    expect(await runningVariables(next)).toEqual(env)
     expect(await ask(first)).toBe('1: ana')
     expect(await ask(next)).toBe('3: ana')
     expect(await ask(twin)).toBe('2: bruno')

@@ -1,7 +1,6 @@
 // The third step of a product with a compose file: its other services first, which stay from version to version, then the
 // new version beside the one that is live.
 
-import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { shellQuoted } from '../../core/process'
@@ -15,6 +14,7 @@ import {
 } from '../compose/for-host'
 import type { VolumeDefinition } from '../compose/model'
 import { packFiles } from '../compose/pack-files'
+import { ownVariables } from '../compose/repository-files'
 import { composeEnvText } from '../compose/variables'
 import { StepError } from '../steps/errors'
 import { containerLabels, imageName, shortHash, stackName } from '../steps/names'
@@ -157,9 +157,8 @@ async function upCompose(
       if (place !== shared) await send(context, folder, place, files)
       else await send(context, folder, `${stack}/repo`, files, `rm -rf ${shellQuoted(`${stack}/repo`)} &&`)
     }
-    const own = join(folder, dirname(compose.file), '.env')
-    // What the repository itself has for its variables.
-    const defaults = existsSync(own) ? await readFile(own, 'utf8') : ''
+    const own = ownVariables(folder, compose.file)
+    const defaults = own ? await readFile(join(folder, own), 'utf8') : ''
     const variables = composeEnvText(setup?.env ?? {})
     const services = {
       ...stackFiles(parts, digests, paths),
@@ -306,6 +305,8 @@ async function makeVolumes(
     const volume = shellQuoted(name)
     return `{ docker volume inspect ${volume} >/dev/null 2>&1 || docker volume create ${options} ${volume}; }`
   })
-  const { code, stdout, stderr } = await onHost(context, commands.join(' && '), { echo: false })
+  // As input: others can read the command lines, and the options of a network drive have its password.
+  const input = commands.join(' && ')
+  const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input })
   if (code !== 0) throw upFailure(context, `${stdout}\n${stderr}`)
 }

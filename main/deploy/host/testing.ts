@@ -47,7 +47,7 @@ services:
     env_file: .env.local
     environment:
       GREETING: "\${GREETING}"
-    volumes: [".:/shop"]
+    volumes: [".:/shop", "drive:/drive"]
     depends_on:
       database: { condition: service_healthy }
   database:
@@ -61,6 +61,7 @@ services:
     healthcheck: { test: [CMD, node, -e, "fetch('http://127.0.0.1:5000').catch(() => process.exit(1))"], interval: 0.3s }
 volumes:
   data: { name: visitors }
+  drive: { driver_opts: { type: tmpfs, device: tmpfs, o: "\${DRIVE:-size=1m}" } }
 `
 export const DATABASE = `${ENDS}
 const { appendFileSync, readFileSync } = require('fs')
