@@ -11,6 +11,8 @@ import { sshCommand } from './command'
 import type { SshHost } from './host'
 
 const KEPT = 4000
+/** How long the output of an ssh that has ended may stay open, which the programs that it was led through hold on to. */
+const DRAIN_MS = 500
 /** In small pieces, gzip would spend its time on waiting for the next one. */
 const PIECES = { chunkSize: 2 ** 18, highWaterMark: 2 ** 20 }
 
@@ -84,6 +86,12 @@ export async function pipeTo(
   save.stderr.on('data', hear)
   load.stderr.on('data', hear)
   load.stdout.on('data', hear)
+  load.once('exit', () =>
+    setTimeout(() => {
+      load.stdout.destroy()
+      load.stderr.destroy()
+    }, DRAIN_MS),
+  )
   signal?.addEventListener('abort', stop, { once: true })
   if (signal?.aborted) stop()
   const gzip = createGzip({ level: constants.Z_BEST_SPEED, ...PIECES })

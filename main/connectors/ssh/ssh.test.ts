@@ -122,9 +122,10 @@ test('an image arrives whole, and neither side is left waiting for the other', a
   })
 
   writeFileSync(docker, '#!/bin/sh\nexec sleep 60\n', { mode: 0o755 })
-  useProgram('exec cat > /dev/null')
+  // The user's configuration may lead through another program, which lives on for a while.
+  useProgram('sleep 20 & exec cat > /dev/null')
   const stop = new AbortController()
   const stopped = pipeImage(HOST, docker, ['save', 'shop'], process.env, { signal: stop.signal })
   setTimeout(() => stop.abort(), 100)
   expect(await stopped).toMatchObject({ ok: false, aborted: true })
-})
+}, 15_000)
