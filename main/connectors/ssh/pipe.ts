@@ -4,7 +4,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { pipeline } from 'node:stream/promises'
 import { constants, createGzip } from 'node:zlib'
-import type { Env } from '../../core/platform'
+import { type Env, OS } from '../../core/platform'
 import { redact, stripAnsi, trackChild } from '../../core/process'
 import { expectedSsh, findSsh } from './client'
 import { sshCommand } from './command'
@@ -59,14 +59,13 @@ export async function pipeTo(
   }
   const call = sshCommand(host, env)
   const program = (await findSsh(env)) ?? expectedSsh(env)
+  // Ctrl+C in a terminal is for the application, as with every other program.
+  const options = { detached: OS.family !== 'windows', windowsHide: true }
   const save = trackChild(
-    spawn(from.program, from.args, { env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true }),
+    spawn(from.program, from.args, { ...options, env, stdio: ['ignore', 'pipe', 'pipe'] }),
     from.program,
   )
-  const load = trackChild(
-    spawn(program, [...call.args, command], { env: call.env, windowsHide: true }),
-    program,
-  )
+  const load = trackChild(spawn(program, [...call.args, command], { ...options, env: call.env }), program)
   const stop = () => {
     save.kill('SIGTERM')
     load.kill('SIGTERM')

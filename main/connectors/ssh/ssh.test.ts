@@ -107,7 +107,9 @@ test('an image arrives whole, and neither side is left waiting for the other', a
   const docker = join(folder, 'docker')
   const arrived = join(folder, 'arrived')
   writeFileSync(docker, '#!/bin/sh\nhead -c 3000000 /dev/zero\n', { mode: 0o755 })
-  useProgram(`gunzip > '${arrived}'; echo "Loaded image"`)
+  // Ctrl+C goes to the whole group of a terminal.
+  const isAlone = '[ "$(ps -o pgid= -p $$ | tr -d " ")" = $$ ]'
+  useProgram(`gunzip > '${arrived}'; ${isAlone} && echo "Loaded image"`)
   const lines: string[] = []
   const onLine = (line: string) => void lines.push(line)
   expect(await pipeImage(HOST, docker, ['save', 'shop'], process.env, { onLine })).toMatchObject({ ok: true })
