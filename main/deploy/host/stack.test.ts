@@ -15,7 +15,7 @@ await describeStack('a product with a compose file', kit => {
 
   test('projects of one name live side by side, and each finds its own data again', async () => {
     const KEY = `it's "100 %" \\of\\ $HOME\nand #more`
-    const env = { KEY, GREETING: '$5', DRIVE: 'size=2m,mode=750' }
+    const env = { KEY, GREETING: '$5', DRIVE: 'pa$word' }
     const setup = testSetup({ env })
     const first = version(1, { setup })
     const listening = join(kit.shop.folder, 'listening')
@@ -25,10 +25,9 @@ await describeStack('a product with a compose file', kit => {
     expect((await deploy(first)).detail).toMatch(/^testhost · healthy on :\d+ · with database$/)
     setConfig({ ...config(), sshCommand })
     // Others can read the command lines.
-    expect(readFileSync(`${listening}.log`, 'utf8')).not.toMatch(/mode=750|#more/)
-    expect(
-      engine.docker('exec', first.plan.container, 'node', '-p', 'fs.statSync("/drive").mode & 511'),
-    ).toBe('488')
+    expect(readFileSync(`${listening}.log`, 'utf8')).not.toMatch(/pa\$+word|#more/)
+    const drive = `${first.plan.compose?.project}_drive`
+    expect(engine.docker('volume', 'inspect', '-f', '{{.Options.device}}', drive)).toBe(env.DRIVE)
     expect(await ask(first, 'ana')).toBe('1: ana')
     expect(await ask(first, 'variables')).toBe(`${KEY}$5`)
 

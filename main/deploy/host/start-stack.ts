@@ -306,7 +306,10 @@ async function makeVolumes(
     return `{ docker volume inspect ${volume} >/dev/null 2>&1 || docker volume create ${options} ${volume}; }`
   })
   // As input: others can read the command lines, and the options of a network drive have its password.
-  const input = commands.join(' && ')
+  const input = commands
+    .join(' && ')
+    // As Compose writes it for itself.
+    .replaceAll('$$', () => '$')
   const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input })
   if (code !== 0) throw upFailure(context, `${stdout}\n${stderr}`)
 }

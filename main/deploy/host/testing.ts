@@ -61,7 +61,7 @@ services:
     healthcheck: { test: [CMD, node, -e, "fetch('http://127.0.0.1:5000').catch(() => process.exit(1))"], interval: 0.3s }
 volumes:
   data: { name: visitors }
-  drive: { driver_opts: { type: tmpfs, device: tmpfs, o: "\${DRIVE:-size=1m}" } }
+  drive: { driver_opts: { type: tmpfs, device: "\${DRIVE:-tmpfs}" } }
 `
 export const DATABASE = `${ENDS}
 const { appendFileSync, readFileSync } = require('fs')
