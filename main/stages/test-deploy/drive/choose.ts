@@ -18,15 +18,24 @@ import { isWaiting, putDeployment, stageRoute, stepKeysOf } from '../record/depl
 import { planOf } from '../record/fold'
 import { remember } from '../record/index-file'
 import { nextStep, retryFrom } from '../record/standing'
-import { rollbackTarget, versionOf } from '../record/versions'
+import { versionOf } from '../record/versions'
 import { hasCommit, newestCommit } from './commit'
 import type { DriveMode } from './drive'
 import type { Chosen } from './plan'
 
-type Choose = (r: Stage08Memory, checkout: Checkout) => Promise<Chosen>
+export interface Wanted {
+  mode: DriveMode
+  /** Of a way back. */
+  target: Deployment | null
+}
 
-export const chooseDeployment = (r: Stage08Memory, mode: DriveMode, checkout: Checkout): Promise<Chosen> =>
-  CHOICES[mode](r, checkout)
+type Choose = (r: Stage08Memory, checkout: Checkout, target: Deployment | null) => Promise<Chosen>
+
+export const chooseDeployment = (
+  r: Stage08Memory,
+  { mode, target }: Wanted,
+  checkout: Checkout,
+): Promise<Chosen> => CHOICES[mode](r, checkout, target)
 
 const CHOICES: Record<DriveMode, Choose> = {
   start: startNewest,
@@ -65,8 +74,7 @@ const CHOICES: Record<DriveMode, Choose> = {
       target: targetOf(r, deployment),
     }
   },
-  async rollback(r) {
-    const target = rollbackTarget(r)
+  async rollback(r, _, target) {
     if (!target) throw new Error('There’s no earlier passing deployment to roll back to.')
     const deployment = must(await rollback(r.project.id, 'test', target.id), 'roll back')
     const { runIds, ...known } = r.index[target.id] ?? {}
@@ -140,9 +148,9 @@ const commitOf = (r: Stage08Memory, { id, commit }: Deployment): string | null =
   r.index[id]?.sha ?? (commit && /^[0-9a-f]{40}$/.test(commit) ? commit : null)
 
 /** What a deployment needs that doesn't ask for the newest code. */
-export function commitFor(r: Stage08Memory, mode: DriveMode): string | null {
+export function commitFor(r: Stage08Memory, { mode, target }: Wanted): string | null {
   if (mode === 'phase') return r.phaseRequest?.sha ?? null
-  const deployment = mode === 'rollback' ? rollbackTarget(r) : r.deployments[0]
+  const deployment = target ?? r.deployments[0]
   return deployment ? commitOf(r, deployment) : null
 }
 

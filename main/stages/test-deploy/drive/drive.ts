@@ -18,9 +18,10 @@ import { planOf } from '../record/fold'
 import { remember } from '../record/index-file'
 import { setupMarks } from '../record/marks'
 import { setupMissing } from '../record/standing'
+import { rollbackTarget } from '../record/versions'
 import type { Stage08View } from '../records'
 import { store } from '../store'
-import { chooseDeployment, commitFor } from './choose'
+import { chooseDeployment, commitFor, type Wanted } from './choose'
 import { fetchNewest, hasCommit, openRepository } from './commit'
 import { type Journey, journeyOf } from './context'
 import { BEFORE, CANCELED, fail, giveUp, putBack, succeed } from './ends'
@@ -40,6 +41,8 @@ export function drive(
   trigger: 'user' | 'auto' = 'user',
 ): Result<Stage08View> {
   aroundDeployment().begins(r, trigger, mode)
+  // What visitors see may change, or be known, only while the way back is prepared: it leads to what was offered.
+  const target = mode === 'rollback' ? rollbackTarget(r) : null
   let run: Deploying | null = null
   return start(
     store,
@@ -50,7 +53,7 @@ export function drive(
         try {
           await recheckTools(r, job)
           run = await takeRun(r, job, mode, trigger)
-          await deploy(r, run, mode)
+          await deploy(r, run, { mode, target })
         } finally {
           if (mode === 'phase') r.phaseRequest = null
         }
@@ -76,10 +79,10 @@ function whatFollows(r: Stage08Memory, { run, isBorrowed }: Deploying, mode: Dri
   } else if (newest.result === 'failed' && mode !== 'rollback') aroundDeployment().failed(r, returned)
 }
 
-async function deploy(r: Stage08Memory, run: Deploying, mode: DriveMode): Promise<void> {
+async function deploy(r: Stage08Memory, run: Deploying, wanted: Wanted): Promise<void> {
   let journey: Journey | null = null
   try {
-    journey = await begin(r, run, mode, begun => {
+    journey = await begin(r, run, wanted, begun => {
       journey = begun
     })
     await runSteps(journey)
@@ -92,9 +95,10 @@ async function deploy(r: Stage08Memory, run: Deploying, mode: DriveMode): Promis
 async function begin(
   r: Stage08Memory,
   run: Deploying,
-  mode: DriveMode,
+  wanted: Wanted,
   begun: (journey: Journey) => void,
 ): Promise<Journey> {
+  const { mode } = wanted
   const missing = setupMissing(r)
   if (missing) throw new Error(missing)
   const { env, signal } = run
@@ -106,12 +110,12 @@ async function begin(
     await settleBefore(r.project, r.stage.number)
     await fetchNewest(checkout, signal)
   } else {
-    const commit = commitFor(r, mode)
+    const commit = commitFor(r, wanted)
     if (commit && !(await hasCommit(checkout, commit))) await fetchNewest(checkout, signal).catch(() => {})
     signal.throwIfAborted()
   }
   if (mode !== 'resume' && mode !== 'retry') await leaveEarlier(r, run, checkout)
-  const chosen = await chooseDeployment(r, mode, checkout)
+  const chosen = await chooseDeployment(r, wanted, checkout)
   const { deployment, sha } = chosen
   putDeployment(r, { ...deployment, runIds: [...new Set([...deployment.runIds, run.run.id])] })
   store.post(r, { method: 'PATCH', path: path`/deployments/${deployment.id}`, body: { runId: run.run.id } })

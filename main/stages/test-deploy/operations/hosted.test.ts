@@ -79,10 +79,17 @@ test('a build that lacked a variable is made again, and a way back that is cut o
   // The application ends right behind the service's answer.
   must(await rollback(t.id, 'test', rollbackTarget!.deploymentId))
   expect(must(await stage08.state(t.id, true)).phase).toBe('interrupted')
-  expect(await after(t.id, stage08.resume(t.id))).toMatchObject({
-    phase: 'live',
-    deployment: { version: live.deployment?.version, rollbackTo: live.deployment?.version },
-  })
+  const back = { phase: 'live', deployment: { rollbackTo: live.deployment?.version } }
+  expect(await after(t.id, stage08.resume(t.id))).toMatchObject(back)
+
+  t.seed.commit('index.html', 'mended')
+  t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
+  const mended = await after(t.id, stage08.start(t.id))
+  must(await stage08.rollback(t.id, mended.rollbackTarget!.deploymentId))
+  // Only now it is known what visitors see.
+  const r = must(await store.recordOf(t.id))
+  r.live = { version: live.deployment!.version }
+  expect(await after(t.id, stage08.state(t.id))).toMatchObject(back)
 })
 
 test('with several teams on Vercel, nothing is deployed until one is chosen', async () => {
