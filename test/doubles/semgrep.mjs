@@ -4,9 +4,9 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 
 const REGISTERED = 'javascript.browser.security.eval-detected'
 
-/** State: `version`; `code`, with which a scan ends whose report is there all the same. */
+/** State: `version`; `errors` of a scan; `code`, with which one ends whose report is there all the same. */
 export default function semgrep({ args, state }) {
-  const { version = '1.140.0', code = 0 } = state.get()
+  const { version = '1.140.0', code = 0, errors = [] } = state.get()
   if (args[0] === '--version') return void console.log(version)
   if (args[0] === 'login') {
     console.log('Login enables additional proprietary Semgrep Registry rules.')
@@ -23,7 +23,7 @@ export default function semgrep({ args, state }) {
         .split('\n')
         .flatMap((line, at) => (line.includes('eval(') ? [resultOf(id, path, line, at + 1)] : [])),
     )
-    const report = JSON.stringify({ version, results, errors: [], paths: { scanned } })
+    const report = JSON.stringify({ version, results, errors, paths: { scanned } })
     if (args.includes('--output')) writeFileSync(option('--output'), report)
     else console.log(report)
     return code

@@ -62,6 +62,8 @@ test('what Semgrep reports are findings, and nothing is one that it reported bef
 test('a scan that broke off, or had no file, proves nothing', async () => {
   const { tools, root, context } = await setUp(['semgrep'], { 'src/cart.js': '' })
   expect(await semgrep.run(context)).toMatchObject({ status: 'passed', summary: 'No findings in 1 file' })
+  tools.set('semgrep', { errors: [{ message: 'Timeout when running no-eval on src/cart.js' }] })
+  expect(await semgrep.run(context)).toMatchObject({ summary: 'No findings in 1 file, 1 scan error' })
   tools.set('semgrep', { code: 2 })
   expect(await semgrep.run(context)).toMatchObject(setup)
   tools.set('semgrep', {})

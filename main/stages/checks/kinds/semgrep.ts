@@ -78,12 +78,16 @@ async function run(context: CheckContext): Promise<CheckOutcome> {
   }
   const files = read.scanned.length
   if (!findings.length && !files) return { ...done, ...nothingScanned() }
+  // Each can be a file that wasn't looked at to its end.
+  const errors = read.errors.length ? `, ${plural(read.errors.length, 'scan error')}` : ''
   const sub = findings.length ? plural(findings.length, 'finding') : null
   return {
     ...done,
     looked: true,
     status: sub ? 'needs_review' : 'passed',
-    summary: sub ? `${sub} (${countBySeverity(findings)})` : `No findings in ${plural(files, 'file')}`,
+    summary: sub
+      ? `${sub} (${countBySeverity(findings)})${errors}`
+      : `No findings in ${plural(files, 'file')}${errors}`,
     sub,
     findings,
   }
