@@ -177,6 +177,16 @@ test('a change reaches a base branch that has moved, or waits on a branch of its
   expect(second).toMatchObject({ pushed: false, pushError: 'The fix conflicts with main in server.js.' })
   expect(t.checkout.git('show', `${second?.keptOn}:server.js`)).toBe('mine')
   expect(conversationOf(t.id).undeployed?.sha).toBe(first.change?.commit?.sha)
+
+  // What waited for a click and can't get there is no change to deploy any more.
+  t.seed.git('pull', '--quiet', 'origin', 'main')
+  t.planTurn(/Third/, [{ write: 'server.js', content: 'late\n' }, says({ reply: 'Three.' })])
+  const third = await askForFix(t.id, 'Third', false)
+  expect(conversationOf(t.id).undeployed?.sha).toBe(third.sha)
+  t.seed.commit('server.js', 'theirs again\n')
+  t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
+  expect(await stage08.agentDeploy(t.id)).toMatchObject({ error: { code: 'push_failed' } })
+  expect(must(await stage08.state(t.id)).agent.undeployed).toBeNull()
 })
 
 test('before testing is approved, a change is shown as another preview of the same phase', async () => {

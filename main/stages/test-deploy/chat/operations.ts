@@ -202,6 +202,10 @@ async function bringHeldBack(r: Stage08Memory): Promise<Result<unknown>> {
     const { pushError } = brought
     if (!pushError || CONFLICT.test(pushError)) Object.assign(commit, brought)
     if (pushError) {
+      const { undeployed } = conversation
+      // A deployment wouldn't have it.
+      if (commit.pushError && undeployed?.sha === commit.sha)
+        conversation.undeployed = undeployed.setup ? { ...undeployed, sha: null } : null
       save(r.project.id)
       return fail('push_failed', `${pushError} The change is kept on ${keptOn}.`)
     }
