@@ -44,14 +44,14 @@ test('what is read again is what was seen when it happened, in whichever order a
   expect(told[0]).toEqual(told[1])
 })
 
-test.each(['', 'null', '{}', '{"type":"plan"}', '{"type":"plan","plan":{}}', '{"type":"step"}', '{"type":'])(
-  'the line %j tells nothing',
-  body => {
-    const r = memory({ deployments: [newest] })
-    for (const kind of ['event', 'deploy', 'term']) fold(r, { id: '', run: 1, at: '', kind, body })
-    expect(r.events).toEqual([])
-  },
-)
+test.each([
+  ...['', 'null', '{}', '{"type":"plan"}', '{"type":"plan","plan":{}}', '{"type":"step"}', '{"type":'],
+  '{"type":"plan","plan":{"deploymentId":"new","hostPort":"1$(reboot)"}}',
+])('the line %j tells nothing', body => {
+  const r = memory({ deployments: [newest] })
+  for (const kind of ['event', 'deploy', 'term']) fold(r, { id: '', run: 1, at: '', kind, body })
+  expect(r.events).toEqual([])
+})
 
 test('a preview is with whoever began last, also when the computer before wakes up', () => {
   const r = memory({ deployments: [newest] })

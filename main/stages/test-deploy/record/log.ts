@@ -42,8 +42,10 @@ export function eventChunk(event: Stage08Event, borrowed: boolean): RunLogChunk 
 export function eventIn({ kind, body, at }: Pick<LogLine, 'kind' | 'body' | 'at'>): LoggedEvent | null {
   const event = kind === OWN || kind === BORROWED ? parseJson(body) : null
   if (!isObject(event) || typeof event.type !== 'string') return null
-  const { deploymentId } = event.type === 'plan' && isObject(event.plan) ? event.plan : event
-  return typeof deploymentId === 'string' ? ({ ...event, ts: at } as LoggedEvent) : null
+  const { deploymentId, hostPort } = event.type === 'plan' && isObject(event.plan) ? event.plan : event
+  // The port stands in commands for the host, and everybody in the workspace can write into a log.
+  if (typeof deploymentId !== 'string' || (hostPort != null && typeof hostPort !== 'number')) return null
+  return { ...event, ts: at } as LoggedEvent
 }
 
 /** Under which the events of a preview stand. */
