@@ -55,6 +55,8 @@ export const autoStart = (projectId: string): Answer =>
     projectId,
     async r => {
       r.autoTried = false
+      // A preview that still waits has come too late: the tested product takes its place.
+      if (!r.working) r.phaseRequest = null
       await beginWaiting(r)
       store.emit(r)
       return store.reply(r)

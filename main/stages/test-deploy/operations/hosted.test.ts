@@ -24,6 +24,7 @@ import { type StagesInput, testStages } from '../../testing'
 import { drive } from '../drive/drive'
 import { store } from '../store'
 import { stage08 } from '.'
+import { autoStart } from './control'
 
 const withTools = (tools: string[], more: object = { kind: 'linear' }): StagesInput => ({
   pipelineFile: {
@@ -96,12 +97,16 @@ test('with several teams on Vercel, nothing is deployed until one is chosen', as
   const t = await vercelShop('deploy_test', undefined, ['halden', 'ines'])
   expect(await after(t.id, stage08.state(t.id))).toMatchObject({ phase: 'setup', run: { status: 'queued' } })
   expect(await stage08.start(t.id)).toMatchObject({ error: { code: 'setup_required' } })
+  // A preview that has waited for the setup, until testing was approved.
+  const sha = t.seed.git('rev-parse', 'HEAD')
+  must(await store.recordOf(t.id)).phaseRequest = { id: 'phase_1', number: 1, name: 'Cart', sha }
+  must(await autoStart(t.id))
   t.smoke.mockImplementationOnce(async ({ add }) => {
     add(`\u202e${'a whole page '.repeat(1000)}`)
     return { detail: 'GET / → 200' }
   })
   const live = await after(t.id, stage08.saveSetup(t.id, { vercelTeam: 'team_ines' }))
-  expect(live).toMatchObject({ phase: 'live', error: null })
+  expect(live).toMatchObject({ phase: 'live', error: null, deployment: { phase: null } })
   const [printed] = must(await stage08.stepLog(t.id, 'smoke_test'))
   expect(printed?.text).toMatch(/^a whole page .{1900,2000}…$/)
 })
