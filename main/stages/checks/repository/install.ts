@@ -70,8 +70,8 @@ const REASONS = [
   /^\s*ERR_PNPM_\w+ +(\S.*)/m,
   // Yarn 1 and Bun
   /^error:? (.+)/m,
-  // Later Yarns warn in the same form, and stop at the error.
-  /[\s\S]*^➤ YN(?!0000)\d+: (?:│ )?(.+)/m,
+  // Later Yarns warn in the same form, and stop at the error. Only looked for from the start: a log may be long.
+  /(?<![\s\S])[\s\S]*^➤ YN(?!0000)\d+: (?:│ )?(.+)/m,
 ]
 
 /** One line for people. */

@@ -153,6 +153,7 @@ test.each([
     'zod@npm:99: No candidates',
     '➤ YN0000: ┌ Resolution step\n➤ YN0002: │ shop doesn’t provide react\n➤ YN0082: │ zod@npm:99: No candidates\n➤ YN0000: · Failed with errors in 0s',
   ],
+  ['a line of a build', '➤ YN0000: │ a line of a build\n'.repeat(20_000)],
 ])('an install that fails says why in one line: %s', (why, stderr) => {
   const reason = installFailure({ stdout: 'up to date', stderr })
   expect(reason).toContain(why)
