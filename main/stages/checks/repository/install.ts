@@ -67,7 +67,7 @@ const REASONS = [
   /^npm (?:error|ERR!) (?:enoent |notarget )?(?!(?:code|errno|syscall|path|dest) |command failed$|A complete log of this run)(\S.*)/m,
   // pnpm, today and before
   /╰─▶ (.+)/,
-  /^\s*ERR_PNPM_\w+ +(\S.*)/m,
+  /^[ \t]*ERR_PNPM_\w+ +(\S.*)/m,
   // Yarn 1 and Bun
   /^error:? (.+)/m,
   // Later Yarns warn in the same form, and stop at the error. Only looked for from the start: a log may be long.

@@ -64,7 +64,8 @@ const MISSING = [
   /"path": \[\s*"(\w+)"\s*\],\s*"message": "(?:Required|Invalid input: expected \w+, received undefined)"/g,
   /KeyError: '([A-Z][A-Z\d_]+)'/g,
   /Set the (\w+) environment variable/g,
-  /(\w+) not found\. Declare it as envvar/g,
+  // Only at the beginning of a word: a log may have a picture in one line, and each letter of it would begin anew.
+  /\b(\w+) not found\. Declare it as envvar/g,
   /required key (\w+) missing value/g,
   /environment variable ["'`“]?(\w+)["'`”]? (?:is|was|has) (?:not|required|missing|undefined)/gi,
   /\b([A-Z][A-Z\d_]+) environment variable (?:is|was) (?:not|required|missing)/g,

@@ -49,6 +49,10 @@ test.each<[string, string]>([
   expect(missingVariables(log).join(' ')).toBe(names)
 })
 
+test('a picture that a visitor has had logged in one line holds nobody up', () => {
+  expect(missingVariables('a'.repeat(500_000))).toEqual([])
+})
+
 const FAILED: Failure = {
   ...{ step: 'smoke_test', route: 'docker', error: '', causes: [], lines: [], logs: '' },
   ...{ containerPort: 3000, envKeys: ['SET'] },
