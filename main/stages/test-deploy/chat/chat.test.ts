@@ -1,6 +1,6 @@
 // The user talks to an agent about the test deployment: what it changes, and what it can't be made to change.
 
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { config, setConfig } from '../../../core/config'
@@ -107,13 +107,18 @@ test('a request changes code and setup, and no value of a variable passes throug
 })
 
 test('a reviewer can’t have the agent change the code', async () => {
-  const t = await testStages({ upTo: 'deploy_test' })
+  const t = await failedShop({ step: 'build_image' })
+  t.planTurn(/Mend it/, [{ write: 'a.js', content: 'a' }, says({ reply: 'Mended.' })])
+  expect(await askForFix(t.id, 'Mend it.', false)).toMatchObject({ ok: true, keptOn: expect.anything() })
   await t.colleague('rita@example.com', 'reviewer')
   await t.signIn('rita@example.com')
   must(await resolve())
   const r = must(await store.recordOf(t.id))
   const answer = await ask({ id: t.id, r }, 'Change the page')
   expect(answer).toMatchObject({ kind: 'failed', text: expect.stringMatching(/^Reviewers can view/) })
+  const deployed = await stage08.agentDeploy(t.id)
+  expect(deployed).toMatchObject({ error: { message: expect.stringMatching(/^Reviewers can view/) } })
+  expect(t.remote.git('rev-parse', 'main')).toBe(t.sha)
 })
 
 test('what the product has printed can’t make the agent deploy anything', async () => {
@@ -169,6 +174,13 @@ test('a change reaches a base branch that has moved, or waits on a branch of its
   expect(first.change?.commit).toMatchObject({ subject: 'fix(deploy): First', pushed: true })
   const main = () => t.remote.git('ls-tree', '--name-only', 'main').split('\n')
   expect(main()).toEqual(expect.arrayContaining(['a.js', 'b.js']))
+  // A deployment that comes to nothing leaves it to be deployed.
+  renameSync(t.remote.path, `${t.remote.path}.away`)
+  must(await stage08.agentDeploy(t.id))
+  expect(await isIdle(t.r, 60_000)).toBe(true)
+  renameSync(`${t.remote.path}.away`, t.remote.path)
+  expect(t.r.error).toMatch(/^Couldn’t fetch the newest code/)
+  expect(conversationOf(t.id).undeployed?.sha).toBe(first.change?.commit?.sha)
   t.seed.git('pull', '--quiet', 'origin', 'main')
 
   const mine = { write: 'server.js', content: 'mine\n' }

@@ -17,7 +17,7 @@ import { dropBranch, publish } from './commit'
 import { conversationOf, heldBack, hideSecrets, newMessage, save } from './conversation'
 import { deployChanges } from './deploy-changes'
 import { saveVariables } from './setup'
-import { type Request, takeTurn, undeployedAfter } from './turn'
+import { type Request, refuseReviewers, takeTurn, undeployedAfter } from './turn'
 
 type Answer = Promise<Result<Stage08View>>
 
@@ -194,6 +194,7 @@ export const agentDeploy = (projectId: string): Answer =>
 const CONFLICT = /conflicts with/
 
 async function bringHeldBack(r: Stage08Memory): Promise<Result<unknown>> {
+  await refuseReviewers()
   const conversation = conversationOf(r.project.id)
   const env = await getShellEnv()
   for (const commit of heldBack(conversation)) {

@@ -107,8 +107,8 @@ export async function takeTurn(r: Stage08Memory, request: Request, { signal, say
   })
 }
 
-/** No run is claimed for a turn, and the agent's commit needs nothing but git: so nobody else would refuse it. */
-async function refuseReviewers(): Promise<void> {
+/** No run is claimed for it, and the agent's commit needs nothing but git: so nobody else would refuse it. */
+export async function refuseReviewers(): Promise<void> {
   const me = await call<Partial<MeRecord>>('GET', '/me')
   if (me.ok && me.data.permissions?.canDeploy === false)
     throw new Error('Reviewers can view and comment, but not change this.')

@@ -25,6 +25,7 @@ import type { Chosen } from './plan'
 
 export interface Wanted {
   mode: DriveMode
+  trigger: 'user' | 'auto'
   /** Of a way back. */
   target: Deployment | null
 }

@@ -40,7 +40,6 @@ export function drive(
   mode: DriveMode,
   trigger: 'user' | 'auto' = 'user',
 ): Result<Stage08View> {
-  aroundDeployment().begins(r, trigger, mode)
   // What visitors see may change, or be known, only while the way back is prepared: it leads to what was offered.
   const target = mode === 'rollback' ? rollbackTarget(r) : null
   let run: Deploying | null = null
@@ -53,7 +52,7 @@ export function drive(
         try {
           await recheckTools(r, job)
           run = await takeRun(r, job, mode, trigger)
-          await deploy(r, run, { mode, target })
+          await deploy(r, run, { mode, trigger, target })
         } finally {
           if (mode === 'phase') r.phaseRequest = null
         }
@@ -98,7 +97,7 @@ async function begin(
   wanted: Wanted,
   begun: (journey: Journey) => void,
 ): Promise<Journey> {
-  const { mode } = wanted
+  const { mode, trigger } = wanted
   const missing = setupMissing(r)
   if (missing) throw new Error(missing)
   const { env, signal } = run
@@ -117,6 +116,7 @@ async function begin(
   if (mode !== 'resume' && mode !== 'retry') await leaveEarlier(r, run, checkout)
   const chosen = await chooseDeployment(r, wanted, checkout)
   const { deployment, sha } = chosen
+  aroundDeployment().begins(r, trigger, mode)
   putDeployment(r, { ...deployment, runIds: [...new Set([...deployment.runIds, run.run.id])] })
   store.post(r, { method: 'PATCH', path: path`/deployments/${deployment.id}`, body: { runId: run.run.id } })
 

@@ -16,7 +16,7 @@ export interface Around {
     context: StepContext,
     tell: (event: Stage08Event) => void,
   ): Promise<string | null>
-  /** A deployment begins. */
+  /** A deployment begins, and not only the attempt at one. */
   begins(r: Stage08Memory, trigger: 'user' | 'auto', mode: DriveMode): void
   passed(r: Stage08Memory): void
   /** Not after a cancel, nor after a way back. `returned`: the work went back to an earlier stage. */
