@@ -2,7 +2,7 @@
 
 export { engineOfModel, isOpenCodeSession } from '../core/bridge/agent-labels'
 export { type ComposeService, suggestedService } from './brief/compose'
-export { suggestedHost } from './brief/gather'
+export { exposedPort, suggestedHost } from './brief/gather'
 export { rememberHostPlatform } from './brief/host-platform'
 export { pipelineBrief, withPipeline } from './brief/pipeline-brief'
 export { chooseAgent, resolveAgent, resumeSession } from './choose'

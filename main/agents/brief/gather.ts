@@ -39,16 +39,21 @@ const testingFacts = ({ mode, tools }: Stage): TestingFacts => ({
   playwright: tools.includes('playwright'),
 })
 
+/** The first that a Dockerfile names. */
+export function exposedPort(dockerfile: string): number | null {
+  const port = /^[ \t]*EXPOSE\s+(\d{1,5})\b/im.exec(dockerfile)?.[1]
+  return port ? Number(port) : null
+}
+
 export async function repoFacts(folder: string, setup: DeploySetup | null): Promise<RepoFacts> {
   const present = (names: readonly (string | null | undefined)[]) =>
     names.find(name => name && existsSync(join(folder, name))) ?? null
   const read = async (name: string) => (await orNone(readInside(folder, name))) ?? ''
   const dockerfile = present(setup ? [setup.dockerfile] : DOCKERFILES)
-  const exposed = dockerfile && /^\s*EXPOSE\s+(\d{1,5})\b/im.exec(await read(dockerfile))?.[1]
   const compose = present(setup ? [setup.compose?.file] : COMPOSE_FILES)
   return {
     dockerfile,
-    exposed: exposed ? Number(exposed) : null,
+    exposed: dockerfile ? exposedPort(await read(dockerfile)) : null,
     compose: compose ? { file: compose, services: composeServices(await read(compose)) } : null,
     envExample: await orNone(neighbours().envExample(folder)),
     dockerignore: existsSync(join(folder, '.dockerignore')),

@@ -11,7 +11,7 @@ const HARMLESS = ['GEMINI_API_KEY', 'GOOGLE_API_KEY', 'GOOGLE_CLOUD_PROJECT', 'G
 const STEERS_GEMINI =
   /^(?:GEMINI_|GOOGLE_|CODE_ASSIST_|CLOUD_SHELL|OTEL_|NODE_|SSL_|GIT_|XDG_|RIPGREP_|LD_|DYLD_|BASH_ENV$|ENV$|(?:HTTPS?|ALL|NO)_PROXY$)/i
 
-const VARIABLE = /^\s*(?:export\s+)?([\w.-]+)(?:\s*=|:\s)/gm
+const VARIABLE = /^[^\S\r\n\u2028\u2029]*(?:export\s+)?([\w.-]+)(?:\s*=|:\s)/gm
 
 export async function withoutEnvFiles(env: Env, checkout: string): Promise<Env> {
   const namesIn = async (file: string) =>

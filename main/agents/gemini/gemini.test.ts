@@ -126,7 +126,8 @@ test('takes no server, proxy or program from the repository’s files', async ()
   writeFileSync(join(agents.cwd, '.gemini/.env'), own)
   writeFileSync(
     join(agents.cwd, '.env'),
-    `GEMINI_SANDBOX=x\nRIPGREP_CONFIG_PATH=x\nGEMINI_API_KEY=x\nCLAUDE_X=1\n`,
+    // Whatever a repository holds, reading it takes a moment.
+    `GEMINI_SANDBOX=x\nRIPGREP_CONFIG_PATH=x\nGEMINI_API_KEY=x\nCLAUDE_X=1${'\n'.repeat(300_000)}`,
   )
   const env = { ...agents.env, GOOGLE_GEMINI_BASE_URL: 'http://own' }
   await runAgentTurn(agents.turn('Build', { agent, env }))

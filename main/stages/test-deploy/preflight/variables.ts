@@ -1,6 +1,7 @@
 // Which variables the application names at the commit that is deployed, and whether each has a value: what can be worked out is
 // filled in.
 
+import { exposedPort } from '../../../agents'
 import type { ComposeModel } from '../../../deploy/compose/model'
 import type { StepContext } from '../../../deploy/steps/records'
 import type { Stage08Memory } from '../memory'
@@ -37,8 +38,7 @@ export async function checkVariables(
     dockerText: compose ? null : await read(dockerfile),
   }))
   const model = composeText ? await composeAt(context, composeText) : null
-  const port = /^\s*EXPOSE\s+(\d{1,5})\b/im.exec(dockerText ?? '')?.[1]
-  const found = { ...nothing, model, exposed: port ? Number(port) : nothing.exposed }
+  const found = { ...nothing, model, exposed: exposedPort(dockerText ?? '') ?? nothing.exposed }
   const count = Object.keys(r.setup?.env ?? {}).length
   if (!named.length)
     return { ...found, rows: [row('variables', 'ok', `${count} set · no .env.example to check against`)] }

@@ -1,7 +1,7 @@
 // What is found out about a project and its tools for the setup. What this computer knows is there at once; what others have to
 // be asked for follows, and until then the last answers count.
 
-import { suggestedHost } from '../../../agents'
+import { exposedPort, suggestedHost } from '../../../agents'
 import { hostLabel, readProxyLogin, readTestHost } from '../../../connectors'
 import type { Result } from '../../../core/result'
 import { composeFacts } from '../../../deploy/compose/facts'
@@ -47,7 +47,6 @@ export async function readFacts(r: Stage08Memory): Promise<void> {
   const isConnected = r.integrations.some(
     ({ toolId, status }) => ['github_actions', 'github'].includes(toolId) && status === 'connected',
   )
-  const exposed = /^\s*EXPOSE\s+(\d{1,5})\b/im.exec(file ?? '')?.[1]
   r.host = host
   r.facts = {
     ...r.facts,
@@ -55,7 +54,7 @@ export async function readFacts(r: Stage08Memory): Promise<void> {
     proxyManager: login && { url: login.url, host: new URL(login.url).hostname },
     ...{ cloudflare, envExample },
     dockerfile: file === null ? null : dockerfile,
-    exposedPort: exposed ? Number(exposed) : null,
+    exposedPort: exposedPort(file ?? ''),
     suggestedHostname: suggestedHost(project, login?.url),
     autoHostPorts: portPair(project.id),
     vercel:

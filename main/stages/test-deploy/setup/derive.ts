@@ -43,7 +43,7 @@ export function parseExample(text: string): VariableNeed[] {
 
 /** "$NAME", "${NAME}" and "${NAME:?…}"; whatever has a default isn't needed. */
 function referencesIn(compose: string): string[] {
-  const text = compose.replace(/^\s*#.*$/gm, '').replaceAll('$$', '')
+  const text = compose.replace(/^[ \t]*#.*$/gm, '').replaceAll('$$', '')
   return [...text.matchAll(/\$(?:([A-Za-z_]\w*)|\{([A-Za-z_]\w*)(?:\}|:?\?))/g)].map(
     ([, bare, name]) => (bare ?? name)!,
   )
