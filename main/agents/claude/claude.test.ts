@@ -41,6 +41,13 @@ test('goes on with a conversation, and says when it is gone', async () => {
   expect(lost).toMatchObject({ ok: false, error: 'No conversation found with session ID: gone' })
 })
 
+test('takes a path that a request begins with for no command', async () => {
+  const agents = await testAgents(['claude'])
+  for (const prompt of ['/login answers 500', '/vask:start Shop'])
+    await runAgentTurn(agents.turn(prompt, { agent: claude }))
+  expect(agents.turns().map(({ prompt }) => prompt)).toEqual([' /login answers 500', '/vask:start Shop'])
+})
+
 const signedOut =
   'Claude Code isn’t signed in (or its sign-in expired). Sign in again in Integrations › Claude Code.'
 const overloaded =

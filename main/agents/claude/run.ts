@@ -9,6 +9,7 @@ import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json
 import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { firstLineOf, joinTexts, usageOf, withinCheckout } from '../program/turn-text'
+import { vaskPrompt } from '../program/vask-commands'
 import {
   beginAnew,
   failedTurn,
@@ -50,9 +51,13 @@ export async function runClaudeTurn(options: ClaudeOptions): Promise<TurnResult>
   })
 }
 
+/** People begin with a path, as in "/login answers 500". Claude Code would take that for one of its commands. */
+const withoutOwnCommands = (text: string): string =>
+  text.startsWith('/') && !vaskPrompt(text) ? ` ${text}` : text
+
 async function attempt(bin: string, options: ClaudeOptions, folder: string, isOld: boolean) {
   const { cwd, env, signal, onSay } = options
-  const plain = (text: string) => withoutOutsideFiles('claude', text, options.linksOut)
+  const plain = (text: string) => withoutOwnCommands(withoutOutsideFiles('claude', text, options.linksOut))
   const prompt = plain(options.prompt)
   const args = await claudeArgs(options, folder, isOld)
   const timeoutMs = timeLimit(options.timeoutMs)
