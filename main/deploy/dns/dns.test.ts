@@ -1,9 +1,11 @@
+import { createSocket } from 'node:dgram'
 import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { startDns } from '../../../test/doubles/dns'
 import { loadConfig, setConfig } from '../../core/config'
 import { clearSealed } from '../../integrations'
+import { httpCheck } from '../checks/http-check'
 import { publicLookup, resolveName } from './lookup'
 import { cloudflareReady, ensureRecord, recordFor, zoneInfo } from './records'
 import { cloudflare } from './testing'
@@ -128,6 +130,21 @@ test('names are looked up where the world looks, then where this computer does',
   expect(await visit('localhost')).toBe(200)
   dns.names['new.test'] = ['127.0.0.1']
   expect(await visit('new.test')).toBe(200)
+
+  // Many companies let nobody ask other servers than their own.
+  const silent = [createSocket('udp4'), createSocket('udp4')]
+  for (const socket of silent) {
+    onTestFinished(() => void socket.close())
+    await new Promise<void>(resolve => socket.bind(0, '127.0.0.1', resolve))
+  }
+  const servers = silent.map(socket => `127.0.0.1:${socket.address().port}`).join()
+  setConfig(loadConfig({ PLOVIN_DNS_SERVERS: servers }))
+  const [checked, found] = await Promise.all([
+    httpCheck(`http://localhost:${port}`, new AbortController().signal),
+    resolveName('localhost'),
+  ])
+  expect(checked).toMatchObject({ status: 200 })
+  expect(found).toContain('127.0.0.1')
 
   setConfig(loadConfig({ PLOVIN_DNS_SERVERS: '' }))
   expect(await resolveName('localhost')).toContain('127.0.0.1')

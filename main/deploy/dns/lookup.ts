@@ -7,13 +7,20 @@ import { isIP, type LookupFunction } from 'node:net'
 import { config } from '../../core/config'
 import type { StepContext } from '../steps/records'
 
-/** Null when there are none. */
+/** Null when there are none. Where the public servers can't be asked, this computer's own have to do. */
 export async function resolveName(hostname: string): Promise<string[] | null> {
   const resolver = publicResolver()
+  let isAnswered = resolver !== null
+  const noted = ({ code }: NodeJS.ErrnoException) => {
+    isAnswered &&= code === 'ENOTFOUND' || code === 'ENODATA'
+    return []
+  }
   const found = resolver
-    ? await Promise.all([resolver.resolve4(hostname).catch(none), resolver.resolve6(hostname).catch(none)])
-    : [(await systemLookup(hostname, { all: true }).catch(none)).map(({ address }) => address)]
+    ? await Promise.all([resolver.resolve4(hostname).catch(noted), resolver.resolve6(hostname).catch(noted)])
+    : []
   const addresses = [...new Set(found.flat())]
+  if (!addresses.length && !isAnswered)
+    for (const { address } of await systemLookup(hostname, { all: true }).catch(none)) addresses.push(address)
   return addresses.length ? addresses : null
 }
 
@@ -76,7 +83,8 @@ export const addressesOf = async (content: string): Promise<string[]> =>
 function publicResolver(): Resolver | null {
   const { dnsServers } = config()
   if (!dnsServers.length) return null
-  const resolver = new Resolver({ timeout: 4000, tries: 2 })
+  // Where nobody may ask them, each has to be waited for before a request can begin.
+  const resolver = new Resolver({ timeout: 2000, tries: 1 })
   resolver.setServers(dnsServers)
   return resolver
 }
