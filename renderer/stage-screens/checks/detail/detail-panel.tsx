@@ -80,7 +80,7 @@ export function DetailPanel({ s, check, initialTab, onStay, onDismiss }: DetailP
           </PaneBody>
         )}
         {tab === 'config' && (
-          <PaneBody>
+          <PaneBody flush={!check.config}>
             <Config check={check} />
           </PaneBody>
         )}

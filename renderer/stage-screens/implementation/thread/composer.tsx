@@ -71,7 +71,8 @@ export function Composer({ task, phase, work, s, text, onChange }: ComposerProps
       <div className={styles.kinds}>
         <SegmentedControl size="sm" label="Message kind" options={kinds} value={mode} onChange={pick} />
         <span title={hint} className={styles.hint}>
-          {hint}
+          {/* No line ends within “VASK-24”. */}
+          {hint.replaceAll('-', '-\u2060')}
         </span>
         <span className={styles.keys}>{OS.shortcut('⌘↵')}</span>
       </div>

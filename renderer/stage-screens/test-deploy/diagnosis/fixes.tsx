@@ -2,7 +2,7 @@
 import { Check, Settings } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { DiagnosisFix, SetupChanges, SetupView } from '../../../../main/stages/test-deploy/records'
-import { Button, cx, Pill } from '../../../ui/kit'
+import { Button, cx, Pill, reveal } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Code } from '../../common'
 import { isHeld } from '../actions'
@@ -37,29 +37,31 @@ export function Fixes({ s, fixes, reasons }: FixesProps) {
   const [shown, setShown] = useState<number | null>(null)
   const patch = shown === null ? null : fixes[shown]?.patch
   return (
-    <>
-      <div className={cx(styles.answers, reasons ? styles.beside : undefined)}>
-        {reasons}
-        {fixes.length ? (
-          <ol aria-label="Suggested fixes" className={styles.fixes}>
-            {fixes.map((fix, index) => (
-              <FixCard
-                // biome-ignore lint/suspicious/noArrayIndexKey: the list of an investigation never changes
-                key={index}
-                s={s}
-                fix={fix}
-                number={index + 1}
-                open={shown === index}
-                onPatch={() => setShown(shown === index ? null : index)}
-              />
-            ))}
-          </ol>
-        ) : (
-          <p className={styles.hint}>No fix suggested.</p>
-        )}
-      </div>
-      {patch && <Code title="Suggested change" text={patch} />}
-    </>
+    <div className={cx(styles.answers, reasons ? styles.beside : undefined)}>
+      {reasons}
+      {fixes.length ? (
+        <ol aria-label="Suggested fixes" className={styles.fixes}>
+          {fixes.map((fix, index) => (
+            <FixCard
+              // biome-ignore lint/suspicious/noArrayIndexKey: the list of an investigation never changes
+              key={index}
+              s={s}
+              fix={fix}
+              number={index + 1}
+              open={shown === index}
+              onPatch={() => setShown(shown === index ? null : index)}
+            />
+          ))}
+        </ol>
+      ) : (
+        <p className={styles.hint}>No fix suggested.</p>
+      )}
+      {patch && (
+        <div ref={reveal} className={styles.patch}>
+          <Code title="Suggested change" text={patch} />
+        </div>
+      )}
+    </div>
   )
 }
 
