@@ -8,7 +8,10 @@ import type { SshHost } from './host'
 
 const TIMEOUT_MS = 60_000
 
-export type SshOptions = Pick<RunOptions, 'timeoutMs' | 'signal' | 'input' | 'onStdin' | 'onLine' | 'onShown'>
+export type SshOptions = Pick<
+  RunOptions,
+  'timeoutMs' | 'signal' | 'input' | 'onStdin' | 'onLine' | 'onShown' | 'isPrivate'
+>
 
 /** Never throws: whatever happens comes back as a result. */
 export async function ssh(

@@ -16,6 +16,8 @@ export interface RunOptions extends ChildOptions {
   onPartial?: (stream: OutputStream, text: string) => void
   /** False: the result has no output. For programs that print without end, whose lines are read as they come. */
   keepOutput?: boolean
+  /** The diagnostics log gets nothing of the output: it may have secrets of a product, which aren't known as such here. */
+  isPrivate?: boolean
   /** Whatever the program has started ends with it, however it ends: servers, watchers, helpers that left it. */
   endsAll?: boolean
 }
@@ -46,7 +48,8 @@ export async function run(
   const readers = { stdout, stderr }
   const ending = await (options.endsAll ? executeAll : execute)(file, args, options, readers)
   const result = { ...ending, stdout: stdout.end(), stderr: stderr.end() }
-  recordCli({ file, args, ms: Math.round(performance.now() - started), ...result })
+  const said = options.isPrivate && { stdout: '', stderr: '' }
+  recordCli({ file, args, ms: Math.round(performance.now() - started), ...result, ...said })
   return result
 }
 

@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { describeOnHost, freePort, startEngine } from '../../../test/deploy-host'
 import { loadConfig, setConfig } from '../../core/config'
+import { initDiagnostics } from '../../core/diagnostics'
 import { type GitProject, gitProject } from '../../git/testing'
 import { Canceled } from '../steps/errors'
 import { type TestStep, testSetup, testStep } from '../steps/testing'
@@ -53,7 +54,12 @@ await describeOnHost('an application in one container', ({ engine, login, sshCom
       detail: expect.stringMatching(/^testhost · healthy on :2\d{4}$/),
     })
     expect(await ask(first.plan.hostPort)).toBe('1 hello')
+    const log = initDiagnostics(join(shop.folder, 'log'), { hookProcess: false })
     expect(await runningVariables(first)).toEqual({ GREETING: 'hello' })
+    // A support session may read it.
+    expect(log.read({ kind: 'cli' }).total).toBe(2)
+    expect(log.read({ search: 'hello' }).total).toBe(0)
+    log.stop()
     expect(engine.docker('exec', first.plan.container, 'node', '-p', 'process.env.KEY')).toBe('two\nlines')
 
     const liveVersion = first.plan.version

@@ -17,7 +17,7 @@ export async function runningVariables(context: HostContext): Promise<Record<str
   const stack = `docker inspect --format '{{index .Config.Labels "com.docker.compose.project"}}' ${shellQuoted(newest.name)}`
   // Without variables there is no file.
   const script = `${stack} && { [ ! -e ${file} ] || cat ${file}; }`
-  const { code, stdout, stderr } = await onHost(context, script, { echo: false })
+  const { code, stdout, stderr } = await onHost(context, script, { echo: false, isPrivate: true })
   if (code !== 0)
     throw new StepError(
       `The variables of ${newest.version} can’t be read on ${context.plan.host}: ${tail(stderr, 1)}`,

@@ -48,6 +48,7 @@ async function containerLogs(r: Stage08Memory, { key }: DeployStep, signal: Abor
   const plan = planOf(r)
   if (!r.host || !plan?.container || (key !== 'start_container' && key !== 'smoke_test')) return ''
   const command = `docker logs --tail 200 ${shellQuoted(plan.container)} 2>&1`
-  const { code, stdout } = await ssh(r.host, command, await getShellEnv(), { timeoutMs: READ_MS, signal })
+  const options = { timeoutMs: READ_MS, signal, isPrivate: true }
+  const { code, stdout } = await ssh(r.host, command, await getShellEnv(), options)
   return code === 0 ? stdout : ''
 }

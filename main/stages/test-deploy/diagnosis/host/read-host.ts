@@ -118,7 +118,7 @@ export async function readHost(
   for (const { title, command } of sections) {
     if (signal.aborted) break
     say(`Reading the test host: ${title.toLowerCase()}…`)
-    const result = await ssh(host, command, env, { timeoutMs: READ_MS, signal })
+    const result = await ssh(host, command, env, { timeoutMs: READ_MS, signal, isPrivate: true })
     const said = [result.stdout, result.stderr].map(part => part.trimEnd()).filter(Boolean)
     text.push(`## ${title}`, `$ ${command}`)
     if (sshFailed(result) || result.timedOut)
