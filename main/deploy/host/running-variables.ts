@@ -23,11 +23,24 @@ export async function runningVariables(context: HostContext): Promise<Record<str
       `The variables of ${newest.version} can’t be read on ${context.plan.host}: ${tail(stderr, 1)}`,
     )
   const [project, ...lines] = stdout.split('\n')
-  if (project) return parseComposeEnv(lines.join('\n'))
-  return Object.fromEntries(
+  return project ? parseComposeEnv(lines.join('\n')) : variablesIn(lines)
+}
+
+/** Those that a container has, whoever has started it, with its image's. Empty when there is no such container. */
+export async function containerVariables(
+  context: Parameters<typeof onHost>[0],
+  container: string,
+): Promise<Record<string, string>> {
+  const format = '{{range .Config.Env}}{{println .}}{{end}}'
+  const command = `docker inspect --format '${format}' ${shellQuoted(container)}`
+  const { stdout } = await onHost(context, command, { echo: false })
+  return variablesIn(stdout.split('\n'))
+}
+
+const variablesIn = (lines: readonly string[]): Record<string, string> =>
+  Object.fromEntries(
     lines.flatMap(line => {
       const equals = line.indexOf('=')
       return equals > 0 ? [[line.slice(0, equals), line.slice(equals + 1)]] : []
     }),
   )
-}

@@ -3,6 +3,7 @@
 
 import { chooseAgent, runAgentTurn, TurnTracker } from '../../../agents'
 import type { Env } from '../../../core/platform'
+import { containerVariables } from '../../../deploy/host/running-variables'
 import { type Checkout, inWorkTree } from '../../../git'
 import { messageOf } from '../../common/work'
 import { fetchNewest, hasCommit } from '../drive/commit'
@@ -41,7 +42,7 @@ export async function investigate(
   failure: Failure,
   { checkout, env, signal, runId, show }: Investigation,
 ): Promise<Partial<Diagnosis>> {
-  const mask = masker(r.setup ? secretsOf(r.setup) : [])
+  const mask = masker(await secretsIn(r, failure, { env, signal }))
   const host = await readHost(failure, { host: r.host, env, signal, say: show })
   signal.throwIfAborted()
   show('Checking out the deployed commit…')
@@ -77,6 +78,21 @@ export async function investigate(
       : turn.error || 'The agent stopped without an answer.'
     return { ...about, status: 'failed', error: mask(error), raw: text.slice(0, LONGEST_RAW) || null }
   })
+}
+
+/** The container may have been started from another computer, with values of its own: what it prints has those. */
+async function secretsIn(
+  { setup, host }: Stage08Memory,
+  { route, plan }: Failure,
+  place: Pick<Investigation, 'env' | 'signal'>,
+): Promise<string[]> {
+  if (!setup) return []
+  const own = secretsOf(setup)
+  if (route !== 'docker' || !plan || !host) return own
+  // A host that can't be asked tells nothing else either.
+  const env = await containerVariables({ ...place, host, add() {} }, plan.container).catch(() => ({}))
+  // Of those, only names tell what is secret: the image has set some of them.
+  return [...own, ...secretsOf({ ...setup, env, derived: Object.keys(env), former: [] })]
 }
 
 async function inCopy<T>(checkout: Checkout, commit: string, work: (path: string) => Promise<T>): Promise<T> {

@@ -3,6 +3,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../../../test/deploy-host'
 import { loadConfig, setConfig } from '../../../../core/config'
+import { containerVariables } from '../../../../deploy/host/running-variables'
 import type { DeployStepKey } from '../../../../deploy/records'
 import { deployment, planFor } from '../../testing'
 import type { Failure } from '../failure'
@@ -36,6 +37,9 @@ await describeOnHost('a failure on a host', ({ engine, login, sshCommand }) => {
       new RegExp(`LISTEN.*:${hostPort} `),
     ])
       expect(started).toMatch(part)
+    const look = { host: login, env: process.env, signal: new AbortController().signal, add() {} }
+    expect(await containerVariables(look, name)).toHaveProperty('PATH')
+    expect(await containerVariables(look, 'gone')).toEqual({})
     expect(await read('smoke_test', 'gone')).toMatch(/No such (?:object|container): gone\n\(exit 1\)/i)
     expect(await read('create_dns')).toMatch(/^Plovin reads nothing on the test host for this step/)
   })
