@@ -3,6 +3,7 @@
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Env } from '../../../../core/platform'
+import { readInside } from '../../../../git'
 import { CHECK_NAME } from '../../../build/findings/check-names'
 import { readable } from '../../../build/turns/documents'
 import { configOf, emptyOutput } from '../../outcome'
@@ -36,11 +37,12 @@ async function runTests(context: CheckContext, program: string): Promise<CheckOu
     timeoutMs,
     env: { ...env, PLAYWRIGHT_JSON_OUTPUT_FILE: file, PLAYWRIGHT_JSON_OUTPUT_NAME: file },
   }
+  const settings = (await readInside(repo.root, repo.playwrightConfig!).catch(() => null)) ?? ''
   const attempt = async (): Promise<Attempt> => {
     for (const old of [file, results]) await rm(old, { recursive: true, force: true })
     const result = await exec(program, args, options)
     const report = await readReport(file)
-    const stranger = report && (await strangerIn(report, signal))
+    const stranger = report && (await strangerIn(report, settings, signal))
     return { result, report: stranger ? { ...report, errors: [...report.errors, stranger] } : report }
   }
   const asked = versionOf(context, program)

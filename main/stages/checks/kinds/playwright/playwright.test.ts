@@ -206,7 +206,9 @@ test('the app that the tests start is this code’s, and ends with them', async 
   const other = createServer((_, answer) => answer.end()).listen(port, '127.0.0.1')
   onTestFinished(() => void other.close())
   writeFileSync(join(root, 'tests/a.spec.js'), spec(`test('opens', () => {})`))
-  for (const REUSE of [undefined, '1']) {
+  const several = `export default { webServer: [{ command: 'exit 1', url: 'http://127.0.0.1:${port}', reuseExistingServer: true }] }`
+  for (const REUSE of [undefined, '1', 'one of several']) {
+    if (REUSE?.includes('several')) writeFileSync(join(root, 'playwright.config.js'), several)
     const again = await testContext(root, { shellEnv: { ...context.shellEnv, REUSE } })
     expect(await playwright.run(again.context), `Reused: ${REUSE}`).toMatchObject({
       ...{ looked: false, status: 'failed', findings: [{ rule: 'plovin.setup.playwright.port' }] },

@@ -38,25 +38,42 @@ const ANSWER_MS = 2000
 
 /**
  * Where the settings allow it, Playwright tests whatever answers at the app's address, and says nothing of it. Its own server has
- * ended with it, so who still answers is another program.
+ * ended with it, so who still answers is another program. `settings` is the text of its configuration.
  */
 export async function strangerIn(
   { config }: PlaywrightReport,
+  settings: string,
   signal: AbortSignal,
 ): Promise<{ message: string } | null> {
   const { reuseExistingServer, port, url = port && `http://localhost:${port}` } = config?.webServer ?? {}
-  if (!reuseExistingServer || !url) return null
+  const own = reuseExistingServer && url ? [url] : []
   const end = within(ANSWER_MS, signal)
-  const answers = await fetch(url, { redirect: 'manual', signal: end }).then(
-    async ({ body }) => {
-      await body?.cancel()
-      return true
-    },
-    () => false,
+  const answering = await Promise.all(
+    (config?.webServer ? own : addressesIn(settings)).map(address =>
+      fetch(address, { redirect: 'manual', signal: end }).then(
+        async ({ body }) => {
+          await body?.cancel()
+          return address
+        },
+        () => null,
+      ),
+    ),
   )
-  return answers
-    ? { message: `${url} is already used, make sure that nothing is running on the port.` }
+  const stranger = answering.find(Boolean)
+  return stranger
+    ? { message: `${stranger} is already used, make sure that nothing is running on the port.` }
     : null
+}
+
+const ADDRESS =
+  /\burl: *['"`](https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\])[:/][^'"`]*)|\bport: *(\d+)/g
+
+/** Where the app has several servers, the report names none of them. */
+function addressesIn(settings: string): string[] {
+  const inUse = settings.replace(/^[ \t]*\/\/.*$/gm, '')
+  return /\breuseExistingServer: *true\b/.test(inUse)
+    ? Array.from(inUse.matchAll(ADDRESS), ([, url, port]) => url ?? `http://localhost:${port}`)
+    : []
 }
 
 export const isSetupProblem = (message: string): boolean => PROBLEMS.some(({ said }) => said.test(message))
