@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
-import { createProject, startRun } from '../session'
+import { call, createProject, startRun } from '../session'
 import { must, testServices } from '../session/testing'
 import {
   createDeployment,
+  environmentFact,
   finishDeployment,
   getEnvironment,
   linkRun,
@@ -10,7 +11,6 @@ import {
   nameDeployment,
   retryDeployment,
   rollback,
-  updateEnvironment,
   updateStep,
 } from './service'
 
@@ -51,7 +51,8 @@ test('a deployment fails, is retried from there, and a later one is taken back t
   expect(await finishDeployment('dep_none', 'failed')).toMatchObject({ error: { code: 'not_found' } })
 
   const place = { url: 'https://shop.example.com', container: 'c'.repeat(400), dns: null }
-  must(await updateEnvironment(project, 'test', { ...place, health: 'healthy' }))
+  const fact = environmentFact(project, 'test', { ...place, health: 'healthy' })
+  must(await call(fact.method, fact.path, fact.body))
   expect(must(await getEnvironment(project, 'test'))).toMatchObject({
     ...place,
     container: 'c'.repeat(300),

@@ -1,8 +1,7 @@
 // What the pipeline service keeps of deployments and of the environments that they make. A change that is sent twice
 // counts twice: who repeats one whose answer was lost looks first whether it was made.
 
-import type { Result } from '../core/result'
-import { call, idempotent, path } from '../session'
+import { call, type Fact, idempotent, path } from '../session'
 import type {
   DeployEnvironment,
   Deployment,
@@ -73,11 +72,12 @@ type Place = Pick<EnvironmentRecord, 'url' | 'host' | 'container' | 'proxy' | 'd
 /** The service refuses longer texts. */
 const LONGEST_TEXT = 300
 
-export function updateEnvironment(
+/** To be sent until it arrives. */
+export function environmentFact(
   projectId: string,
   environment: DeployEnvironment,
   change: Partial<Place>,
-): Promise<Result<EnvironmentRecord>> {
+): Fact {
   const texts = Object.entries(change).map(([name, value]) => [name, value?.slice(0, LONGEST_TEXT) ?? null])
-  return call('PATCH', placeOf(projectId, environment), Object.fromEntries(texts))
+  return { method: 'PATCH', path: placeOf(projectId, environment), body: Object.fromEntries(texts) }
 }

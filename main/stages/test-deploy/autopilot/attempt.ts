@@ -4,6 +4,7 @@ import { STEP_META } from '../../../deploy/steps/table'
 import { codeBlock } from '../../common/text'
 import type { Job } from '../../common/work'
 import { askForFix } from '../chat/operations'
+import { movesAddress } from '../chat/proposal'
 import { patchSetup } from '../chat/setup'
 import { diagnose, diagnosed } from '../diagnosis/diagnose'
 import type { Stage08Memory } from '../memory'
@@ -77,7 +78,8 @@ async function investigated(
     tell(fix.title, detail, 'asked')
     return null
   }
-  if (movesAddress(fix)) {
+  // The agent has read what others have written: where the product is reached is for the user to say.
+  if (movesAddress(fix.setup)) {
     const detail = 'It moves an address: apply it under the failed step if it’s right.'
     tell(fix.title, detail, 'asked')
     return null
@@ -116,12 +118,6 @@ async function investigated(
   tell(fix.title, `Committed ${version} and pushed it; deploying it.`, 'applied', 'agent')
   return { sha }
 }
-
-/** The agent has read what others have written: where the product is reached is for the user to say. */
-const movesAddress = ({ setup }: DiagnosisFix): boolean =>
-  (['hostname', 'forwardHost', 'dnsTarget', 'proxied', 'extraHosts'] as const).some(
-    field => setup?.[field] !== undefined,
-  )
 
 const requestFor = ({ step, error }: Failed, { title, detail, files, patch }: DiagnosisFix): string =>
   [

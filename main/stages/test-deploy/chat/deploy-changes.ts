@@ -6,6 +6,7 @@ import { no, refuse } from '../drive/refuse'
 import type { Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
 import { retryFrom } from '../record/standing'
+import { commitOf } from '../record/versions'
 import type { PhaseRequest, Stage08View, UndeployedChange } from '../records'
 import { store } from '../store'
 
@@ -41,7 +42,6 @@ function phaseAgain(r: Stage08Memory, changed: string | null): PhaseRequest | nu
   const id = deployment?.source?.phaseId ?? known?.phase?.id
   const number = deployment?.source?.phaseNumber ?? known?.phase?.number
   const name = deployment?.source?.phaseName ?? known?.phase?.name
-  const commit = deployment?.commit
-  const sha = changed ?? known?.sha ?? (/^[\da-f]{40}$/i.test(commit ?? '') ? commit : null)
+  const sha = changed ?? (deployment ? commitOf(r, deployment) : null)
   return id && number !== undefined && sha ? { id, number, name: name || `Phase ${number}`, sha } : null
 }

@@ -2,18 +2,9 @@
 // that counts only where the user has named it, and else is a suggestion.
 
 import { isObject } from '../../common/text'
-import { isPort, textOf, textsOf } from '../diagnosis/json-answer'
+import { LONGEST_PLACE, setupChanges } from '../diagnosis/answer'
+import { textOf } from '../diagnosis/json-answer'
 import type { SetupChangeRow, SetupChanges, SetupInput, SetupView } from '../records'
-
-const PLACES = [
-  'hostname',
-  'dockerfile',
-  'composeFile',
-  'composeService',
-  'forwardHost',
-  'dnsTarget',
-] as const
-const LONGEST_PLACE = 300
 
 const LABELS = {
   hostname: 'Test address',
@@ -41,15 +32,11 @@ const isAutomatic = (value: unknown): boolean =>
 /** Only what has the right form. */
 export function proposalIn(given: unknown): Proposal {
   if (!isObject(given)) return {}
-  const proposal: Proposal = {}
-  if (isPort(given.containerPort)) proposal.containerPort = given.containerPort
-  const paths = textsOf(given.smokePaths, Number.POSITIVE_INFINITY).filter(path => path.startsWith('/'))
-  if (paths.length) proposal.smokePaths = paths.slice(0, 10)
-  for (const field of PLACES) {
+  const proposal: Proposal = { ...setupChanges(given) }
+  for (const field of ['composeFile', 'composeService'] as const) {
     const place = textOf(given[field], LONGEST_PLACE)
     if (place) proposal[field] = place
   }
-  if (typeof given.proxied === 'boolean') proposal.proxied = given.proxied
   if (Array.isArray(given.ports)) {
     const rows = given.ports
       .filter(isObject)
@@ -64,11 +51,6 @@ export function proposalIn(given: unknown): Proposal {
     given.hostPorts.every(Number.isInteger)
   )
     proposal.hostPorts = given.hostPorts
-  // An empty list takes away what is set.
-  if (Array.isArray(given.extraHosts)) {
-    const hosts = textsOf(given.extraHosts, Number.POSITIVE_INFINITY).filter(entry => entry.includes(':'))
-    proposal.extraHosts = hosts.slice(0, 20)
-  }
   return proposal
 }
 
@@ -99,6 +81,9 @@ export const needsBuild = ({ dockerfile, composeFile, composeService }: Proposal
 // ── Whose wish it is ─────────────────────────────────────────────────────────────────────────────────────────────
 
 const ADDRESSES: Field[] = ['hostname', 'forwardHost', 'dnsTarget', 'proxied', 'extraHosts']
+export const movesAddress = (changes: SetupChanges | null): boolean =>
+  fieldsOf(changes ?? {}).some(field => ADDRESSES.includes(field))
+
 /** They open the host to everybody. */
 const PORTS: Field[] = ['ports', 'hostPorts']
 

@@ -6,7 +6,7 @@ import { type Fields, isPort, textOf, textsOf } from './json-answer'
 
 export const MAX_FIXES = 6
 const MAX_PATCH = 20_000
-const LONGEST_PLACE = 300
+export const LONGEST_PLACE = 300
 
 const PLACES = ['code', 'setup', 'host', 'integration'] as const
 const CONFIDENCES = ['high', 'medium', 'low'] as const

@@ -7,7 +7,7 @@ import type { Stage08Memory } from '../memory'
 import { phaseOfDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
 import { readStepLines } from '../record/load'
-import { liveDeployment, versionOf } from '../record/versions'
+import { commitOf, liveDeployment, versionOf, wholeCommit } from '../record/versions'
 import type { DeployStepView, SetupView, StepLine } from '../records'
 import { viewSetup } from '../setup/store'
 import { stepsOf } from '../view/steps'
@@ -28,9 +28,6 @@ export interface Failure {
   setup: SetupView | null
 }
 
-const whole = (commit: string | null | undefined): string | null =>
-  commit && /^[\da-f]{40}$/i.test(commit) ? commit : null
-
 /** Null: nothing has failed. */
 export async function readFailure(r: Stage08Memory): Promise<Failure | null> {
   const [deployment] = r.deployments
@@ -39,15 +36,14 @@ export async function readFailure(r: Stage08Memory): Promise<Failure | null> {
   if (!deployment || !step) return null
   const read = await readStepLines(r, step.key)
   const live = liveDeployment(r)
-  const commitOf = ({ id, commit }: typeof deployment) => whole(r.index[id]?.sha) ?? whole(commit)
   const plan = planOf(r)
   return {
     project: r.project.name,
     route: deployment.route,
     version: versionOf(r, deployment),
     phase: phaseOfDeployment(r, deployment),
-    commit: whole(plan?.sha) ?? commitOf(deployment),
-    liveCommit: live && commitOf(live),
+    commit: wholeCommit(plan?.sha) ?? commitOf(r, deployment),
+    liveCommit: live && commitOf(r, live),
     ...{ steps, step, plan },
     log: read.ok && read.data.length ? read.data : (r.lines.get(step.key) ?? step.lines),
     setup: r.setup && viewSetup(r.setup),

@@ -18,7 +18,7 @@ import { isWaiting, putDeployment, stageRoute, stepKeysOf } from '../record/depl
 import { planOf } from '../record/fold'
 import { remember } from '../record/index-file'
 import { nextStep, retryFrom } from '../record/standing'
-import { versionOf } from '../record/versions'
+import { commitOf, versionOf, wholeCommit } from '../record/versions'
 import { hasCommit, newestCommit } from './commit'
 import type { DriveMode } from './drive'
 import type { Chosen } from './plan'
@@ -55,7 +55,7 @@ const CHOICES: Record<DriveMode, Choose> = {
     }
     return {
       deployment: r.deployments[0] ?? deployment,
-      sha: commitOf(r, deployment) ?? planOf(r)?.sha ?? null,
+      sha: commitOf(r, deployment) ?? wholeCommit(planOf(r)?.sha),
       target: targetOf(r, deployment),
     }
   },
@@ -71,7 +71,7 @@ const CHOICES: Record<DriveMode, Choose> = {
     const retried = must(await retryDeployment(deployment.id, from), 'retry the deployment')
     return {
       deployment: retried,
-      sha: commitOf(r, deployment) ?? planOf(r)?.sha ?? null,
+      sha: commitOf(r, deployment) ?? wholeCommit(planOf(r)?.sha),
       target: targetOf(r, deployment),
     }
   },
@@ -144,9 +144,6 @@ async function onRoute(r: Stage08Memory, deployment: Deployment): Promise<Deploy
 /** Of a way back that is gone on with. It may have been cut off before anything was noted of it. */
 const targetOf = ({ index }: Stage08Memory, { id, rollbackTargetDeploymentId: target }: Deployment) =>
   target ? (index[id] ?? index[target]) : undefined
-
-const commitOf = (r: Stage08Memory, { id, commit }: Deployment): string | null =>
-  r.index[id]?.sha ?? (commit && /^[0-9a-f]{40}$/.test(commit) ? commit : null)
 
 /** What a deployment needs that doesn't ask for the newest code. */
 export function commitFor(r: Stage08Memory, { mode, target }: Wanted): string | null {

@@ -1,6 +1,7 @@
 // How a deployment ends. Its own result is sent before that of its run, which others build on, and both until they are taken.
 
 import { cleanUp } from '../../../deploy/publish/clean-up'
+import { environmentFact } from '../../../deploy/service'
 import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
 import { path } from '../../../session'
 import type { Run } from '../../../session/records'
@@ -43,12 +44,7 @@ export async function succeed(journey: Journey): Promise<void> {
   await keepChanges(context)
   const { url, host, container, proxy, dns } = madeBy(r)
   const place = { url, host, container, proxy: proxy?.value ?? null, dns: dns?.value ?? null }
-  const texts = Object.entries(place).map(([name, value]) => [name, value?.slice(0, LONGEST_TEXT) ?? null])
-  store.post(r, {
-    method: 'PATCH',
-    path: path`/projects/${r.project.id}/environments/${'test'}`,
-    body: { ...Object.fromEntries(texts), health: 'healthy' },
-  })
+  store.post(r, environmentFact(r.project.id, 'test', { ...place, health: 'healthy' }))
   finishDeployment(journey, 'succeeded')
   // Together with it: whoever finds the one finds the other.
   if (!run.isBorrowed) finishRun(journey)
@@ -57,9 +53,6 @@ export async function succeed(journey: Journey): Promise<void> {
   // Who cancels now only ends the waiting for a service that is away. One that is there must not be asked before it knows.
   if (run.signal.reason !== QUITTING) await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
 }
-
-/** The service refuses longer ones. */
-const LONGEST_TEXT = 300
 
 function finishRun({ r, run, context }: Journey): void {
   const finishedAt = new Date().toISOString()

@@ -17,13 +17,23 @@ export function versionOf(
   return index[id]?.version || tag || commit?.slice(0, 7) || '—'
 }
 
+/** Null: it is none, or only the beginning of one. */
+export const wholeCommit = (commit: string | null | undefined): string | null =>
+  commit && /^[\da-f]{40}$/i.test(commit) ? commit : null
+
+/** That a deployment brings, if it is known. */
+export const commitOf = (
+  { index }: Pick<Known, 'index'>,
+  { id, commit }: Pick<Deployment, 'id' | 'commit'>,
+): string | null => wholeCommit(index[id]?.sha) ?? wholeCommit(commit)
+
 /** The newest first. */
 export const passed = ({ deployments }: Pick<Known, 'deployments'>): Deployment[] =>
   deployments
     .filter(({ result }) => result === 'succeeded')
     .sort((one, other) => endOf(other).localeCompare(endOf(one)))
 
-const endOf = ({ finishedAt, createdAt }: Deployment): string => finishedAt ?? createdAt
+export const endOf = ({ finishedAt, createdAt }: Deployment): string => finishedAt ?? createdAt
 
 /** It was cut off after the address had been moved to it. */
 const hasAddress = ({ result, steps }: Deployment): boolean =>

@@ -4,13 +4,11 @@ import type { Deployment } from '../../../deploy/records'
 import type { Stage08Memory } from '../memory'
 import { isWaiting, phaseOfDeployment } from '../record/deployments'
 import { phaseOf } from '../record/standing'
-import { liveDeployment, versionOf } from '../record/versions'
+import { endOf, liveDeployment, versionOf } from '../record/versions'
 import type { PhaseDeploy, Stage08View } from '../records'
 import { environmentOf } from './environment'
 
 const RECENT = 5
-
-const timeOf = ({ finishedAt, createdAt }: Deployment): string => finishedAt ?? createdAt
 
 /** The version that a rollback brings back. */
 export function rollbackTo(r: Stage08Memory, { rollbackTargetDeploymentId: id }: Deployment): string | null {
@@ -28,7 +26,7 @@ export function recentOf(r: Stage08Memory): Stage08View['recent'] {
     return deployment.id === live?.id ? 'live' : 'replaced'
   }
   return r.deployments.slice(0, RECENT).map(deployment => ({
-    ...{ id: deployment.id, version: versionOf(r, deployment), at: timeOf(deployment) },
+    ...{ id: deployment.id, version: versionOf(r, deployment), at: endOf(deployment) },
     ...{ state: stateOf(deployment), phase: phaseOfDeployment(r, deployment) },
     rollbackOf: rollbackTo(r, deployment),
   }))
@@ -54,7 +52,7 @@ export function phaseDeploysOf(r: Stage08Memory): PhaseDeploy[] {
     const state = stateOf(deployment)
     deploys.set(number, {
       ...{ phase: number, deploymentId: deployment.id, version: versionOf(r, deployment), state },
-      ...{ at: timeOf(deployment), url: state === 'live' ? environmentOf(r).url : null },
+      ...{ at: endOf(deployment), url: state === 'live' ? environmentOf(r).url : null },
     })
   }
   const asked = r.phaseRequest

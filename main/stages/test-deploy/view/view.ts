@@ -8,7 +8,7 @@ import { isEarly, phaseOfDeployment, stageRoute } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'
 import { lastEvent, planOf } from '../record/fold'
 import { gateReasons, phaseOf, retryFrom } from '../record/standing'
-import { rollbackTarget, versionOf } from '../record/versions'
+import { endOf, rollbackTarget, versionOf } from '../record/versions'
 import type { Stage08View } from '../records'
 import { viewSetup } from '../setup/store'
 import { diagnosisOf } from './diagnosis'
@@ -45,7 +45,7 @@ export function view(r: Stage08Memory): OwnView<'deploy_test'> {
     facts: r.facts,
     rollbackTarget: target && {
       ...{ deploymentId: target.id, version: versionOf(r, target) },
-      at: target.finishedAt ?? target.createdAt,
+      at: endOf(target),
     },
     retryFrom: retryFrom(r),
     input: r.input,
