@@ -107,16 +107,23 @@ test('nothing follows on an attempt that is stopped, nor on a fix that moves the
   expect(t.r.setup?.forwardHost).toBeNull()
 })
 
-test.each<[string, { error?: string; attempts?: number; seen?: number; chosen?: boolean }, string | null]>([
+test.each<
+  [
+    string,
+    { error?: string; attempts?: number; seen?: number; chosen?: boolean; setup?: null },
+    string | null,
+  ]
+>([
   ['a refused setup', { error: 'Before deploying: Sign in.' }, 'Needs you — Sign in.'],
+  ['an environment that was never set up', { setup: null }, 'Needs you — Automatic fixes begin once'],
   ['the fourth attempt', { attempts: 3 }, 'Stopped after 3 automatic attempts — '],
   ['a failure that has come back twice', { attempts: 2, seen: 2 }, 'The same failure came back — '],
   ['a user who wants to do it', { chosen: false, attempts: 3 }, null],
-])('%s ends it', (_, { error = 'GET / answered 500', attempts = 0, seen = 0, chosen }, told) => {
+])('%s ends it', (_, { error = 'GET / answered 500', attempts = 0, seen = 0, chosen, ...setup }, told) => {
   const folder = mkdtempSync(join(tmpdir(), 'autopilot-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   setShell(fakeShell(folder))
-  const r = memory({ deployments: [deployment({ at: 'smoke_test', error })] })
+  const r = memory({ deployments: [deployment({ at: 'smoke_test', error })], ...setup })
   const signatures = Array(seen).fill(signatureOf(failedStep(r)!))
   Object.assign(fixes.of('p'), { attempts, signatures })
   if (chosen !== undefined) fixes.choose('p', chosen)

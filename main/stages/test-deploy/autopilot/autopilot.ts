@@ -20,12 +20,16 @@ const MOST_ALIKE = 2
 
 export function autopilot(r: Stage08Memory): void {
   const failed = failedStep(r)
-  if (!failed || !isOn(r) || isInUse(r) || driverElsewhere(r) || !r.setup) return
+  if (!failed || !isOn(r) || isInUse(r) || driverElsewhere(r)) return
   const { deployment, error, step } = failed
   const tell = (title: string, detail: string, outcome: 'asked' | 'gave_up' | 'failed') =>
     note(r, { step: step.key, source: 'plovin', title, detail, outcome })
   if (error.startsWith(BEFORE) || error === 'Canceled') {
     tell('Needs you', error.replace(BEFORE, ''), 'asked')
+    return
+  }
+  if (!r.setup) {
+    tell('Needs you', 'Automatic fixes begin once the environment’s setup is saved.', 'asked')
     return
   }
   const state = fixes.of(r.project.id)
