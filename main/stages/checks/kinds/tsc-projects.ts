@@ -2,8 +2,10 @@
 // that is missing, or older than the code, it has to be built first.
 
 import { readInside } from '../../../git'
+import { pathsIn } from '../findings/source'
 import type { CheckContext } from '../records'
 import { commandLine, localBin } from '../repository/commands'
+import { isConfigFile, typeScriptFiles } from '../repository/sources'
 import { endedByItself, outputOf } from './script'
 
 export interface CompilerRun {
@@ -12,7 +14,7 @@ export interface CompilerRun {
   /** By its exit code, or because it was ended. */
   failed: boolean
   ended: boolean
-  /** How many files it has read. Only the compiler itself is asked; null: it hasn't said. */
+  /** How many files it has read, when some are the product's. Only the compiler itself is asked; null: it hasn't said. */
   files?: number | null
 }
 
@@ -29,7 +31,23 @@ export async function checkProjects(context: CheckContext, tsc: string): Promise
     const isLacking = run.output.includes(NOT_BUILT) && !context.signal.aborted
     runs.push(isLacking ? await check(context, tsc, [...BUILD, project]) : run)
   }
-  return runs
+  if (runs.some(({ failed }) => failed) || !(await leaveOutAll(context, tsc))) return runs
+  return runs.map(run => ({ ...run, files: 0 }))
+}
+
+/** Each part of a repository may have a project of its own, and the one at the root nothing but settings. */
+async function leaveOutAll(context: CheckContext, tsc: string): Promise<boolean> {
+  const { repo, exec, timeoutMs } = context
+  if (!(await typeScriptFiles(context)).length) return false
+  const pathIn = await pathsIn(repo.root)
+  const isProducts = (path: string) =>
+    path !== '' && !isConfigFile(path) && !/^\.\.\/|(?:^|\/)node_modules\/|\.d\.[cm]?ts$/.test(path)
+  for (const project of repo.tsconfigs) {
+    const args = ['--listFilesOnly', '-p', project]
+    const { code, stdout } = await exec(tsc, args, { echo: false, timeoutMs })
+    if (code !== 0 || stdout.split('\n').some(path => isProducts(pathIn(path) ?? ''))) return false
+  }
+  return true
 }
 
 const GENERATE_MS = 60_000

@@ -115,13 +115,17 @@ test('the types that Next.js writes are there', async () => {
 })
 
 test('a compiler that had nothing to read has checked nothing', async () => {
-  const root = testProduct({ 'package.json': {}, 'src/pay.ts': WRONG, 'lib/a.ts': '' }, TOOLS)
+  const root = testProduct(
+    { 'package.json': {}, 'src/pay.ts': WRONG, 'lib/a.ts': '', 'vite.config.ts': 'export default {}' },
+    TOOLS,
+  )
   execFileSync('git', ['add', 'src', 'lib'], { cwd: root })
   const outcomes = []
   for (const config of [
     // It says so itself only when there are no references.
     { include: ['source'], references: [{ path: './lib' }] },
     { include: ['source'] },
+    { include: ['*.config.ts'] },
   ]) {
     writeFileSync(join(root, 'tsconfig.json'), JSON.stringify(config))
     writeFileSync(join(root, 'lib/tsconfig.json'), '{ "compilerOptions": { "composite": true } }')
@@ -131,6 +135,7 @@ test('a compiler that had nothing to read has checked nothing', async () => {
   expect(outcomes).toEqual([
     [false, 'needs_review', 'TypeScript looks at no file of the product', ['plovin.missing.typescript']],
     [false, 'failed', 'The typecheck failed', ['tsc']],
+    [false, 'needs_review', 'TypeScript looks at no file of the product', ['plovin.missing.typescript']],
   ])
   rmSync(join(root, 'node_modules'), { recursive: true })
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
