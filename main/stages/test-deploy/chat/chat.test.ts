@@ -90,6 +90,10 @@ test('a request changes code and setup, and no value of a variable passes throug
   })
   expect(must(await stage08.state(t.id)).agent.undeployed).toEqual({ sha: head, setup: true, rebuild: false })
 
+  const key = 'TLS_KEY=-----BEGIN PRIVATE KEY-----\nMIIEvQIB\n-----END PRIVATE KEY-----'
+  expect(await stage08.agentSend(t.id, `Use this:\n${key}`)).toMatchObject({
+    error: { message: 'TLS_KEY: values must fit on one line.' },
+  })
   must(await stage08.agentSetVariables(t.id, { MAIL_KEY: 'rosebud 7' }))
   expect(await stage08.agentSetVariables(t.id, { MAIL_KEY: 'a\nb' })).toMatchObject({ ok: false })
   t.planTurn(/You: Node 22 it is\./, [{ say: 'It is rosebud 7, a plain answer.' }])

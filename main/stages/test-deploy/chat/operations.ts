@@ -1,7 +1,7 @@
 // What the user does in the conversation about the deployment, and how the application itself asks its agent.
 
 import { getShellEnv } from '../../../core/process'
-import { fail, type Result } from '../../../core/result'
+import { fail, ok, type Result } from '../../../core/result'
 import { isBusy, workNow } from '../../common/record'
 import { isObject } from '../../common/text'
 import { exclusive, STOPPED, start } from '../../common/work'
@@ -11,7 +11,7 @@ import { CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
 import type { DeployChatMessage, Stage08View } from '../records'
 import { MASK, masker, secretsOf } from '../setup/secrets'
-import { isOneLine, isVariableName, takeVariables } from '../setup/variables'
+import { isOneLine, isVariableName, type Message, takeVariables, VariablesError } from '../setup/variables'
 import { store } from '../store'
 import { dropBranch, publish } from './commit'
 import { conversationOf, heldBack, hideSecrets, newMessage, save } from './conversation'
@@ -39,7 +39,9 @@ export const agentSend = (projectId: string, given: unknown): Answer =>
     }
     const refused = busy()
     if (refused) return refused
-    const { text, variables, offered } = takeVariables(typed, r.setup?.env ?? {}, MASK)
+    const message = readMessage(typed, r)
+    if (!message.ok) return message
+    const { text, variables, offered } = message.data
     if (Object.keys(variables).length) {
       const saved = await saveVariables(r, variables)
       if (!saved.ok) return fail('validation_failed', `Couldn’t save the variables: ${saved.error.message}`)
@@ -50,6 +52,15 @@ export const agentSend = (projectId: string, given: unknown): Answer =>
     const mask = masker(r.setup ? secretsOf(r.setup) : [])
     return begin(r, { text: mask(text), byPlovin: null, offered }, () => {})
   })
+
+function readMessage(typed: string, { setup }: Stage08Memory): Result<Message> {
+  try {
+    return ok(takeVariables(typed, setup?.env ?? {}, MASK))
+  } catch (error) {
+    if (!(error instanceof VariablesError)) throw error
+    return fail('validation_failed', error.message)
+  }
+}
 
 const noteSetup = (r: Stage08Memory) => {
   const projectId = r.project.id
@@ -214,5 +225,5 @@ async function bringHeldBack(r: Stage08Memory): Promise<Result<unknown>> {
     save(r.project.id)
     await dropBranch(r, keptOn)
   }
-  return { ok: true, data: null }
+  return ok(null)
 }

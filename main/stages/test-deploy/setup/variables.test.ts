@@ -63,3 +63,15 @@ test.each([
 ])('the message %j shows no value, and overwrites none by chance', (given, text, variables, offered) =>
   expect(takeVariables(given, { DATABASE_URL: 'old' }, '***')).toEqual({ text, variables, offered }),
 )
+
+// Its other lines would be sent to the agent as words.
+test.each([
+  ['KEY=-----BEGIN PRIVATE KEY-----\nMIIEvQIB\n-----END PRIVATE KEY-----', true],
+  ['Use this:\nKEY="first\nsecond"', true],
+  ['KEY="one" # first\nOTHER="two"', false],
+  ['KEY="open\nand that’s all', false],
+])('the message %j has a value of several lines: %s', (given, isRefused) => {
+  const take = () => takeVariables(given, {}, '***')
+  if (isRefused) expect(take).toThrow('KEY: values must fit on one line.')
+  else expect(take().text).toContain('KEY=***')
+})

@@ -80,9 +80,13 @@ export interface Message {
   offered: string[]
 }
 
+/** Throws when a value goes on in the next lines: they would be taken for words. */
 export function takeVariables(text: string, set: Readonly<Record<string, string>>, mask: string): Message {
   const lines = text.split(/\r?\n/)
   const pairs = lines.map(line => /^\s*(?:export\s+)?([A-Z_][A-Z\d_]*)\s*=\s*(\S.*?)\s*$/.exec(line))
+  for (const [at, pair] of pairs.entries())
+    if (pair && goesOn(pair[2]!, lines.slice(at + 1)))
+      throw new VariablesError(`${pair[1]}: values must fit on one line.`)
   const isList = pairs.every((pair, at) => pair || !lines[at]!.trim())
   const variables: Record<string, string> = {}
   const offered = new Set<string>()
@@ -93,6 +97,13 @@ export function takeVariables(text: string, set: Readonly<Record<string, string>
   }
   const shown = lines.map((line, at) => (pairs[at] ? `${pairs[at][1]}=${mask}` : line))
   return { text: shown.join('\n'), variables, offered: [...offered] }
+}
+
+function goesOn(written: string, next: readonly string[]): boolean {
+  if (/^["']?-----BEGIN /.test(written)) return !written.includes('-----END ')
+  const quote = /^["']/.exec(written)?.[0]
+  const isOpen = quote !== undefined && !written.includes(quote, 1)
+  return isOpen && next.some(line => line.trimEnd().endsWith(quote))
 }
 
 // ── The repository's example ─────────────────────────────────────────────────────────────────────────────────────
