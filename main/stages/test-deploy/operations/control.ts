@@ -94,13 +94,28 @@ const begin = (projectId: string, mode: DriveMode, refusal: (r: Stage08Memory) =
 
 export const start = (projectId: string): Answer => begin(projectId, 'start', () => null)
 
+/** With the deployment that this computer has shown, and with no later one of somebody else. */
+function goOn(
+  projectId: string,
+  mode: 'resume' | 'retry',
+  refusal: (r: Stage08Memory) => Result<never> | null,
+): Answer {
+  const shown = store.driver.peek(projectId)?.deployment?.id
+  return begin(projectId, mode, r => {
+    const refused = refusal(r)
+    if (refused || !shown || r.deployments[0]?.id === shown) return refused
+    store.emit(r)
+    return fail('conflict', 'Somebody else has deployed since. Look at it, then go on.')
+  })
+}
+
 export const resume = (projectId: string): Answer =>
-  begin(projectId, 'resume', r =>
+  goOn(projectId, 'resume', r =>
     phaseOf(r) === 'interrupted' ? null : no('There’s no interrupted deployment to resume.'),
   )
 
 export const retry = (projectId: string): Answer =>
-  begin(projectId, 'retry', r =>
+  goOn(projectId, 'retry', r =>
     retryFrom(r) ? null : no('The latest deployment didn’t fail: there’s nothing to retry.'),
   )
 

@@ -10,7 +10,13 @@ import { startHostedMcp } from '../../../../test/doubles/hosted-mcp'
 import { vercelAccount } from '../../../../test/doubles/hosted-mcp/vercel'
 import type { Result } from '../../../core/result'
 import { runDeployWorkflow } from '../../../deploy/github-actions/steps'
-import { listDeployments, rollback } from '../../../deploy/service'
+import {
+  createDeployment,
+  finishDeployment,
+  listDeployments,
+  rollback,
+  updateStep,
+} from '../../../deploy/service'
 import { STEP_FUNCTIONS } from '../../../deploy/step-functions'
 import { StepError } from '../../../deploy/steps/errors'
 import { buildOnVercel } from '../../../deploy/vercel/build'
@@ -21,6 +27,7 @@ import { must } from '../../../session/testing'
 import { isIdle } from '../../common/work'
 import { startApplication } from '../../harness'
 import { type StagesInput, testStages } from '../../testing'
+import { failedShop } from '../diagnosis/testing'
 import { drive } from '../drive/drive'
 import { store } from '../store'
 import { stage08 } from '.'
@@ -235,4 +242,16 @@ test('an hour without the pipeline service undoes no good build, and without the
   renameSync(`${t.remote.path}.away`, t.remote.path)
   expect(refused.error).toMatch(/^Couldn’t fetch the newest code of ~\/Plovin\/shop: /)
   expect(must(await listDeployments(t.id, 'test'))).toEqual(deployments)
+})
+
+test('a retry is for the failure that was shown, and not for a later one of somebody else', async () => {
+  const t = await failedShop({ step: 'build_image' })
+  expect(must(await stage08.state(t.id)).retryFrom).toBe('build_image')
+  const version = { imageTag: t.sha.slice(0, 7), commit: t.sha }
+  const theirs = must(await createDeployment(t.id, { environment: 'test', route: 'docker', ...version }))
+  must(await updateStep(theirs.id, 'build_image', { status: 'failed', error: 'Theirs.' }))
+  must(await finishDeployment(theirs.id, 'failed'))
+  expect(await stage08.retry(t.id)).toMatchObject({ error: { code: 'conflict' } })
+  expect(must(await stage08.state(t.id)).deployment?.id).toBe(theirs.id)
+  expect((await after(t.id, stage08.retry(t.id))).deployment?.id).toBe(theirs.id)
 })
