@@ -33,7 +33,7 @@ export async function containerVariables(
 ): Promise<Record<string, string>> {
   const format = '{{range .Config.Env}}{{println .}}{{end}}'
   const command = `docker inspect --format '${format}' ${shellQuoted(container)}`
-  const { stdout } = await onHost(context, command, { echo: false })
+  const { stdout } = await onHost(context, command, { echo: false, isPrivate: true })
   return variablesIn(stdout.split('\n'))
 }
 
