@@ -158,7 +158,9 @@ describe('on a host', () => {
     const services = { web: { image: 'nginx' } }
     const read = (file: string) =>
       forHost({ services, secrets: { key: { file } } }, repo, target()).web.secrets
-    expect(read(join(repo, 'key'))).toEqual({ key: { file: `${paths.shared}/repo/key` } })
+    symlinkSync('key', join(repo, 'link'))
+    for (const name of ['key', 'link'])
+      expect(read(join(repo, name))).toEqual({ key: { file: `${paths.shared}/repo/key` } })
     expect(read('/etc/key')).toEqual({ key: { file: '/etc/key' } })
     expect(() => read(join(repo, 'gone'))).toThrow(
       'The secret “key” reads gone, which isn’t in the repository.',

@@ -16,7 +16,7 @@ import {
   servicePorts,
   type VolumeDefinition,
 } from './model'
-import { envFilesOf, localPath, pathInside } from './repository-files'
+import { committed, envFilesOf, localPath, pathInside } from './repository-files'
 
 export interface HostPaths {
   /** For what outlives a version. */
@@ -96,14 +96,18 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
   }
   const uploads: HostCompose['uploads'] = new Map()
   const notes: string[] = []
-  const copied = (folder: string, path: string): string => {
+  /** What a link in the repository leads to: alone, it would lead nowhere on the host. */
+  const linked = (path: string): string => committed(repo, join(repo, path)) ?? path
+  const copied = (folder: string, link: string): string => {
+    const path = linked(link)
     const place = `${folder}/repo`
     uploads.set(place, (uploads.get(place) ?? new Set()).add(path))
     return path ? `${place}/${path}` : place
   }
   const isThere = (path: string) => existsSync(join(repo, path))
   const reads: HostCompose['reads'] = new Map()
-  const isRead = (name: string, path: string) => reads.set(name, (reads.get(name) ?? new Set()).add(path))
+  const isRead = (name: string, path: string) =>
+    reads.set(name, (reads.get(name) ?? new Set()).add(linked(path)))
   const copiedFor = (name: string, path: string): string => {
     if (name === routed) return copied(paths.version, path)
     isRead(name, path)
