@@ -27,7 +27,7 @@ export async function fetchNewest(checkout: Checkout, signal: AbortSignal): Prom
 }
 
 /** What isn't to be waited for any more goes on by itself. */
-function unlessAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
+export function unlessAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
   const aborted = new Promise<never>((_, reject) => {
     signal.addEventListener('abort', () => reject(signal.reason), { once: true })
   })

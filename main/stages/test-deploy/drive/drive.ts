@@ -22,7 +22,7 @@ import { rollbackTarget } from '../record/versions'
 import type { Stage08View } from '../records'
 import { store } from '../store'
 import { chooseDeployment, commitFor, type Wanted } from './choose'
-import { fetchNewest, hasCommit, openRepository } from './commit'
+import { fetchNewest, hasCommit, openRepository, unlessAborted } from './commit'
 import { type Journey, journeyOf } from './context'
 import { BEFORE, CANCELED, fail, giveUp, putBack, succeed } from './ends'
 import { aroundDeployment } from './later'
@@ -106,7 +106,7 @@ async function begin(
   r.checkout = checkout
   if (mode === 'start') {
     // What was tested may still be on its way to the base branch.
-    await settleBefore(r.project, r.stage.number)
+    await unlessAborted(signal, settleBefore(r.project, r.stage.number))
     await fetchNewest(checkout, signal)
   } else {
     const commit = commitFor(r, wanted)

@@ -21,6 +21,7 @@ import { STEP_FUNCTIONS } from '../../../deploy/step-functions'
 import { StepError } from '../../../deploy/steps/errors'
 import { buildOnVercel } from '../../../deploy/vercel/build'
 import { writeSealed } from '../../../integrations'
+import { registerStage } from '../../../pipeline'
 import { call, getProject, listPhases, listStageRuns } from '../../../session'
 import type { StageKind } from '../../../session/records'
 import { must } from '../../../session/testing'
@@ -244,7 +245,7 @@ test('an hour without the pipeline service undoes no good build, and without the
   expect(must(await listDeployments(t.id, 'test'))).toEqual(deployments)
 })
 
-test('a retry is for the failure that was shown, and not for a later one of somebody else', async () => {
+test('a retry is for the failure that was shown, and a cancel waits for no other stage’s merge', async () => {
   const t = await failedShop({ step: 'build_image' })
   expect(must(await stage08.state(t.id)).retryFrom).toBe('build_image')
   const version = { imageTag: t.sha.slice(0, 7), commit: t.sha }
@@ -254,4 +255,11 @@ test('a retry is for the failure that was shown, and not for a later one of some
   expect(await stage08.retry(t.id)).toMatchObject({ error: { code: 'conflict' } })
   expect(must(await stage08.state(t.id)).deployment?.id).toBe(theirs.id)
   expect((await after(t.id, stage08.retry(t.id))).deployment?.id).toBe(theirs.id)
+
+  const settle = vi.fn(() => new Promise<never>(() => {}))
+  registerStage('testing', { ...store.driver, settle } as never)
+  must(await stage08.start(t.id))
+  await vi.waitFor(() => expect(settle).toHaveBeenCalled(), 20_000)
+  must(await stage08.cancel(t.id))
+  expect(await isIdle(t.r, 10_000)).toBe(true)
 })
