@@ -1,5 +1,7 @@
 // Stage 10, the release to production.
 
+import type { DeployStepKey, ReleaseOptions } from '../../deploy/records'
+import type { ProductionSetupInput, Stage10View, StepLine } from '../../stages/release/records'
 import type { Result } from '../result'
 
 export const Stage10Channels = {
@@ -21,29 +23,51 @@ export const Stage10Channels = {
   event: 'stage10:event',
 } as const
 
-type Stage10View = unknown
+/** The word to be typed before anything goes to production. */
+export const CONFIRM_WORD = 'DEPLOY'
+/** How long a release can be brought back. */
+export const ROLLBACK_DAYS = 7
 
+export interface NotesInput {
+  version: string | null
+  body: string
+}
+
+/** `mark` and `shown` name what was on the screen when the word was typed: nothing else goes out. */
 export interface Stage10Requests {
   'stage10:state': (projectId: string, refresh?: boolean) => Result<Stage10View>
-  'stage10:save-setup': (projectId: string, setup: unknown) => Result<Stage10View>
-  'stage10:save-notes': (projectId: string, notes: unknown) => Result<Stage10View>
+  'stage10:save-setup': (projectId: string, setup: ProductionSetupInput) => Result<Stage10View>
+  'stage10:save-notes': (projectId: string, notes: NotesInput) => Result<Stage10View>
   'stage10:draft-notes': (projectId: string) => Result<Stage10View>
-  'stage10:deploy': (projectId: string, confirmation: string, options?: unknown) => Result<Stage10View>
-  'stage10:redeploy': (projectId: string, confirmation: string, options?: unknown) => Result<Stage10View>
+  'stage10:deploy': (
+    projectId: string,
+    confirmation: string,
+    options: ReleaseOptions | null,
+    mark: string,
+  ) => Result<Stage10View>
+  /** `shown` is the deployment that is live. */
+  'stage10:redeploy': (
+    projectId: string,
+    confirmation: string,
+    options: ReleaseOptions | null,
+    shown: string,
+  ) => Result<Stage10View>
   'stage10:retry': (projectId: string) => Result<Stage10View>
-  'stage10:rollback': (projectId: string) => Result<Stage10View>
+  /** `shown` is the deployment whose version the user was offered. */
+  'stage10:rollback': (projectId: string, shown: string) => Result<Stage10View>
   'stage10:cancel': (projectId: string) => Result<Stage10View>
   'stage10:schedule': (
     projectId: string,
     at: string,
     confirmation: string,
-    options?: unknown,
+    options: ReleaseOptions | null,
+    mark: string,
   ) => Result<Stage10View>
   'stage10:cancel-schedule': (projectId: string) => Result<Stage10View>
   'stage10:run-scheduled': (projectId: string) => Result<Stage10View>
-  'stage10:step-log': (projectId: string, key: string) => Result<string[]>
-  'stage10:open-test': (projectId: string) => Result<unknown>
-  'stage10:open-production': (projectId: string) => Result<unknown>
+  'stage10:step-log': (projectId: string, key: DeployStepKey) => Result<StepLine[]>
+  'stage10:open-test': (projectId: string) => Result<null>
+  'stage10:open-production': (projectId: string) => Result<null>
 }
 
 export interface Stage10Pushes {

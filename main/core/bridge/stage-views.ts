@@ -6,7 +6,9 @@ import type { Stage05View } from '../../stages/build/plan/records'
 import type { Stage07View } from '../../stages/checks/records'
 import type { Stage02View } from '../../stages/definition/features/records'
 import type { Stage01View } from '../../stages/definition/premise/records'
+import type { Stage10View } from '../../stages/release/records'
 import type { Stage08View } from '../../stages/test-deploy/records'
+import type { Stage09View } from '../../stages/validation/records'
 
 /** A piece of work under way. */
 export interface Work {
@@ -38,4 +40,6 @@ export interface StageViews extends Record<StageKind, StageView> {
   implementation: Stage06View
   testing: Stage07View
   deploy_test: Stage08View
+  validation: Stage09View
+  deploy_production: Stage10View
 }

@@ -1,6 +1,8 @@
 // Stage 09, the validation of every requirement on the test address.
 
+import type { Stage09View, TestAccount } from '../../stages/validation/records'
 import type { Result } from '../result'
+import type { TestingOverrides } from './testing-policy'
 
 export const Stage09Channels = {
   state: 'stage09:state',
@@ -18,21 +20,31 @@ export const Stage09Channels = {
   event: 'stage09:event',
 } as const
 
-type Stage09View = unknown
+export interface ValidationOptions {
+  /** For this run only. */
+  testing?: TestingOverrides | null
+  /** A new plan, also where the features document is the same. */
+  replan?: boolean
+}
+
+export interface WaiverTarget {
+  kind: 'scenario' | 'requirement'
+  id: string
+}
 
 export interface Stage09Requests {
   'stage09:state': (projectId: string, refresh?: boolean) => Result<Stage09View>
-  'stage09:start': (projectId: string, opts?: unknown) => Result<Stage09View>
+  'stage09:start': (projectId: string, options?: ValidationOptions) => Result<Stage09View>
   'stage09:cancel': (projectId: string) => Result<Stage09View>
-  'stage09:approve': (projectId: string, note?: string | null) => Result<Stage09View>
+  'stage09:approve': (projectId: string, note: string | null, mark: string) => Result<Stage09View>
   'stage09:screenshot': (projectId: string, key: string) => Result<string | null>
   'stage09:download-report': (projectId: string) => Result<string | null>
   'stage09:reveal': (projectId: string, what: 'report' | 'screenshots' | 'traces') => Result<null>
   'stage09:set-auto-fix': (projectId: string, enabled: boolean) => Result<Stage09View>
   'stage09:stop-auto-fix': (projectId: string) => Result<Stage09View>
   'stage09:fix': (projectId: string, answer?: string | null) => Result<Stage09View>
-  'stage09:ignore': (projectId: string, target: unknown, note: string | null) => Result<Stage09View>
-  'stage09:set-test-account': (projectId: string, account: unknown) => Result<Stage09View>
+  'stage09:ignore': (projectId: string, target: WaiverTarget, note: string | null) => Result<Stage09View>
+  'stage09:set-test-account': (projectId: string, account: TestAccount | null) => Result<Stage09View>
 }
 
 export interface Stage09Pushes {

@@ -13,8 +13,8 @@ import { start } from './work'
 async function testStore() {
   const t = await testStages()
   const loads: ((result: Result<null>) => void)[] = []
-  const store = stageStore<'validation', StageRecord>({
-    kind: 'validation',
+  const store = stageStore<'visual_identity', StageRecord>({
+    kind: 'visual_identity',
     name: 'Validation',
     busy: 'The checks are still running.',
     blank: () => ({}),

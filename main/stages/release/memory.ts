@@ -1,0 +1,74 @@
+// What the release stage remembers of a project while the application runs.
+
+import type { SshHost } from '../../connectors/ssh/host'
+import type {
+  Deployment,
+  DeployStepKey,
+  EnvironmentRecord,
+  PreflightChecklist,
+  PreflightKey,
+  ReleaseNotes,
+} from '../../deploy/records'
+import type { DeploySetup } from '../../deploy/setup'
+import type { Stage } from '../../session/records'
+import type { StageRecord } from '../common/record'
+import type {
+  LocalCheck,
+  LoggedEvent,
+  PostValidation,
+  ProductionConfig,
+  ProductionSetup,
+  ReleaseEntry,
+  ReleaseImage,
+  ReleaseSchedule,
+  Stage10View,
+  Stage10Working,
+  StepLine,
+} from './records'
+
+/** Names of what goes on beside a release. */
+export const NOTES = 'notes'
+export const POST_VALIDATION = 'post-validation'
+export const PREFLIGHT = 'preflight'
+
+export interface Stage10Memory extends StageRecord {
+  working: Stage10Working | null
+  /** The stage that must be approved before: validation, or else the one before. */
+  upstream: Stage | null
+  featuresDoc: string
+  /** Of production, the newest first. */
+  deployments: Deployment[]
+  /** By the deployment's id, from the runs' logs and from this computer's file. */
+  entries: Record<string, ReleaseEntry>
+  environment: EnvironmentRecord | null
+  /** Which version the address leads to; a null version: none. Null: that couldn't be asked. */
+  live: { version: string | null; container: string | null } | null
+  /** The names of the live version's variables and their fingerprint, as its container has them. */
+  running: { names: string[]; fingerprint: string } | null
+  /** What goes out next. */
+  image: ReleaseImage | null
+  testUrl: string | null
+  testSetup: DeploySetup | null
+  setup: ProductionSetup | null
+  /** Why the setup can't be read. There is one, and nothing may replace it. */
+  setupProblem: string | null
+  config: ProductionConfig | null
+  host: SshHost | null
+  checklist: PreflightChecklist | null
+  local: Partial<Record<PreflightKey, LocalCheck>>
+  /** Of the releases that matter now, in the order of their times. */
+  events: LoggedEvent[]
+  /** Of the newest release, as far as this process knows them. */
+  lines: Map<DeployStepKey, StepLine[]>
+  notes: ReleaseNotes | null
+  /** Who has written the notes. */
+  drafted: string | null
+  notesError: string | null
+  /** A first draft was begun, or isn't wanted. */
+  notesTried: boolean
+  summary: Stage10View['summary']
+  channel: string | null
+  schedule: ReleaseSchedule | null
+  postValidation: PostValidation | null
+  lastRollback: Stage10View['lastRollback']
+}
