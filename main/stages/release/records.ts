@@ -99,6 +99,8 @@ export interface Applied {
  */
 export interface ReleaseEntry {
   plan: DeployPlan
+  /** Where and how it was published: a way back doesn't ask for the setup of today, nor for one on this computer. */
+  config: ProductionConfig
   applied: Applied | null
   /** The live version once more, with another setup. */
   redeploy: boolean
@@ -156,6 +158,11 @@ export type Stage10Event =
       detail: string | null
     }
   | { type: 'canceled'; deploymentId: string }
+  /**
+   * Of a rollback, which has no run of its own that would tell: this computer works on it, or not any more. Whoever began last
+   * has it.
+   */
+  | { type: 'sign'; deploymentId: string; device: string; since: string; over: boolean }
   /** What a failed release has put back, or couldn't. */
   | { type: 'undone'; deploymentId: string; undone: Undone[] }
   | { type: 'schedule'; id: string; at: string; version: string; options: ReleaseOptions }
