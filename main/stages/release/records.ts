@@ -112,8 +112,10 @@ export type ReleaseMode = 'deploy' | 'redeploy' | 'retry' | 'rollback'
 export interface Leftover {
   /** "shop.example.com still leads to v3." */
   text: string
-  /** What to do without the application. */
+  /** What to do without the application: "Start its container on 10.20.0.20:" */
   byHand: string
+  /** What does that in a shell, to be copied. Null: it is done on a page. */
+  command: string | null
 }
 
 export interface ReleaseSchedule {
