@@ -4,6 +4,7 @@ import { registerStage } from '../../pipeline'
 import { stage07 } from './operations'
 import { registerTestingHandlers } from './policy/policy'
 
+export { runOverride, testingPolicy } from './policy/policy'
 export { afterTesting } from './test-deployment'
 
 /** Once, at start-up. */

@@ -148,6 +148,15 @@ export interface ValidationFixView {
   question: { at: string; title: string; text: string; message: string | null } | null
 }
 
+/** A version of the product on the test environment. */
+export interface ValidationTarget {
+  url: string | null
+  host: string | null
+  version: string | null
+  /** The deployment that is live there. */
+  deploymentId: string | null
+}
+
 // ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
 interface Asked {

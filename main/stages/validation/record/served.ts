@@ -1,0 +1,60 @@
+// What the pipeline service knows of the newest run's scenarios and requirements. It counts more than the run's log.
+
+import { call, path } from '../../../session'
+import type { RequirementCheck as CheckRecord, ScenarioRecord } from '../../common/records'
+import type { Stage09Memory } from '../memory'
+import type { RequirementCheck, ScenarioResult } from '../records'
+import { shotPath } from './paths'
+
+export interface Served {
+  scenarios: ScenarioRecord[]
+  requirements: CheckRecord[]
+}
+
+export const NOTHING_SERVED: Served = { scenarios: [], requirements: [] }
+
+/** Without them, the log has to do. */
+export async function readServed(runId: string): Promise<Served> {
+  const [scenarios, requirements] = await Promise.all([
+    call<ScenarioRecord[]>('GET', path`/runs/${runId}/scenarios`),
+    call<CheckRecord[]>('GET', path`/runs/${runId}/requirement-checks`),
+  ])
+  return {
+    scenarios: scenarios.ok ? scenarios.data : [],
+    requirements: requirements.ok ? requirements.data : [],
+  }
+}
+
+/** Over what the log has told. */
+export function layOver(
+  r: Pick<Stage09Memory, 'scenarios' | 'requirements'>,
+  { scenarios, requirements }: Served,
+): void {
+  for (const record of scenarios) {
+    const row = r.scenarios.find(({ key }) => key === record.key)
+    const { id, status, passedOnRetry, durationMs, error } = record
+    if (!row) r.scenarios.push(withoutPlan(record))
+    else
+      Object.assign(row, {
+        ...{ id, status, passedOnRetry },
+        ...(durationMs !== null && { durationMs }),
+        ...(error !== null && { error }),
+      })
+  }
+  if (requirements.length) r.requirements = requirements.map(check => requirementOf(r.scenarios, check))
+}
+
+const withoutPlan = (record: ScenarioRecord): ScenarioResult => ({
+  ...record,
+  steps: [],
+  screenshot: shotPath(record.key),
+  trace: null,
+})
+
+const requirementOf = (scenarios: readonly ScenarioResult[], check: CheckRecord): RequirementCheck => ({
+  id: check.requirementId,
+  text: check.requirementText,
+  verified: check.verified,
+  evidence: check.evidenceScenarioIds.map(each => scenarios.find(({ id }) => id === each)?.key ?? each),
+  note: check.note,
+})

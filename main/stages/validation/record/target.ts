@@ -1,0 +1,54 @@
+// Which version answers at the test address: validation looks at that one, and at no other.
+
+import type { Deployment } from '../../../deploy/records'
+import { getEnvironment, listDeployments } from '../../../deploy/service'
+import { driverOf } from '../../../pipeline'
+import type { Stage09Memory } from '../memory'
+import type { ValidationTarget } from '../records'
+
+export const NO_TARGET: ValidationTarget = { url: null, host: null, version: null, deploymentId: null }
+
+export const hostOf = (url: string | null): string | null => (url && URL.parse(url)?.host) || null
+
+/** Never fails: what can't be asked stays as it was. */
+export async function readTarget(r: Stage09Memory): Promise<void> {
+  const { id } = r.project
+  const [environment, deployments] = await Promise.all([
+    getEnvironment(id, 'test'),
+    listDeployments(id, 'test'),
+  ])
+  if (!environment.ok || !deployments.ok) return
+  const live = liveOf(deployments.data)
+  const { url, liveVersion } = environment.data
+  const version = (live && versionOf(live)) ?? shortened(liveVersion)
+  if (url) {
+    r.target = { url, host: hostOf(url), version, deploymentId: live?.id ?? null }
+    return
+  }
+  // The one who has deployed may not have told the service yet.
+  const view = live && (await driverOf('deploy_test')?.state(id))
+  const shown = view?.ok ? view.data.environment : null
+  r.target =
+    shown?.url && shown.live
+      ? {
+          ...{ url: shown.url, host: shown.hostname ?? hostOf(shown.url) },
+          ...{ version: shown.live.version, deploymentId: live?.id ?? null },
+        }
+      : { ...NO_TARGET, version }
+}
+
+/** As the service finds it. */
+const liveOf = (deployments: readonly Deployment[]): Deployment | null =>
+  deployments
+    .filter(({ result }) => result === 'succeeded')
+    .sort((one, other) => (other.finishedAt ?? '').localeCompare(one.finishedAt ?? ''))[0] ?? null
+
+/** "1a2b3c4" */
+const versionOf = ({ imageTag, commit }: Deployment): string | null =>
+  commit?.slice(0, 7) || shortened(imageTag)
+
+const shortened = (tag: string | null): string | null => tag?.slice(tag.lastIndexOf(':') + 1) ?? null
+
+/** Whether another version answers there by now. The same one may have been deployed again. */
+export const isAnother = (tested: ValidationTarget, live: ValidationTarget): boolean =>
+  tested.version !== live.version && tested.deploymentId !== live.deploymentId

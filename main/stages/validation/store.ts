@@ -1,0 +1,128 @@
+// The record of the validation: what the newest run has found from its log and the pipeline service, and the version that is live on
+// the test environment now.
+
+import { resolveAgent } from '../../agents'
+import { exact, getShellEnv } from '../../core/process'
+import { ok, type Result } from '../../core/result'
+import { featuresDocName } from '../../git'
+import { getArtifactContent, stageOfKind } from '../../session'
+import type { Artifact, Run } from '../../session/records'
+import { testingPolicy } from '../checks'
+import { fileOf } from '../common/documents'
+import { line } from '../common/log'
+import { newestRun, type StageRecord } from '../common/record'
+import { type StageStore, stageStore } from '../common/store'
+import { featuresDocTitle, featuresDocument } from '../definition'
+import { approves } from './approves'
+import type { Stage09Memory } from './memory'
+import { fold, ofNoRun } from './record/fold'
+import { REPORT, REPORT_PATH } from './record/paths'
+import { layOver, NOTHING_SERVED, readServed } from './record/served'
+import { NO_TARGET, readTarget } from './record/target'
+import { view } from './record/view'
+import type { Stage09Event, Stage09Working } from './records'
+
+const PACE_MS = 80
+
+export const store: StageStore<'validation', Stage09Memory> = stageStore<'validation', Stage09Memory>({
+  kind: 'validation',
+  name: 'Automated validation',
+  busy: 'The validation is already running.',
+  blank,
+  place,
+  load,
+  refresh: r => Promise.all([readTarget(r), readReport(r)]),
+  fold,
+  logs: r => ({ runs: [newestRun(r)].filter(run => run !== null), only: 'system' }),
+  keep,
+  loaded(r) {
+    layOver(r, r.served)
+  },
+  paceMs: PACE_MS,
+  view,
+  approves,
+  approvedFiles: async ({ report }) => (report ? [await fileOf(REPORT_PATH, report)] : []),
+})
+
+function blank(): Omit<Stage09Memory, keyof StageRecord> {
+  return {
+    ...ofNoRun(),
+    ...{ upstream: null, featuresDoc: '', target: NO_TARGET, served: NOTHING_SERVED, begunBy: null },
+    ...{ locale: null, agent: 'claude_code', model: null, accountError: null, accountUser: null },
+    ...{ report: null, reportText: null, gitError: null, policy: testingPolicy(null) },
+  }
+}
+
+function place(r: Stage09Memory, artifacts: Artifact[]): void {
+  const { project, stage } = r
+  const deployment = stageOfKind(project.stages, 'deploy_test')
+  const before = project.stages.find(({ number }) => number === stage.number - 1) ?? null
+  r.upstream = deployment && deployment.number < stage.number ? deployment : before
+  const features = stageOfKind(project.stages, 'features')
+  r.featuresDoc = features
+    ? featuresDocTitle(featuresDocument(artifacts, features), features)
+    : featuresDocName({ artifactName: '' })
+  const report = artifacts.find(
+    ({ stageNumber, fileName }) => stageNumber === stage.number && fileName === REPORT,
+  )
+  if (report?.id !== r.report?.id || report?.currentVersion !== r.report?.currentVersion) r.reportText = null
+  r.report = report ?? null
+}
+
+async function load(r: Stage09Memory): Promise<Result<unknown>> {
+  const { project, stage } = r
+  const run = newestRun(r)
+  const [served, agent] = await Promise.all([
+    run ? readServed(run.id) : NOTHING_SERVED,
+    getShellEnv().then(env => resolveAgent(env, stage.tools)),
+    readTarget(r),
+    readReport(r),
+  ])
+  Object.assign(r, { served, agent: agent.engine, policy: testingPolicy(project.id) })
+  if (run?.status === 'failed') r.error = run.error?.message ?? null
+  return ok(null)
+}
+
+/** Without its text, there is no report to show. */
+async function readReport(r: Stage09Memory): Promise<void> {
+  if (!r.report || r.reportText !== null) return
+  const text = await getArtifactContent(r.report.id)
+  if (text.ok) r.reportText = text.data
+}
+
+/** What went wrong on this computer counts until somebody has got further. */
+function keep(old: Stage09Memory, loaded: Stage09Memory): Partial<Stage09Memory> {
+  const { gitError, missingRepository, begunBy } = old
+  const isSameRun = newestRun(old)?.id === newestRun(loaded)?.id
+  return { gitError, missingRepository, begunBy, ...(isSameRun && { error: loaded.error ?? old.error }) }
+}
+
+/** What is read on to find something by: a secret may be called the same. */
+const NAMES = ['key', 'sha', 'branch', 'deploymentId', 'productHash', 'artifactId', 'sha256', 'url', 'agent']
+
+/** Into the record at once, and into the run's log in time. */
+export const log = (r: Stage09Memory, run: Run, ...events: Stage09Event[]): void =>
+  store.log(
+    r,
+    run,
+    events.map(event =>
+      line.event(
+        Object.fromEntries(
+          Object.entries(event).map(([name, value]) => [
+            name,
+            NAMES.includes(name) && typeof value === 'string' ? exact(value) : value,
+          ]),
+        ) as unknown as Stage09Event,
+      ),
+    ),
+  )
+
+/** What is being done now, and with which scenario. */
+export function workOn(
+  r: Stage09Memory,
+  activity: string,
+  scenario: Stage09Working['scenario'] = null,
+): void {
+  if (r.working) r.working = { ...r.working, activity, scenario }
+  store.emit(r)
+}
