@@ -33,6 +33,7 @@ export {
 } from './proxy-manager/client'
 export { type ProxyLogin, readProxyLogin } from './proxy-manager/login'
 export { ProxyError } from './proxy-manager/request'
+export * as slackMessages from './slack/messages'
 export * as slack from './slack/post'
 export { type ScannerAccess, scannerAccess } from './sonarqube/settings'
 export { hostLabel, readTestHost, type SshHost } from './ssh/host'

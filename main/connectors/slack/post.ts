@@ -2,6 +2,7 @@
 
 import { OS } from '../../core/platform'
 import type { SlackChannel } from '../../integrations'
+import { blocks, context, section } from './blocks'
 import { isLasting, SlackError, slackCall } from './request'
 import { readSettings, type SlackEvents, type SlackSettings } from './settings'
 
@@ -59,24 +60,17 @@ export async function postTo(
   await slackCall('chat.postMessage', token, parameters, signal)
 }
 
-const section = (text: string) => ({ type: 'section', text: { type: 'mrkdwn', text } })
-
 export const testMessage: SlackMessage = {
   text: 'Test message from Plovin Arbenza.',
-  blocks: [
+  blocks: blocks(
     section(':white_check_mark: *Test message from Plovin Arbenza.* Notifications reach this channel.'),
-  ],
+  ),
 }
 
 export const welcomeTo = (channel: string): SlackMessage => ({
   text: `Plovin Arbenza will post approval requests and run updates in #${channel}.`,
-  blocks: [
+  blocks: blocks(
     section(':wave: *Plovin Arbenza* will post approval requests and run updates in this channel.'),
-    {
-      type: 'context',
-      elements: [
-        { type: 'mrkdwn', text: 'Change the channel or the events in Plovin → Integrations → Slack.' },
-      ],
-    },
-  ],
+    context('Change the channel or the events in Plovin → Integrations → Slack.'),
+  ),
 })
