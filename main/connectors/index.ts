@@ -23,6 +23,7 @@ export {
   findCertificate,
   findProxyHost,
   hasExpired,
+  listProxyHosts,
   type ProxyHost,
   type ProxySession,
   pointProxyHost,

@@ -65,15 +65,22 @@ export const refusesLogin = (status: number | undefined, message = ''): boolean 
 
 // ── Proxy hosts ──────────────────────────────────────────────────────────────────────────────────────────────────
 
-export async function findProxyHost(
+export const listProxyHosts = async (
   { base, token }: ProxySession,
+  signal?: AbortSignal,
+  onRequest?: OnRequest,
+): Promise<ProxyHost[]> =>
+  (await req<ProxyHost[] | undefined>(base, HOSTS, { token, signal, onRequest })) ?? []
+
+export async function findProxyHost(
+  session: ProxySession,
   hostname: string,
   signal?: AbortSignal,
   onRequest?: OnRequest,
 ): Promise<ProxyHost | undefined> {
-  const hosts = await req<ProxyHost[] | undefined>(base, HOSTS, { token, signal, onRequest })
   const wanted = hostname.toLowerCase()
-  return hosts?.find(({ domain_names }) => domain_names.some(name => name.toLowerCase() === wanted))
+  const hosts = await listProxyHosts(session, signal, onRequest)
+  return hosts.find(({ domain_names }) => domain_names.some(name => name.toLowerCase() === wanted))
 }
 
 /** A host that is there keeps all but its target; one without a certificate gets the given one. */

@@ -33,7 +33,8 @@ const FORMAT = [
 ]
 
 /** What it takes to look around on a host. */
-export type HostContext = Pick<StepContext, 'project' | 'environment' | 'host' | 'env' | 'signal' | 'add'> & {
+export type HostContext = Pick<StepContext, 'environment' | 'host' | 'env' | 'signal' | 'add'> & {
+  project: Pick<StepContext['project'], 'id'>
   plan: Pick<StepContext['plan'], 'host'>
 }
 
@@ -49,7 +50,7 @@ export async function allContainers(context: HostContext): Promise<HostContainer
 }
 
 export const readContainers = (
-  context: Pick<StepContext, 'project' | 'environment'>,
+  context: Pick<HostContext, 'project' | 'environment'>,
   listed: string,
 ): HostContainer[] =>
   listed

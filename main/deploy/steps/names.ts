@@ -40,14 +40,14 @@ export const shortHash = (value: unknown): string =>
 
 // ── Ports ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-const PORT_BASE = 20_000
+const PORT_BASE = { test: 20_000, production: 24_000 }
 const PORT_PAIRS = 2000
 
-/** Each project has two ports of its own, between which its versions change. */
-export function portPair(projectId: string): [number, number] {
+/** Each environment of a project has two ports of its own, between which its versions change. */
+export function portPair(projectId: string, environment: DeployEnvironment = 'test'): [number, number] {
   let hash = 0
   for (let at = 0; at < projectId.length; at++) hash = (Math.imul(hash, 31) + projectId.charCodeAt(at)) >>> 0
-  const first = PORT_BASE + (hash % PORT_PAIRS) * 2
+  const first = PORT_BASE[environment] + (hash % PORT_PAIRS) * 2
   return [first, first + 1]
 }
 
