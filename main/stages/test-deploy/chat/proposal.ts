@@ -1,9 +1,9 @@
 // What the agent would like to have in the setup. It has read texts that others have written, so it moves no address by itself:
 // that counts only where the user has named it, and else is a suggestion.
 
+import { textOf } from '../../common/json-answer'
 import { isObject } from '../../common/text'
 import { LONGEST_PLACE, setupChanges } from '../diagnosis/answer'
-import { textOf } from '../diagnosis/json-answer'
 import type { SetupChangeRow, SetupChanges, SetupInput, SetupView } from '../records'
 
 const LABELS = {

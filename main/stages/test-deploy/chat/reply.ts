@@ -1,7 +1,7 @@
 // What the agent has answered, as the user reads it.
 
+import { jsonAnswer, textOf, textsOf } from '../../common/json-answer'
 import { isObject } from '../../common/text'
-import { jsonAnswer, textOf, textsOf } from '../diagnosis/json-answer'
 import type { DeployChatMessage } from '../records'
 import { isVariableName } from '../setup/variables'
 import { type Proposal, proposalIn } from './proposal'

@@ -1,8 +1,8 @@
 // What an agent has found out about a failure, and the fixes that it suggests.
 
+import { type Fields, isPort, textOf, textsOf } from '../../common/json-answer'
 import { isObject } from '../../common/text'
 import type { Diagnosis, DiagnosisFix, SetupChanges } from '../records'
-import { type Fields, isPort, textOf, textsOf } from './json-answer'
 
 export const MAX_FIXES = 6
 const MAX_PATCH = 20_000

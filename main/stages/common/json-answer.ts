@@ -1,7 +1,7 @@
 // Reads the data that an agent ends its answer with. Its words are a model's: only what has the right form counts, and none of
 // it is longer than a screen can show.
 
-import { isObject, visible } from '../../common/text'
+import { isObject, visible } from './text'
 
 export type Fields = Record<string, unknown>
 
