@@ -1,0 +1,127 @@
+// The validation's report: what was checked against the test environment, and what came of it, for whoever approves it.
+
+import type { Stage } from '../../../session/records'
+import { literal, literalLine } from '../../common/markdown'
+import { pad2 } from '../../common/record'
+import { plural } from '../../common/text'
+import type { RequirementCheck, ScenarioResult, Verdict } from '../records'
+
+export const REPORT_NAME = 'Validation-report.md'
+export const FOLDER = '.vask/validation'
+
+export interface ReportInput extends Verdict {
+  projectName: string
+  stage: Pick<Stage, 'number' | 'name'>
+  /** Its number. */
+  run: number
+  target: string | null
+  /** What was live there. */
+  version: string | null
+  /** The product that has judged the requirements: "Claude Code" */
+  agent: string
+  model: string | null
+  scenarios: readonly ScenarioResult[]
+  durationMs: number
+}
+
+/** Its links begin in `FOLDER`, where it lies. */
+export function renderReport(input: ReportInput): string {
+  const { projectName, stage, run, agent, model, summary, scenarios, requirements } = input
+  const by = `${agent}${model ? ` (${literal(model)})` : ''}`
+  const lines = [
+    `# ${REPORT_NAME} — ${heading(projectName)}`,
+    '',
+    `> Stage ${pad2(stage.number)} · ${literal(stage.name)} · run #${run}. Scenarios run by Plovin with Playwright against the test environment; requirements checked by ${by}.`,
+    '',
+    ...['## Result', '', ...resultLines(input), ''],
+    ...(summary ? [`## ${agent.split(' ')[0]}’s summary`, '', literalLine(summary), ''] : []),
+    ...['## Requirements', '', ...table(REQUIREMENT_COLUMNS, requirements.map(requirementRow)), ''],
+    ...['## Scenarios', ''],
+    ...[...new Set(scenarios.map(({ feature }) => feature))].flatMap(feature =>
+      featureLines(
+        feature,
+        scenarios.filter(each => each.feature === feature),
+      ),
+    ),
+    ...['## Outputs', '', ...outputLines(scenarios)],
+  ]
+  return `${lines.join('\n').trimEnd()}\n`
+}
+
+const REQUIREMENT_COLUMNS = ['#', 'Requirement', 'Verified', 'Evidence', 'Note']
+const SCENARIO_COLUMNS = ['ID', 'Scenario', 'Result', 'Duration', 'Screenshot']
+
+const STATUS: Record<ScenarioResult['status'], string> = {
+  passed: 'passed',
+  flaky: 'flaky · passed on retry',
+  failed: 'failed',
+  queued: 'not run',
+  running: 'not run',
+}
+
+/** Signs at its end would count as the heading's. */
+const heading = (text: string) => literal(text).replace(/#+$/, signs => signs.replaceAll('#', '\\#'))
+
+const row = (cells: readonly string[]) => `| ${cells.join(' | ')} |`
+
+const table = (columns: readonly string[], rows: readonly string[][]): string[] =>
+  [columns, columns.map(() => '---'), ...rows].map(row)
+
+/** "3.4 s", "42 s" */
+const duration = (ms: number | null): string =>
+  ms === null ? '—' : `${ms < 10_000 ? (ms / 1000).toFixed(1) : Math.round(ms / 1000)} s`
+
+const inFolder = (path: string) => path.replace(`${FOLDER}/`, '')
+
+function resultLines({ target, version, scenarios, requirements, durationMs }: ReportInput): string[] {
+  const having = (status: ScenarioResult['status']) => scenarios.filter(each => each.status === status).length
+  const counts = [
+    `${scenarios.length}`,
+    ...(['passed', 'flaky', 'failed'] as const).map(status => `${having(status)} ${status}`),
+  ]
+  return [
+    `- **Target:** ${target ? literal(target) : '—'}${version ? ` (version ${literal(version)})` : ''}`,
+    `- **Scenarios:** ${counts.join(' · ')}`,
+    `- **Requirements verified:** ${requirements.filter(({ verified }) => verified).length}/${requirements.length}`,
+    `- **Duration:** ${duration(durationMs)}`,
+  ]
+}
+
+const requirementRow = ({ id, text, verified, evidence, note }: RequirementCheck): string[] => [
+  literal(id),
+  literal(text),
+  verified ? 'yes' : '**no**',
+  evidence.join(', ') || '—',
+  literal(note ?? ''),
+]
+
+const scenarioRow = ({ key, name, status, durationMs, screenshot }: ScenarioResult): string[] => [
+  key,
+  literal(name),
+  STATUS[status],
+  duration(durationMs),
+  screenshot ? `[${key}.png](${inFolder(screenshot)})` : '—',
+]
+
+function featureLines(feature: string, scenarios: readonly ScenarioResult[]): string[] {
+  const failures = scenarios.flatMap(({ key, status, error, trace }) =>
+    error && status !== 'passed'
+      ? [
+          `- **${key}** ${status === 'flaky' ? 'failed first' : 'failed'}: ${literal(error)}${trace ? ` (trace: ${inFolder(trace)})` : ''}`,
+        ]
+      : [],
+  )
+  return [
+    `### ${literal(feature)} · ${plural(scenarios.length, 'scenario')}`,
+    '',
+    ...table(SCENARIO_COLUMNS, scenarios.map(scenarioRow)),
+    ...(failures.length ? ['', ...failures] : []),
+    '',
+  ]
+}
+
+const outputLines = (scenarios: readonly ScenarioResult[]): string[] => [
+  `- \`screenshots/\` — ${scenarios.filter(({ screenshot }) => screenshot).length} PNG, one per scenario`,
+  `- \`traces/\` — ${plural(scenarios.filter(({ trace }) => trace).length, 'trace')} (scenarios that failed at least once)`,
+  '- `scenarios.json` — the plan the scenarios ran from',
+]
