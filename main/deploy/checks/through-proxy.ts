@@ -1,0 +1,61 @@
+// Asks the proxy itself for a name, wherever that name leads by now: whether it gets through to what the name is to show.
+
+import * as http from 'node:http'
+import * as https from 'node:https'
+import { isIP } from 'node:net'
+import { config } from '../../core/config'
+
+export type ProxyProbe =
+  | { kind: 'reached'; status: number }
+  /** The proxy answers, but not from behind it. A null status: it says nothing at all. */
+  | { kind: 'blocked'; status: number | null }
+  /** The proxy can't be asked from here. */
+  | { kind: 'unknown'; error: string }
+
+interface Options {
+  tls: boolean
+  timeoutMs?: number
+  signal?: AbortSignal
+}
+
+const TIMEOUT_MS = 15_000
+/** What a proxy answers for a server that it doesn't reach. */
+const NOT_REACHED = [502, 504]
+
+/** Never fails. `proxy`: its name or address. */
+export function probeThroughProxy(
+  proxy: string,
+  name: string,
+  { tls, timeoutMs = TIMEOUT_MS, signal }: Options,
+): Promise<ProxyProbe> {
+  const { testMode, testProxyPort } = config()
+  const port = tls ? 443 : (testMode && testProxyPort) || 80
+  return new Promise(resolve => {
+    let isConnected = false
+    const request = (tls ? https : http).get({
+      ...{ host: proxy.replace(/^\[|\]$/g, ''), port, path: '/', agent: false, signal },
+      headers: { host: name, 'user-agent': 'Plovin Arbenza (route check)', accept: '*/*' },
+      // It may be the proxy's own certificate, and nothing secret is sent.
+      ...(tls && { rejectUnauthorized: false, ...(!isIP(name) && { servername: name }) }),
+    })
+    const settle = (result: ProxyProbe) => {
+      clearTimeout(timer)
+      resolve(result)
+      request.destroy()
+    }
+    const silent = (error: string): ProxyProbe =>
+      isConnected ? { kind: 'blocked', status: null } : { kind: 'unknown', error }
+    const timer = setTimeout(() => settle(silent(`no connection in ${timeoutMs / 1000} s`)), timeoutMs)
+    request.on('socket', socket => {
+      socket.once(tls ? 'secureConnect' : 'connect', () => {
+        isConnected = true
+      })
+    })
+    request.on('response', ({ statusCode: status = 0 }) =>
+      settle(NOT_REACHED.includes(status) ? { kind: 'blocked', status } : { kind: 'reached', status }),
+    )
+    request.on('error', ({ message }) =>
+      settle(signal?.aborted ? { kind: 'unknown', error: 'canceled' } : silent(message)),
+    )
+  })
+}
