@@ -11,16 +11,11 @@ import type {
   ReleaseOptions,
 } from '../../deploy/records'
 import type { HostPort } from '../../deploy/setup'
-import type { DeployPlan, LineLevel } from '../../deploy/steps/records'
+import type { DeployPlan } from '../../deploy/steps/records'
 import type { Undone } from '../../deploy/way-back/undo'
 import type { Run, StageKind, StageStatus } from '../../session/records'
 
-export interface StepLine {
-  /** The local time: "14:03:59" */
-  t: string
-  level: LineLevel
-  text: string
-}
+export type { StepLine } from '../common/deploying/journey'
 
 // ── The setup ────────────────────────────────────────────────────────────────────────────────────────────────────
 

@@ -4,18 +4,13 @@ import type { StageView, Work } from '../../core/bridge/stage-views'
 import type { ComposeFacts } from '../../deploy/compose/facts'
 import type { DeployRoute, DeployStep, DeployStepKey } from '../../deploy/records'
 import type { HostPort } from '../../deploy/setup'
-import type { DeployPlan, LineLevel, StepResult } from '../../deploy/steps/records'
+import type { DeployPlan, StepResult } from '../../deploy/steps/records'
 import type { Undone } from '../../deploy/way-back/undo'
 import type { IntegrationRecord } from '../../integrations/records'
 import type { Run } from '../../session/records'
+import type { StepLine } from '../common/deploying/journey'
 
-/** A line of a step's log. */
-export interface StepLine {
-  /** The local time: "14:03:59" */
-  t: string
-  level: LineLevel
-  text: string
-}
+export type { StepLine } from '../common/deploying/journey'
 
 // ── The setup, as it is sent and shown ───────────────────────────────────────────────────────────────────────────
 

@@ -1,26 +1,20 @@
 // What the steps of a deployment are given, and where their words go.
 
-import { shortened } from '../../../core/process'
 import type { DeployStepKey } from '../../../deploy/records'
-import type { DeployPlan, LineLevel, StepContext } from '../../../deploy/steps/records'
+import type { DeployPlan, StepContext } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
-import { visible } from '../../common/text'
+import { type Journey as AnyJourney, withStepLog } from '../../common/deploying/journey'
 import type { Stage08Memory } from '../memory'
-import { KEPT_LINES } from '../record/load'
 import { stepChunks, stepKey } from '../record/log'
-import type { StepLine } from '../records'
 import { masker, secretsOf } from '../setup/secrets'
 import { store } from '../store'
 import { noteStopped } from './stopped'
 import type { Deploying } from './take-run'
 
 /** A deployment on its way. */
-export interface Journey {
+export interface Journey extends AnyJourney {
   r: Stage08Memory
   run: Deploying
-  context: StepContext
-  /** Takes the values of the setup's variables out of a text. */
-  mask(text: string): string
 }
 
 /** How long a colleague may have to wait until they can put back what this computer is about to change. */
@@ -56,39 +50,16 @@ export function journeyOf(
       await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
     },
   }
-  return { r, run, context, mask: masker(r.setup ? secretsOf(r.setup) : []) }
+  return { r, store, run, context, mask: masker(r.setup ? secretsOf(r.setup) : []) }
 }
 
-const WRITTEN_MS = 2500
-/** Products print whole pages in one line; each is sent to the screen with every change. */
-const LONGEST_LINE = 2000
-
-const clock = () => new Date().toTimeString().slice(0, 8)
-
 /** Shows what a step says, and writes it into the run's log. */
-export async function withStepLog<T>(
-  { r, run, context, mask }: Journey,
+export function withLog<T>(
+  journey: Journey,
   key: DeployStepKey,
   work: (add: StepContext['add']) => Promise<T>,
 ): Promise<T> {
+  const { r, run, context } = journey
   const logged = stepKey(key, context.deployment.id, run.isBorrowed)
-  let waiting: StepLine[] = []
-  r.lines.set(key, [])
-  const add = (text: string, level: LineLevel = 'info') => {
-    const line = { t: clock(), level, text: shortened(visible(mask(text)), LONGEST_LINE) }
-    waiting.push(line)
-    r.lines.set(key, [...(r.lines.get(key) ?? []), line].slice(-KEPT_LINES))
-    store.emit(r)
-  }
-  const write = () => {
-    store.log(r, run.run, stepChunks(logged, waiting))
-    waiting = []
-  }
-  const timer = setInterval(write, WRITTEN_MS).unref()
-  try {
-    return await work(add)
-  } finally {
-    clearInterval(timer)
-    write()
-  }
+  return withStepLog(journey, key, lines => store.log(r, run.run, stepChunks(logged, lines)), work)
 }

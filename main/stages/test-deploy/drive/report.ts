@@ -2,9 +2,9 @@
 
 import { STEP_META } from '../../../deploy/steps/table'
 import { createCheck, createFindings, updateCheck } from '../../build'
+import type { Problem } from '../../common/deploying/journey'
 import { oneLine } from '../../common/text'
 import type { Journey } from './context'
-import type { Problem } from './steps'
 
 const SHOWN_LINES = 20
 const LONGEST_TITLE = 200

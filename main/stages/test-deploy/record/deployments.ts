@@ -1,7 +1,7 @@
 // The deployments of a project's test environment, as the record holds them: the newest one is what the stage is about.
 
 import { deployRouteOf } from '../../../core/bridge/test-deploy'
-import type { Deployment, DeployRoute, DeployStep, DeployStepKey } from '../../../deploy/records'
+import type { Deployment, DeployRoute, DeployStepKey } from '../../../deploy/records'
 import { ROUTE_STEPS, STEP_META } from '../../../deploy/steps/table'
 import { isStageDone } from '../../../pipeline'
 import type { Stage08Memory } from '../memory'
@@ -16,16 +16,6 @@ export function stepKeysOf(r: Pick<Stage08Memory, 'stage'>, deployment: Deployme
   const known = deployment?.steps.map(({ key }) => key).filter(key => Object.hasOwn(STEP_META, key)) ?? []
   return known.length ? known : [...ROUTE_STEPS[stageRoute(r)]]
 }
-
-/**
- * Nobody has begun with it yet, and it may bring the newest code. A way back and a preview bring what somebody has asked for: cut
- * off before their first step, they are to be gone on with all the same.
- */
-export const isWaiting = ({ result, steps, rollbackTargetDeploymentId, source }: Deployment): boolean =>
-  result === 'in_progress' &&
-  !rollbackTargetDeploymentId &&
-  !source &&
-  steps.every(({ status }) => status === 'pending')
 
 /** Testing isn't approved: only merged phases can be looked at. */
 export const isEarly = ({ upstream }: Pick<Stage08Memory, 'upstream'>): boolean =>
@@ -58,20 +48,4 @@ export function putDeployment(r: Stage08Memory, deployment: Deployment): void {
     r.deployments = [deployment, ...r.deployments]
     Object.assign(r, { events: [], lines: new Map(), diagnosis: null })
   }
-}
-
-export function putStep(
-  r: Pick<Stage08Memory, 'deployments'>,
-  deploymentId: string,
-  key: DeployStepKey,
-  change: Partial<DeployStep>,
-): void {
-  r.deployments = r.deployments.map(deployment =>
-    deployment.id === deploymentId
-      ? {
-          ...deployment,
-          steps: deployment.steps.map(step => (step.key === key ? { ...step, ...change } : step)),
-        }
-      : deployment,
-  )
 }

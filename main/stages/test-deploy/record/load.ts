@@ -6,6 +6,7 @@ import { getEnvironment, listDeployments } from '../../../deploy/service'
 import type { IntegrationRecord } from '../../../integrations/records'
 import { call, getRunLogsAfter, getRunLogsWhere, outboxOf } from '../../../session'
 import type { Artifact, RunLogLine, Stage } from '../../../session/records'
+import { KEPT_LINES } from '../../common/deploying/journey'
 import { parseLine, terminalIn } from '../../common/log'
 import type { StageRecord } from '../../common/record'
 import type { Stage08Memory } from '../memory'
@@ -20,8 +21,6 @@ import { borrowedKey, deploymentOf, stepKey } from './log'
 import { readSince } from './tools'
 
 export const BUILD_RESULT = 'Build-result.md'
-/** Of a step's log, in memory. */
-export const KEPT_LINES = 600
 /** A run that isn't linked to its deployment is one of the latest. */
 const LATEST_RUNS = 4
 

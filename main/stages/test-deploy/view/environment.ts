@@ -2,8 +2,8 @@
 
 import { siteOrigin } from '../../../core/config'
 import type { DeployPlan, StepResult } from '../../../deploy/steps/records'
+import { isWaiting } from '../../common/deploying/ours'
 import type { Stage08Memory } from '../memory'
-import { isWaiting } from '../record/deployments'
 import { planOf } from '../record/fold'
 import { phaseOf } from '../record/standing'
 import { liveDeployment, passed, versionOf } from '../record/versions'

@@ -3,8 +3,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Deployment } from '../../../deploy/records'
 import { listDeployments } from '../../../deploy/service'
-import { isWaiting } from '../record/deployments'
-import type { Journey } from './context'
+import type { Journey } from './journey'
 
 /** Host and address belong to somebody who has deployed since, or who goes on with this deployment elsewhere. */
 export class Overtaken extends Error {
@@ -21,16 +20,26 @@ export class Overtaken extends Error {
   }
 }
 
+/**
+ * Nobody has begun with it yet, and it may bring the newest code. A way back and a preview bring what somebody has asked for: cut
+ * off before their first step, they are to be gone on with all the same.
+ */
+export const isWaiting = ({ result, steps, rollbackTargetDeploymentId, source }: Deployment): boolean =>
+  result === 'in_progress' &&
+  !rollbackTargetDeploymentId &&
+  !source &&
+  steps.every(({ status }) => status === 'pending')
+
 const NEWEST = 5
 const FIRST_WAIT_MS = 1000
 const LONGEST_WAIT_MS = 15_000
 
 /** Before each step. Nothing is changed on a host while that can't be told: it waits for the service. */
 export async function mustBeOurs(journey: Journey): Promise<void> {
-  const { r, run } = journey
+  const { r, run, context } = journey
   for (let waitMs = FIRST_WAIT_MS; ; waitMs = Math.min(2 * waitMs, LONGEST_WAIT_MS)) {
     await run.check()
-    const listed = await listDeployments(r.project.id, 'test', NEWEST)
+    const listed = await listDeployments(r.project.id, context.environment, NEWEST)
     if (listed.ok) {
       const overtaken = overtakenBy(journey, listed.data)
       if (overtaken) throw overtaken
@@ -43,7 +52,8 @@ export async function mustBeOurs(journey: Journey): Promise<void> {
 
 /** Before something is put back: a service that is away keeps nobody from it. */
 export async function isOvertaken(journey: Journey): Promise<boolean> {
-  const listed = await listDeployments(journey.r.project.id, 'test', NEWEST)
+  const { r, context } = journey
+  const listed = await listDeployments(r.project.id, context.environment, NEWEST)
   return listed.ok && overtakenBy(journey, listed.data) !== null
 }
 

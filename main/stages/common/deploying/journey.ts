@@ -1,0 +1,159 @@
+// A deployment on its way, whichever stage deploys: its steps are told to the screen, the run's log and the service.
+
+import { shortened } from '../../../core/process'
+import type { Deployment, DeployStep, DeployStepKey } from '../../../deploy/records'
+import { StepError } from '../../../deploy/steps/errors'
+import type { LineLevel, StepContext } from '../../../deploy/steps/records'
+import { CODE_STEPS, STEP_META } from '../../../deploy/steps/table'
+import { type Fact, path } from '../../../session'
+import type { Run } from '../../../session/records'
+import type { StageRecord, Work } from '../record'
+import { visible } from '../text'
+import type { Job } from '../work'
+
+/** A line of a step's log. */
+export interface StepLine {
+  /** The local time: "14:03:59" */
+  t: string
+  level: LineLevel
+  text: string
+}
+
+/** Of a stage that deploys. */
+export interface DeployingRecord extends StageRecord {
+  working: (Work & { step: DeployStepKey | null }) | null
+  /** Of the stage's environment, the newest first. */
+  deployments: Deployment[]
+  /** Of the newest deployment, as far as this process knows them. */
+  lines: Map<DeployStepKey, StepLine[]>
+}
+
+/** What a deployment asks of its stage's store. */
+export interface Teller {
+  emit(r: DeployingRecord, withinMs?: number): void
+  post(r: DeployingRecord, fact: Fact): void
+}
+
+export interface Journey {
+  r: DeployingRecord
+  store: Teller
+  run: Pick<Job, 'signal' | 'say'> & {
+    run: Run
+    /** Ends the work when the run was canceled or taken over. */
+    check(): Promise<void>
+  }
+  context: StepContext
+  /** Takes the values of the setup's variables out of a text. */
+  mask(text: string): string
+}
+
+// ── Steps ────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface Problem {
+  message: string
+  causes: readonly string[]
+  /** The tool to blame; null: none is. */
+  toolId: string | null
+  unreachable: boolean
+  latencyMs?: number
+}
+
+/** What went wrong with a step, or outside of all of them. */
+export function problemOf(error: unknown, key: DeployStepKey | null): Problem {
+  const { causes = [], failure = {} } = error instanceof StepError ? error : {}
+  const {
+    toolId = key && !CODE_STEPS.has(key) ? STEP_META[key].toolId : null,
+    unreachable = false,
+    latencyMs,
+  } = failure
+  const message = (error instanceof Error && error.message) || 'Unexpected error.'
+  return { message, causes, toolId, unreachable, latencyMs }
+}
+
+export function putStep(
+  r: Pick<DeployingRecord, 'deployments'>,
+  deploymentId: string,
+  key: DeployStepKey,
+  change: Partial<DeployStep>,
+): void {
+  r.deployments = r.deployments.map(deployment =>
+    deployment.id === deploymentId
+      ? {
+          ...deployment,
+          steps: deployment.steps.map(step => (step.key === key ? { ...step, ...change } : step)),
+        }
+      : deployment,
+  )
+}
+
+export const stepsOf = ({ r, context }: Pick<Journey, 'r' | 'context'>): DeployStep[] =>
+  r.deployments.find(({ id }) => id === context.deployment.id)?.steps ?? []
+
+/** Here at once, and in the service as soon as it can be reached. */
+export function setStep(
+  { r, store, context, mask }: Journey,
+  key: DeployStepKey,
+  status: DeployStep['status'],
+  problem?: Pick<Problem, 'message' | 'causes'>,
+): void {
+  const { id } = context.deployment
+  const now = new Date().toISOString()
+  const error = problem ? mask(problem.message) : null
+  const likelyCauses = problem?.causes.map(mask) ?? []
+  const times = status === 'running' ? { startedAt: now, finishedAt: null } : { finishedAt: now }
+  putStep(r, id, key, { status, ...times, error, likelyCauses })
+  store.post(r, {
+    method: 'PATCH',
+    path: path`/deployments/${id}/steps/${key}`,
+    body: { status, error, likelyCauses },
+  })
+}
+
+/** Ends the step that failed, which is answered, and those behind it that nobody will do. */
+export function endSteps(journey: Journey, problem: Problem): DeployStepKey | null {
+  const steps = stepsOf(journey)
+  const failed =
+    steps.find(({ status }) => status === 'running') ?? steps.find(({ status }) => status === 'pending')
+  if (failed) setStep(journey, failed.key, 'failed', problem)
+  for (const { key, status } of steps.slice(failed ? steps.indexOf(failed) + 1 : steps.length))
+    if (status === 'pending' || status === 'running') setStep(journey, key, 'skipped')
+  return failed?.key ?? null
+}
+
+// ── Their words ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+const WRITTEN_MS = 2500
+/** Of a step's log, in memory. */
+export const KEPT_LINES = 600
+/** Products print whole pages in one line; each is sent to the screen with every change. */
+const LONGEST_LINE = 2000
+
+const clock = () => new Date().toTimeString().slice(0, 8)
+
+/** Shows what a step says, and has it written every few seconds. */
+export async function withStepLog<T>(
+  { r, store, mask }: Pick<Journey, 'r' | 'store' | 'mask'>,
+  key: DeployStepKey,
+  write: (lines: readonly StepLine[]) => void,
+  work: (add: StepContext['add']) => Promise<T>,
+): Promise<T> {
+  let waiting: StepLine[] = []
+  r.lines.set(key, [])
+  const add = (text: string, level: LineLevel = 'info') => {
+    const line = { t: clock(), level, text: shortened(visible(mask(text)), LONGEST_LINE) }
+    waiting.push(line)
+    r.lines.set(key, [...(r.lines.get(key) ?? []), line].slice(-KEPT_LINES))
+    store.emit(r)
+  }
+  const flush = () => {
+    write(waiting)
+    waiting = []
+  }
+  const timer = setInterval(flush, WRITTEN_MS).unref()
+  try {
+    return await work(add)
+  } finally {
+    clearInterval(timer)
+    flush()
+  }
+}
