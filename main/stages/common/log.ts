@@ -2,7 +2,7 @@
 // again take the same road into the record, so that a restart changes nothing.
 
 import type { TrackerLine } from '../../agents'
-import { redact, withoutSecrets } from '../../core/process'
+import { exact, redact, withoutSecrets } from '../../core/process'
 import type { RunLogChunk } from '../../session/records'
 import { type Authored, newestRun } from './record'
 import { parseJson } from './text'
@@ -52,6 +52,16 @@ export const line = {
       return { ...chunk('stdout', 'term', text), toolInvocationId: key }
     }),
 }
+
+/** For what is read on from an event: no name or value in it is taken for a secret. */
+export const asItIs = (value: unknown): unknown =>
+  typeof value === 'string'
+    ? exact(value)
+    : Array.isArray(value)
+      ? value.map(asItIs)
+      : value && typeof value === 'object'
+        ? Object.fromEntries(Object.entries(value).map(([name, part]) => [name, asItIs(part)]))
+        : value
 
 /** What `line.terminal` has written, as whoever wrote it knows its lines. */
 export function terminalIn<Line extends TerminalLine = TrackerLine>(text: string): Line[] {

@@ -29,7 +29,15 @@ import type {
 /** Names of what goes on beside a release. */
 export const NOTES = 'notes'
 export const POST_VALIDATION = 'post-validation'
-export const PREFLIGHT = 'preflight'
+
+/** A variable's digest is that of this salt, its name and its value. */
+export interface RunningVariables {
+  container: string
+  salt: string
+  digests: Readonly<Record<string, string>>
+  /** Those that its image has set, and nobody else. */
+  ofImage: readonly string[]
+}
 
 export interface Stage10Memory extends StageRecord {
   working: Stage10Working | null
@@ -43,8 +51,8 @@ export interface Stage10Memory extends StageRecord {
   environment: EnvironmentRecord | null
   /** Which version the address leads to; a null version: none. Null: that couldn't be asked. */
   live: { version: string | null; container: string | null } | null
-  /** The names of the live version's variables and their fingerprint, as its container has them. */
-  running: { names: string[]; fingerprint: string } | null
+  /** What the live version's container was started with, as far as that can be told without any value. */
+  running: RunningVariables | null
   /** What goes out next. */
   image: ReleaseImage | null
   testUrl: string | null
@@ -54,8 +62,13 @@ export interface Stage10Memory extends StageRecord {
   setupProblem: string | null
   config: ProductionConfig | null
   host: SshHost | null
+  /** Of Nginx Proxy Manager, as this computer reaches it. */
+  proxyHost: string | null
   checklist: PreflightChecklist | null
+  /** As they were when they were last made, which may be some time ago. */
   local: Partial<Record<PreflightKey, LocalCheck>>
+  /** They are being made again. */
+  checking: boolean
   /** Of the releases that matter now, in the order of their times. */
   events: LoggedEvent[]
   /** Of the newest release, as far as this process knows them. */

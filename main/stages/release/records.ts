@@ -34,6 +34,8 @@ export interface ProductionSetup {
   containerPort: number | null
   /** Production's own, laid over the test environment's. */
   env: Record<string, string>
+  /** Secret values that were replaced: what still runs may print them. */
+  former?: readonly string[]
 }
 
 /** What the setup's dialog sends. A field that is left out keeps its value. */

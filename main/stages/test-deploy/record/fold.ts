@@ -13,16 +13,15 @@ export function fold(r: Pick<Stage08Memory, 'deployments' | 'events'>, line: Log
   if (event && deploymentOf(event) === r.deployments[0]?.id) r.events = withEvent(r.events, event)
 }
 
-function withEvent(events: readonly LoggedEvent[], event: LoggedEvent): LoggedEvent[] {
+/** By their times. */
+export function withEvent<E extends { ts: string; type: string }>(events: readonly E[], event: E): E[] {
   const before = events.findLastIndex(({ ts }) => ts <= event.ts)
   const all = events.toSpliced(before + 1, 0, event)
   if (event.type !== 'sign') return all
   // Only one sign tells anything: the newest of who began last.
-  const since = all.reduce(
-    (last, each) => (each.type === 'sign' && each.since > last ? each.since : last),
-    '',
-  )
-  const newest = all.findLast(each => each.type === 'sign' && each.since === since)
+  const sinceOf = (each: E) => ('since' in each && each.type === 'sign' ? String(each.since) : '')
+  const since = all.map(sinceOf).sort().at(-1)
+  const newest = all.findLast(each => each.type === 'sign' && sinceOf(each) === since)
   return all.filter(each => each.type !== 'sign' || each === newest)
 }
 

@@ -1,10 +1,10 @@
 // What the stage writes into a run's log. A preview of a merged phase has no run of its own: its lines stand in the
 // implementation's run, under the deployment's id, where that stage passes them over.
 
-import { exact, withoutSecrets } from '../../../core/process'
+import { withoutSecrets } from '../../../core/process'
 import type { DeployStepKey } from '../../../deploy/records'
 import type { Run, RunLogChunk } from '../../../session/records'
-import { type LogLine, line, stamp } from '../../common/log'
+import { asItIs, type LogLine, line, stamp } from '../../common/log'
 import { isObject, parseJson } from '../../common/text'
 import type { Stage08Memory } from '../memory'
 import type { LoggedEvent, Stage08Event, StepLine } from '../records'
@@ -18,18 +18,8 @@ export const deploymentOf = (event: Stage08Event): string =>
 export const isBorrowed = ({ stage }: Pick<Stage08Memory, 'stage'>, run: Pick<Run, 'stageNumber'>): boolean =>
   run.stageNumber !== stage.number
 
-/** Names and values of a plan are read on: nothing in them may be changed. */
-const readOn = (value: unknown): unknown =>
-  typeof value === 'string'
-    ? exact(value)
-    : Array.isArray(value)
-      ? value.map(readOn)
-      : value && typeof value === 'object'
-        ? Object.fromEntries(Object.entries(value).map(([name, part]) => [name, readOn(part)]))
-        : value
-
 export function eventChunk(event: Stage08Event, borrowed: boolean): RunLogChunk {
-  const written = event.type === 'plan' ? { ...event, plan: readOn(event.plan) } : event
+  const written = event.type === 'plan' ? { ...event, plan: asItIs(event.plan) } : event
   return {
     stream: 'system',
     text: `plovin:${borrowed ? BORROWED : OWN} ${JSON.stringify(written, withoutSecrets)}`,

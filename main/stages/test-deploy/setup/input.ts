@@ -51,7 +51,7 @@ export function setupFrom(input: SetupInput, stored: DeploySetup | null, route: 
 
 // ── Addresses ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-const isHostname = (name: string): boolean => name.length <= LONGEST_HOST && HOST.test(name)
+export const isHostname = (name: string): boolean => name.length <= LONGEST_HOST && HOST.test(name)
 
 function hostnameOf(typed: string, isHosted: boolean): string {
   const name = String(typed)
@@ -64,7 +64,8 @@ function hostnameOf(typed: string, isHosted: boolean): string {
   throw new SetupError('Enter the test address as a full host name, like shop-test.example.com.')
 }
 
-function placeOf(typed: unknown, stored: string | null | undefined, field: string): string | null {
+/** Null: none is given. */
+export function placeOf(typed: unknown, stored: string | null | undefined, field: string): string | null {
   if (typed === undefined) return stored ?? null
   const place = textOf(typed).toLowerCase().replace(/\.$/, '')
   if (!place || place === 'localhost' || isIP(place) || isHostname(place)) return place || null

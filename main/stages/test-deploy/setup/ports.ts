@@ -7,8 +7,10 @@ import type { SetupInput } from '../records'
 
 const DEFAULT_PORT = 3000
 const FIRST_ROW = 'Ports: the first row is the port the app listens on inside the container'
+const HOST_TOO =
+  'Ports: give the first row (the app’s) a host port too — the other ports are published only next to a fixed one.'
 
-type Ports = Required<Pick<DeploySetup, 'containerPort' | 'ports'>>
+export type Ports = Required<Pick<DeploySetup, 'containerPort' | 'ports'>>
 
 export function portsOf(
   { ports, containerPort, hostPorts }: SetupInput,
@@ -16,8 +18,8 @@ export function portsOf(
   isHosted: boolean,
 ): Ports {
   if (ports) {
-    const rows = portRows(ports, 'Ports').filter(row => !isBlank(row))
-    if (rows.length) return rowsOf(rows)
+    const given = rowsOf(ports, HOST_TOO)
+    if (given) return given
   }
   const port = containerPort === undefined && stored ? stored.containerPort : portOf(containerPort)
   if (!port && !isHosted) throw new PortsError(`The container port is a number from 1 to ${LAST_PORT}.`)
@@ -35,19 +37,20 @@ export function portsOf(
   }
 }
 
-/** The first row's host port may be missing: then the application chooses it. */
-function rowsOf(rows: readonly unknown[]): Ports {
+/**
+ * The first row's host port may be missing: then the application chooses it, and no other row can be published, which `hostToo` says.
+ * Null: no row has anything in it.
+ */
+export function rowsOf(ports: unknown, hostToo: string): Ports | null {
+  const rows = portRows(ports, 'Ports').filter(row => !isBlank(row))
   const [first] = rows
+  if (!rows.length) return null
   const [container, host] = sidesOf(first)
   const containerPort = portOf(container)
   if (!containerPort) throw new PortsError(`${FIRST_ROW}, a number from 1 to ${LAST_PORT}.`)
   const isAlone = typeof first === 'object' ? portOf(host) === undefined : host === undefined
   if (!isAlone) return { containerPort, ports: parsePorts(rows) }
-  if (rows.length > 1) {
-    throw new PortsError(
-      'Ports: give the first row (the app’s) a host port too — the other ports are published only next to a fixed one.',
-    )
-  }
+  if (rows.length > 1) throw new PortsError(hostToo)
   return { containerPort, ports: [] }
 }
 

@@ -17,11 +17,14 @@ const WORDS = new Set(
   ),
 )
 
+/** All that a setup of any environment needs to have for it. */
+type Secretive = Omit<DeploySetup, 'dockerfile'>
+
 /**
  * Secret is what the user has typed or the application has generated, but nothing that the setup shows anyway: its address, its
  * ports, words like "production" and "true", plain numbers.
  */
-export function secretsOf(setup: DeploySetup): string[] {
+export function secretsOf(setup: Secretive): string[] {
   const isShown = shownBy(setup)
   const derived = new Set(setup.derived)
   const secrets = Object.entries(setup.env).flatMap(([name, value]) => {
@@ -38,7 +41,7 @@ export function secretsOf(setup: DeploySetup): string[] {
 const KEPT_FORMER = 50
 
 /** A replaced password may go on opening doors, and the container that had it goes on logging. */
-export function keepFormer(before: DeploySetup, now: DeploySetup): DeploySetup {
+export function keepFormer<S extends Secretive>(before: S, now: S): S {
   const current = new Set(secretsOf({ ...now, former: [] }))
   const known = [...(before.former ?? []), ...secretsOf({ ...before, former: [] })]
   const former = [...new Set(known)].filter(value => !current.has(value))
@@ -46,7 +49,7 @@ export function keepFormer(before: DeploySetup, now: DeploySetup): DeploySetup {
 }
 
 /** What isn't hidden, whatever it is the value of: the setup itself shows it. */
-function shownBy({ hostname, forwardHost, dnsTarget, compose, ports = [], containerPort }: DeploySetup) {
+function shownBy({ hostname, forwardHost, dnsTarget, compose, ports = [], containerPort }: Secretive) {
   const places = [hostname, forwardHost, dnsTarget, compose?.service].flatMap(
     place => place?.toLowerCase() ?? [],
   )

@@ -71,6 +71,19 @@ const filledIn = (text: string, set: Values): string =>
 const serviceOf = (services: readonly ServiceSummary[], kind: keyof typeof KINDS): ServiceSummary | null =>
   services.find(({ image }) => KINDS[kind].image.test(image) && !COMPANION.test(image)) ?? null
 
+/** Where a product keeps its data, or hands it on: a mail server is none. */
+const STORES = ['mysql', 'postgres', 'redis', 'mongo', 'amqp'] as const satisfies (keyof typeof KINDS)[]
+
+export function isStoreUrl(value: string): boolean {
+  const [, scheme] = /^(?:jdbc:)?([a-z][a-z\d+.-]*):\/\//i.exec(value) ?? []
+  return scheme !== undefined && STORES.some(kind => KINDS[kind].schemes.test(scheme.toLowerCase()))
+}
+
+/** "DB_HOST", "REDIS_HOST" */
+export const isStoreHost = (name: string): boolean =>
+  /HOST(?:NAME)?$|SERVER$/.test(name) &&
+  (OF_DATABASE.test(name) || OF_SERVICES.some(([names, kind]) => kind !== 'smtp' && names.test(name)))
+
 // ── Addresses on this computer ───────────────────────────────────────────────────────────────────────────────────
 
 const LOCAL = String.raw`localhost|127\.0\.0\.1|0\.0\.0\.0|host\.docker\.internal|\[::1\]`

@@ -16,8 +16,8 @@ import { keepFormer } from './secrets'
 import { isOneLine, isVariableName, VariablesError } from './variables'
 
 /** Ids come from the service, and stand in names of files. */
-export const fileNameOf = (projectId: string, ending: string): string =>
-  `stage08/${projectId.replace(/[^\w-]/g, '_')}.${ending}`
+export const fileNameOf = (projectId: string, ending: string, folder = 'stage08'): string =>
+  `${folder}/${projectId.replace(/[^\w-]/g, '_')}.${ending}`
 
 const fileOf = (projectId: string) => fileNameOf(projectId, 'env.bin')
 
@@ -85,6 +85,10 @@ export const addDerived = (
 
 const REFUSALS = [SetupError, PortsError, HostPortsError, ExtraHostsError, VariablesError]
 
+/** Its message is for the dialog. */
+export const isRefusal = (error: unknown): error is Error =>
+  REFUSALS.some(refusal => error instanceof refusal)
+
 /** One after the other: the agent and the user may both be at it. */
 function changeSetup<S extends DeploySetup | null>(
   projectId: string,
@@ -100,8 +104,8 @@ function changeSetup<S extends DeploySetup | null>(
       const saved = await writeSealedFile(fileOf(projectId), setup)
       return saved.ok ? ok(setup) : saved
     } catch (error) {
-      if (!REFUSALS.some(refusal => error instanceof refusal)) throw error
-      return fail('validation_failed', (error as Error).message)
+      if (!isRefusal(error)) throw error
+      return fail('validation_failed', error.message)
     }
   })
 }

@@ -1,0 +1,149 @@
+// What this computer finds out before a release onto the user's own host.
+
+import {
+  findCertificate,
+  type ProxyLogin,
+  type ProxySession,
+  readProxyLogin,
+  type SshHost,
+  signIn,
+  ssh,
+  sshFailed,
+  sshProblem,
+} from '../../../connectors'
+import { type Env, OS } from '../../../core/platform'
+import { shellQuoted } from '../../../core/process'
+import { hostPortsCheck } from '../../../deploy/compose/host-ports'
+import { cloudflareReady, zoneInfo } from '../../../deploy/dns/records'
+import { passedName } from '../../../deploy/host/passed'
+import type { PreflightKey } from '../../../deploy/records'
+import type { Stage10Memory } from '../memory'
+import type { LocalCheck, ProductionConfig } from '../records'
+import { cloudflareItem } from './cloudflare'
+import { keptForRollback, keptText, rolledBackDays } from './rollback'
+import { httpsCheck, targetCheck } from './target'
+
+export type Checks = Partial<Record<PreflightKey, LocalCheck>>
+
+const ON_HOST_MS = 45_000
+const ASK_MS = 20_000
+
+export async function dockerChecks(r: Stage10Memory, env: Env): Promise<Checks> {
+  const [image, cloudflare, route, rollback] = await Promise.all([
+    imageCheck(r, env),
+    cloudflareItem(),
+    proxyCheck(r, env),
+    rollbackCheck(r, env),
+  ])
+  return {
+    ...(image && { image_signed_scanned: image }),
+    cloudflare_token_valid: cloudflare,
+    dns_tunnel_ready: route,
+    ...(rollback && { rollback_target_kept: rollback }),
+  }
+}
+
+// ── Images ───────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** What has passed keeps a second name, under which it outlives its container. */
+async function isOnHost(host: SshHost, image: string, env: Env) {
+  const names = [image, passedName(image)].map(shellQuoted)
+  const inspect = names.map(name => `docker image inspect ${name} >/dev/null 2>&1`).join(' || ')
+  const answer = await ssh(host, `{ ${inspect}; } && echo present`, env, { timeoutMs: ON_HOST_MS })
+  return { there: answer.stdout.includes('present'), answer }
+}
+
+async function imageCheck({ image, host }: Stage10Memory, env: Env): Promise<LocalCheck | null> {
+  if (!host) {
+    const detail = 'The Docker host isn’t set up: add it in Integrations → Docker.'
+    return { passed: false, detail, toolId: 'docker' }
+  }
+  if (!image) return null
+  const { name, version } = image
+  const service = { vercel: 'Vercel', 'github-actions': 'GitHub Actions' }[name.split(':')[0] ?? '']
+  if (service) {
+    const detail = `${version} was tested on ${service}, so there’s no image for ${host.host}: add ${service} to this stage to release it there, or deploy to test with Docker.`
+    return { passed: false, detail, toolId: null }
+  }
+  const { there, answer } = await isOnHost(host, name, env)
+  if (sshFailed(answer) || answer.timedOut)
+    return { passed: false, detail: sshProblem(answer, host).message, toolId: 'docker' }
+  const detail = there
+    ? `${name} passed the test environment · on ${host.host}`
+    : `${name} isn’t on ${host.host} anymore: deploy to test (stage 08) again.`
+  return { passed: there, detail, toolId: null }
+}
+
+async function rollbackCheck(r: Stage10Memory, env: Env): Promise<LocalCheck | null> {
+  const kept = keptForRollback(r)
+  const { host } = r
+  if (!kept || !host) return null
+  const { version, entry, upcoming } = kept
+  if (!entry) return null
+  if (entry.plan.vercel) {
+    const detail = `${version} was released on Vercel: Vercel keeps its deployment (roll back to it with Vercel on the stage)`
+    return { passed: true, detail, toolId: null }
+  }
+  if (!(await isOnHost(host, entry.plan.image, env)).there) {
+    const detail = `${version}’s image is gone from ${host.host}: a rollback couldn’t start it.`
+    return { passed: false, detail, toolId: null }
+  }
+  const detail = upcoming
+    ? `${version} is live: it stays on ${host.host} for ${rolledBackDays} days after the switch`
+    : `${version} kept on ${host.host} until ${keptText(r, kept)}`
+  return { passed: true, detail, toolId: null }
+}
+
+// ── The name and the proxy ───────────────────────────────────────────────────────────────────────────────────────
+
+const toolId = 'nginx_proxy_manager'
+
+async function proxyCheck(r: Stage10Memory, env: Env): Promise<LocalCheck> {
+  const login = await readProxyLogin()
+  if (!login) {
+    const detail = `Nginx Proxy Manager isn’t set up on ${OS.thisDevice}: sign in to it in Integrations.`
+    return { passed: false, detail, toolId }
+  }
+  try {
+    const session = await signIn(login, AbortSignal.timeout(ASK_MS))
+    const { config } = r
+    if (config) return await routeItem(r, config, session, login, env)
+    const detail = `The production name → Nginx Proxy Manager (${new URL(login.url).host})`
+    return { passed: true, detail, toolId: null }
+  } catch (error) {
+    return { passed: false, detail: `Nginx Proxy Manager: ${(error as Error).message}`, toolId }
+  }
+}
+
+async function routeItem(
+  { project, host }: Stage10Memory,
+  config: ProductionConfig,
+  session: ProxySession,
+  { url }: ProxyLogin,
+  env: Env,
+): Promise<LocalCheck> {
+  const { hostname, ports, autoHostPorts } = config
+  const wanted = ports.length ? ports.map(port => port.host) : autoHostPorts
+  const [target, published, certificate, zone] = await Promise.all([
+    targetCheck(config, { proxyHost: new URL(url).hostname, dockerHost: host?.host ?? null }),
+    host && hostPortsCheck(host, wanted, project.id, ports.length > 0, env).catch(() => null),
+    // Undefined: nobody knows.
+    findCertificate(session, hostname, AbortSignal.timeout(ASK_MS)).catch(() => undefined),
+    cloudflareReady().then(ready => (ready ? zoneInfo(hostname, AbortSignal.timeout(ASK_MS)) : null)),
+  ])
+  if (published?.status === 'fail') {
+    const shown = ports.length
+      ? ports.map(port => `${port.container}→${port.host}`).join(', ')
+      : autoHostPorts.join(' / ')
+    return { passed: false, detail: `Ports ${shown}: ${published.detail}`, toolId: null }
+  }
+  const https = httpsCheck(config, certificate !== null, zone)
+  if (!target.passed) {
+    const also = https.passed ? '' : ` Also: ${https.detail}`
+    return { passed: false, detail: `${target.detail}${also}`, toolId: null }
+  }
+  if (!https.passed) return { ...https, toolId: 'cloudflare' }
+  const served = certificate === undefined ? 'couldn’t list Nginx Proxy Manager’s certificates' : https.detail
+  const note = published?.status === 'warn' ? ` · host ports: ${published.detail}` : ''
+  return { passed: true, detail: `${target.detail} · ${served}${note}`, toolId: null }
+}

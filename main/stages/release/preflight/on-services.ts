@@ -1,0 +1,105 @@
+// What this computer finds out before a release onto a service that hosts the product, or through its repository's own workflow.
+
+import { OS } from '../../../core/platform'
+import { slugOf } from '../../../deploy/steps/names'
+import { DNS_TARGET } from '../../../deploy/vercel/domains'
+import { githubRepo } from '../../../git'
+import { hasGrant, hostedServer } from '../../../integrations'
+import type { IntegrationRecord } from '../../../integrations/records'
+import { call } from '../../../session'
+import type { Stage10Memory } from '../memory'
+import type { LocalCheck } from '../records'
+import { cloudflareItem } from './cloudflare'
+import type { Checks } from './on-docker'
+import { keptForRollback, keptText } from './rollback'
+
+const passedWith = (detail: string): LocalCheck => ({ passed: true, detail, toolId: null })
+
+const nameOf = ({ config }: Stage10Memory): string => config?.hostname ?? 'The production name'
+
+/** It is built anew, of the very commit that was tested. */
+function commitCheck({ image }: Stage10Memory, what: string): LocalCheck | null {
+  if (!image) return null
+  const { commit, version } = image
+  if (commit && /^[\da-f]{7,40}$/i.test(commit))
+    return passedWith(
+      `${version} passed the test environment · ${what} commit ${commit.slice(0, 7)} for production`,
+    )
+  const detail =
+    'Plovin doesn’t know the commit that passed the test environment: deploy to test (stage 08) again.'
+  return { passed: false, detail, toolId: null }
+}
+
+/** Without it on the stage, the name is the user's own affair. */
+const cloudflareCheck = async (r: Stage10Memory, pointed: string): Promise<LocalCheck> =>
+  r.stage.tools.includes('cloudflare')
+    ? cloudflareItem()
+    : passedWith(`Cloudflare isn’t on this stage: ${nameOf(r)} ${pointed} up to your DNS`)
+
+export async function vercelChecks(r: Stage10Memory): Promise<Checks> {
+  const [cloudflare, isGranted] = await Promise.all([
+    cloudflareCheck(r, `→ ${DNS_TARGET} is`),
+    hasGrant(hostedServer('vercel')).catch(() => false),
+  ])
+  const commit = commitCheck(r, 'Vercel builds')
+  const vercel = r.testSetup?.vercel?.project ?? slugOf(r.project)
+  const refused = `Plovin isn’t authorized for your Vercel account on ${OS.thisDevice}: authorize it in Integrations → Vercel.`
+  return {
+    ...(commit && { image_signed_scanned: commit }),
+    cloudflare_token_valid: cloudflare,
+    dns_tunnel_ready: isGranted
+      ? passedWith(`${nameOf(r)} → Vercel (${vercel})`)
+      : { passed: false, detail: refused, toolId: 'vercel' },
+    ...rollbackOnVercel(r),
+  }
+}
+
+function rollbackOnVercel(r: Stage10Memory): Checks {
+  const kept = keptForRollback(r)
+  if (!kept?.entry) return {}
+  const { version, upcoming, entry } = kept
+  const { deploymentId, url } = entry.plan.vercel ?? {}
+  if (!deploymentId) {
+    const detail = `${version} was released with Docker: its image stays on the Docker host (roll back to it with Docker on the stage)`
+    return { rollback_target_kept: passedWith(detail) }
+  }
+  const detail = upcoming
+    ? `${version} is live: Vercel keeps its deployment for a rollback after the switch`
+    : `${version} kept on Vercel (${url || deploymentId}) until ${keptText(r, kept)}`
+  return { rollback_target_kept: passedWith(detail) }
+}
+
+export async function actionsChecks(r: Stage10Memory): Promise<Checks> {
+  const [cloudflare, integrations] = await Promise.all([
+    cloudflareCheck(r, 'is'),
+    call<IntegrationRecord[]>('GET', '/integrations'),
+  ])
+  const commit = commitCheck(r, 'GitHub Actions runs')
+  const kept = keptForRollback(r)
+  return {
+    ...(commit && { image_signed_scanned: commit }),
+    cloudflare_token_valid: cloudflare,
+    dns_tunnel_ready: repositoryCheck(r, integrations.ok ? integrations.data : []),
+    ...(kept?.entry && {
+      rollback_target_kept: passedWith(
+        `${kept.version} stays as a GitHub Actions (or earlier) release for a rollback`,
+      ),
+    }),
+  }
+}
+
+function repositoryCheck(r: Stage10Memory, integrations: readonly IntegrationRecord[]): LocalCheck {
+  const toolId = 'github_actions'
+  const isConnected = integrations.some(
+    one => ['github_actions', 'github'].includes(one.toolId) && one.status === 'connected',
+  )
+  if (!isConnected) {
+    const detail = `GitHub Actions isn’t connected on ${OS.thisDevice}: connect it in Integrations → GitHub Actions.`
+    return { passed: false, detail, toolId }
+  }
+  const { repositoryUrl, repository } = r.project.facts
+  const found = githubRepo(repositoryUrl || repository || '')
+  return found
+    ? passedWith(`${nameOf(r)} → GitHub Actions (${found})`)
+    : { passed: false, detail: 'This project needs a GitHub repository.', toolId }
+}

@@ -1,0 +1,98 @@
+// Reads the checklist again. That takes seconds, so the screen shows the last one meanwhile; only a release waits for the new one.
+
+import { getShellEnv } from '../../../core/process'
+import type { PreflightChecklist } from '../../../deploy/records'
+import { call, path } from '../../../session'
+import { isObject } from '../../common/text'
+import type { Stage10Memory } from '../memory'
+import { stageRoute } from '../record/deployments'
+import { readOwnFile, writeOwnFile } from '../record/index-file'
+import type { LocalCheck } from '../records'
+import { type Checks, dockerChecks } from './on-docker'
+import { actionsChecks, vercelChecks } from './on-services'
+
+interface Reading {
+  /** What it looks at. After a change of that, another one is needed. */
+  about: string
+  ends: Promise<void>
+}
+
+const readings = new WeakMap<Stage10Memory, Reading>()
+
+/** What this computer finds out depends on it. */
+const aboutOf = (r: Stage10Memory): string =>
+  JSON.stringify([stageRoute(r), r.config, r.image, r.host, r.upstream?.status])
+
+/** Shared by all who ask meanwhile. Never throws. */
+export function readPreflight(r: Stage10Memory): Promise<void> {
+  const about = aboutOf(r)
+  const known = readings.get(r)
+  if (known?.about === about) return known.ends
+  r.checking = true
+  const isNewest = () => readings.get(r) === reading
+  const reading: Reading = { about, ends: read(r, isNewest) }
+  readings.set(r, reading)
+  return reading.ends
+}
+
+async function read(r: Stage10Memory, isNewest: () => boolean): Promise<void> {
+  // Whoever asks in the same moment finds this reading.
+  await null
+  const [checklist, local] = await Promise.all([
+    readChecklist(r),
+    localChecks(r).catch((error: Error) => {
+      console.error('[plovin] The checks before a release failed:', error)
+      return null
+    }),
+  ])
+  if (!isNewest()) return
+  r.checklist = checklist
+  if (local) {
+    r.local = local
+    keepChecks(r)
+  }
+  r.checking = false
+  readings.delete(r)
+}
+
+/** Null: it can't be read. */
+export async function readChecklist({
+  project,
+}: Pick<Stage10Memory, 'project'>): Promise<PreflightChecklist | null> {
+  const read = await call<PreflightChecklist>(
+    'GET',
+    path`/projects/${project.id}/environments/production/preflight`,
+  )
+  return read.ok ? read.data : null
+}
+
+async function localChecks(r: Stage10Memory): Promise<Checks> {
+  const route = stageRoute(r)
+  if (route === 'vercel') return vercelChecks(r)
+  return route === 'github_actions' ? actionsChecks(r) : dockerChecks(r, await getShellEnv())
+}
+
+// ── The last look ────────────────────────────────────────────────────────────────────────────────────────────────
+
+const FILE = 'checks.json'
+
+/** For the next start of the application. */
+function keepChecks(r: Stage10Memory): void {
+  try {
+    writeOwnFile(r.project.id, FILE, { route: stageRoute(r), version: r.image?.version, local: r.local })
+  } catch (error) {
+    console.error('[plovin] The checks before a release can’t be kept:', error)
+  }
+}
+
+/** Of the same version on the same way: what was found out about another one tells nothing. */
+export async function lastChecks(r: Stage10Memory): Promise<Checks> {
+  const { route, version, local } = (await readOwnFile(r.project.id, FILE)) ?? {}
+  if (route !== stageRoute(r) || version !== r.image?.version || !isObject(local)) return {}
+  return Object.fromEntries(
+    Object.entries(local).filter((check): check is [string, LocalCheck] => isCheck(check[1])),
+  )
+}
+
+const isCheck = (value: unknown): value is LocalCheck =>
+  isObject(value) && typeof value.passed === 'boolean' && typeof value.detail === 'string'

@@ -1,0 +1,81 @@
+// The checklist before a release: the pipeline service's items, each with what this computer has found out about it.
+
+import type { PreflightChecklist, PreflightKey } from '../../../deploy/records'
+import { isStageDone } from '../../../pipeline'
+import { pad2 } from '../../common/record'
+import { plural } from '../../common/text'
+import type { Stage10Memory } from '../memory'
+import { stageRoute } from '../record/deployments'
+import type { PreflightRow } from '../records'
+
+type Item = PreflightChecklist['items'][number]
+
+const NEED_VALIDATION: readonly PreflightKey[] = ['validation_approved', 'migrations_reviewed']
+const ROUTE_TOOLS = { docker: 'nginx_proxy_manager', vercel: 'vercel', github_actions: 'github_actions' }
+
+/** Those that this computer looks at itself. */
+export const CHECKED_HERE: readonly PreflightKey[] = [
+  'image_signed_scanned',
+  'cloudflare_token_valid',
+  'dns_tunnel_ready',
+]
+
+export const CHECKING = 'Checking…'
+
+export const preflightItems = (r: Stage10Memory): PreflightRow[] =>
+  r.checklist?.items.map(item => {
+    const validates = r.upstream?.kind === 'validation'
+    return !validates && NEED_VALIDATION.includes(item.key) ? unvalidated(r, item) : rowOf(r, item)
+  }) ?? []
+
+function rowOf(r: Stage10Memory, { key, label, passed, detail }: Item): PreflightRow {
+  const row = { key, label, toolId: null }
+  if (!passed) return { ...row, passed, detail, toolId: toolOf(r, key), source: 'api' }
+  const local = r.local[key]
+  if (local && !local.passed) {
+    return { ...row, ...local, toolId: local.toolId ?? null, source: 'plovin' }
+  }
+  // Nobody has looked yet: the service only knows its records.
+  if (!local && CHECKED_HERE.includes(key) && r.checking)
+    return { ...row, passed, detail: CHECKING, source: 'plovin' }
+  const own = key === 'validation_approved' ? approvedText(r) : migrationsText(r, key)
+  return { ...row, passed, detail: own ?? local?.detail ?? detail, source: local ? 'plovin' : 'api' }
+}
+
+function toolOf(r: Stage10Memory, key: PreflightKey): string | null {
+  if (key === 'cloudflare_token_valid') return 'cloudflare'
+  return key === 'dns_tunnel_ready' ? ROUTE_TOOLS[stageRoute(r)] : null
+}
+
+function approvedText({ upstream }: Stage10Memory): string {
+  const at = upstream?.gate.approvedAt
+  const time = at ? ` · ${new Date(at).toISOString().slice(11, 16)} UTC` : ''
+  return `Validation-report.md approved${time}`
+}
+
+function migrationsText({ summary, upstream }: Stage10Memory, key: PreflightKey): string | null {
+  if (key !== 'migrations_reviewed') return null
+  const { migrations } = summary
+  if (!migrations) return 'No migrations in this release'
+  return `${plural(migrations, 'migration')} in this release, validated in stage ${pad2(upstream?.number ?? 9)}`
+}
+
+/** Without a validation stage, the stage right before stands for it. */
+function unvalidated({ upstream, summary }: Stage10Memory, { key, label }: Item): PreflightRow {
+  const passed = !upstream || isStageDone(upstream)
+  const at = upstream ? `stage ${pad2(upstream.number)}` : 'the test environment'
+  return { key, label, passed, detail: detail(), toolId: null, source: 'plovin' }
+
+  function detail(): string {
+    if (!passed) return `Approve ${at} (${upstream?.name}) first.`
+    const { migrations } = summary
+    if (key === 'migrations_reviewed') {
+      return migrations
+        ? `${plural(migrations, 'migration')} in this release, tested in ${at} (no validation stage)`
+        : 'No migrations in this release'
+    }
+    return upstream
+      ? `Stage ${pad2(upstream.number)} (${upstream.name}) passed · no validation stage in this template`
+      : 'No validation stage in this template'
+  }
+}

@@ -1,0 +1,122 @@
+// What a log, or a file of this computer, may tell of a release. Everybody who writes into the project's logs could have written it,
+// and what stands there goes into commands for a host and decides where the product's address leads: so whatever hasn't the form of
+// its kind isn't read at all.
+
+import { z } from 'zod'
+import type { DeployPlan } from '../../../deploy/steps/records'
+import type { Change } from '../../../deploy/way-back/records'
+import type { ReleaseEntry } from '../records'
+
+/** Adding a field to a record asks for its form here: without one it would be lost. */
+type Forms<T> = { [Field in keyof T]-?: z.ZodType<T[Field]> }
+
+const LONGEST_TEXT = 1000
+
+/** Only shown. */
+const Text = z.string().max(LONGEST_TEXT)
+/** Of a container, a version, or a thing of Vercel's. */
+const Name = z.string().regex(/^[A-Za-z\d_][\w.-]{0,199}$/)
+const NoName = z.literal('')
+/** Hosts may have a name of their own in this computer's settings. */
+const Place = z.string().regex(/^[A-Za-z\d:][\w.:-]{0,252}$/)
+/** "acme/shop:1a2b3c4", "vercel:shop" */
+const Image = z.string().regex(/^[A-Za-z\d][\w./:@-]{0,254}$/)
+export const isImage = (name: unknown): boolean => Image.safeParse(name).success
+/** Of the repository. */
+const File = z.string().regex(/^(?!.*\.\.)[\w][\w ./@()[\]-]{0,254}$/)
+const Commit = z.string().regex(/^[\da-f]{7,40}$/i)
+const Port = z.int().min(1).max(65_535)
+const Id = z.int().min(0)
+const Url = z.url({ protocol: /^https?$/ }).max(LONGEST_TEXT)
+const Time = z.iso.datetime()
+const HostPorts = z.array(z.object({ container: Port, host: Port })).max(10)
+const ExtraHosts = z.array(z.string().regex(/^[\w.-]+:[\da-f.:]+$|^[\w.-]+:host-gateway$/i)).max(20)
+const SmokePaths = z.array(z.string().regex(/^\/(?![/\\])[^\s\\]*$/)).max(10)
+
+const ProxyTarget = z.object({ forwardHost: Place, forwardPort: Port })
+const DnsRecord = z.object({ type: z.enum(['A', 'AAAA', 'CNAME']), content: Place, proxied: z.boolean() })
+
+const CHANGES = {
+  container: z.object({ kind: z.literal('container'), name: Name }),
+  stack: z.object({ kind: z.literal('stack'), name: Name }),
+  proxy: z.object({
+    kind: z.literal('proxy'),
+    name: Place,
+    before: ProxyTarget.nullable(),
+    now: ProxyTarget,
+  }),
+  dns: z.object({ kind: z.literal('dns'), name: Place, before: DnsRecord.nullable(), now: DnsRecord }),
+  alias: z.object({ kind: z.literal('alias'), name: Place, before: Name.nullable(), now: Name }),
+} satisfies { [Kind in Change['kind']]: z.ZodType<Extract<Change, { kind: Kind }>> }
+
+const AnyChange: z.ZodType<Change> = z.union(Object.values(CHANGES))
+
+const Plan = z.object({
+  ...{ deploymentId: Name, route: z.enum(['docker', 'vercel', 'github_actions']) },
+  ...{ sha: Commit.nullable(), version: Name, image: Image, platform: File.or(NoName) },
+  ...{ container: Name.or(NoName), hostname: Place.or(NoName) },
+  ...{ containerPort: Port.or(z.literal(0)), hostPort: Port.nullable(), forwardHost: Place.or(NoName) },
+  ...{ host: Text, https: z.boolean(), dockerfile: File.or(NoName) },
+  compose: z
+    .object({
+      ...{ file: File, service: Name, project: Name },
+      ...{ images: z.array(Image), stack: z.array(Name) },
+    })
+    .nullable(),
+  marks: z.object({ build: Text, container: Text, proxy: Text, dns: Text, smoke: Text }).optional(),
+  builtOn: z.enum(['host', 'local']).optional(),
+  previous: z
+    .object({ container: Name, version: Name.or(NoName).nullable(), port: Port.nullable() })
+    .nullable(),
+  ...{ proxyId: Id.nullable(), tls: z.boolean().optional(), certId: Id.nullish() },
+  vercel: z
+    .object({
+      ...{ teamId: Name.nullable(), team: Text, project: Name, projectId: Name.nullable() },
+      ...{ preparedAt: Time.optional(), deploymentId: Name.nullable() },
+      ...{ url: Place.or(NoName).nullable(), inspectorUrl: Url.nullable(), alias: Place.nullable() },
+    })
+    .optional(),
+  githubActions: z
+    .object({
+      ...{ workflow: File, workflowId: Id.nullable(), runsBefore: z.array(Id).optional() },
+      ...{ runId: Id.nullable(), runUrl: Url.nullable(), url: Url.nullable() },
+    })
+    .optional(),
+  changes: z.array(AnyChange),
+} satisfies Forms<DeployPlan>)
+
+const Entry = z.object({
+  plan: Plan,
+  config: z.object({
+    ...{ hostname: Place, dnsTarget: Place, defaultDnsTarget: Place.nullable() },
+    dnsTargetFrom: z.enum(['setup', 'test', 'proxy', 'host', 'route']),
+    ...{ proxied: z.boolean(), smokePaths: SmokePaths, migrationCommand: z.null().catch(null) },
+    ...{ extraHosts: ExtraHosts, containerPort: Port, ports: HostPorts },
+    autoHostPorts: z.tuple([Port, Port]),
+  } satisfies Forms<ReleaseEntry['config']>),
+  applied: z
+    .object({
+      ...{ env: Text, names: z.array(z.string().regex(/^[A-Za-z_]\w*$/)), extraHosts: ExtraHosts },
+      mapping: z
+        .string()
+        .regex(/^[\d:,]*$/)
+        .nullable(),
+    })
+    .nullable(),
+  redeploy: z.boolean(),
+} satisfies Forms<ReleaseEntry>)
+
+/** Null: it isn't one, or not of this deployment. */
+export function entryIn(written: unknown, deploymentId: string): ReleaseEntry | null {
+  const { data } = Entry.safeParse(written)
+  return data?.plan.deploymentId === deploymentId ? data : null
+}
+
+/**
+ * As it is kept. The command that runs the migrations may have a password in it: whoever needs it takes it from the setup, which is
+ * sealed.
+ */
+export const keptEntry = (entry: ReleaseEntry): ReleaseEntry => ({
+  ...entry,
+  config: { ...entry.config, migrationCommand: null },
+})

@@ -1,0 +1,47 @@
+// What the logs tell of the releases.
+
+import type { DeployStepKey } from '../../../deploy/records'
+import type { LogLine } from '../../common/log'
+import { withEvent } from '../../test-deploy/record/fold'
+import type { Stage10Memory } from '../memory'
+import type { LoggedEvent, Stage10Event } from '../records'
+import { eventIn } from './log'
+
+type Told = Pick<Stage10Memory, 'events'>
+type EventOf<T extends Stage10Event['type']> = Extract<LoggedEvent, { type: T }>
+
+/** Lines that were just written and lines that are read again, in whichever order they come. */
+export function fold(r: Pick<Stage10Memory, 'events' | 'entries'>, line: LogLine): void {
+  const event = eventIn(line)
+  if (!event) return
+  r.events = withEvent(r.events, event)
+  if (event.type !== 'release') return
+  const { deploymentId } = event
+  const newest = lastEvent(r, 'release', deploymentId)
+  r.events = r.events.filter(
+    each => each === newest || each.type !== 'release' || each.deploymentId !== deploymentId,
+  )
+  if (newest) r.entries = { ...r.entries, [deploymentId]: newest.entry }
+}
+
+/** Of one release, or of all. */
+export const lastEvent = <T extends Stage10Event['type']>(
+  { events }: Told,
+  type: T,
+  deploymentId?: string,
+): EventOf<T> | null =>
+  (events.findLast(
+    event =>
+      event.type === type &&
+      (deploymentId === undefined || ('deploymentId' in event && event.deploymentId === deploymentId)),
+  ) as EventOf<T> | undefined) ?? null
+
+/** How a step has ended the last time. */
+export const stepEvent = (
+  { events }: Told,
+  deploymentId: string,
+  key: DeployStepKey,
+): EventOf<'step'> | null =>
+  (events.findLast(
+    event => event.type === 'step' && event.key === key && event.deploymentId === deploymentId,
+  ) as EventOf<'step'> | undefined) ?? null

@@ -1,0 +1,104 @@
+// Which version visitors see now, and what it was started with. The records tell which one has passed last; what answers is what the
+// address leads to.
+
+import { randomBytes } from 'node:crypto'
+import { findProxyHost, hostLabel, readProxyLogin, signIn } from '../../../connectors'
+import { getShellEnv, shellQuoted } from '../../../core/process'
+import { type HostContext, listContainers } from '../../../deploy/host/containers'
+import { onHost } from '../../../deploy/host/on-host'
+import { withVercel } from '../../../deploy/vercel/client'
+import { deploymentAt } from '../../../deploy/vercel/deployments'
+import { isVariableName } from '../../test-deploy/setup/variables'
+import type { RunningVariables, Stage10Memory } from '../memory'
+import { passed, versionOf } from './versions'
+
+/** Longer than a host and a proxy that are there ever need. */
+const ASK_MS = 4000
+const DIGEST_MS = 15_000
+
+/** Also on a computer where production isn't set up. */
+const hostnameOf = ({ config, deployments, entries }: Stage10Memory): string | null =>
+  config?.hostname ?? deployments.map(({ id }) => entries[id]?.plan.hostname).find(Boolean) ?? null
+
+/** Null: they can't be asked, or nothing was ever released. Never throws. */
+export async function readLive(r: Stage10Memory): Promise<Stage10Memory['live']> {
+  const route = (passed(r)[0] ?? r.deployments[0])?.route
+  const hostname = hostnameOf(r)
+  if (!route || !hostname || route === 'github_actions') return null
+  const signal = AbortSignal.timeout(ASK_MS)
+  return (route === 'vercel' ? liveOnVercel(r, hostname, signal) : liveOnHost(r, hostname, signal)).catch(
+    () => null,
+  )
+}
+
+async function contextFor({ project, host }: Stage10Memory, signal: AbortSignal): Promise<HostContext> {
+  const env = await getShellEnv()
+  const plan = { host: host ? hostLabel(host) : '' }
+  return { project, environment: 'production', host, env, signal, add: () => {}, plan }
+}
+
+async function liveOnHost(
+  r: Stage10Memory,
+  hostname: string,
+  signal: AbortSignal,
+): Promise<Stage10Memory['live']> {
+  const login = await readProxyLogin()
+  if (!login || !r.host) return null
+  const [target, containers] = await Promise.all([
+    signIn(login, signal).then(session => findProxyHost(session, hostname, signal)),
+    listContainers(await contextFor(r, signal)),
+  ])
+  const there =
+    target?.enabled && containers.find(({ running, port }) => running && port === target.forward_port)
+  return there ? { version: there.version, container: there.name } : { version: null, container: null }
+}
+
+async function liveOnVercel(
+  r: Stage10Memory,
+  hostname: string,
+  signal: AbortSignal,
+): Promise<Stage10Memory['live']> {
+  const plans = r.deployments.flatMap(({ id }) => r.entries[id]?.plan.vercel ?? [])
+  const teamId = plans[0]?.teamId ?? r.testSetup?.vercel?.team ?? null
+  const found = await withVercel(teamId, vercel => deploymentAt(vercel, hostname), signal)
+  if (!found) return { version: null, container: null }
+  const known = r.deployments.find(({ id }) => r.entries[id]?.plan.vercel?.deploymentId === found.id)
+  // One that nobody here has made: the records have to do.
+  return known ? { version: versionOf(r, known), container: null } : null
+}
+
+// ── Its variables ────────────────────────────────────────────────────────────────────────────────────────────────
+
+const VARIABLES = `{{range .Config.Env}}{{index (split . "=") 0}} {{printf "%x" .}}{{println}}{{end}}`
+
+/** Names and digests: the values stay on the host. Null: nothing is live there, or it can't be asked. Never throws. */
+export async function readRunning(r: Stage10Memory): Promise<RunningVariables | null> {
+  const container = r.live?.container
+  if (!container) return null
+  const salt = randomBytes(16).toString('hex')
+  const digests = `while read -r name hex; do
+  [ -z "$name" ] || echo "$name $(printf %s ${salt}"$hex" | { sha256sum 2>/dev/null || shasum -a 256; } | cut -c1-16)"
+done`
+  const inspect = (what: string) => `docker ${what} --format ${shellQuoted(VARIABLES)}`
+  const script = `${inspect('inspect')} ${shellQuoted(container)} | ${digests}
+echo '#'
+${inspect('image inspect')} "$(docker inspect --format '{{.Image}}' ${shellQuoted(container)})" | ${digests}`
+  try {
+    const context = await contextFor(r, AbortSignal.timeout(DIGEST_MS))
+    const { stdout, code } = await onHost(context, script, { echo: false, isPrivate: true })
+    if (code !== 0) return null
+    const [own = {}, image = {}] = stdout.split('#\n').map(digestsIn)
+    const ofImage = Object.keys(image).filter(name => image[name] === own[name])
+    return { container, salt, digests: own, ofImage }
+  } catch {
+    return null
+  }
+}
+
+const digestsIn = (listed: string): Record<string, string> =>
+  Object.fromEntries(
+    listed
+      .split('\n')
+      .map(line => line.split(' ') as [string, string])
+      .filter(([name]) => isVariableName(name)),
+  )

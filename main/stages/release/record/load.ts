@@ -1,0 +1,218 @@
+// Reads what the stage knows of a project: from the pipeline service, this computer and the logs. What takes its time follows, and
+// until then the last answers count.
+
+import { readProxyLogin, readTestHost, slack } from '../../../connectors'
+import { siteOrigin } from '../../../core/config'
+import { ok, type Result } from '../../../core/result'
+import type { Deployment, DeployStepKey } from '../../../deploy/records'
+import { getEnvironment, listDeployments } from '../../../deploy/service'
+import { portPair } from '../../../deploy/steps/names'
+import type { IntegrationRecord } from '../../../integrations/records'
+import { call, getRunLogsAfter, getRunLogsWhere, inWorkspace, outboxOf } from '../../../session'
+import type { RunLogChunk } from '../../../session/records'
+import { parseLine, terminalIn } from '../../common/log'
+import { newestRun, type StageRecord } from '../../common/record'
+import { readSetup as readTestSetup } from '../../test-deploy/setup/store'
+import type { Stage10Memory } from '../memory'
+import { readNotes } from '../notes/file'
+import { lastChecks, readChecklist, readPreflight } from '../preflight/read'
+import type { StepLine } from '../records'
+import { readSchedule } from '../schedule/file'
+import { resolveConfig } from '../setup/resolve'
+import { readSetup } from '../setup/store'
+import { runsOfDeployment, stageRoute } from './deployments'
+import { fold, lastEvent } from './fold'
+import { readIndex } from './index-file'
+import { readLive, readRunning } from './live'
+import { stepKey } from './log'
+import { readImage } from './releasable'
+import { readLastRollback, readSummary } from './summary'
+import { endOf, passed } from './versions'
+
+const LISTED = 20
+/** So many versions back, the logs are read: one of them may be asked back. */
+const READ_BACK = 3
+
+export function blank(): Omit<Stage10Memory, keyof StageRecord> {
+  return {
+    ...{ upstream: null, featuresDoc: 'PRODUCT.md', deployments: [], entries: {}, environment: null },
+    ...{ live: null, running: null, image: null, testUrl: null, testSetup: null },
+    ...{ setup: null, setupProblem: null, config: null, host: null, proxyHost: null },
+    ...{ checklist: null, local: {}, checking: false, events: [], lines: new Map() },
+    ...{ notes: null, drafted: null, notesError: null, notesTried: false },
+    summary: { features: 0, phases: 0, migrations: 0, scenariosPassed: 0 },
+    ...{ channel: null, schedule: null, postValidation: null, lastRollback: null },
+  }
+}
+
+/** Each answer that is waited for before the next question keeps the page waiting, so as much as can be is asked at once. */
+export async function load(r: Stage10Memory): Promise<Result<unknown>> {
+  const { id } = r.project
+  const [deployments, tested, environment, test, entries, schedule, checklist] = await Promise.all([
+    listDeployments(id, 'production', LISTED),
+    listDeployments(id, 'test', LISTED),
+    getEnvironment(id, 'production'),
+    getEnvironment(id, 'test'),
+    readIndex(id),
+    readSchedule(id),
+    readChecklist(r),
+    readPlace(r),
+    readNotes(r),
+    readChannel(r),
+  ])
+  // Without them, what is live would look as if it had never been released.
+  if (!deployments.ok) return deployments
+  Object.assign(r, { deployments: deployments.data, entries, schedule, checklist })
+  if (environment.ok) r.environment = environment.data
+  const { hostname, proxied = false } = r.testSetup ?? {}
+  r.testUrl = (test.ok && test.data.url) || (hostname ? siteOrigin(proxied, hostname) : null)
+  const [image] = await Promise.all([readImage(r, tested.ok ? tested.data : []), readEvents(r)])
+  r.image = image
+  r.local = await lastChecks(r)
+  const run = newestRun(r)
+  if (run?.status === 'failed' && r.deployments[0]?.result === 'failed') r.error = run.error?.message ?? null
+  return ok(null)
+}
+
+/** After work: what it or others have changed meanwhile. */
+export async function refresh(r: Stage10Memory): Promise<void> {
+  const { id } = r.project
+  const [deployments, tested, environment] = await Promise.all([
+    listDeployments(id, 'production', LISTED),
+    listDeployments(id, 'test', LISTED),
+    getEnvironment(id, 'production'),
+  ])
+  if (deployments.ok) {
+    const [before] = r.deployments
+    r.deployments = deployments.data
+    // Of what somebody else has released, only the log tells.
+    if (r.deployments[0]?.id !== before?.id) {
+      r.lines = new Map()
+      await readEvents(r)
+    }
+  }
+  if (environment.ok) r.environment = environment.data
+  const [live, image] = await Promise.all([
+    readLive(r),
+    tested.ok ? readImage(r, tested.data) : r.image,
+    readPlace(r),
+  ])
+  Object.assign(r, { live, image })
+}
+
+/** What takes its time, and is shown when it comes. Never throws. */
+export const lookAround = (r: Stage10Memory, show: () => void): Promise<unknown> =>
+  inWorkspace(r.workspaceId, () => {
+    const live = async () => {
+      r.live = await readLive(r)
+      show()
+      r.running = await readRunning(r)
+    }
+    const parts = [
+      live(),
+      readPreflight(r),
+      readSummary(r).then(summary => Object.assign(r, { summary })),
+      readLastRollback(r).then(lastRollback => Object.assign(r, { lastRollback })),
+    ]
+    return Promise.all(parts.map(part => part.then(show)))
+  })
+
+// ── This computer ────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Where production is to be reached, by both setups and the tools' own. */
+export async function readPlace(r: Stage10Memory): Promise<void> {
+  const { id } = r.project
+  const [test, setup, host, login] = await Promise.all([
+    readTestSetup(id),
+    readSetup(id),
+    readTestHost(),
+    readProxyLogin(),
+  ])
+  if (test.ok) r.testSetup = test.data
+  if (setup.ok) r.setup = setup.data
+  const proxyHost = login && URL.canParse(login.url) ? new URL(login.url).hostname : null
+  const problem = [setup, test].find(read => !read.ok)
+  Object.assign(r, { host, proxyHost, setupProblem: problem && !problem.ok ? problem.error.message : null })
+  placeConfig(r)
+}
+
+/** The same setup leads elsewhere once the stage's tools have changed. */
+export function placeConfig(r: Stage10Memory): void {
+  const { setup, testSetup, host, proxyHost, project } = r
+  const autoHostPorts = portPair(project.id, 'production')
+  const fallbacks = { proxyHost, dockerHost: host?.host ?? null, autoHostPorts }
+  r.config = resolveConfig(setup, testSetup, fallbacks, stageRoute(r))
+}
+
+/** Where release notes may be posted. */
+async function readChannel(r: Stage10Memory): Promise<void> {
+  const [integrations, target] = await Promise.all([
+    call<IntegrationRecord[]>('GET', '/integrations'),
+    slack.target(),
+  ])
+  const isConnected =
+    integrations.ok &&
+    integrations.data.some(
+      ({ toolId, status }) => toolId === 'slack' && (status === 'connected' || status === 'token_expiring'),
+    )
+  r.channel = isConnected && target ? `#${target.channel.name} on Slack` : null
+}
+
+// ── The logs ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** The newest, what is live, and what a rollback may bring back. */
+function toldOf(r: Stage10Memory): Deployment[] {
+  const released = passed(r)
+  const newest = released[0] && endOf(released[0])
+  const since = r.deployments.filter(deployment => !newest || endOf(deployment) >= newest)
+  return [
+    ...new Set([...r.deployments.slice(0, 1), ...since.slice(0, READ_BACK), ...released.slice(0, READ_BACK)]),
+  ]
+}
+
+/** A log that can't be read now tells nothing: what this computer has written down has to do. */
+async function readEvents(r: Stage10Memory): Promise<void> {
+  const box = outboxOf(r.project.id, r.stage.number)
+  // What arrives while the logs are read may be in neither. So these come first.
+  const unsent = box.unsent()
+  const latest = newestRun(r)?.id
+  const runs = [...new Set([...toldOf(r).flatMap(runsOfDeployment), ...(latest ? [latest] : [])])]
+  const logs = await Promise.all(runs.map(id => getRunLogsAfter(id, 0, 'system')))
+  const told = { events: r.events, entries: r.entries }
+  const known = new Set(r.events.map(({ ts }) => ts))
+  const add = ({ text, ts }: Pick<RunLogChunk, 'text' | 'ts'>) => {
+    // What was sent twice, or is still to be sent, is there twice.
+    if (known.has(ts)) return
+    r.seen.add(ts)
+    const line = parseLine(text, ts, 0, ts)
+    const before = told.events
+    if (line) fold(told, line)
+    if (told.events !== before) known.add(ts)
+  }
+  for (const [at, log] of logs.entries()) {
+    if (!log.ok) continue
+    for (const line of log.data) add(line)
+    r.read[runs[at]!] = log.data.at(-1)?.seq ?? 0
+  }
+  for (const { chunks } of unsent) for (const chunk of chunks) add(chunk)
+  Object.assign(r, told)
+  readPostValidation(r)
+}
+
+/** That of an earlier release says nothing about the newest. */
+function readPostValidation(r: Stage10Memory): void {
+  const event = lastEvent(r, 'post-validation', r.deployments[0]?.id)
+  if (!event) return
+  const { passed, total, failed } = event
+  const note = failed.length ? `Failed on production: ${failed.join(', ')}` : null
+  r.postValidation = { status: failed.length ? 'failed' : 'passed', passed, total, note }
+}
+
+/** Of the newest release, from the run that worked on it last. */
+export async function readStepLines(r: Stage10Memory, key: DeployStepKey): Promise<Result<StepLine[]>> {
+  const [deployment] = r.deployments
+  const run = deployment && (runsOfDeployment(deployment)[0] ?? newestRun(r)?.id)
+  if (!run) return ok([])
+  const log = await getRunLogsWhere(run, { stream: 'stdout', toolInvocationId: stepKey(key, deployment.id) })
+  return log.ok ? ok(log.data.flatMap(({ text }) => terminalIn<StepLine>(text))) : log
+}

@@ -1,0 +1,51 @@
+// Where the stage stands, and what keeps a release from starting.
+
+import type { Deployment } from '../../../deploy/records'
+import { isStageDone } from '../../../pipeline'
+import type { Run } from '../../../session/records'
+import { elsewhereOf, pad2 } from '../../common/record'
+import { signedElsewhere } from '../../test-deploy/record/driver'
+import type { Stage10Memory } from '../memory'
+import { preflightItems } from '../preflight/rows'
+import type { Stage10Phase } from '../records'
+import { stageRoute } from './deployments'
+import { lastEvent } from './fold'
+import { liveVersion } from './versions'
+
+/** A rollback has no run of its own that would tell: whoever makes one leaves signs in the log. */
+export const driverElsewhere = (r: Stage10Memory): Run['drive'] =>
+  elsewhereOf(r) ?? signedElsewhere(lastEvent(r, 'sign', r.deployments[0]?.id), r.deployments[0])
+
+/** The stage before isn't approved: nothing new may go out. What is live can still be looked after. */
+export const isLocked = ({ upstream }: Pick<Stage10Memory, 'upstream'>): boolean =>
+  upstream !== null && !isStageDone(upstream)
+
+const isRollback = ({ rollbackTargetDeploymentId }: Deployment): boolean =>
+  rollbackTargetDeploymentId !== null
+
+export function phaseOf(r: Stage10Memory): Stage10Phase {
+  const [newest] = r.deployments
+  if (r.working || driverElsewhere(r)) return 'running'
+  // Production may be half-way between two versions, whatever the next iteration is at.
+  if (newest?.result === 'in_progress') return 'interrupted'
+  if (newest?.result === 'failed' && (isRollback(newest) || !isLocked(r))) return 'failed'
+  if (isLocked(r)) return 'locked'
+  if (isStageDone(r.stage) && liveVersion(r) !== null) return 'live'
+  if (!r.config || (stageRoute(r) === 'docker' && !r.host)) return 'setup'
+  if (r.schedule) return 'scheduled'
+  return blockers(r).length ? 'blocked' : 'ready'
+}
+
+/** Why the version that has passed can't be released now. */
+export function blockers(r: Stage10Memory): string[] {
+  const { upstream, config, setupProblem, image, checklist } = r
+  const locked = isLocked(r)
+  const reasons: string[] = []
+  if (locked && upstream) reasons.push(`Approve stage ${pad2(upstream.number)} (${upstream.name}) first.`)
+  if (!config) reasons.push(setupProblem ?? 'Set up the production address first.')
+  if (!image) reasons.push('No image passed the test environment: deploy to test first.')
+  for (const { passed, label, detail } of preflightItems(r))
+    if (!passed) reasons.push(`${label}: ${detail ?? 'failed'}`)
+  if (!checklist && !locked) reasons.push('The pre-flight checklist couldn’t be read.')
+  return reasons
+}

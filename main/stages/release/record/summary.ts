@@ -1,0 +1,100 @@
+// What a release brings, counted: features, phases, migrations, and the scenarios that were walked before it.
+
+import { getShellEnv, run, which } from '../../../core/process'
+import { getArtifactContent, getArtifacts, listPhases, path, readPages, stageOfKind } from '../../../session'
+import { featuresDocTitle, featuresDocument, parseProductFeatures } from '../../definition'
+import { latestValidation } from '../../validation'
+import type { Stage10Memory } from '../memory'
+import type { Stage10View } from '../records'
+import { liveRelease, versionOf } from './versions'
+
+const GIT_MS = 20_000
+const MIGRATIONS = [
+  'migrations',
+  'db/migrate',
+  'db/migrations',
+  'prisma/migrations',
+  'supabase/migrations',
+  'drizzle',
+]
+
+/** Null: there is none, or it can't be read. */
+export async function readProduct(
+  r: Pick<Stage10Memory, 'project' | 'featuresDoc'>,
+): Promise<{ text: string | null; name: string }> {
+  const { project } = r
+  const stage = stageOfKind(project.stages, 'features')
+  const artifacts = await getArtifacts(project.id)
+  if (!artifacts.ok) return { text: null, name: r.featuresDoc }
+  const document = stage
+    ? featuresDocument(artifacts.data, stage)
+    : (artifacts.data.find(({ fileName }) => fileName === 'PRODUCT.md') ?? null)
+  if (stage) r.featuresDoc = featuresDocTitle(document, stage)
+  const content = document && (await getArtifactContent(document.id))
+  return { text: content?.ok ? content.data : null, name: r.featuresDoc }
+}
+
+/** Never throws: what can't be counted is none. */
+export async function readSummary(r: Stage10Memory): Promise<Stage10View['summary']> {
+  const [product, phases, migrations, validation] = await Promise.all([
+    readProduct(r).catch(() => null),
+    listPhases(r.project.id),
+    countMigrations(r).catch(() => 0),
+    latestValidation(r.project.id).catch(() => null),
+  ])
+  return {
+    features: parseProductFeatures(product?.text ?? '').length,
+    phases: phases.ok ? phases.data.length : 0,
+    migrations,
+    scenariosPassed: validation?.passed ?? 0,
+  }
+}
+
+/** Those that the next release adds to the live one. */
+async function countMigrations(r: Stage10Memory): Promise<number> {
+  const { checkout, image } = r
+  if (!checkout || !isCommit(image?.commit)) return 0
+  const live = liveRelease(r)
+  const since = live?.entry?.plan.sha ?? live?.deployment.commit
+  const env = await getShellEnv()
+  const args = isCommit(since)
+    ? ['diff', '--name-only', '--diff-filter=A', '-z', `${since}..${image.commit}`]
+    : ['ls-tree', '-r', '-z', '--name-only', '--full-tree', image.commit]
+  const git = (await which('git', env)) ?? 'git'
+  const { code, stdout } = await run(git, ['-C', checkout.path, ...args], { env, timeoutMs: GIT_MS })
+  return code === 0 ? stdout.split('\0').filter(isMigration).length : 0
+}
+
+/** Git would take something else for an option. */
+const isCommit = (text: string | null | undefined): text is string => /^[\da-f]{7,40}$/i.test(text ?? '')
+
+export const isMigration = (file: string): boolean =>
+  MIGRATIONS.some(folder => file.startsWith(`${folder}/`) || file.includes(`/${folder}/`))
+
+// ── The last rollback ────────────────────────────────────────────────────────────────────────────────────────────
+
+interface AuditEvent {
+  action: string
+  target: { id: string } | null
+  metadata: { toDeploymentId?: string } | null
+  actor: string | null
+  at: string
+}
+
+const AUDIT = { limit: '100' }
+const AUDIT_PAGES = 20
+
+/** Null: nobody has ever gone back, or it can't be read. */
+export async function readLastRollback(r: Stage10Memory): Promise<Stage10View['lastRollback']> {
+  const events = await readPages<AuditEvent>(path`/projects/${r.project.id}/audit`, AUDIT, {
+    maxPages: AUDIT_PAGES,
+  })
+  const last = events.ok && events.data.find(({ action }) => action === 'deployment_rolled_back')
+  if (!last) return null
+  const tagOf = (id: string | undefined) => {
+    const deployment = r.deployments.find(each => each.id === id)
+    return deployment && versionOf(r, deployment)
+  }
+  const version = tagOf(last.target?.id) ?? tagOf(last.metadata?.toDeploymentId) ?? '—'
+  return { version, by: last.actor, at: last.at }
+}

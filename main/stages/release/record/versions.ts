@@ -1,0 +1,110 @@
+// The released versions of a product: which one visitors see, and which one a rollback brings back.
+
+import { ROLLBACK_DAYS } from '../../../core/bridge/release'
+import type { Deployment } from '../../../deploy/records'
+import type { Stage10Memory } from '../memory'
+import type { ReleaseEntry } from '../records'
+
+type Known = Pick<Stage10Memory, 'deployments' | 'entries' | 'live'>
+
+const DAY_MS = 86_400_000
+
+/** "1a2b3c4" */
+export const versionOf = (
+  { entries }: Pick<Known, 'entries'>,
+  { id, imageTag }: Pick<Deployment, 'id' | 'imageTag'>,
+): string => imageTag ?? entries[id]?.plan.version ?? '—'
+
+export const endOf = ({ finishedAt, createdAt }: Deployment): string => finishedAt ?? createdAt
+
+/** The newest first. */
+export const passed = ({ deployments }: Pick<Known, 'deployments'>): Deployment[] =>
+  deployments
+    .filter(({ result }) => result === 'succeeded')
+    .sort((one, other) => endOf(other).localeCompare(endOf(one)))
+
+/** It was cut off after the address had been moved to it. */
+const hasAddress = ({ result, steps }: Deployment): boolean =>
+  result === 'in_progress' &&
+  steps.some(
+    ({ key, status }) => status === 'succeeded' && (key === 'configure_proxy' || key === 'vercel_domain'),
+  )
+
+/** Null: nothing answers, or something that no release has made. The records have a say only while the address can't be asked. */
+export function liveDeployment(r: Known): Deployment | null {
+  const all = passed(r)
+  if (!r.live) return r.deployments.slice(0, 1).find(hasAddress) ?? all[0] ?? null
+  const { version, container } = r.live
+  if (version === null) return null
+  const isItsContainer = ({ id }: Deployment) =>
+    container !== null && r.entries[id]?.plan.container === container
+  const isIt = (deployment: Deployment) => versionOf(r, deployment) === version
+  // A version may have been released twice, with two setups.
+  const candidates = [...all, ...r.deployments]
+  return candidates.find(isItsContainer) ?? candidates.find(isIt) ?? null
+}
+
+/** That visitors see, also when no release of this project is known to have made it. */
+export function liveVersion(r: Known): string | null {
+  if (r.live) return r.live.version
+  const live = liveDeployment(r)
+  return live && versionOf(r, live)
+}
+
+export interface LiveRelease {
+  deployment: Deployment
+  /** Null: neither a log nor this computer tells what was done for it. */
+  entry: ReleaseEntry | null
+}
+
+export function liveRelease(r: Known): LiveRelease | null {
+  const deployment = liveDeployment(r)
+  return deployment && { deployment, entry: r.entries[deployment.id] ?? null }
+}
+
+// ── The way back ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** The release whose version a rollback has brought back. */
+function originOf({ deployments }: Pick<Known, 'deployments'>, deployment: Deployment): Deployment {
+  const target = deployments.find(({ id }) => id === deployment.rollbackTargetDeploymentId)
+  return target ? originOf({ deployments }, target) : deployment
+}
+
+/** When the next version took its place; now, while none has. */
+function replacedAt(r: Known, deployment: Deployment): number {
+  const version = versionOf(r, deployment)
+  const next = r.deployments
+    .filter(
+      each =>
+        ['succeeded', 'rolled_back'].includes(each.result) &&
+        endOf(each) > endOf(deployment) &&
+        versionOf(r, each) !== version,
+    )
+    .sort((one, other) => endOf(one).localeCompare(endOf(other)))[0]
+  return next ? Date.parse(endOf(next)) : Date.now()
+}
+
+/** Its container and its image are kept until then. */
+export const keptUntil = (r: Known, deployment: Deployment): string =>
+  new Date(replacedAt(r, deployment) + ROLLBACK_DAYS * DAY_MS).toISOString()
+
+/**
+ * The version before the one that visitors see, whatever has failed or was cut off since. It takes the same way as the live one: the
+ * address can't change between a host and a hosting service in a moment. Null: there is none, or it is too long ago.
+ */
+export function rollbackTarget(r: Known): Deployment | null {
+  const live = liveDeployment(r)
+  const version = liveVersion(r)
+  const all = passed(r)
+  const route = (live ?? all[0])?.route
+  if (!route || route === 'github_actions') return null
+  const since = live && originOf(r, live).createdAt
+  const before = all.find(
+    deployment =>
+      versionOf(r, deployment) !== version &&
+      deployment.imageTag !== null &&
+      (since === null || originOf(r, deployment).createdAt < since),
+  )
+  if (!before || before.route !== route || !r.entries[before.id]) return null
+  return Date.parse(keptUntil(r, before)) >= Date.now() ? before : null
+}

@@ -1,0 +1,84 @@
+// What the steps of a release are given: the setup of production as they know setups, with the variables that it comes to.
+
+import { httpsOnly } from '../../../deploy/publish/https-only'
+import type { DeployRoute } from '../../../deploy/records'
+import type { DeploySetup } from '../../../deploy/setup'
+import type { Stage10Memory } from '../memory'
+import { stageRoute } from '../record/deployments'
+import { liveRelease } from '../record/versions'
+import type { ReleaseEntry } from '../records'
+import { type ProductionVariables, productionVariables } from './variables'
+
+/** Leads nowhere from where a service runs the product. */
+const THIS_COMPUTER = /(?<!\w)(?:localhost|127\.0\.0\.1|0\.0\.0\.0|host\.docker\.internal)(?!\w)/i
+
+/** Whether visitors reach production over HTTPS, as far as that is known before a release. */
+export const productionHttps = (r: Stage10Memory, entry?: ReleaseEntry): boolean =>
+  Boolean(
+    (r.config && (r.config.proxied || httpsOnly(r.config.hostname))) ||
+      entry?.plan.https ||
+      liveRelease(r)?.entry?.plan.https,
+  )
+
+export interface ReleaseVariables extends ProductionVariables {
+  /** Those of the test environment that a hosting service has no use for. */
+  left: string[]
+}
+
+export function variablesFor(
+  r: Stage10Memory,
+  route: DeployRoute,
+  https = productionHttps(r),
+): ReleaseVariables {
+  const { config, testSetup, setup } = r
+  const own = setup?.env ?? {}
+  const isLeft = ([name, value]: [string, string]) =>
+    route === 'vercel' &&
+    !Object.hasOwn(own, name) &&
+    testSetup?.derived?.includes(name) === true &&
+    THIS_COMPUTER.test(value)
+  const all = Object.entries(testSetup?.env ?? {})
+  const left = all.filter(isLeft).map(([name]) => name)
+  const given = Object.fromEntries(all.filter(variable => !isLeft(variable)))
+  if (!config) {
+    const inherited = Object.keys(given).filter(name => !Object.hasOwn(own, name))
+    return { env: { ...given, ...own }, adapted: [], changes: [], inherited, left }
+  }
+  const isDocker = route === 'docker'
+  const sides = {
+    test: {
+      hostname: testSetup?.hostname || null,
+      containerPort: isDocker ? (testSetup?.containerPort ?? null) : null,
+    },
+    production: {
+      hostname: config.hostname,
+      containerPort: isDocker ? config.containerPort : null,
+      https: https || route === 'vercel',
+    },
+  }
+  return { ...productionVariables(given, sides, own), left }
+}
+
+/** Production runs the app's own container, also where the test environment is a stack of several. */
+export function setupForSteps(r: Stage10Memory, entry?: ReleaseEntry): DeploySetup {
+  const { config, testSetup, setup } = r
+  if (!config) throw new Error('Set up the production address first.')
+  const { env, inherited } = variablesFor(r, stageRoute(r), productionHttps(r, entry))
+  const isInherited = (name: string) => inherited.includes(name)
+  return {
+    ...{ hostname: config.hostname, containerPort: config.containerPort, dnsTarget: config.dnsTarget },
+    forwardHost: testSetup?.forwardHost ?? null,
+    ...{ proxied: config.proxied, smokePaths: config.smokePaths },
+    ...{ dockerfile: testSetup?.dockerfile ?? null, compose: null, env },
+    derived: (testSetup?.derived ?? []).filter(isInherited),
+    // The test environment's too: a container may print what production had from there.
+    former: [...(testSetup?.former ?? []), ...(setup?.former ?? [])],
+    ...{ ports: config.ports, extraHosts: config.extraHosts },
+    ...(testSetup?.buildOn && { buildOn: testSetup.buildOn }),
+    ...(testSetup?.vercel && { vercel: testSetup.vercel }),
+    ...(testSetup?.githubActions && { githubActions: testSetup.githubActions }),
+  }
+}
+
+/** How the test environment's variables were changed for production. */
+export const variableNotes = (r: Stage10Memory): string[] => variablesFor(r, stageRoute(r)).changes

@@ -1,0 +1,58 @@
+// The record of the release stage: releases and production from the pipeline service, both setups from this computer, and what
+// happened from the logs of the runs that the releases were made in.
+
+import { stageOfKind } from '../../session'
+import { type StageStore, stageStore } from '../common/store'
+import { featuresDocTitle, featuresDocument } from '../definition'
+import { approves } from './approves'
+import type { Stage10Memory } from './memory'
+import { fold } from './record/fold'
+import { blank, load, lookAround, placeConfig, refresh } from './record/load'
+import { view } from './view/view'
+
+const PACE_MS = 250
+
+export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
+  'deploy_production',
+  Stage10Memory
+>({
+  kind: 'deploy_production',
+  name: 'Deploy to production',
+  busy: 'A deployment is running.',
+  blank,
+  place(r, artifacts) {
+    const { project, stage } = r
+    const validation = stageOfKind(project.stages, 'validation')
+    const before = project.stages.find(({ number }) => number === stage.number - 1) ?? null
+    r.upstream = validation && validation.number < stage.number ? validation : before
+    const features = stageOfKind(project.stages, 'features')
+    if (features) r.featuresDoc = featuresDocTitle(featuresDocument(artifacts, features), features)
+    placeConfig(r)
+  },
+  load,
+  async refresh(r) {
+    await refresh(r)
+    void lookAgain(r)
+  },
+  fold,
+  // A release's log may be that of an earlier iteration: `load` finds out which ones tell of those that matter.
+  logs: () => ({ runs: [], only: 'system' }),
+  // Deployments, tools and setups change without any activity of the project: the screen asks for a reload on opening.
+  watched: () => '',
+  keep: (old, { deployments: [newest], local, postValidation, notes }) => ({
+    ...{ live: old.live, running: old.running, summary: old.summary, lastRollback: old.lastRollback },
+    local: Object.keys(local).length ? local : old.local,
+    ...{ checking: old.checking, notesError: old.notesError, notesTried: old.notesTried },
+    notes: notes ?? old.notes,
+    ...(newest?.id === old.deployments[0]?.id && {
+      lines: old.lines,
+      postValidation: postValidation ?? old.postValidation,
+    }),
+  }),
+  loaded: r => void lookAgain(r),
+  paceMs: PACE_MS,
+  view,
+  approves,
+})
+
+const lookAgain = (r: Stage10Memory): Promise<unknown> => lookAround(r, () => store.emit(r, 1))

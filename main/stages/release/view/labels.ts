@@ -1,0 +1,38 @@
+// What the steps of a release are called: some are the deployment's own, and do something else for production.
+
+import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
+import { STEP_META } from '../../../deploy/steps/table'
+import type { Stage10Memory } from '../memory'
+
+const LABELS: Record<DeployStepKey, string> = {
+  build_image: 'Pull image on the production host',
+  push: 'Run migrations',
+  start_container: 'Start new container next to the live one',
+  configure_proxy: 'Switch the proxy to the new container',
+  create_dns: 'Point the production name at the proxy',
+  smoke_test: 'Smoke test the production URL',
+  vercel_project: 'Prepare the Vercel project',
+  vercel_deploy: 'Build the release on Vercel next to the live one',
+  vercel_domain: 'Switch the production name to the new deployment',
+  github_actions_workflow: 'Select the production workflow',
+  github_actions_run: 'Run the production workflow',
+}
+
+const POINTED: Partial<Record<DeployRoute, string>> = {
+  vercel: 'Point the production name at Vercel',
+  github_actions: 'Point the production name at the workflow’s URL',
+}
+
+export function stepLabel(
+  { config }: Pick<Stage10Memory, 'config'>,
+  route: DeployRoute,
+  key: DeployStepKey,
+): string {
+  if (key === 'start_container' && config?.ports.length) return 'Replace the live container on the same ports'
+  return (key === 'create_dns' && POINTED[route]) || LABELS[key]
+}
+
+export const stepTool = (key: DeployStepKey): { toolId: string; tool: string } => {
+  const { toolId, tool } = STEP_META[key]
+  return { toolId, tool }
+}

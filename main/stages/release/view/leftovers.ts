@@ -1,0 +1,67 @@
+// What a release that failed or was cut off has changed and nobody has put back yet, and how that is done by hand.
+
+import { hostLabel } from '../../../connectors/ssh/host'
+import { shellQuoted } from '../../../core/process'
+import type { Change } from '../../../deploy/way-back/records'
+import type { Stage10Memory } from '../memory'
+import { versionOf } from '../record/versions'
+import type { Leftover } from '../records'
+
+interface Place {
+  /** That was to go out. */
+  version: string
+  host: string
+}
+
+type Words = {
+  [Kind in Change['kind']]: (change: Extract<Change, { kind: Kind }>, place: Place) => Leftover
+}
+
+const WORDS: Words = {
+  container: ({ name }, { host }) => ({
+    text: `The version before was stopped (${name}).`,
+    byHand: `Start its container on ${host}:`,
+    command: `docker start ${shellQuoted(name)}`,
+  }),
+  stack: ({ name }, { host }) => ({
+    text: `The services of ${name} run as the new version needs them.`,
+    byHand: `Start them on ${host} as they were before.`,
+    command: null,
+  }),
+  proxy: ({ name, before }, { version }) => ({
+    text: `${name} was pointed at ${version}.`,
+    byHand: before
+      ? `In Nginx Proxy Manager, forward ${name} to ${before.forwardHost}, port ${before.forwardPort}.`
+      : `In Nginx Proxy Manager, disable the proxy host of ${name}.`,
+    command: null,
+  }),
+  dns: ({ name, before, now }) => ({
+    text: `The DNS record of ${name} was pointed at ${now.content}.`,
+    byHand: before
+      ? `In Cloudflare, make it ${before.type} ${name} → ${before.content}${before.proxied ? ', proxied' : ''}.`
+      : 'In Cloudflare, delete it if nothing else needs it.',
+    command: null,
+  }),
+  alias: ({ name, before }, { version }) => ({
+    text: `${name} was pointed at ${version}.`,
+    byHand: before
+      ? `On Vercel, assign ${name} to the deployment ${before}.`
+      : `On Vercel, take ${name} off the deployment.`,
+    command: null,
+  }),
+}
+
+/** The newest release's: whoever releases next puts an earlier one in order first. */
+export function leftoversOf(r: Stage10Memory): Leftover[] {
+  const [newest] = r.deployments
+  const entry = newest && r.entries[newest.id]
+  if (!entry || newest.result === 'succeeded' || r.working) return []
+  const place = { version: versionOf(r, newest), host: r.host ? hostLabel(r.host) : entry.plan.host }
+  // Of several changes of one thing, the first knows what was there.
+  const first = new Map(
+    entry.plan.changes.toReversed().map(change => [`${change.kind} ${change.name}`, change]),
+  )
+  return [...first.values()]
+    .toReversed()
+    .map(change => (WORDS[change.kind] as (change: Change, place: Place) => Leftover)(change, place))
+}

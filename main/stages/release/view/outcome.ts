@@ -1,0 +1,82 @@
+// How the newest release has ended, and what visitors see now: that alone is said to be live which answers.
+
+import { ROLLBACK_DAYS } from '../../../core/bridge/release'
+import type { Deployment } from '../../../deploy/records'
+import type { Stage10Memory } from '../memory'
+import { lastEvent } from '../record/fold'
+import { liveVersion, passed, versionOf } from '../record/versions'
+import type { Stage10Phase, Stage10View } from '../records'
+import { stepsOf } from './steps'
+
+type Outcome = Stage10View['outcome']
+
+export function outcomeOf(r: Stage10Memory, phase: Stage10Phase): Outcome {
+  const [newest] = r.deployments
+  if (!newest) return null
+  if (phase === 'failed') return stopped(r, newest)
+  // A way back during the next iteration ends like any other.
+  const isShown = phase === 'live' || (phase === 'locked' && newest.rollbackTargetDeploymentId)
+  return isShown && newest.result === 'succeeded' ? released(r, newest) : null
+}
+
+const sentence = (text: string): string => `${text.replace(/[.:;\s]+$/, '')}.`
+
+const addressOf = ({ config, entries }: Stage10Memory, { id }: Deployment): string | null =>
+  config?.hostname ?? entries[id]?.plan.hostname ?? null
+
+function stopped(r: Stage10Memory, newest: Deployment): Outcome {
+  const steps = stepsOf(r, 'failed')
+  const at = steps.findIndex(({ status }) => status === 'failed')
+  const isCanceled = at < 0 && lastEvent(r, 'canceled', newest.id) !== null
+  const title =
+    at < 0
+      ? isCanceled
+        ? 'The release was canceled'
+        : 'The release stopped'
+      : `Deployment stopped at step ${at + 1} of ${steps.length}`
+  const reason = isCanceled ? [] : [sentence(steps[at]?.error || 'It failed')]
+  return { tone: 'danger', title, body: [...reason, meanwhile(r, newest)].join(' ') }
+}
+
+/** What visitors see after a failure. */
+function meanwhile(r: Stage10Memory, newest: Deployment): string {
+  const address = addressOf(r, newest) ?? 'The address'
+  const version = versionOf(r, newest)
+  const live = liveVersion(r)
+  if (r.entries[newest.id]?.plan.changes.length) {
+    const left = lastEvent(r, 'undone', newest.id)?.undone.find(({ error }) => error)
+    if (left) {
+      const what = left.kind === 'container' ? 'couldn’t be started again' : 'couldn’t be put back'
+      return `${left.name} ${what}: ${sentence(left.error ?? 'it failed')}`
+    }
+  }
+  if (r.live?.version === null && passed(r).length) return `Nothing answers at ${address}.`
+  if (r.live && live === version) return `${address} shows ${version}.`
+  return `Nothing new was exposed${live === null ? '' : `: ${live} is still live`}.`
+}
+
+function released(r: Stage10Memory, newest: Deployment): Outcome {
+  const version = versionOf(r, newest)
+  const address = addressOf(r, newest)
+  const entry = r.entries[newest.id]
+  if (r.live && r.live.version !== version) {
+    const isDown = r.live.version === null
+    const now = isDown ? 'nothing answers' : `visitors see ${r.live.version}`
+    const body = `It went out, but now ${now} at ${address ?? 'the production address'}.`
+    return { tone: isDown ? 'danger' : 'warning', title: `${version} isn’t live any more`, body }
+  }
+  if (newest.rollbackTargetDeploymentId) {
+    const body = `${version} is live again on ${address ?? 'production'}.`
+    return { tone: 'warning', title: `Rolled back to ${version}`, body }
+  }
+  const where = address ?? 'Production'
+  const hasFixedPorts = entry !== undefined && entry.config.ports.length > 0 && !entry.plan.vercel
+  if (entry?.redeploy) {
+    const how = hasFixedPorts ? ' (on the same ports)' : ', switched with no downtime'
+    const body = `${where} runs ${version} with the current setup${how}.`
+    return { tone: 'success', title: `${version} redeployed`, body }
+  }
+  const switched = hasFixedPorts ? 'switched on the same ports' : 'switched with no downtime'
+  const body = `${where} ${switched}. The previous release stays available for a rollback for ${ROLLBACK_DAYS} days.`
+  return { tone: 'success', title: `${version} is in production`, body }
+}

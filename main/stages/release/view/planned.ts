@@ -1,0 +1,87 @@
+// What each step of a release is going to do, in one line.
+
+import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
+import { containerName, portPair, slugOf } from '../../../deploy/steps/names'
+import { DNS_TARGET } from '../../../deploy/vercel/domains'
+import { plural } from '../../common/text'
+import type { Stage10Memory } from '../memory'
+import type { ProductionConfig } from '../records'
+import { variablesFor } from '../setup/for-steps'
+
+type Words = Partial<Record<DeployStepKey, (r: Stage10Memory) => string | null>>
+
+/** For lines that tell of the address: without one there is nothing to tell. */
+const withConfig =
+  (words: (config: ProductionConfig, r: Stage10Memory) => string) =>
+  (r: Stage10Memory): string | null =>
+    r.config && words(r.config, r)
+
+const has = ({ stage }: Stage10Memory, tool: string): boolean => stage.tools.includes(tool)
+
+const requests = ({ smokePaths }: ProductionConfig): string => `GET ${smokePaths.join(' and ')}`
+
+const ON_HOST: Words = {
+  build_image: ({ image, host }) => image && `${image.name}${host ? ` on ${host.host}` : ''}`,
+  push: ({ config }) =>
+    config?.migrationCommand
+      ? `${config.migrationCommand} inside a one-off container`
+      : 'No migration command in the production setup: skipped',
+  start_container({ project, config, image }) {
+    if (!image) return null
+    const name = containerName(project, 'production', image.version)
+    if (config?.ports.length) {
+      const ports = config.ports.map(({ container, host }) => `${container}→${host}`).join(', ')
+      return `${name} · ${ports} · the live version stops first · wait until healthy`
+    }
+    const [first, second] = config?.autoHostPorts ?? portPair(project.id, 'production')
+    return `${name} · port ${first} or ${second} · wait until healthy`
+  },
+  configure_proxy: withConfig(({ hostname }) => `${hostname} → the new container, only once it’s healthy`),
+  create_dns: withConfig(
+    ({ hostname, dnsTarget, proxied }) => `${hostname} → ${dnsTarget}${proxied ? ' · proxied' : ''}`,
+  ),
+  smoke_test: withConfig(config => `${requests(config)} on ${config.hostname} · the home page in a browser`),
+}
+
+const ON_VERCEL: Words = {
+  vercel_project(r) {
+    const count = Object.keys(variablesFor(r, 'vercel').env).length
+    const project = r.testSetup?.vercel?.project ?? slugOf(r.project)
+    return `${project} · ${plural(count, 'production variable')} (the test environment’s)`
+  },
+  vercel_deploy: ({ image }) =>
+    image?.commit
+      ? `Commit ${image.commit.slice(0, 7)} built for production · serves nothing until it answers`
+      : null,
+  create_dns: withConfig(({ hostname }, r) =>
+    has(r, 'cloudflare')
+      ? `CNAME ${hostname} → ${DNS_TARGET} · DNS only`
+      : `${hostname} → ${DNS_TARGET} is up to your DNS (Cloudflare isn’t on this stage)`,
+  ),
+  vercel_domain: withConfig(({ hostname }) => `${hostname} → the new deployment, only once it answers`),
+  smoke_test: withConfig((config, r) => {
+    const browser = has(r, 'playwright') ? ' · the home page in a browser' : ''
+    return `${requests(config)} on ${config.hostname}${browser}`
+  }),
+}
+
+const workflowOf = ({ testSetup }: Stage10Memory): string =>
+  testSetup?.githubActions?.workflow ?? 'the deploy workflow'
+
+const ON_ACTIONS: Words = {
+  github_actions_workflow: withConfig((_config, r) => workflowOf(r)),
+  github_actions_run: withConfig(
+    (_config, r) => `Run ${workflowOf(r)} on the commit that passed the test environment`,
+  ),
+  create_dns: withConfig(({ hostname }, r) =>
+    has(r, 'cloudflare')
+      ? `CNAME ${hostname} → the workflow’s URL`
+      : `${hostname} is up to your DNS (Cloudflare isn’t on this stage)`,
+  ),
+  smoke_test: withConfig(config => `${requests(config)} expect 200`),
+}
+
+const WORDS: Record<DeployRoute, Words> = { docker: ON_HOST, vercel: ON_VERCEL, github_actions: ON_ACTIONS }
+
+export const plannedDetail = (r: Stage10Memory, key: DeployStepKey, route: DeployRoute): string | null =>
+  WORDS[route][key]?.(r) ?? null

@@ -1,0 +1,65 @@
+// Production: where it is, which version answers there, and which one can be brought back.
+
+import { siteOrigin } from '../../../core/config'
+import type { Deployment, DeployRoute } from '../../../deploy/records'
+import { slugOf } from '../../../deploy/steps/names'
+import type { Stage10Memory } from '../memory'
+import { keptUntil, liveRelease, liveVersion, rollbackTarget, versionOf } from '../record/versions'
+import type { ReleaseView, Stage10View } from '../records'
+
+/** Also on a computer where production isn't set up. Null: it has no address yet. */
+export function productionUrl(r: Stage10Memory): string | null {
+  const { environment, config } = r
+  if (environment?.url) return environment.url
+  const live = liveRelease(r)
+  const hostname = config?.hostname ?? live?.entry?.plan.hostname
+  if (!hostname) return null
+  const https = live?.deployment.route === 'vercel' || live?.entry?.plan.https || config?.proxied
+  return siteOrigin(Boolean(https), hostname)
+}
+
+export function productionOf(r: Stage10Memory, route: DeployRoute): Stage10View['production'] {
+  const live = liveRelease(r)
+  const version = liveVersion(r)
+  const previous = rollbackTarget(r)
+  const { environment, config } = r
+  return {
+    hostname: config?.hostname ?? live?.entry?.plan.hostname ?? null,
+    url: productionUrl(r),
+    live:
+      version === null
+        ? null
+        : {
+            version,
+            at: live?.deployment.finishedAt ?? environment?.lastDeployedAt ?? null,
+            by: live?.deployment.triggeredBy ?? null,
+          },
+    previous: previous && {
+      version: versionOf(r, previous),
+      deploymentId: previous.id,
+      until: keptUntil(r, previous),
+    },
+    health: environment?.health ?? 'unknown',
+    host: hostOf(r, route),
+  }
+}
+
+function hostOf(r: Stage10Memory, route: DeployRoute): string | null {
+  const plan = liveRelease(r)?.entry?.plan
+  if (route === 'vercel') {
+    const { team, project } = plan?.vercel ?? {}
+    return `Vercel · ${project ? `${team} / ${project}` : (r.testSetup?.vercel?.project ?? slugOf(r.project))}`
+  }
+  if (route === 'github_actions') return `GitHub Actions · ${plan?.githubActions?.workflow ?? 'workflow'}`
+  return r.host?.host ?? r.environment?.host ?? null
+}
+
+export function releaseOf(r: Stage10Memory, deployment: Deployment): ReleaseView {
+  const { id, result, triggeredBy, createdAt, finishedAt, rollbackTargetDeploymentId: to } = deployment
+  const target = r.deployments.find(each => each.id === to)
+  return {
+    ...{ deploymentId: id, version: versionOf(r, deployment), image: r.entries[id]?.plan.image ?? null },
+    ...{ result, rollbackOf: to && (target ? versionOf(r, target) : '—'), by: triggeredBy },
+    ...{ createdAt, finishedAt },
+  }
+}

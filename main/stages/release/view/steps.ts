@@ -1,0 +1,38 @@
+// The steps of the newest release, or of the one to come.
+
+import type { Deployment, DeployRoute, DeployStep } from '../../../deploy/records'
+import type { Stage10Memory } from '../memory'
+import { stageRoute, stepKeysOf } from '../record/deployments'
+import { stepEvent } from '../record/fold'
+import type { ReleaseStepView, Stage10Phase } from '../records'
+import { stepLabel, stepTool } from './labels'
+import { plannedDetail } from './planned'
+
+const SHOWS_NEWEST: readonly Stage10Phase[] = ['running', 'interrupted', 'failed', 'live']
+
+/** Null: what is shown is the release to come. */
+export const shownDeployment = (r: Stage10Memory, phase: Stage10Phase): Deployment | null =>
+  (SHOWS_NEWEST.includes(phase) && r.deployments[0]) || null
+
+export const shownRoute = (r: Stage10Memory, phase: Stage10Phase): DeployRoute =>
+  shownDeployment(r, phase)?.route ?? stageRoute(r)
+
+export function stepsOf(r: Stage10Memory, phase: Stage10Phase): ReleaseStepView[] {
+  const deployment = shownDeployment(r, phase)
+  const route = shownRoute(r, phase)
+  return stepKeysOf(deployment, route).map(key => {
+    const step = deployment?.steps.find(each => each.key === key)
+    const told = deployment && stepEvent(r, deployment.id, key)
+    return {
+      ...{ key, label: stepLabel(r, route, key), ...stepTool(key), status: step?.status ?? 'pending' },
+      detail: told?.detail ?? plannedDetail(r, key, route),
+      durationMs: durationOf(step),
+      ...{ error: step?.error ?? null, likelyCauses: step?.likelyCauses ?? [] },
+    }
+  })
+}
+
+function durationOf(step: DeployStep | undefined): number | null {
+  const ms = Date.parse(step?.finishedAt ?? '') - Date.parse(step?.startedAt ?? '')
+  return Number.isNaN(ms) ? null : Math.max(0, ms)
+}
