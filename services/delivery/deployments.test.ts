@@ -144,6 +144,43 @@ test('a rollback brings a version back and leaves the later ones behind', async 
   }
 })
 
+test('another version on the test environment outdates the validation, which can run again', async () => {
+  const { builder, path, finish, review, approve, project } = await testDelivery()
+  const deployed = async (imageTag: string) => {
+    const made = await builder('POST', `${path}/deployments`, { environment: 'test', imageTag })
+    await builder('PATCH', `/deployments/${made.data.id}`, { result: 'succeeded' })
+  }
+  const validation = async () => {
+    const { status, stale } = (await project()).stages[2]
+    return [status, stale]
+  }
+  const release = () =>
+    builder('POST', `${path}/deployments`, {
+      environment: 'production',
+      imageTag: 'v2',
+      confirmation: 'DEPLOY',
+    })
+  await deployed('v1')
+  await finish(3)
+  await deployed('v1')
+  expect(await validation()).toEqual(['done', false])
+
+  await deployed('v2')
+  expect(await validation()).toEqual(['done', true])
+  expect((await release()).error).toMatchObject({
+    code: 'gate_not_satisfied',
+    message: expect.stringContaining('What Validation was approved for has changed since'),
+  })
+
+  await review(3)
+  await deployed('v3')
+  expect(await validation()).toEqual(['needs_review', true])
+  expect((await approve(3)).error?.code).toBe('gate_not_satisfied')
+  await finish(3, 3)
+  expect(await validation()).toEqual(['done', false])
+  expect((await release()).status).toBe(201)
+})
+
 test('approving testing leaves one deployment waiting for the application', async () => {
   const { builder, path, review, approve } = await testDelivery()
   const waiting = async () => (await builder('GET', `${path}/deployments?environment=test`)).data
@@ -189,6 +226,7 @@ const stage = (
   name: kind,
   kind,
   status,
+  stale: 0 as const,
 })
 test.each([
   [

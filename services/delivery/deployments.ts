@@ -10,8 +10,9 @@ import { queryNumber, readBody, Time } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { listsChanged } from '../pipeline/project-lists'
-import { asDriver, projectFor, runFor } from '../pipeline/store'
-import { hold, type Tx } from '../storage/database'
+import { afterAnotherVersion } from '../pipeline/rules/completing'
+import { asDriver, inProject, projectFor, runFor, saveProject } from '../pipeline/store'
+import type { Db, Tx } from '../storage/database'
 import { createDeployment, type DeploymentRow, deploymentRecord, liveDeployment } from './deployment-records'
 import { changeStep, retrySteps } from './deployment-steps'
 import { preflightOf } from './preflight'
@@ -146,6 +147,7 @@ export function deploymentRoutes(app: App, house: House): void {
         if (row.result === 'rolled_back') return {}
         const finished_at = change.finishedAt ?? house.now().toISOString()
         if (change.result === 'succeeded' && row.result !== 'succeeded') {
+          await outdateValidation(tx, house, caller, row)
           await leaveBehind(tx, caller, row, finished_at)
         }
         return { result: change.result, finished_at }
@@ -186,18 +188,26 @@ export function deploymentRoutes(app: App, house: House): void {
   })
 }
 
-/** Two changes of one deployment run one after the other: both write its list of steps. */
+async function deploymentFor(db: Db, caller: Caller, id: string): Promise<DeploymentRow> {
+  const row = await db.selectFrom('deployments').selectAll().where('id', '=', id).executeTakeFirst()
+  if (!row) throw notFound('deployment')
+  await projectFor(db, caller, row.project_id)
+  return row
+}
+
+/**
+ * Two changes of one deployment run one after the other: both write its list of steps. What a change means for the project is
+ * written with it.
+ */
 async function changeDeployment(
   house: House,
   caller: Caller,
   id: string,
   change: (tx: Tx, row: DeploymentRow) => Promise<Updateable<DeliveryTables['deployments']>>,
 ): Promise<Deployment> {
-  const changed = await asDriver(house, caller, async tx => {
-    await hold(tx, 'deployments', id)
-    const row = await tx.selectFrom('deployments').selectAll().where('id', '=', id).executeTakeFirst()
-    if (!row) throw notFound('deployment')
-    await projectFor(tx, caller, row.project_id)
+  const known = await deploymentFor(house.db, caller, id)
+  const changed = await inProject(house, caller, known.project_id, async tx => {
+    const row = await deploymentFor(tx, caller, id)
     return tx
       .updateTable('deployments')
       .set({ id, ...(await change(tx, row)) })
@@ -207,6 +217,16 @@ async function changeDeployment(
   })
   await listsChanged(house.db, changed.project_id)
   return deploymentRecord(changed)
+}
+
+/** Nobody has validated the version that visitors of the test environment see from now on. */
+async function outdateValidation(tx: Tx, house: House, caller: Caller, row: DeploymentRow): Promise<void> {
+  if (row.environment !== 'test') return
+  const live = await liveDeployment(tx, row.project_id, 'test')
+  if (live && live.image_tag === row.image_tag && live.commit_sha === row.commit_sha) return
+  const project = await projectFor(tx, caller, row.project_id)
+  const outdated = afterAnotherVersion(project)
+  if (outdated) await saveProject(tx, house, project, outdated)
 }
 
 /** A rollback that succeeded leaves every version behind that came after its target: none is offered to go back to. */

@@ -12,14 +12,14 @@ export async function evidenceOf(db: Db, runId: string): Promise<Evidence> {
     .execute()
   const requirements = await db
     .selectFrom('requirement_checks')
-    .select('id')
+    .select('verified')
     .where('run_id', '=', runId)
-    .where('verified', '=', 0)
     .execute()
   return {
     findings: await findingsOfRun(db, runId),
     failedScenarios: scenarios.length,
-    unverifiedRequirements: requirements.length,
+    requirements: requirements.length,
+    unverifiedRequirements: requirements.filter(({ verified }) => !verified).length,
   }
 }
 

@@ -5,7 +5,7 @@ import type { PreflightChecklist } from '../../main/deploy/records'
 import type { ProjectState, StageState } from '../pipeline/rules/project-state'
 import type { Db } from '../storage/database'
 
-type StageFacts = Pick<StageState, 'number' | 'name' | 'kind' | 'status'>
+type StageFacts = Pick<StageState, 'number' | 'name' | 'kind' | 'status' | 'stale'>
 
 export async function preflightOf(db: Db, project: ProjectState): Promise<PreflightChecklist> {
   const tested = await db
@@ -29,12 +29,15 @@ export function checklist(
   tested: { version: string | null; isPreview: boolean } | null,
 ): PreflightChecklist {
   const before = stageBeforeProduction(stages)
-  const approved = !before || before.status === 'done'
+  const isOutdated = before?.kind === 'validation' && before.status === 'done' && before.stale === 1
+  const approved = !before || (before.status === 'done' && !isOutdated)
   const reviewed = !before
     ? 'No stage stands before the release.'
-    : approved
-      ? `${before.name} is approved.`
-      : `${before.name} isn’t approved yet.`
+    : isOutdated
+      ? `What ${before.name} was approved for has changed since: run it again.`
+      : approved
+        ? `${before.name} is approved.`
+        : `${before.name} isn’t approved yet.`
   const image = !tested
     ? 'No image has passed the test environment.'
     : tested.isPreview

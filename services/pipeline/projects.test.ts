@@ -59,6 +59,7 @@ test('a product is in production when its last stage is done, with the version t
     const body = { environment: 'test', imageTag }
     const tested = await builder('POST', `${path}/deployments`, body)
     await builder('PATCH', `/deployments/${tested.data.id}`, { result: 'succeeded' })
+    await finish(9, 9)
     const released = await builder('POST', `${path}/deployments`, {
       ...body,
       environment: 'production',

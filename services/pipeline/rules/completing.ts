@@ -74,6 +74,16 @@ export function afterEdit(project: ProjectState, number: number): ProjectState {
   return outdateAfter(changeStage(project, number, { status: 'needs_review' }), number)
 }
 
+/** What was validated isn't what would be released now. Null: nothing was. */
+export function afterAnotherVersion(project: ProjectState): ProjectState | null {
+  const isOutdated = (stage: StageState) =>
+    stage.kind === 'validation' &&
+    !stage.stale &&
+    (stage.status === 'done' || stage.status === 'needs_review')
+  if (!project.stages.some(isOutdated)) return null
+  return changeStages(project, isOutdated, () => ({ stale: 1 }))
+}
+
 const outdateAfter = (project: ProjectState, number: number) =>
   changeStages(
     project,

@@ -7,9 +7,15 @@ import { type No, type ProjectState, type RunState, type StageState, twoDigits }
 export interface Evidence {
   findings: { id: string; severity: string; resolution: 'open' | 'fixed' | 'dismissed' }[]
   failedScenarios: number
+  requirements: number
   unverifiedRequirements: number
 }
-export const NO_EVIDENCE: Evidence = { findings: [], failedScenarios: 0, unverifiedRequirements: 0 }
+export const NO_EVIDENCE: Evidence = {
+  findings: [],
+  failedScenarios: 0,
+  requirements: 0,
+  unverifiedRequirements: 0,
+}
 
 type Gate = (run: RunState, evidence: Evidence) => boolean
 
@@ -27,8 +33,9 @@ const AUTOMATIC: Partial<Record<StageKind, Gate>> = {
   // A finding that was fixed or dismissed on the way is for a person to see.
   testing: (run, { findings }) => run.status === 'done' && findings.length === 0,
   deploy_test: whenDone,
-  validation: (_run, { failedScenarios, unverifiedRequirements }) =>
-    failedScenarios === 0 && unverifiedRequirements === 0,
+  // A run that has verified nothing shows nothing.
+  validation: (_run, { failedScenarios, requirements, unverifiedRequirements }) =>
+    requirements > 0 && failedScenarios === 0 && unverifiedRequirements === 0,
 }
 
 /** Whether a run in review, or done, completes its stage without a person. */
@@ -81,6 +88,9 @@ export function refusedApproval(project: ProjectState, stage: StageState, facts:
         ? `Stage ${twoDigits(stage.number)} is already approved.`
         : `Stage ${twoDigits(stage.number)} has nothing to approve yet.`,
     )
+  }
+  if (stage.kind === 'validation' && stage.stale) {
+    return no(`What stage ${twoDigits(stage.number)} has validated has changed since: run it again.`)
   }
   if (stage.kind === 'testing' && facts.openFindings > 0) {
     const { openFindings: open } = facts

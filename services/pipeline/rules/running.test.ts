@@ -21,7 +21,8 @@ test.each<[before: string, stage: number, run: Partial<RunState>, after: string]
   expect(lettersOf(afterRun(projectAt(before), runOf(stage, run), NO_EVIDENCE, AT).project)).toBe(after)
 })
 
-const failedScenario: Evidence = { ...NO_EVIDENCE, failedScenarios: 1 }
+const verified: Evidence = { ...NO_EVIDENCE, requirements: 1 }
+const failedScenario: Evidence = { ...verified, failedScenarios: 1 }
 test.each<
   [stage: number, gate: GateMode, status: RunStatus, opens: boolean, evidence?: Evidence, hold?: string]
 >([
@@ -33,7 +34,8 @@ test.each<
   [7, 'pause_on_failure', 'done', true],
   [7, 'pause_on_failure', 'done', false, findings(['low', 'fixed'])],
   [8, 'auto', 'done', true],
-  [9, 'auto', 'needs_review', true],
+  [9, 'auto', 'needs_review', true, verified],
+  [9, 'auto', 'needs_review', false],
   [9, 'auto', 'needs_review', false, failedScenario],
   [10, 'auto', 'done', false],
 ])('stage %i with gate %s, run %s: passes by itself %s', (stage, gate, status, opens, evidence, hold) => {
@@ -140,7 +142,8 @@ test('a failing stage of a loop sends the work back until the attempts are used 
         AT,
       ).todo,
     ).includes('queue run')
-  expect([failed(8, 'exit'), failed(8, 'deploy_blocked'), failed(9, 'exit')]).toEqual([true, false, false])
+  expect([failed(8, 'exit'), failed(8, 'deploy_blocked')]).toEqual([true, false])
+  expect([failed(9, 'exit'), failed(10, 'exit')]).toEqual([false, false])
 })
 
 test('a loop may go on over warnings, but over nothing worse', () => {

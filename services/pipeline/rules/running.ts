@@ -1,6 +1,6 @@
 // What a run's new status does to its stage.
 
-import type { RunStatus } from '../../../main/session/records'
+import type { RunStatus, StageKind } from '../../../main/session/records'
 import { complete } from './completing'
 import { type Evidence, opensByItself, toleratesFindings } from './gates'
 import {
@@ -20,6 +20,9 @@ export const isClosed = (status: RunStatus) => CLOSED.includes(status)
 
 /** How runs end whose work didn't fail: the application did, or a server wasn't ready for it. */
 const NOT_THE_WORK: readonly (string | null | undefined)[] = ['interrupted', 'deploy_blocked']
+
+/** What a validation found is mended or waived where it is, and a release that failed is undone and tried again. */
+const STAYS: readonly StageKind[] = ['validation', 'deploy_production']
 
 /** Why a run can't take this status, or null. Taking the same one again is fine, but only one may claim a run. */
 export function refusedStatus(run: RunState, status: RunStatus): No | null {
@@ -67,8 +70,7 @@ export function afterRun(
         ),
       )
     case 'failed': {
-      // What a validation found is mended or waived where it is.
-      const stays = NOT_THE_WORK.includes(run.error?.code) || stage.kind === 'validation'
+      const stays = NOT_THE_WORK.includes(run.error?.code) || STAYS.includes(stage.kind)
       const back = stays ? null : sendBack(project, stage, run, openFindings)
       return back ?? outcome(changeStage(project, stage.number, { status: 'failed' }))
     }
