@@ -12,13 +12,16 @@ const soon = { secondMs: 1 }
 test.each([
   ['test', null, 'preview.yml'],
   ['production', null, 'production.yml'],
-  ['production', 'CI.yml', 'ci.yml'],
+  // Chosen for the test environment: production has its own.
+  ['production', 'preview.yml', 'production.yml'],
+  // No other one deploys.
+  ['production', 'production.yml', 'production.yml'],
   ['test', '.github/workflows/Ci.yml', 'ci.yml'],
   ['test', 'deploy production', 'production.yml'],
   ['test', 'gone.yml', 'preview.yml'],
 ] as const)('deploys to %s with %s by %s', (environment, configured, file) => {
   const workflow = (name: string, file: string, state = 'active') => ({
-    ...{ id: 1, name, state },
+    ...{ id: file.length, name, state },
     path: `.github/workflows/${file}`,
   })
   const all = [

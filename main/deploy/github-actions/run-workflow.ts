@@ -26,10 +26,35 @@ export interface Request {
 
 /** The run that has succeeded. */
 export async function runWorkflow(context: StepContext, request: Request, pace: Pace = {}): Promise<Run> {
-  const existing = await existingRun(context, request, pace)
+  const isRelease = context.environment === 'production'
+  const existing = await (isRelease ? ownRun : existingRun)(context, request, pace)
   if (existing) await expectRun(context, undefined)
   if (existing?.conclusion === 'success') return existing
   return follow(context, request, existing ?? (await dispatch(context, request, pace)), pace)
+}
+
+/**
+ * The one that this deployment has started before. What else has run on the commit may have deployed it to the test environment, or
+ * an earlier version since.
+ */
+async function ownRun(context: StepContext, { repository }: Request, pace: Pace): Promise<Run | null> {
+  const { plan, add } = context
+  const id = plan.githubActions?.runId
+  if (!id) return null
+  const run = await ask(context, () => github.getWorkflowRun(repository, id), pace).catch(error => {
+    if (error instanceof StepError && !error.failure.unreachable) return null
+    throw error
+  })
+  // It was removed from GitHub.
+  if (!run) return null
+  const { name, number, status, conclusion } = run
+  if (status !== 'completed') add(`Waiting for ${name} #${number}, which this release has started…`)
+  else if (conclusion === 'success') add(`${name} #${number} has already succeeded.`, 'ok')
+  else {
+    add(`${name} #${number} ${conclusion ?? status}: dispatching again.`)
+    return null
+  }
+  return run
 }
 
 /** Null: the commit needs a new one. */
@@ -72,7 +97,7 @@ async function dispatch(context: StepContext, request: Request, pace: Pace): Pro
   // The application has ended in the middle of it.
   const before = plan.githubActions?.runsBefore
   const started = before && (await newRun(context, file, runs, before, pace))
-  await expectRun(context, undefined)
+  await expectRun(context, undefined, started)
   if (started) return started
 
   const known = (await runs()).map(({ id }) => id)
@@ -91,16 +116,21 @@ async function dispatch(context: StepContext, request: Request, pace: Pace): Pro
     lost ? `Error: ${lost.message} Looking whether it has started ${file}.` : `Dispatched ${file} on ${ref}.`,
   )
   const run = await newRun(context, file, runs, known, pace)
-  await expectRun(context, undefined)
+  await expectRun(context, undefined, run)
   if (run) return run
   throw lost ?? new StepError(`GitHub didn’t start ${file} after dispatch.`, DISPATCH_CAUSES)
 }
 
 /** Noted for as long as it isn't known whether a run was started: to ask for it again could deploy twice. */
-async function expectRun({ plan, savePlan }: StepContext, runsBefore: number[] | undefined): Promise<void> {
+async function expectRun(
+  { plan, savePlan }: StepContext,
+  runsBefore: number[] | undefined,
+  started?: Run,
+): Promise<void> {
   const { githubActions } = plan
   if (!githubActions || githubActions.runsBefore === runsBefore) return
   githubActions.runsBefore = runsBefore
+  if (started) githubActions.runId = started.id
   await savePlan()
 }
 

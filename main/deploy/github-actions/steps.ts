@@ -11,6 +11,9 @@ import { runWorkflow } from './run-workflow'
 
 const toolId = 'github_actions'
 
+const address = ({ environment }: Pick<StepContext, 'environment'>): string =>
+  environment === 'test' ? 'the test address' : 'the production address'
+
 export function actionsRepository({ facts }: Pick<StepContext['project'], 'facts'>): string {
   const repository = githubRepo(facts.repositoryUrl || facts.repository || '')
   if (repository) return repository
@@ -32,6 +35,10 @@ export async function selectWorkflow(context: StepContext, pace: Pace = {}): Pro
     throw new StepError(`No active workflow in ${repository}.`, causes, { toolId })
   }
   const file = fileOf(workflow)
+  const tested =
+    environment === 'production' && pickWorkflow(workflows, setup?.githubActions?.workflow, 'test')
+  if (tested && tested.id === workflow.id)
+    add(`${file} also deploys to the test environment: no other workflow looks like production’s.`, 'warn')
   plan.githubActions = {
     ...{ runId: null, runUrl: null, url: null },
     ...plan.githubActions,
@@ -60,8 +67,7 @@ export async function runDeployWorkflow(context: StepContext, pace: Pace = {}): 
   const url = await ask(context, () => github.deploymentEnvironmentUrl(repository, sha, environment), pace)
   if (url) add(`GitHub Deployment URL: ${url}`, 'ok')
   else {
-    const text =
-      'No GitHub Deployment environment URL on this commit (the smoke test uses the test address, if set).'
+    const text = `No GitHub Deployment environment URL on this commit (the smoke test uses ${address(context)}, if set).`
     add(text, 'warn')
   }
   Object.assign(githubActions, { runId: run.id, runUrl: run.htmlUrl, url })
@@ -88,7 +94,10 @@ export async function actionsDns(context: StepContext, pace: Pace = {}): Promise
     return { skipped: true, detail: `${hostname} is the workflow’s URL` }
   }
   if (hostname && !target && context.tools.includes('cloudflare')) {
-    add('The workflow didn’t publish a GitHub Deployment URL: nothing to point the test address at.', 'warn')
+    add(
+      `The workflow didn’t publish a GitHub Deployment URL: nothing to point ${address(context)} at.`,
+      'warn',
+    )
     return { skipped: true, detail: 'No GitHub Deployment URL to point at' }
   }
   return pointAtService(context, target ?? 'the workflow’s URL', 'GitHub Actions', pace)
@@ -107,7 +116,7 @@ export async function actionsSmokeTest(context: StepContext, pace: Pace = {}): P
   }
   const causes = () => [
     'The workflow may still be warming the environment.',
-    'The GitHub Deployment URL or the test address is wrong.',
+    `The GitHub Deployment URL or ${address(context)} is wrong.`,
   ]
   return hostedSmokeTest(context, base, { causes, ...pace })
 }

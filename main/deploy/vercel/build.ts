@@ -32,10 +32,8 @@ export async function buildOnVercel(context: StepContext, pace: Pace = {}): Prom
   const { environment, plan, add } = context
   const { sha, vercel } = plan
   if (!vercel?.projectId) throw new StepError('The Vercel project isn’t known yet: retry from step 1.')
-  const { deploymentId } = vercel
-  const known =
-    deploymentId && (await look(context, connection => getDeployment(connection, deploymentId), pace))
-  if (known && known.state === 'READY') return ready(context, vercel, known, 'already built')
+  const known = await knownDeployment(context, pace)
+  if (known?.state === 'READY') return ready(context, vercel, known, 'already built')
   if (!sha) {
     throw new StepError('Plovin doesn’t know which commit this deployment ships.', [
       'Deploy again from the stage: a new deployment of the deploy branch.',
@@ -55,6 +53,12 @@ export async function buildOnVercel(context: StepContext, pace: Pace = {}): Prom
   add(`Deployment ${deployment.id} · https://${deployment.url}`, 'ok')
   if (deployment.inspectorUrl) add(`On Vercel: ${deployment.inspectorUrl}`, 'dim')
   return follow(context, vercel, deployment, pace)
+}
+
+/** The one that the plan names. Null: it names none, or Vercel has it no more. */
+export async function knownDeployment(context: StepContext, pace: Pace): Promise<VercelDeployment | null> {
+  const id = context.plan.vercel?.deploymentId
+  return id ? look(context, vercel => getDeployment(vercel, id), pace) : null
 }
 
 /** For what only saves work: null when Vercel can't tell. Without a connection, nothing can be built either. */
@@ -83,18 +87,15 @@ async function keep(context: StepContext, vercel: VercelPlan, deployment: Vercel
   await context.savePlan()
 }
 
-async function ready(
+export async function ready(
   context: StepContext,
   vercel: VercelPlan,
   deployment: VercelDeployment,
-  how: 'already built' | 'ready',
+  how: 'already built' | 'kept for the rollback' | 'ready',
 ): Promise<StepResult> {
   const { id, url } = deployment
   await keep(context, vercel, deployment)
-  context.add(
-    how === 'ready' ? `Ready: https://${url}` : `Reusing ${id} (https://${url}): already built.`,
-    'ok',
-  )
+  context.add(how === 'ready' ? `Ready: https://${url}` : `Reusing ${id} (https://${url}): ${how}.`, 'ok')
   return {
     detail: `${id} · ${url} · ${how}`,
     fact: { kind: 'container', value: url, tone: 'default' },

@@ -30,11 +30,13 @@ export async function prepareProject(context: StepContext, pace: Pace = {}): Pro
   const slug = slugOf(project)
   const name = setup?.vercel?.project ?? plan.vercel?.project ?? slug
   const target = environment === 'production' ? 'production' : 'preview'
+  const place =
+    environment === 'production' ? 'the test environment’s setup (stage 08)' : 'the environment setup'
 
   const prepare = async (vercel: Vercel) => {
     add('tools/list → Vercel MCP', 'cmd')
     await checkTools(vercel)
-    const team = teamFor(await listTeams({ ...vercel, teamId: null }), setup?.vercel?.team)
+    const team = teamFor(await listTeams({ ...vercel, teamId: null }), setup?.vercel?.team, place)
     add(team ? `Team: ${team.name} (${team.slug})` : 'Team: personal account')
     const own = { ...vercel, teamId: team?.id ?? null }
     let found = await ensureProject(own, name, framework)
@@ -45,7 +47,11 @@ export async function prepareProject(context: StepContext, pace: Pace = {}): Pro
     }
     const preset = found.created && framework ? ` · ${framework}` : ''
     add(`${found.created ? 'Created' : 'Found'} project ${found.name} (${found.id})${preset}.`, 'ok')
-    if (target === 'production') await keepNameOffBuilds(own, found.id)
+    if (target === 'production' && (await keepNameOffBuilds(own, found.id))) {
+      add(
+        `Turned off Vercel’s auto-assigned production domains on ${found.name}: ${plan.hostname} moves to a release only when Plovin switches it.`,
+      )
+    }
     for (const variable of left) {
       add(
         `Left out ${variable}: Plovin filled it for the Docker stack (it points at localhost or a compose service). Set it in the setup if the app needs it on Vercel.`,
@@ -89,19 +95,19 @@ async function checkTools(vercel: Vercel): Promise<void> {
 }
 
 /** Null: the personal account. */
-function teamFor(teams: readonly Team[], wanted: string | null | undefined): Team | null {
+function teamFor(teams: readonly Team[], wanted: string | null | undefined, place: string): Team | null {
   if (wanted) {
     const team = teams.find(({ id, slug }) => id === wanted || slug === wanted)
     if (team) return team
     throw new StepError(
       'The Vercel team set up for this project isn’t in your account any more.',
-      ['Pick the team again in the environment setup.'],
+      [`Pick the team again in ${place}.`],
       { toolId: null },
     )
   }
   if (teams.length < 2) return teams[0] ?? null
   throw new StepError(
-    `Your Vercel account has ${teams.length} teams: pick the one this project deploys to in the environment setup.`,
+    `Your Vercel account has ${teams.length} teams: pick the one this project deploys to in ${place}.`,
     [],
     { toolId: null },
   )

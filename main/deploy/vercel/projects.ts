@@ -79,10 +79,10 @@ export async function setVariables(
     await vercel.call('create_project_env', { idOrName: projectId, upsert: 'true', requestBody })
 }
 
-/** A production build doesn't get the production name before it was looked at. */
-export async function keepNameOffBuilds(vercel: Vercel, projectId: string): Promise<void> {
+/** A production build doesn't get the production name before it was looked at. Answers whether that had to be changed. */
+export async function keepNameOffBuilds(vercel: Vercel, projectId: string): Promise<boolean> {
   const project = await getProject(vercel, projectId)
-  if (project.autoAssignCustomDomains === false) return
+  if (project.autoAssignCustomDomains === false) return false
   if (!(await vercel.tools()).includes('update_project')) {
     throw new VercelError(
       'Vercel’s MCP server doesn’t offer update_project: Plovin can’t keep the production name off a build until it answers.',
@@ -96,6 +96,7 @@ export async function keepNameOffBuilds(vercel: Vercel, projectId: string): Prom
   }
   const requestBody = { autoAssignCustomDomains: false }
   await vercel.call('update_project', { idOrName: projectId, requestBody })
+  return true
 }
 
 /** What lets the smoke test past the protection of a project's deployments, which stays on. Null: there is no such way. */

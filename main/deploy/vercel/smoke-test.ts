@@ -7,12 +7,18 @@ import type { StepContext, StepResult } from '../steps/records'
 import { onVercel, type Pace } from './on-vercel'
 import { ensureBypass } from './projects'
 
-export async function vercelSmokeTest(context: StepContext, pace: Pace = {}): Promise<StepResult> {
+type Causes = (result: HttpCheckResult, passed: boolean, hostname: string) => string[]
+
+export async function vercelSmokeTest(
+  context: StepContext,
+  pace: Pace = {},
+  causes: Causes = smokeCauses,
+): Promise<StepResult> {
   const { hostname, vercel } = context.plan
   const host = hostname || vercel?.url
   if (!host) throw new StepError('There’s no URL to test: retry from step 2.')
   return hostedSmokeTest(context, `https://${host}`, {
-    causes: (result, passed) => smokeCauses(result, passed, hostname),
+    causes: (result, passed) => causes(result, passed, hostname),
     findPass: () => findPass(context, pace),
     mark: { header: 'x-vercel-id', service: 'Vercel' },
     ...pace,

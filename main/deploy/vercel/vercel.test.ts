@@ -3,15 +3,9 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { startHostedMcp } from '../../../test/doubles/hosted-mcp'
-import { vercelAccount } from '../../../test/doubles/hosted-mcp/vercel'
-import { config, setConfig } from '../../core/config'
 import { redact } from '../../core/process'
-import { gitProject } from '../../git/testing'
-import { writeSealed } from '../../integrations'
 import { hostedSmokeTest } from '../checks/hosted-smoke-test'
-import { cloudflare } from '../dns/testing'
-import { testSetup, testStep } from '../steps/testing'
+import { testSetup } from '../steps/testing'
 import { undoChanges } from '../way-back/undo'
 import { assignAddress, vercelDns } from './address'
 import { buildOnVercel } from './build'
@@ -19,32 +13,22 @@ import { detectFramework } from './framework'
 import { prepareProject } from './prepare-project'
 import { findPass, smokeCauses } from './smoke-test'
 import { sourceOf } from './source-files'
+import { vercelShop } from './testing'
 import { variablesFor } from './variables'
 
 const soon = { secondMs: 1 }
 const HOSTNAME = 'shop.test.example.com'
 
 async function vercel(...teams: string[]) {
-  const dns = await cloudflare('example.com')
-  const account = vercelAccount(...teams)
-  const shop = gitProject()
-  const server = await startHostedMcp({
-    log: join(shop.checkout.path, '../calls.jsonl'),
-    tools: account.tools,
-  })
-  onTestFinished(() => server.close())
-  setConfig({ ...config(), vercelMcpUrl: server.url })
-  await writeSealed('vercel', 'oauth', { tokens: server.issueTokens() })
-  const step = (given: Partial<Parameters<typeof testStep>[0]> = {}) =>
-    testStep({ host: null, checkout: shop.checkout, sha: shop.git('rev-parse', 'HEAD'), ...given })
-  const deploy = async (given = step()) => {
+  const world = await vercelShop(...teams)
+  const deploy = async (given = world.step()) => {
     await prepareProject(given, soon)
     await buildOnVercel(given, soon)
     await vercelDns(given, soon)
     await assignAddress(given, soon)
     return given
   }
-  return { account, dns: dns.account, shop, server, step, deploy }
+  return { ...world, deploy }
 }
 
 test('a commit is uploaded, built and gets the address, which a failure gives back to the version before', async () => {

@@ -18,7 +18,10 @@ const Status = z.object({ environment_url: maybeText, target_url: maybeText })
 /** GitHub Actions gives the log of the job that has deployed as the target. */
 const LOG = /\/actions\/runs\/\d+/
 
-/** The address of an environment of the wanted kind, else that of the newest one that has any. */
+/**
+ * The address of an environment of the wanted kind, else that of the newest one that has any. What is there for tests is never taken for
+ * production.
+ */
 export const deploymentEnvironmentUrl = operation(
   async (repository: string, sha: string, prefer: string): Promise<string | null> => {
     const { repo, owner } = repoPath(repository)
@@ -26,7 +29,10 @@ export const deploymentEnvironmentUrl = operation(
     const { body } = await must('GET', `${repo}/deployments?${query}`, { owner })
     const deployments = listOf(Deployment, body)
     const wanted = deployments.filter(({ environment }) => NAMES[prefer]?.test(environment))
-    for (const { id } of new Set([...wanted, ...deployments])) {
+    const others = deployments.filter(
+      ({ environment }) => prefer !== 'production' || !NAMES.test?.test(environment),
+    )
+    for (const { id } of new Set([...wanted, ...others])) {
       const answer = await request('GET', `${repo}/deployments/${id}/statuses?per_page=10`)
       const urls = listOf(Status, answer.body).map(
         status => status.environment_url || status.target_url || '',

@@ -1,0 +1,47 @@
+// The way to production on Vercel: the deployment's own steps, with what production does differently.
+
+import type { HttpCheckResult } from '../../../../deploy/checks/http-check'
+import type { StepResult } from '../../../../deploy/steps/records'
+import { assignAddress, vercelDns } from '../../../../deploy/vercel/address'
+import type { Pace } from '../../../../deploy/vercel/on-vercel'
+import { prepareProject } from '../../../../deploy/vercel/prepare-project'
+import { smokeCauses, vercelSmokeTest } from '../../../../deploy/vercel/smoke-test'
+import type { ReleaseContext, ReleaseStep } from '../records'
+import { buildRelease } from './build'
+
+export async function prepareRelease(context: ReleaseContext, pace: Pace = {}): Promise<StepResult> {
+  const { mode, notes, plan, add } = context
+  if (mode === 'rollback' && plan.vercel?.projectId) {
+    const { team, project } = plan.vercel
+    return { skipped: true, detail: `${team} · ${project} · a rollback keeps its variables` }
+  }
+  for (const note of notes) add(`Production variables: ${note}`)
+  return prepareProject(context, pace)
+}
+
+export function releaseCauses(result: HttpCheckResult, passed: boolean, hostname: string): string[] {
+  const { url, status } = result
+  const path = new URL(url).pathname
+  if (status === 404) {
+    return [
+      `The app has no page at ${path} in this release (production setup → smoke paths).`,
+      'The build’s output directory is wrong for the framework (Vercel’s project settings).',
+    ]
+  }
+  if (status !== null && status >= 500) {
+    return [
+      `The app fails at ${path} in production: open the deployment’s runtime logs on Vercel.`,
+      'A variable the app needs in production is missing.',
+    ]
+  }
+  const causes = smokeCauses(result, passed, hostname)
+  return causes.length ? causes : ['The production name doesn’t reach Vercel yet (DNS).']
+}
+
+export const VERCEL_STEPS = {
+  vercel_project: context => prepareRelease(context),
+  vercel_deploy: context => buildRelease(context),
+  create_dns: context => vercelDns(context),
+  vercel_domain: context => assignAddress(context),
+  smoke_test: context => vercelSmokeTest(context, {}, releaseCauses),
+} satisfies Record<string, ReleaseStep>
