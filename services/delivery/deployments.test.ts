@@ -178,7 +178,15 @@ test('another version on the test environment outdates the validation, which can
   expect((await approve(3)).error?.code).toBe('gate_not_satisfied')
   await finish(3, 3)
   expect(await validation()).toEqual(['done', false])
+  const released = await release()
+  expect(released.status).toBe(201)
+
+  // What is live can go out again while the next version is on its way, and nothing else.
+  await builder('PATCH', `/deployments/${released.data.id}`, { result: 'succeeded' })
+  await deployed('v4')
   expect((await release()).status).toBe(201)
+  const other = { environment: 'production', imageTag: 'v2', commit: '1234567', confirmation: 'DEPLOY' }
+  expect((await builder('POST', `${path}/deployments`, other)).error?.code).toBe('gate_not_satisfied')
 })
 
 test('approving testing leaves one deployment waiting for the application', async () => {

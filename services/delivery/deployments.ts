@@ -80,7 +80,7 @@ export function deploymentRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const project = await projectFor(db, caller, c.req.param('id'))
     const sent = await readBody(c, NewDeployment)
-    if (sent.environment === 'production') {
+    if (sent.environment === 'production' && !(await isLive(db, project.id, sent))) {
       const failed = (await preflightOf(db, project)).items.filter(item => !item.passed)
       if (failed.length) {
         throw new Refusal('gate_not_satisfied', failed.map(item => item.detail).join(' '))
@@ -186,6 +186,16 @@ export function deploymentRoutes(app: App, house: House): void {
       }),
     )
   })
+}
+
+/** What is in production may go there once more, whatever is being made of the next version meanwhile. */
+async function isLive(
+  db: Db,
+  projectId: string,
+  { imageTag, commit = null }: { imageTag: string; commit?: string | null },
+): Promise<boolean> {
+  const live = await liveDeployment(db, projectId, 'production')
+  return live?.image_tag === imageTag && live.commit_sha === commit
 }
 
 async function deploymentFor(db: Db, caller: Caller, id: string): Promise<DeploymentRow> {

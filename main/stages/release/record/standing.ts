@@ -1,6 +1,6 @@
 // Where the stage stands, and what keeps a release from starting.
 
-import type { Deployment } from '../../../deploy/records'
+import type { Deployment, PreflightKey } from '../../../deploy/records'
 import { isStageDone } from '../../../pipeline'
 import type { Run } from '../../../session/records'
 import { elsewhereOf, pad2 } from '../../common/record'
@@ -48,4 +48,14 @@ export function blockers(r: Stage10Memory): string[] {
     if (!passed) reasons.push(`${label}: ${detail ?? 'failed'}`)
   if (!checklist && !locked) reasons.push('The pre-flight checklist couldn’t be read.')
   return reasons
+}
+
+const CONCERNS_THE_LIVE_ONE: readonly PreflightKey[] = ['cloudflare_token_valid', 'dns_tunnel_ready']
+
+/** Why the live version can't go out once more. What has become of the next one meanwhile doesn't matter to it. */
+export function redeployBlockers(r: Stage10Memory): string[] {
+  if (!r.config) return [r.setupProblem ?? 'Set up the production address first.']
+  return preflightItems(r).flatMap(({ key, passed, label, detail }) =>
+    passed || !CONCERNS_THE_LIVE_ONE.includes(key) ? [] : `${label}: ${detail ?? 'failed'}`,
+  )
 }
