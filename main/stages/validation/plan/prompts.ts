@@ -2,11 +2,11 @@
 
 import type { LlmReviewMode } from '../../../core/bridge/testing-policy'
 import { fence } from '../../common/text'
+import { SCREENS_PATH } from '../record/paths'
 import type { ScenarioResult, ValidationPlan } from '../records'
 import { MAX_SCENARIOS } from './parse'
 import { MAX_STEPS } from './steps'
 
-export const SCREENS_PATH = '.vask/design/screens.json'
 const LONGEST_SCREENS = 20_000
 
 const headless = (role: string) =>

@@ -5,7 +5,7 @@ import { readSealedFile, removeSealedFile, writeSealedFile } from '../../../core
 import { dotenvValue } from '../../../integrations'
 import { isObject } from '../../common/text'
 import type { TestAccount } from '../records'
-import { fileNameOf } from './file-name'
+import { fileNameOf } from './paths'
 
 const MAX = { username: 200, password: 500 }
 

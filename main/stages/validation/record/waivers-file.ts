@@ -7,7 +7,7 @@ import { replaceFile } from '../../../core/replace-file'
 import { shell } from '../../../core/shell'
 import { isObject, parseJson } from '../../common/text'
 import type { Waiver, Waivers } from '../records'
-import { fileNameOf } from './file-name'
+import { fileNameOf } from './paths'
 
 const known = new Map<string, Waivers>()
 

@@ -1,26 +1,20 @@
-// Why a validation can't be approved yet.
+// What of a run's results keeps them from being approved.
 
-import type { Run } from '../../../session/records'
 import { plural } from '../../common/text'
 import type { Waivers } from '../records'
 import { openItems, type Results } from './waivers'
 
 const MOST_IDS = 5
 
-/** Empty: it can. `run` is the newest. */
-export function gateReasons(run: Pick<Run, 'status'> | null, results: Results, waivers: Waivers): string[] {
-  const isOver = run && run.status !== 'canceled' && run.status !== 'failed'
-  // What shows nothing isn't approved either.
-  if (!isOver || !results.requirements.length) return ['Run the validation first.']
-  if (run.status === 'queued' || run.status === 'running') return ['The validation is still running.']
+/** Empty: all of it holds, or is ignored. */
+export function gateReasons({ waivers, ...results }: Results & { waivers: Waivers }): string[] {
   const { scenarios, requirements } = openItems(waivers, results)
   const ids = requirements.map(({ id }) => id)
+  const failed = plural(scenarios.length, 'scenario')
   return [
     ...(ids.length ? [unverifiedReason(ids, results.requirements.length)] : []),
     ...(scenarios.length
-      ? [
-          `${plural(scenarios.length, 'scenario')} failed: fix the app, deploy it to test again, then re-run the validation.`,
-        ]
+      ? [`${failed} failed: fix the app, deploy it to test again, then re-run the validation.`]
       : []),
   ]
 }

@@ -110,7 +110,7 @@ test('nothing else verifies a requirement, and nothing else opens the gate', () 
           requirement.text,
           one([requirementProblem(requirement, scenarios), 'S-01: Not found']),
         )
-    if (gateReasons({ status: 'needs_review' }, { scenarios, requirements }, waivers).length) continue
+    if (gateReasons({ waivers, scenarios, requirements }).length) continue
     seen.open++
     for (const scenario of scenarios)
       expect(scenario.status !== 'failed' || scenarioWaiver(waivers, scenario), `${seed}`).toBeTruthy()

@@ -4,10 +4,8 @@ import type { Stage } from '../../../session/records'
 import { literal, literalLine } from '../../common/markdown'
 import { pad2 } from '../../common/record'
 import { plural } from '../../common/text'
+import { DIR, REPORT } from '../record/paths'
 import type { RequirementCheck, ScenarioResult, Verdict } from '../records'
-
-export const REPORT_NAME = 'Validation-report.md'
-export const FOLDER = '.vask/validation'
 
 export interface ReportInput extends Verdict {
   projectName: string
@@ -24,12 +22,12 @@ export interface ReportInput extends Verdict {
   durationMs: number
 }
 
-/** Its links begin in `FOLDER`, where it lies. */
+/** Its links begin in the stage's folder, where it lies. */
 export function renderReport(input: ReportInput): string {
   const { projectName, stage, run, agent, model, summary, scenarios, requirements } = input
   const by = `${agent}${model ? ` (${literal(model)})` : ''}`
   const lines = [
-    `# ${REPORT_NAME} — ${heading(projectName)}`,
+    `# ${REPORT} — ${heading(projectName)}`,
     '',
     `> Stage ${pad2(stage.number)} · ${literal(stage.name)} · run #${run}. Scenarios run by Plovin with Playwright against the test environment; requirements checked by ${by}.`,
     '',
@@ -71,7 +69,7 @@ const table = (columns: readonly string[], rows: readonly string[][]): string[] 
 const duration = (ms: number | null): string =>
   ms === null ? '—' : `${ms < 10_000 ? (ms / 1000).toFixed(1) : Math.round(ms / 1000)} s`
 
-const inFolder = (path: string) => path.replace(`${FOLDER}/`, '')
+const inFolder = (path: string) => path.replace(`${DIR}/`, '')
 
 function resultLines({ target, version, scenarios, requirements, durationMs }: ReportInput): string[] {
   const having = (status: ScenarioResult['status']) => scenarios.filter(each => each.status === status).length

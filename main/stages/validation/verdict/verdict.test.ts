@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import type { LlmReviewMode } from '../../../core/bridge/testing-policy'
-import type { RunStatus } from '../../../session/records'
 import type { RequirementCheck, ScenarioResult, Waivers } from '../records'
 import { gateReasons } from './gate'
 import { verify } from './verify'
@@ -172,45 +171,21 @@ const results = { scenarios: failed, requirements }
 const FIX = 'failed: fix the app, deploy it to test again, then re-run the validation.'
 const many = Array.from({ length: 9 }, (_, index) => requirement(`R-0${index}`, [], index > 5))
 
-test.each<[string, RunStatus | null, typeof results, Waivers, string[]]>([
-  ['no run', null, results, NONE, ['Run the validation first.']],
-  ['a canceled run', 'canceled', results, NONE, ['Run the validation first.']],
-  [
-    'no requirement',
-    'needs_review',
-    { scenarios: [], requirements: [] },
-    NONE,
-    ['Run the validation first.'],
-  ],
-  ['a run under way', 'running', results, NONE, ['The validation is still running.']],
+test.each<[string, typeof results, Waivers, string[]]>([
   [
     'failures',
-    'needs_review',
     results,
     NONE,
     ['3 of 4 requirements aren’t verified (R-01, R-02, R-03).', `2 scenarios ${FIX}`],
   ],
   [
     'one failure',
-    'needs_review',
     { scenarios: [one], requirements: [requirements[2]!] },
     NONE,
     ['1 of 1 requirement isn’t verified (R-03).', `1 scenario ${FIX}`],
   ],
-  [
-    'many unverified',
-    'needs_review',
-    { scenarios: [], requirements: many },
-    NONE,
-    ['6 of 9 requirements aren’t verified.'],
-  ],
-  [
-    'all ignored',
-    'needs_review',
-    { scenarios: [one], requirements: [requirement('R-01', ['S-01'])] },
-    BOTH,
-    [],
-  ],
-])('the gate with %s', (_, status, what, waivers, reasons) =>
-  expect(gateReasons(status && { status }, what, waivers)).toEqual(reasons),
+  ['many unverified', { scenarios: [], requirements: many }, NONE, ['6 of 9 requirements aren’t verified.']],
+  ['all ignored', { scenarios: [one], requirements: [requirement('R-01', ['S-01'])] }, BOTH, []],
+])('the gate with %s', (_, what, waivers, reasons) =>
+  expect(gateReasons({ waivers, ...what })).toEqual(reasons),
 )
