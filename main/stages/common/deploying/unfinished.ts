@@ -4,6 +4,7 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../core/replace-file'
+import type { Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
 import { activeUser, inWorkspace } from '../../../session'
 import type { StageRecord } from '../record'
@@ -15,6 +16,10 @@ interface Unfinished {
 }
 
 const LOOK_MS = 1000
+/** After a service that couldn't be reached. */
+const AGAIN_MS = 15_000
+/** Nobody here can do anything about it any more. */
+const GONE = ['not_found', 'forbidden']
 
 /** `place` names the file in the application's own folder. */
 export function unfinishedDeployments(...place: string[]) {
@@ -45,17 +50,21 @@ export function unfinishedDeployments(...place: string[]) {
       }
     },
 
-    /** Once, at start-up. `look` is called for each project as soon as its user is there. */
-    lookAt(look: (projectId: string) => Promise<unknown>): void {
+    /** Once, at start-up. `look` is called for each project as soon as its user is there, until it has an answer. */
+    lookAt(look: (projectId: string) => Promise<Result<unknown>>): void {
       const waiting = new Map(Object.entries(read()))
       if (!waiting.size) return
-      const timer = setInterval(() => {
-        for (const [id, { workspaceId, userId }] of waiting) {
-          if (userId !== activeUser()) continue
+      const lookNow = async (id: string, project: Unfinished) => {
+        const looked = await inWorkspace(project.workspaceId, () => look(id)).catch(() => null)
+        if (looked?.ok || (looked && GONE.includes(looked.error.code))) return
+        setTimeout(() => waiting.set(id, project), AGAIN_MS).unref()
+      }
+      setInterval(() => {
+        for (const [id, project] of waiting) {
+          if (project.userId !== activeUser()) continue
           waiting.delete(id)
-          inWorkspace(workspaceId, () => look(id)).catch(() => {})
+          void lookNow(id, project)
         }
-        if (!waiting.size) clearInterval(timer)
       }, LOOK_MS).unref()
     },
   }
