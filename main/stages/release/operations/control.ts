@@ -37,7 +37,9 @@ export const optionsOf = (r: Stage10Memory, given: ReleaseOptions | null | undef
 export function refuse(r: Stage10Memory, words = 'A deployment is already running.'): Result<never> | null {
   const refused = refusedNow(r, words)
   if (refused) return refused
-  return driverElsewhere(r) && fail('driven_elsewhere', 'Another computer is rolling production back right now.')
+  return (
+    driverElsewhere(r) && fail('driven_elsewhere', 'Another computer is rolling production back right now.')
+  )
 }
 
 /** With what can be told now: the last look may have been hours ago. */
@@ -106,7 +108,9 @@ export async function redeploy(
       if (phaseOf(r) !== 'live') return no('Nothing is in production to redeploy: deploy it first.')
       const route = stageRoute(r)
       if (route === 'github_actions')
-        return no('GitHub Actions runs the production workflow with the repository’s own variables: run it again there.')
+        return no(
+          'GitHub Actions runs the production workflow with the repository’s own variables: run it again there.',
+        )
       const live = liveRelease(r)
       if (!live?.entry) return no('Plovin has no record of the live release: deploy it again instead.')
       const { deployment, entry } = live
@@ -115,7 +119,8 @@ export async function redeploy(
           `${entry.plan.version} went out ${ROUTE_WORDS[deployment.route]}, and the stage deploys ${ROUTE_WORDS[route]} now: deploy instead of redeploying.`,
         )
       }
-      if (deployment.id !== shown) return changedSince(r, 'Another version is live by now. Look at it, then redeploy.')
+      if (deployment.id !== shown)
+        return changedSince(r, 'Another version is live by now. Look at it, then redeploy.')
       const given = { ...optionsOf(r, options), postReleaseNotes: false }
       return (await blocked(r)) ?? refuse(r) ?? drive(r, 'redeploy', { options: given, confirmed: BY_TYPING })
     },
