@@ -4,6 +4,7 @@ import { registerBuildStages } from './build'
 import { registerTestingStage } from './checks'
 import { registerDefinitionStages } from './definition'
 import { registerTestDeployment } from './test-deploy'
+import { registerValidation } from './validation'
 
 export { exportDocumentsWith } from './common/obsidian'
 
@@ -13,4 +14,5 @@ export function registerStages(): void {
   registerBuildStages()
   registerTestingStage()
   registerTestDeployment()
+  registerValidation()
 }

@@ -2,19 +2,21 @@
 // the test environment now.
 
 import { resolveAgent } from '../../agents'
-import { exact, getShellEnv } from '../../core/process'
+import { exact, getShellEnv, redact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { featuresDocName } from '../../git'
 import { getArtifactContent, stageOfKind } from '../../session'
 import type { Artifact, Run } from '../../session/records'
 import { testingPolicy } from '../checks'
 import { fileOf } from '../common/documents'
-import { line } from '../common/log'
+import { line, stamp } from '../common/log'
 import { newestRun, type StageRecord } from '../common/record'
 import { type StageStore, stageStore } from '../common/store'
 import { featuresDocTitle, featuresDocument } from '../definition'
 import { approves } from './approves'
+import type { LineLevel } from './browser/browser'
 import type { Stage09Memory } from './memory'
+import { readAccount } from './record/account'
 import { fold, ofNoRun } from './record/fold'
 import { REPORT, REPORT_PATH } from './record/paths'
 import { layOver, NOTHING_SERVED, readServed } from './record/served'
@@ -72,13 +74,15 @@ function place(r: Stage09Memory, artifacts: Artifact[]): void {
 async function load(r: Stage09Memory): Promise<Result<unknown>> {
   const { project, stage } = r
   const run = newestRun(r)
-  const [served, agent] = await Promise.all([
+  const [served, agent, account] = await Promise.all([
     run ? readServed(run.id) : NOTHING_SERVED,
     getShellEnv().then(env => resolveAgent(env, stage.tools)),
+    readAccount(project.id),
     readTarget(r),
     readReport(r),
   ])
   Object.assign(r, { served, agent: agent.engine, policy: testingPolicy(project.id) })
+  r.accountUser = account?.username ?? null
   if (run?.status === 'failed') r.error = run.error?.message ?? null
   return ok(null)
 }
@@ -116,6 +120,18 @@ export const log = (r: Stage09Memory, run: Run, ...events: Stage09Event[]): void
       ),
     ),
   )
+
+const LONGEST_LINE = 2000
+
+/** A line of the run's log for people. Nothing reads it back. */
+export const tell = (r: Stage09Memory, run: Run, text: string, level: LineLevel = 'info'): void =>
+  store.log(r, run, [
+    {
+      stream: level === 'error' ? 'stderr' : 'stdout',
+      text: redact(text).slice(0, LONGEST_LINE),
+      ts: stamp(),
+    },
+  ])
 
 /** What is being done now, and with which scenario. */
 export function workOn(

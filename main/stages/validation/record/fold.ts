@@ -6,7 +6,8 @@ import type { AgentEngine } from '../../../core/bridge/agent-labels'
 import { eventOf, type LogLine } from '../../common/log'
 import { newestRun } from '../../common/record'
 import type { Stage09Memory } from '../memory'
-import type { LoggedEvent, ScenarioResult, ValidationPlan } from '../records'
+import { queued } from '../plan/scenarios'
+import type { LoggedEvent } from '../records'
 import { hostOf } from './target'
 
 type Handlers = {
@@ -27,7 +28,7 @@ const HANDLERS: Handlers = {
   },
   plan(r, { plan, product, reusedFrom, locale, ...asked }) {
     Object.assign(r, { plan, product, planFrom: reusedFrom ?? null, locale: locale ?? plan.locale ?? null })
-    r.scenarios = scenariosFrom(plan)
+    r.scenarios = queued(plan)
     spend(r, asked)
   },
   sign_in(r, { ok, error }) {
@@ -51,13 +52,6 @@ function spend(
   r.model = model ?? r.model
   r.costUsd += costUsd || 0
 }
-
-/** As they are before anybody has walked them. */
-export const scenariosFrom = ({ scenarios }: ValidationPlan): ScenarioResult[] =>
-  scenarios.map(({ key, feature, name, steps }) => ({
-    ...{ key, feature, name, steps, id: null, status: 'queued', passedOnRetry: false },
-    ...{ durationMs: null, error: null, screenshot: null, trace: null },
-  }))
 
 /** Nothing is known of the newest run yet. */
 export const ofNoRun = () => ({

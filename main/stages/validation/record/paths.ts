@@ -13,17 +13,11 @@ export const TRACES_DIR = `${DIR}/traces`
 /** Of the screen flow. */
 export const SCREENS_PATH = '.vask/design/screens.json'
 
-/** "S-01" */
-const isKey = (key: string) => /^[\w-]+$/.test(key)
-
-/** Null: nothing in the repository has such a name. */
-const inDir = (dir: string, key: string, ending: string) => (isKey(key) ? `${dir}/${key}.${ending}` : null)
-
-export const shotPath = (key: string): string | null => inDir(SHOTS_DIR, key, 'png')
-export const tracePath = (key: string): string | null => inDir(TRACES_DIR, key, 'json')
-
-/** Ids come from the service, and stand in names of files. */
+/** Ids and keys come from the service, and stand in names of files. */
 const plain = (id: string) => id.replace(/[^\w-]/g, '_')
+
+export const shotPath = (key: string): string => `${SHOTS_DIR}/${plain(key)}.png`
+export const tracePath = (key: string): string => `${TRACES_DIR}/${plain(key)}.json`
 
 /** A file that this computer keeps for a project's validation. */
 export const fileNameOf = (projectId: string, ending: string): string =>

@@ -5,7 +5,9 @@ import { elsewhereOf, newestRun, pad2 } from '../../common/record'
 import { interruptionOf, isOpen } from '../../common/runs'
 import type { Stage09Memory } from '../memory'
 import type { Stage09Phase, Stage09View } from '../records'
+import { gateReasons as openReasons } from '../verdict/gate'
 import { isAnother } from './target'
+import { waiversOf } from './waivers-file'
 
 /** Another version is on the test environment than the one that was validated. */
 export const outdatedBy = ({
@@ -18,16 +20,19 @@ export const outdatedBy = ({
 
 export function gateReasons(r: Stage09Memory): string[] {
   const run = newestRun(r)
-  if (!run || run.status === 'canceled' || run.status === 'failed') return ['Run the validation first.']
+  const { scenarios, requirements } = r
+  const isOver = run && run.status !== 'canceled' && run.status !== 'failed'
+  // What shows nothing isn't approved either.
+  if (!isOver || (!isOpen(run) && !requirements.length)) return ['Run the validation first.']
   if (isOpen(run)) return ['The validation is still running.']
-  if (!r.requirements.length) return ['Run the validation first.']
   const outdated = outdatedBy(r)
-  if (outdated)
-    return [
-      `${outdated.live} is on the test environment now, and ${outdated.validated} was validated: run the validation again.`,
-    ]
-  if (r.stage.stale) return ['What was validated has changed since: run the validation again.']
-  return []
+  const old = outdated
+    ? `${outdated.live} is on the test environment now, and ${outdated.validated} was validated: run the validation again.`
+    : 'What was validated has changed since: run the validation again.'
+  return [
+    ...(outdated || r.stage.stale ? [old] : []),
+    ...openReasons({ waivers: waiversOf(r.project.id), scenarios, requirements }),
+  ]
 }
 
 export function phaseOf(r: Stage09Memory): Stage09Phase {

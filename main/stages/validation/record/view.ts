@@ -3,9 +3,12 @@
 import { AGENT_NAME, AGENT_PRODUCT } from '../../../agents'
 import type { OwnView } from '../../common/store'
 import type { Stage09Memory } from '../memory'
+import { userScenarios } from '../plan/scenarios'
+import { requirementWaiver, scenarioWaiver } from '../verdict/waivers'
 import { laterViews } from './later'
 import { REPORT_PATH, SHOTS_DIR, TRACES_DIR } from './paths'
 import { gateReasons, outdatedBy, phaseOf } from './standing'
+import { waiversOf } from './waivers-file'
 
 const isFinished = ({ status }: Stage09Memory['scenarios'][number]) =>
   status === 'passed' || status === 'flaky' || status === 'failed'
@@ -14,6 +17,7 @@ export function view(r: Stage09Memory): OwnView<'validation'> {
   const { project, upstream, scenarios, requirements, plan, report, reportText, checkout } = r
   const count = (status: string) => scenarios.filter(each => each.status === status).length
   const { url, host, version } = r.target
+  const waivers = waiversOf(project.id)
   const place = (dir: string) => (checkout ? `${checkout.display}/${dir}` : dir)
   return {
     projectName: project.name,
@@ -25,14 +29,21 @@ export function view(r: Stage09Memory): OwnView<'validation'> {
     working: r.working,
     target: { url, host, version },
     outdated: outdatedBy(r),
-    scenarios: scenarios.map(each => ({ ...each, as: null, ignored: null })),
+    scenarios: scenarios.map(each => ({
+      ...each,
+      as: plan?.scenarios.find(({ key }) => key === each.key)?.as ?? null,
+      ignored: scenarioWaiver(waivers, each),
+    })),
     counts: {
       passed: count('passed'),
       flaky: count('flaky'),
       failed: count('failed'),
       total: scenarios.length,
     },
-    requirements: requirements.map(each => ({ ...each, ignored: null })),
+    requirements: requirements.map(each => ({
+      ...each,
+      ignored: requirementWaiver(waivers, each, scenarios),
+    })),
     summary: r.summary,
     product: r.product,
     featuresDoc: /^(.*\.md)(?: v\d+)?$/i.exec(r.product ?? '')?.[1] ?? r.featuresDoc,
@@ -56,6 +67,10 @@ export function view(r: Stage09Memory): OwnView<'validation'> {
     costUsd: Math.round(r.costUsd * 100) / 100,
     autoFix: laterViews().autoFix(r),
     testing: r.policy,
-    testAccount: { username: r.accountUser, needed: plan ? 0 : 0, error: r.accountError },
+    testAccount: {
+      username: r.accountUser,
+      needed: plan ? userScenarios(plan).length : 0,
+      error: r.accountError,
+    },
   }
 }

@@ -2,12 +2,21 @@
 
 import type { TestingOverrides } from '../../../core/bridge/testing-policy'
 import type { Result } from '../../../core/result'
-import { workNow } from '../../common/record'
+import { isStageDone, queuedToClaim } from '../../../pipeline'
+import { testingPolicy } from '../../checks'
+import { claim, type Drive } from '../../common/drive'
+import { newestRun, workNow } from '../../common/record'
+import { close } from '../../common/runs'
 import { type Job, start } from '../../common/work'
+import { BrowserMissing } from '../browser/browser'
 import type { Stage09Memory } from '../memory'
+import { ofNoRun } from '../record/fold'
+import { NO_ADDRESS } from '../record/standing'
+import { readTarget } from '../record/target'
 import type { Stage09View } from '../records'
-import { store } from '../store'
+import { log, store } from '../store'
 import { aroundRun, type RunOutcome } from './later'
+import { validate } from './validate'
 
 export interface RunOptions {
   begunBy?: 'user' | 'autopilot'
@@ -21,30 +30,53 @@ export interface RunOptions {
 
 /** Goes on by itself: the answer shows it at work already. */
 export function drive(r: Stage09Memory, options: RunOptions = {}): Result<Stage09View> {
-  const { begunBy = 'user', isAsked = true } = options
+  const { begunBy = 'user', isAsked = true, replan = false } = options
   const { begins, ended } = aroundRun()
   let outcome: RunOutcome = 'stopped'
+  let drive: Drive | null = null
+  let isMissing = false
   r.begunBy = begunBy
   if (isAsked) begins(r, begunBy)
-  return start(
-    store,
-    r,
-    { ...workNow('Starting…'), scenario: null },
-    {
-      async run(job) {
-        await validate(r, job, options)
+  const work = { ...workNow('Starting…'), scenario: null }
+  return start(store, r, work, {
+    async run(job) {
+      try {
+        drive = await takeRun(r, job, options)
+        await validate(r, drive, replan)
         outcome = 'validated'
-      },
-      async failed({ message, stopped }) {
-        if (stopped) return
-        outcome = 'failed'
-        r.error = message
-      },
-      ended: () => ended(r, outcome),
+      } catch (error) {
+        isMissing = error instanceof BrowserMissing
+        throw error
+      }
     },
-  )
+    async failed({ message, stopped, lost }) {
+      if (!stopped && (isAsked || drive)) r.error = message
+      for (const row of r.scenarios) if (row.status === 'running') row.status = 'queued'
+      if (!stopped) outcome = 'failed'
+      if (!drive || lost) return
+      if (stopped) {
+        log(r, drive.run, { type: 'canceled' })
+        await close(store, r, drive.run, 'Canceled by the user.', 'canceled')
+      } else await close(store, r, drive.run, message, isMissing ? 'tool_missing' : 'validation_failed')
+    },
+    ended: () => ended(r, outcome),
+  })
 }
 
-async function validate(_r: Stage09Memory, _job: Job, _options: RunOptions): Promise<void> {
-  throw new Error('Validations can’t run yet.')
+/** The one that waits, or a new one. Whatever is known of an earlier one makes room for it. */
+async function takeRun(r: Stage09Memory, job: Job, { override = null }: RunOptions): Promise<Drive> {
+  await readTarget(r)
+  if (!r.target.url) throw new Error(NO_ADDRESS)
+  const known = newestRun(r)
+  const hasPlan = r.plan !== null
+  const drive = await claim(
+    r,
+    job,
+    newest => queuedToClaim(newest, known, hasPlan) !== null,
+    override ? { testing: override } : {},
+  )
+  // An approved stage that runs again isn't approved any more, and its branch is a new one.
+  if (isStageDone(r.stage)) await store.refresh(r)
+  Object.assign(r, ofNoRun(), { override, policy: testingPolicy(r.project.id, override) })
+  return drive
 }

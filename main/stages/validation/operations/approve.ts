@@ -1,0 +1,62 @@
+// The user's approval of a run's report, with what they ignore of it. The release to production may begin then.
+
+import { fail, ok, type Result } from '../../../core/result'
+import { ownVersions } from '../../../pipeline'
+import { kindOf, startRun } from '../../../session'
+import type { Approval } from '../../../session/records'
+import { approve as approveShown } from '../../common/approval'
+import { pad2 } from '../../common/record'
+import { isFixing, type Stage09Memory } from '../memory'
+import { gateReasons } from '../record/standing'
+import { waiversOf } from '../record/waivers-file'
+import { store } from '../store'
+import { requirementWaiver, waiverSummary } from '../verdict/waivers'
+import { type Answer, no, refuse } from './refuse'
+
+const LONGEST = { note: 2000, comment: 8000 }
+
+export const approve = (projectId: string, note: string | null, mark: unknown): Answer =>
+  store.use(
+    projectId,
+    r => {
+      if (isFixing(r)) return fail('busy', 'The validation is still running.')
+      const refused = refuse(r)
+      if (refused) return refused
+      const reasons = gateReasons(r)
+      if (reasons.length) return fail('gate_not_satisfied', reasons.join(' '))
+      const { number, status } = r.stage
+      if (status !== 'needs_review')
+        return no(
+          `Stage ${pad2(number)} isn’t in review (it’s ${status.replace('_', ' ')}): run the validation again.`,
+        )
+      return approveShown(store, r, mark, {
+        body: async () => approvalOf(r, note),
+        approved: () => offerRelease(r),
+      })
+    },
+    true,
+  )
+
+function approvalOf(r: Stage09Memory, given: unknown): Result<Approval> {
+  const { scenarios, requirements } = r
+  const waivers = waiversOf(r.project.id)
+  const note = typeof given === 'string' ? given.trim().slice(0, LONGEST.note) : ''
+  const comment = [note, waiverSummary(waivers, { scenarios, requirements })].filter(Boolean).join('\n\n')
+  const waived = requirements.flatMap(requirement => {
+    const waiver = requirementWaiver(waivers, requirement, scenarios)
+    return waiver ? { requirementId: requirement.id, note: waiver.note } : []
+  })
+  return ok({
+    artifactVersions: ownVersions(r.stage.number, [r.report]),
+    ...(comment && { comment: comment.slice(0, LONGEST.comment) }),
+    ...(waived.length && { waivedRequirements: waived }),
+  })
+}
+
+/** A run that waits for a person: nothing is released by it. Never fails. */
+async function offerRelease({ project, stage }: Stage09Memory): Promise<void> {
+  const release = project.stages.find(
+    each => each.number > stage.number && kindOf(each) === 'deploy_production',
+  )
+  if (release?.status === 'not_started') await startRun(project.id, release.number, { trigger: 'user' })
+}

@@ -1,0 +1,86 @@
+// What the user has the validation do: begin, and stop.
+
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { ValidationOptions } from '../../../core/bridge/validation'
+import { closedRun } from '../../../pipeline'
+import { patchRun } from '../../../session'
+import { runOverride, testingPolicy } from '../../checks'
+import { isBusy, newestRun } from '../../common/record'
+import { isOpen, put } from '../../common/runs'
+import { refusedElsewhere, STOPPED } from '../../common/work'
+import { AUTOPILOT, isFixing, type Stage09Memory } from '../memory'
+import { phaseOf } from '../record/standing'
+import { drive } from '../run/drive'
+import { log, store } from '../store'
+import { type Answer, refuseRun } from './refuse'
+
+// ── Looking ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const state = (projectId: string, reload = false): Answer =>
+  store.use(
+    projectId,
+    r => {
+      if (!isBusy(r) && !isFixing(r)) {
+        // The settings may be other ones by now.
+        r.policy = testingPolicy(projectId, r.override)
+        beginQueued(r)
+      }
+      return store.reply(r)
+    },
+    reload,
+  )
+
+/** The runs that were begun here without anybody asking. */
+const begun = new Set<string>()
+
+/** Somebody has approved the test deployment, perhaps elsewhere: whoever looks first has it validated. */
+function beginQueued(r: Stage09Memory): void {
+  const run = newestRun(r)
+  const waits = run?.status === 'queued' && !r.plan && phaseOf(r) === 'not_started'
+  if (!waits || begun.has(run.id)) return
+  begun.add(run.id)
+  drive(r, { isAsked: false })
+}
+
+// ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export async function start(projectId: string, options?: ValidationOptions | null): Answer {
+  const override = runOverride(options)
+  if (!override.ok) return override
+  const replan = options?.replan === true
+  return store.use(projectId, r => refuseRun(r) ?? drive(r, { override: override.data, replan }), true)
+}
+
+/** For whoever isn't looking at the stage. What nobody has asked for fails in silence. */
+export const begin = (projectId: string): Answer =>
+  store.use(projectId, r => refuseRun(r) ?? drive(r, { isAsked: newestRun(r)?.status !== 'queued' }), true)
+
+// ── Stopping ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const LONGEST_STOP_MS = 10_000
+const LOOK_MS = 100
+
+export const cancel = (projectId: string): Answer =>
+  store.use(projectId, async r => {
+    const refused = refusedElsewhere(r)
+    if (refused) return refused
+    const fixing = r.beside.get(AUTOPILOT)
+    if (fixing) fixing.work = { ...fixing.work, activity: 'Stopping…' }
+    if (r.working || fixing) {
+      fixing?.controller.abort(STOPPED)
+      store.cancel(projectId)
+      store.emit(r)
+      const until = Date.now() + LONGEST_STOP_MS
+      while ((isBusy(r) || isFixing(r)) && Date.now() < until) await sleep(LOOK_MS)
+      return store.reply(r)
+    }
+    const run = newestRun(r)
+    if (run && isOpen(run)) {
+      const canceled = await patchRun(run.id, closedRun(run, 'Canceled by the user.', 'canceled'))
+      if (!canceled.ok) return canceled
+      put(r, canceled.data)
+      log(r, run, { type: 'canceled' })
+    }
+    store.emit(r)
+    return store.reply(r)
+  })

@@ -1,0 +1,54 @@
+// What is read beside the stage's view: pictures, the report as a file, folders.
+
+import { existsSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { OS } from '../../../core/platform'
+import { fail, ok, type Result } from '../../../core/result'
+import { shell } from '../../../core/shell'
+import { newestRun } from '../../common/record'
+import { REPORT, REPORT_PATH, resultsOfRun, SHOTS_DIR, TRACES_DIR } from '../record/paths'
+import { readResult } from '../record/results'
+import { store } from '../store'
+
+/** As an address for the screen; null: there is none. */
+export const screenshot = (projectId: string, key: string): Promise<Result<string | null>> =>
+  store.use(projectId, async r => {
+    const path = r.scenarios.find(each => each.key === key)?.screenshot
+    const run = newestRun(r)
+    const picture = path && run ? await readResult(r, run.id, path) : null
+    return ok(picture && `data:image/png;base64,${Buffer.from(picture).toString('base64')}`)
+  })
+
+export const downloadReport = (projectId: string): Promise<Result<string | null>> =>
+  store.use(projectId, async ({ report, reportText }) => {
+    if (!report || reportText === null)
+      return fail('not_found', `There’s no ${REPORT} yet: run the validation first.`)
+    const path = await shell().dialogs.save({
+      path: REPORT,
+      filters: [{ name: 'Markdown', extensions: ['md'] }],
+    })
+    if (path) await writeFile(path, reportText)
+    return ok(path)
+  })
+
+const OUTPUTS: Record<string, string> = {
+  report: REPORT_PATH,
+  screenshots: SHOTS_DIR,
+  traces: TRACES_DIR,
+}
+
+/** In the system's file manager. */
+export const reveal = (projectId: string, what: string): Promise<Result<null>> =>
+  store.use(projectId, async r => {
+    const { checkout, project } = r
+    const run = newestRun(r)
+    if (!checkout) return fail('not_found', `The project isn’t checked out on ${OS.thisDevice}.`)
+    if (!Object.hasOwn(OUTPUTS, what)) return fail('validation_failed', 'Unknown output.')
+    const path = OUTPUTS[what]!
+    // The checkout may show another stage's branch now.
+    const places = [checkout.path, ...(run ? [resultsOfRun(project.id, run.id)] : [])]
+    const place = places.map(folder => join(folder, path)).find(existsSync) ?? join(checkout.path, path)
+    await (what === 'report' ? shell().system.reveal(place) : shell().system.openFolder(place))
+    return ok(null)
+  })

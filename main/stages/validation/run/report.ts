@@ -1,0 +1,91 @@
+// What a run has found goes to the pipeline service, into the repository, and into a report for the reviewer.
+
+import { AGENT_PRODUCT } from '../../../agents'
+import { commitFiles, type StageFile } from '../../../git'
+import { call, path } from '../../../session'
+import { digestOf, upload } from '../../common/documents'
+import type { Drive } from '../../common/drive'
+import { pad2, targetOf } from '../../common/record'
+import type { ScenarioRecord } from '../../common/records'
+import type { Stage09Memory } from '../memory'
+import { PLAN_PATH, REPORT, REPORT_PATH, shotPath, tracePath } from '../record/paths'
+import { resultFiles, writeResult } from '../record/results'
+import type { ValidationPlan } from '../records'
+import { log, workOn } from '../store'
+import { renderReport } from '../verdict/report'
+
+const LONGEST_ERROR = 500
+
+export async function reportScenarios(r: Stage09Memory, { run }: Drive): Promise<void> {
+  const scenarios = r.scenarios.map(({ key, feature, name, status, passedOnRetry, durationMs, error }) => ({
+    ...{ key, feature, name, status, passedOnRetry },
+    durationMs: durationMs && Math.round(durationMs),
+    error: error?.slice(0, LONGEST_ERROR),
+  }))
+  const stored = await call<ScenarioRecord[]>('POST', path`/runs/${run.id}/scenarios`, { scenarios })
+  if (!stored.ok) throw new Error(`Couldn’t record the scenarios: ${stored.error.message}`)
+  for (const { id, key } of stored.data) {
+    const row = r.scenarios.find(each => each.key === key)
+    if (row) row.id = id
+  }
+}
+
+export async function reportRequirements(r: Stage09Memory, { run }: Drive): Promise<void> {
+  const idOf = (key: string) => r.scenarios.find(each => each.key === key)?.id ?? []
+  const requirementChecks = r.requirements.map(({ id, text, verified, evidence, note }) => ({
+    ...{ requirementId: id, requirementText: text, verified, note },
+    evidenceScenarioIds: evidence.flatMap(idOf),
+  }))
+  const stored = await call('POST', path`/runs/${run.id}/requirement-checks`, { requirementChecks })
+  if (!stored.ok) throw new Error(`Couldn’t record the requirement checks: ${stored.error.message}`)
+}
+
+/** `former` is the plan before: what its scenarios have left in the repository goes. */
+export async function writeReport(
+  r: Stage09Memory,
+  { run, env }: Drive,
+  plan: ValidationPlan,
+  { since, former }: { since: number; former: ValidationPlan | null },
+): Promise<void> {
+  workOn(r, `Writing ${REPORT}…`)
+  const { project, stage, scenarios, requirements, summary, tested, agent, model } = r
+  const content = renderReport({
+    ...{ projectName: project.name, stage, run: run.number, scenarios, requirements, summary, model },
+    ...{ target: tested?.url ?? null, version: tested?.version ?? null, agent: AGENT_PRODUCT[agent] },
+    durationMs: Date.now() - since,
+  })
+  await writeResult(r, run.id, REPORT_PATH, content)
+  const written = await resultFiles(
+    r,
+    run.id,
+    scenarios.flatMap(({ screenshot, trace }) => [screenshot, trace].filter(path => path !== null)),
+  )
+  const keys = new Set([...(former?.scenarios ?? []), ...scenarios].map(({ key }) => key))
+  const gone = [...keys]
+    .flatMap(key => [shotPath(key), tracePath(key)])
+    .filter(path => !written.some(file => file.path === path))
+  const files: StageFile[] = [
+    { path: REPORT_PATH, content },
+    { path: PLAN_PATH, content: planFile(r, plan) },
+    ...written,
+    ...gone.map(path => ({ path, content: null })),
+  ]
+  const subject = `test(stage-${pad2(stage.number)}): ${REPORT}, screenshots and traces (run #${run.number})`
+  // The stage's branch tells what is wrong with it. The results count all the same.
+  await commitFiles(targetOf(r), { subject, run }, files, { env }).catch(() => {})
+  // Last, so that whoever finds it needn't look for the others.
+  r.report = await upload(r, r.report, { file: REPORT, content, note: `Run #${run.number}`, run })
+  r.reportText = content
+  const { id: artifactId, currentVersion: version } = r.report
+  log(r, run, { type: 'artifact', artifactId, version, sha256: digestOf(content) })
+}
+
+function planFile({ locale, tested }: Stage09Memory, { scenarios, requirements }: ValidationPlan): string {
+  const plan = {
+    target: tested?.url ?? null,
+    ...(locale && { locale }),
+    scenarios: scenarios.map(({ key, feature, name, steps }) => ({ id: key, feature, name, steps })),
+    requirements,
+  }
+  return `${JSON.stringify(plan, null, 2)}\n`
+}

@@ -1,0 +1,120 @@
+// Walks the planned scenarios in the browser, one after the other, and keeps what it has seen.
+
+import type { Drive } from '../../common/drive'
+import type { ValidationBrowser } from '../browser/browser'
+import type { Stage09Memory } from '../memory'
+import { userScenarios } from '../plan/scenarios'
+import { shotPath, tracePath } from '../record/paths'
+import { writeResult } from '../record/results'
+import type { Attempt, PlannedScenario, Stage09Event, TestAccount, ValidationPlan } from '../records'
+import { log, tell, workOn } from '../store'
+
+type Seen = Omit<Extract<Stage09Event, { type: 'scenario' }>, 'type' | 'key'>
+
+const BLOCKED = {
+  status: 'failed',
+  passedOnRetry: false,
+  durationMs: 0,
+  screenshot: null,
+  trace: null,
+} as const
+const NO_ACCOUNT = 'Needs a signed-in user: add a test account in this stage, then re-run.'
+
+export async function walk(
+  r: Stage09Memory,
+  drive: Drive,
+  browser: ValidationBrowser,
+  plan: ValidationPlan,
+  account: TestAccount | null,
+): Promise<void> {
+  const { run, signal } = drive
+  const users = userScenarios(plan)
+  /** Asked once for all. */
+  let signedIn: Promise<string | null> | null = null
+  for (const scenario of plan.scenarios) {
+    const { key, name } = scenario
+    signal.throwIfAborted()
+    const row = r.scenarios.find(each => each.key === key)
+    if (row) row.status = 'running'
+    const show = () => workOn(r, `${key} · ${name}`, key)
+    show()
+    let blocked: string | null = null
+    if (users.includes(key)) {
+      signedIn ??= signIn(r, drive, browser, plan, account)
+      blocked = await signedIn
+      show()
+    }
+    const seen = blocked
+      ? { ...BLOCKED, error: blocked }
+      : await tryTwice(r, drive, browser, scenario, users.includes(key))
+    log(r, run, { type: 'scenario', key, ...seen })
+    workOn(r, `${key} · ${name}`, key)
+  }
+}
+
+/** Why nobody is signed in; null when the test account is. */
+async function signIn(
+  r: Stage09Memory,
+  { run, signal }: Drive,
+  browser: ValidationBrowser,
+  { signIn: entry }: ValidationPlan,
+  account: TestAccount | null,
+): Promise<string | null> {
+  if (!account || !entry) return NO_ACCOUNT
+  const { username } = account
+  const where = `Signing in to ${r.target.host ?? r.target.url} as ${username}`
+  workOn(r, `${where}…`)
+  tell(
+    r,
+    run,
+    `${where} for the signed-in scenarios (the password goes through the browser’s secrets, never the log).`,
+    'info',
+  )
+  const error = await browser.signIn(entry)
+  signal.throwIfAborted()
+  const failure = error && `Couldn’t sign in as ${username}: ${error}`
+  tell(r, run, failure ?? `Signed in as ${username}.`, failure ? 'error' : 'ok')
+  log(r, run, { type: 'sign_in', ok: !error, username, error })
+  return failure
+}
+
+/** The pages of a product that has just been deployed may be slow the first time. */
+async function tryTwice(
+  r: Stage09Memory,
+  { run, signal }: Drive,
+  browser: ValidationBrowser,
+  scenario: PlannedScenario,
+  asUser: boolean,
+): Promise<Seen> {
+  const { key, feature, name, steps } = scenario
+  const attempts: Attempt[] = []
+  do {
+    await browser.as(asUser ? 'user' : 'visitor')
+    attempts.push(await browser.attempt(key, steps))
+    signal.throwIfAborted()
+  } while (!attempts.at(-1)!.ok && attempts.length < 2)
+
+  const [first] = attempts as [Attempt]
+  const last = attempts.at(-1)!
+  const isFlaky = last.ok && attempts.length > 1
+  const picture = last.screenshot ?? first.screenshot
+  if (picture) await writeResult(r, run.id, shotPath(key), picture)
+  if (attempts.length > 1) {
+    const trace = {
+      scenario: { key, feature, name, steps },
+      target: r.tested?.url ?? null,
+      attempts: attempts.map(({ ok, error, durationMs, calls }, at) => ({
+        ...{ attempt: at + 1, ok, error, durationMs, calls },
+      })),
+    }
+    await writeResult(r, run.id, tracePath(key), `${JSON.stringify(trace, null, 2)}\n`)
+  }
+  return {
+    status: isFlaky ? 'flaky' : last.ok ? 'passed' : 'failed',
+    passedOnRetry: isFlaky,
+    durationMs: attempts.reduce((sum, { durationMs }) => sum + durationMs, 0),
+    error: isFlaky ? first.error : last.error,
+    screenshot: picture ? shotPath(key) : null,
+    trace: attempts.length > 1 ? tracePath(key) : null,
+  }
+}

@@ -1,0 +1,151 @@
+// One run, step by step: the plan, the walk through the product, the verdict, the report.
+
+import { readStageFile, type Tree } from '../../../git'
+import { ownVersions } from '../../../pipeline'
+import type { Drive } from '../../common/drive'
+import { targetOf } from '../../common/record'
+import { finish } from '../../common/runs'
+import { bringCheckout, inCheckout } from '../../common/turn'
+import { parseProductFeatures } from '../../definition'
+import type { ValidationBrowser } from '../browser/browser'
+import type { Stage09Memory } from '../memory'
+import { parsePlan } from '../plan/parse'
+import { planPrompt, planProtocol, verifyPrompt, verifyProtocol } from '../plan/prompts'
+import { decideReuse, productHash } from '../plan/reuse'
+import { userScenarios } from '../plan/scenarios'
+import { readAccount } from '../record/account'
+import { SCREENS_PATH } from '../record/paths'
+import { beginResults } from '../record/results'
+import { NO_ADDRESS } from '../record/standing'
+import { isAnother, readTarget } from '../record/target'
+import type { Stage09Event, ValidationPlan } from '../records'
+import { log, store, tell, workOn } from '../store'
+import { verify } from '../verdict/verify'
+import { ask, PLANNER, VERIFIER } from './ask'
+import { openBrowser } from './browser'
+import { type FeaturesText, readFeatures } from './features'
+import { priorPlan } from './prior-plan'
+import { reportRequirements, reportScenarios, writeReport } from './report'
+import { walk } from './scenarios'
+
+type Planned = Omit<Extract<Stage09Event, { type: 'plan' }>, 'type' | 'locale'>
+
+/** The run is claimed, and the record empty. */
+export async function validate(r: Stage09Memory, drive: Drive, replan: boolean): Promise<void> {
+  const { run, signal } = drive
+  const since = Date.now()
+  const { url, version, deploymentId } = r.target
+  if (!url) throw new Error(NO_ADDRESS)
+  log(r, run, { type: 'target', url, version, deploymentId })
+  const { sources, ...effective } = r.policy
+  log(r, run, { type: 'policy', override: r.override, effective })
+  await beginResults(r, run.id)
+
+  workOn(r, 'Preparing the checkout…')
+  await bringCheckout(store, r, drive)
+  workOn(r, `Reading ${r.featuresDoc}…`)
+  const features = await readFeatures(r)
+  if (!features)
+    throw new Error(`${r.featuresDoc} isn’t approved yet: there are no requirements to validate (stage 02).`)
+  const prior = await priorPlan(r.runs, run)
+
+  const browser = await openBrowser(r, drive, url)
+  let plan: ValidationPlan
+  try {
+    const planned = await inCheckout(store, r, drive, async tree => {
+      const sha = await tree.head()
+      if (sha) log(r, run, { type: 'commit', sha, branch: tree.branch })
+      workOn(r, `Comparing ${features.label} with the last plan…`)
+      const hash = productHash(features.text)
+      const { reuse, line } = decideReuse(prior, { label: features.label, hash }, replan)
+      if (line) tell(r, run, line)
+      if (!reuse || !prior) return { ...(await makePlan(r, drive, tree, features, url)), productHash: hash }
+      const { plan, agent, model, reusedFrom = prior.run } = prior.event
+      return {
+        ...{ plan, agent, model, costUsd: 0 },
+        ...{ product: features.label, productHash: hash, reusedFrom },
+      }
+    })
+    plan = planned.plan
+    const locale = await useLocale(r, drive, browser, plan)
+    log(r, run, { type: 'plan', ...planned, locale })
+    store.emit(r)
+    const users = userScenarios(plan).length
+    const account = users ? await readAccount(r.project.id) : null
+    r.accountUser = account?.username ?? r.accountUser
+    if (account) await browser.useAccount(account)
+    else if (users) tell(r, run, accountNeeded(users), 'error')
+    await walk(r, drive, browser, plan, account)
+  } finally {
+    await browser.dispose()
+  }
+  await mustBeSame(r)
+  await drive.check()
+  await reportScenarios(r, drive)
+
+  await inCheckout(store, r, drive, async tree => {
+    const mode = r.policy.llmReview
+    const answer = await ask(r, drive, tree, VERIFIER, {
+      prompt: verifyPrompt(plan, r.scenarios),
+      protocol: verifyProtocol(mode),
+    })
+    const { engine: agent, model, costUsd, text } = answer
+    log(r, run, { type: 'verify', ...verify(text, plan, r.scenarios, mode), agent, model, costUsd })
+  })
+  await reportRequirements(r, drive)
+  await drive.check()
+  await writeReport(r, drive, plan, { since, former: prior?.event.plan ?? null })
+  await mustBeSame(r)
+  signal.throwIfAborted()
+  await finish(store, r, run, { costUsd: r.costUsd, outputs: ownVersions(r.stage.number, [r.report]) })
+}
+
+async function makePlan(
+  r: Stage09Memory,
+  drive: Drive,
+  tree: Tree,
+  { text, name, label, source }: FeaturesText,
+  target: string,
+): Promise<Omit<Planned, 'productHash'>> {
+  const screens = await readStageFile(targetOf(r), SCREENS_PATH).catch(() => null)
+  const answer = await ask(r, drive, tree, PLANNER, {
+    prompt: planPrompt({
+      ...{ projectName: r.project.name, target, screens },
+      ...{ product: text, productSource: source },
+    }),
+    protocol: planProtocol(name),
+  })
+  const { engine: agent, model, costUsd } = answer
+  const { plan, notes } = parsePlan(answer.text, { document: name, features: parseProductFeatures(text) })
+  for (const note of notes) tell(r, drive.run, note)
+  return { plan, product: label, agent, model, costUsd }
+}
+
+async function useLocale(
+  r: Stage09Memory,
+  { run }: Drive,
+  browser: ValidationBrowser,
+  plan: ValidationPlan,
+): Promise<string | null> {
+  const { locale, from } = await browser.useLocale(plan.locale ?? null)
+  const host = r.tested?.host ?? r.tested?.url
+  const lines = {
+    plan: `The plan’s texts are in ${locale}: the browser asks for ${locale}.`,
+    app: `The plan doesn’t say which language its texts are in: the browser asks for ${locale}, the one ${host} serves when a browser asks for none.`,
+    neither: `Neither the plan nor ${host} says which language the texts are in: the browser keeps this machine’s language.`,
+  }
+  tell(r, run, lines[from ?? 'neither'])
+  return locale
+}
+
+const accountNeeded = (count: number) =>
+  `${count === 1 ? '1 scenario needs' : `${count} scenarios need`} a signed-in user and there’s no test account: add one in this stage, then re-run.`
+
+/** Half of the pages may have been another version's. */
+async function mustBeSame(r: Stage09Memory): Promise<void> {
+  await readTarget(r)
+  if (!r.tested || !isAnother(r.tested, r.target)) return
+  throw new Error(
+    `${r.target.version ?? 'Another version'} was deployed to test while ${r.tested.version ?? 'the one before'} was validated: run the validation again.`,
+  )
+}
