@@ -5,6 +5,7 @@ import { stage06 } from './operations'
 import { stage05 } from './plan/operations'
 
 export { type AgentOutcome, parseOutcome, replyText } from './agent/outcome'
+export { NO_GIT, NO_LEFTOVERS, NO_SECRETS } from './agent/sections'
 export { FIX_TURN, GIT_GUARDS, READ_ONLY_BASH, REVIEW_TURN } from './agent/tools'
 export { CHECK_NAME, type CheckKey, checkKeyOf } from './findings/check-names'
 export {
@@ -19,7 +20,15 @@ export {
   updateCheck,
   updateFixTask,
 } from './findings/client'
-export { commitFix, type FixRequest, type FixResult, fixFinding, fixSubject } from './findings/fix'
+export {
+  commitFix,
+  commitMended,
+  type FixRequest,
+  type FixResult,
+  fixFinding,
+  fixSubject,
+  mend,
+} from './findings/fix'
 export { FIX_PROTOCOL } from './findings/prompt'
 export { deployTarget, type PhaseDeployTarget } from './operations/pull-request'
 export { documentsIn } from './turns/documents'

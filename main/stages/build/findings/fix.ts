@@ -1,7 +1,7 @@
 // One turn of an agent that mends one finding, and the commit of what it has changed.
 
 import { AGENT_PRODUCT } from '../../../agents'
-import { commitStage, type StageTarget, type Tree } from '../../../git'
+import { type CommitMessage, commitStage, type StageTarget, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
 import type { FindingRecord } from '../../common/records'
@@ -30,12 +30,28 @@ export type FixResult = Pick<Answer, 'costUsd' | 'model' | 'text'> & {
     | { outcome: 'stopped' }
   )
 
+/** What an agent is to mend, whoever has found it. */
+export interface Mending extends Pick<FixRequest, 'left'> {
+  prompt: string
+  protocol: string
+  taskId?: string | null
+}
+
+type RunTurn = (askOf: (agent: ChosenAgent) => Ask) => Promise<Answer>
+
+export const fixFinding = (
+  job: Pick<Drive, 'signal'>,
+  tree: Tree,
+  { taskId, protocol = FIX_PROTOCOL, left, ...finding }: FixRequest,
+  ask: RunTurn,
+): Promise<FixResult> => mend(job, tree, { taskId, protocol, left, prompt: fixPrompt(finding) }, ask)
+
 /** `ask` runs the turn, and shows it as its stage does. Whatever the agent does is a result. */
-export async function fixFinding(
+export async function mend(
   { signal }: Pick<Drive, 'signal'>,
   tree: Tree,
-  { taskId, protocol = FIX_PROTOCOL, left = [], ...finding }: FixRequest,
-  ask: (askOf: (agent: ChosenAgent) => Ask) => Promise<Answer>,
+  { prompt, protocol, taskId, left = [] }: Mending,
+  ask: RunTurn,
 ): Promise<FixResult> {
   const [head, before] = [await tree.head(), await tree.changed()]
   const others = before.filter(path => !left.includes(path))
@@ -44,7 +60,7 @@ export async function fixFinding(
     purpose: 'fix',
     taskId,
     integrations: 'fix',
-    prompt: fixPrompt(finding),
+    prompt,
     appendSystemPrompt: protocol,
   })).catch(brokenOff)
   const stopped = isStopped({ signal })
@@ -82,22 +98,31 @@ interface Fix {
 }
 
 /** Commits and publishes these files alone. Null: it didn't work, and the stage's note on its branch says why. */
-export async function commitFix(
+export async function commitMended(
   { run, env }: Pick<Drive, 'run' | 'env'>,
   tree: Tree,
   target: StageTarget,
-  { finding, checkName, taskId, subject, changed }: Fix,
+  wording: Omit<CommitMessage, 'run'>,
+  changed: string[],
 ): Promise<string | null> {
   const [head, waiting] = [await tree.head(), await tree.changed()]
-  const wording = {
-    subject: fixSubject(subject, finding, target.stage.number),
-    body: fixBody(checkName, finding, taskId),
-    run,
-  }
-  await commitStage(target, wording, { env, paths: changed })
+  await commitStage(target, { ...wording, run }, { env, paths: changed })
   const now = await tree.head()
   // The agent may have committed everything itself.
   return now !== head || !changed.some(path => waiting.includes(path)) ? now : null
+}
+
+export const commitFix = (
+  drive: Pick<Drive, 'run' | 'env'>,
+  tree: Tree,
+  target: StageTarget,
+  { finding, checkName, taskId, subject, changed }: Fix,
+): Promise<string | null> => {
+  const wording = {
+    subject: fixSubject(subject, finding, target.stage.number),
+    body: fixBody(checkName, finding, taskId),
+  }
+  return commitMended(drive, tree, target, wording, changed)
 }
 
 export const fixSubject = (

@@ -2,6 +2,7 @@
 
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
+import { refuseReviewers } from '../../common/may-deploy'
 import { isBusy, workNow } from '../../common/record'
 import { isObject } from '../../common/text'
 import { exclusive, STOPPED, start } from '../../common/work'
@@ -17,7 +18,7 @@ import { dropBranch, publish } from './commit'
 import { conversationOf, heldBack, hideSecrets, newMessage, save } from './conversation'
 import { deployChanges } from './deploy-changes'
 import { saveVariables } from './setup'
-import { type Request, refuseReviewers, takeTurn, undeployedAfter } from './turn'
+import { type Request, takeTurn, undeployedAfter } from './turn'
 
 type Answer = Promise<Result<Stage08View>>
 

@@ -3,9 +3,8 @@
 import { chooseAgent, runAgentTurn, TurnTracker } from '../../../agents'
 import { getShellEnv } from '../../../core/process'
 import { inWorkTree } from '../../../git'
-import { call } from '../../../session'
-import type { MeRecord } from '../../../session/account-records'
 import { GIT_GUARDS } from '../../build/agent/tools'
+import { refuseReviewers } from '../../common/may-deploy'
 import type { Job } from '../../common/work'
 import { trailOf } from '../diagnosis/investigate'
 import { fetchNewest, newestCommit, openRepository } from '../drive/commit'
@@ -105,13 +104,6 @@ export async function takeTurn(r: Stage08Memory, request: Request, { signal, say
       commands: reply.commands,
     }
   })
-}
-
-/** No run is claimed for it, and the agent's commit needs nothing but git: so nobody else would refuse it. */
-export async function refuseReviewers(): Promise<void> {
-  const me = await call<Partial<MeRecord>>('GET', '/me')
-  if (me.ok && me.data.permissions?.canDeploy === false)
-    throw new Error('Reviewers can view and comment, but not change this.')
 }
 
 const OFFER = 'It is set already: a new value replaces it.'
