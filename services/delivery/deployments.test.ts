@@ -222,7 +222,16 @@ test('environments and release notes keep what is written, field by field', asyn
   expect((await builder('GET', notes)).data).toBeNull()
   const written = { version: 'v1', body: 'You can pay now.' }
   await builder('PUT', notes, written)
-  expect((await builder('GET', notes)).data).toEqual({ ...written, updatedAt: clock.now.toISOString() })
+  const saved = (await builder('GET', notes)).data
+  expect(saved).toEqual({ ...written, updatedAt: clock.now.toISOString() })
+  // Somebody has written them since a draft was begun.
+  for (const replaces of [null, '2020-01-01T00:00:00.000Z'])
+    expect(await builder('PUT', notes, { ...written, body: 'A draft.', replaces })).toMatchObject({
+      error: { code: 'conflict' },
+    })
+  expect((await builder('GET', notes)).data).toEqual(saved)
+  const draft = { ...written, body: 'A draft.', replaces: saved.updatedAt }
+  expect((await builder('PUT', notes, draft)).data).toMatchObject({ body: 'A draft.' })
 })
 
 const stage = (

@@ -6,6 +6,7 @@ import type { House } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed, type Request } from '../http/caller'
+import { Refusal } from '../http/refusal'
 import { listsChanged } from '../pipeline/project-lists'
 import { asDriver, projectFor } from '../pipeline/store'
 import type { Db } from '../storage/database'
@@ -21,7 +22,12 @@ const Change = z.object({
   dns: Place,
   health: z.enum(['unknown', 'healthy', 'degraded']).optional(),
 })
-const Notes = z.object({ version: z.string().max(40).nullish(), body: z.string().max(10_000) })
+const Notes = z.object({
+  version: z.string().max(40).nullish(),
+  body: z.string().max(10_000),
+  /** When the notes were written that these take the place of; null: there were none. Without it, whatever is there goes. */
+  replaces: z.string().max(40).nullable().optional(),
+})
 
 export function environmentRoutes(app: App, house: House): void {
   const { db } = house
@@ -67,15 +73,23 @@ export function environmentRoutes(app: App, house: House): void {
 
   app.put('/projects/:id/environments/production/release-notes', allowed('canDeploy'), async c => {
     const { id } = await project(c)
-    const { version, body } = await readBody(c, Notes)
+    const { version, body, replaces } = await readBody(c, Notes)
     const written = { version: version ?? null, body, updated_at: house.now().toISOString() }
-    await asDriver(house, c.get('caller'), tx =>
+    const saved = await asDriver(house, c.get('caller'), tx =>
       tx
         .insertInto('release_notes')
         .values({ project_id: id, ...written })
-        .onConflict(known => known.column('project_id').doUpdateSet(written))
-        .execute(),
+        .onConflict(known => {
+          const own = known.column('project_id')
+          if (replaces === undefined) return own.doUpdateSet(written)
+          return replaces === null
+            ? own.doNothing()
+            : own.doUpdateSet(written).where('release_notes.updated_at', '=', replaces)
+        })
+        .returning('project_id')
+        .executeTakeFirst(),
     )
+    if (!saved) throw new Refusal('conflict', 'The release notes were changed meanwhile.')
     return answer(c, await notesOf(db, id))
   })
 }

@@ -6,17 +6,21 @@ import { assignAddress, vercelDns } from '../../../../deploy/vercel/address'
 import type { Pace } from '../../../../deploy/vercel/on-vercel'
 import { prepareProject } from '../../../../deploy/vercel/prepare-project'
 import { smokeCauses, vercelSmokeTest } from '../../../../deploy/vercel/smoke-test'
+import { appliedBy } from '../../setup/fingerprint'
 import type { ReleaseContext, ReleaseStep } from '../records'
 import { buildRelease } from './build'
 
 export async function prepareRelease(context: ReleaseContext, pace: Pace = {}): Promise<StepResult> {
-  const { mode, notes, plan, add } = context
+  const { mode, notes, plan, setup, entry, add, savePlan } = context
   if (mode === 'rollback' && plan.vercel?.projectId) {
     const { team, project } = plan.vercel
     return { skipped: true, detail: `${team} · ${project} · a rollback keeps its variables` }
   }
   for (const note of notes) add(`Production variables: ${note}`)
-  return prepareProject(context, pace)
+  const result = await prepareProject(context, pace)
+  if (setup) entry.applied = appliedBy(setup, null)
+  await savePlan()
+  return result
 }
 
 export function releaseCauses(result: HttpCheckResult, passed: boolean, hostname: string): string[] {

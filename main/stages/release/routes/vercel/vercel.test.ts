@@ -60,6 +60,7 @@ test('a release gets the production name once it answers, and the version before
   expect(first.lines.join()).toContain(`${HOSTNAME} moves to a release only when Plovin switches it.`)
   expect(account.projects).toMatchObject([{ autoAssignCustomDomains: false, variables: { KEY: '1' } }])
   expect(account.deployments).toMatchObject([{ target: 'production' }])
+  expect(first.entry.applied).toMatchObject({ names: ['KEY'] })
   expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_1' })
   // Whoever was there before the first release gets their visitors back.
   expect(await undoChanges(first)).toMatchObject([

@@ -1,0 +1,111 @@
+// Has an agent draft the release notes, beside whatever else the stage does. What somebody has written meanwhile stays.
+
+import { AGENT_NAME, AGENT_PRODUCT, chooseAgent, runAgentTurn } from '../../../agents'
+import { OS } from '../../../core/platform'
+import { getShellEnv } from '../../../core/process'
+import { fail, type Result } from '../../../core/result'
+import type { ReleaseNotes } from '../../../deploy/records'
+import { type Checkout, findCheckout, inWorkTree, lockedGit, plumbing } from '../../../git'
+import { call } from '../../../session'
+import { newestRun, workNow } from '../../common/record'
+import { type Job, start } from '../../common/work'
+import { READS_ONLY } from '../../test-deploy/diagnosis/investigate'
+import { mayDeploy } from '../may-deploy'
+import { NOTES, type Stage10Memory } from '../memory'
+import { phaseOf } from '../record/standing'
+import { readProduct } from '../record/summary'
+import { liveRelease, versionOf } from '../record/versions'
+import type { Stage10View } from '../records'
+import { store } from '../store'
+import { noteDraft, notesPath } from './file'
+import { draftedLine, notesPrompt, notesProtocol, parseNotes } from './prompt'
+
+const LONGEST_TURN_MS = 10 * 60_000
+const ACTIVITY = 'Drafting the release notes…'
+
+export const draftNotes = (projectId: string): Promise<Result<Stage10View>> =>
+  store.use(projectId, async r => {
+    if (r.beside.has(NOTES)) return fail('busy', 'The release notes are being drafted.')
+    if (!(await mayDeploy())) return fail('forbidden', 'Reviewers can view and comment, but not change this.')
+    return begin(r, false)
+  })
+
+/** When the stage is looked at: the first draft comes by itself, to those who could have asked for it. */
+export async function maybeDraft(r: Stage10Memory): Promise<void> {
+  const isWanted = () => !r.notes && !r.beside.has(NOTES) && phaseOf(r) !== 'locked'
+  if (r.notesTried || !isWanted()) return
+  r.notesTried = true
+  if ((await mayDeploy()) && isWanted()) begin(r, true)
+}
+
+function begin(r: Stage10Memory, isFirst: boolean): Result<Stage10View> {
+  Object.assign(r, { notesTried: true, notesError: null })
+  return start(
+    store,
+    r,
+    { ...workNow(ACTIVITY), step: null, kind: 'deploy' },
+    {
+      run: job => draft(r, job, isFirst),
+      async failed({ message, stopped }) {
+        r.notesError = stopped ? null : message
+      },
+    },
+    NOTES,
+  )
+}
+
+async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst: boolean): Promise<void> {
+  const place = notesPath(r.project.id)
+  const before = await call<ReleaseNotes | null>('GET', place)
+  if (!before.ok) throw new Error(before.error.message)
+  r.notes = before.data
+  if (isFirst && before.data) return
+  const checkout = r.checkout ?? (await findCheckout(r.project.id))
+  if (!checkout)
+    throw new Error(`The project isn’t checked out on ${OS.thisDevice}: write the notes by hand.`)
+  const env = await getShellEnv()
+  const document = await readProduct(r)
+  const live = liveRelease(r)
+  const previous = before.data?.version ?? (live && versionOf(r, live.deployment)) ?? 'none (first release)'
+  const { commit, commits } = await released(r, checkout)
+  const agent = await chooseAgent(null, env, r.stage.tools)
+  signal.throwIfAborted()
+  const runId = newestRun(r)?.id
+  const turn = await inWorkTree(checkout, commit, cwd =>
+    runAgentTurn({
+      ...{ ...READS_ONLY, agent, cwd, sessionId: null, env, signal },
+      prompt: notesPrompt({ name: r.project.name, previous, document, commits }),
+      appendSystemPrompt: notesProtocol(previous),
+      timeoutMs: LONGEST_TURN_MS,
+      ...(runId && { record: { runId, purpose: 'release-notes' } }),
+    }),
+  )
+  signal.throwIfAborted()
+  const product = AGENT_PRODUCT[turn.engine]
+  if (!turn.ok) throw new Error(`${product} didn’t draft the release notes: ${turn.error || 'it stopped'}`)
+  const notes = parseNotes(turn.text)
+  if (!notes) throw new Error(`${product} gave no release notes.`)
+  const replaces = before.data?.updatedAt ?? null
+  const saved = await call<ReleaseNotes>('PUT', place, { ...notes, replaces })
+  if (!saved.ok) throw new Error(`Couldn’t save the release notes: ${saved.error.message}`)
+  const drafted = draftedLine(AGENT_NAME[turn.engine], document.name)
+  Object.assign(r, { notes: saved.data, drafted })
+  noteDraft(r.project.id, { drafted, body: saved.data.body })
+}
+
+const MOST_COMMITS = '60'
+
+/** The commit to read, and what has come to it since the live release. */
+async function released(r: Stage10Memory, checkout: Checkout): Promise<{ commit: string; commits: string }> {
+  const live = liveRelease(r)
+  const since = live?.entry?.plan.sha ?? live?.deployment.commit
+  return lockedGit(checkout, async handle => {
+    const known = async (commit: string | null | undefined) =>
+      /^[\da-f]{7,40}$/i.test(commit ?? '') ? plumbing.sha(handle, commit ?? '') : null
+    const [to, from] = [await known(r.image?.commit), await known(since)]
+    const range = to && from ? `${from}..${to}` : (to ?? 'HEAD')
+    const log = ['log', '--oneline', '--no-decorate', '-n', MOST_COMMITS, range, '--']
+    const { code, stdout } = await plumbing.git(handle, log)
+    return { commit: to ?? 'HEAD', commits: code === 0 ? stdout : '' }
+  })
+}

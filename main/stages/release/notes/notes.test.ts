@@ -1,0 +1,129 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { startSlack } from '../../../../test/doubles/slack'
+import { registerConnectors } from '../../../connectors'
+import { connectorFor } from '../../../integrations/connector'
+import { must } from '../../../session/testing'
+import { resolve } from '../../../session/workspace/access'
+import { isIdle } from '../../common/work'
+import { openRepository } from '../../test-deploy/drive/commit'
+import { testStages } from '../../testing'
+import { NOTES } from '../memory'
+import { store } from '../store'
+import { draftNotes, maybeDraft, postReleaseNotes, saveNotes } from '.'
+import { parseNotes } from './prompt'
+
+const WRITER = /as the release-notes writer of stage 10 \(Deploy to production\)/
+const answer = (...notes: string[]) =>
+  `Here.\n\n\`\`\`json\n${JSON.stringify({ version: 'v1.0.0', notes })}\n\`\`\``
+
+async function shop() {
+  const t = await testStages({ upTo: 'deploy_production' })
+  const r = must(await store.recordOf(t.id))
+  const drafted = async () => {
+    await expect.poll(() => r.beside.has(NOTES), { timeout: 20_000 }).toBe(false)
+    return must(store.reply(r))
+  }
+  const clone = () => openRepository(r.project, { env: process.env, signal: new AbortController().signal })
+  return { ...t, r, drafted, clone }
+}
+
+test('the first draft comes by itself, and no draft takes the place of what the user has written', async () => {
+  const t = await shop()
+  await maybeDraft(t.r)
+  const missing = /^The project isn’t checked out on .*: write the notes by hand\.$/
+  expect((await t.drafted()).notesError).toMatch(missing)
+  await t.clone()
+  await maybeDraft(t.r)
+  expect(t.r.beside.size).toBe(0)
+
+  t.seed.commit('pay.txt', 'Pay')
+  t.planTurn(WRITER, [{ say: answer('You can pay.', '* Sell   tickets') }])
+  expect(must(await draftNotes(t.id)).draftingNotes).toBe(true)
+  expect(await draftNotes(t.id)).toMatchObject({ error: { code: 'busy' } })
+  expect(await t.drafted()).toMatchObject({
+    notesError: null,
+    releaseNotes: {
+      ...{ version: 'v1.0.0', body: '- You can pay.\n- Sell tickets' },
+      drafted: 'Drafted by Claude from PRODUCT.md and the commits since the live release',
+    },
+  })
+  expect(t.turns()[0]?.prompt).toMatch(
+    /<previous>none \(first release\)<\/previous>[\s\S]*Sells tickets at the door/,
+  )
+
+  t.planTurn(WRITER, [
+    { run: `while [ ! -f '${t.folder}/go' ]; do sleep 0.05; done` },
+    { say: answer('Mine') },
+  ])
+  must(await draftNotes(t.id))
+  const typed = { version: ' v2 ', body: ' Ours.\n' }
+  must(await saveNotes(t.id, typed))
+  writeFileSync(join(t.folder, 'go'), '')
+  expect(await t.drafted()).toMatchObject({
+    notesError: 'Couldn’t save the release notes: The release notes were changed meanwhile.',
+    releaseNotes: { version: 'v2', body: 'Ours.', drafted: 'Edited in Plovin' },
+  })
+
+  store.driver.forget(t.id)
+  const again = must(await store.recordOf(t.id))
+  await maybeDraft(again)
+  expect([again.notes?.body, again.beside.size]).toEqual(['Ours.', 0])
+  for (const [input, message] of [
+    [{ version: null, body: ' ' }, 'Write at least one line of release notes.'],
+    [{ version: null, body: 'x'.repeat(10_001) }, 'Keep the release notes under 10,000 characters.'],
+    [{ version: 'x'.repeat(41), body: 'x' }, 'The version is too long.'],
+  ] as const)
+    expect(await saveNotes(t.id, input)).toMatchObject({ error: { message } })
+  expect(await isIdle(again, 0)).toBe(true)
+})
+
+test('who may not deploy has no agent at work on the notes', async () => {
+  const t = await shop()
+  await t.clone()
+  const { email } = await t.colleague('eve@example.com', 'reviewer')
+  await t.signIn(email)
+  must(await resolve())
+  const r = must(await store.recordOf(t.id, true))
+  await maybeDraft(r)
+  expect(await draftNotes(t.id)).toMatchObject({ error: { code: 'forbidden' } })
+  expect(r.beside.size).toBe(0)
+  expect(t.turns()).toEqual([])
+})
+
+test('after a release its notes go to Slack, and a failure only says so', async () => {
+  const t = await shop()
+  await postReleaseNotes(t.r, 'v1')
+  expect(t.r.error).toBe('v1 is live, but there were no release notes to post to Slack.')
+  must(await saveNotes(t.id, { version: 'v1', body: '- **Pay** by phone' }))
+  t.r.error = null
+  const slack = await startSlack()
+  onTestFinished(() => slack.close())
+  t.settings({ PLOVIN_SLACK_API_URL: slack.url })
+  await postReleaseNotes(t.r, 'v1')
+  expect(t.r.error).toMatch(
+    /^v1 is live, but the release notes couldn’t be posted to Slack: Slack isn’t set up/,
+  )
+  registerConnectors()
+  const { signal } = new AbortController()
+  must(await connectorFor('slack')!.configure!({ token: slack.token, channelId: 'C0RELEASES' }, signal))
+  t.r.error = null
+  await postReleaseNotes(t.r, 'v1')
+  expect(t.r.error).toBeNull()
+  expect(slack.messages.at(-1)).toMatchObject({ channel: 'releases', text: 'Shop v1 is live.' })
+  expect(JSON.stringify(slack.messages.at(-1)?.blocks)).toContain('• *Pay* by phone')
+})
+
+test.each([
+  ['```json\n{"notes":["a"],"version":"2.0.0-rc.1"}\n```\n```json\n{"notes":[]}\n```', '2.0.0-rc.1', '- a'],
+  ['```\n{"notes":["- a  \\n b", 1, " "],"version":"release 2"}\n```', null, '- a b'],
+  [
+    `\`\`\`json\n${JSON.stringify({ notes: Array(15).fill('x') })}\n\`\`\``,
+    null,
+    Array(12).fill('- x').join('\n'),
+  ],
+  ['{"notes":["a"]}', undefined, undefined],
+])('reads the notes in %j', (text, version, body) => {
+  expect(parseNotes(text)).toEqual(body === undefined ? null : { version, body })
+})

@@ -1,0 +1,32 @@
+// Tells the project's Slack channel what a release brings.
+
+import { slack, slackMessages } from '../../../connectors'
+import { recordUse } from '../../../integrations'
+import { inWorkspace } from '../../../session'
+import { messageOf } from '../../common/work'
+import type { Stage10Memory } from '../memory'
+import { store } from '../store'
+import { productionUrl } from '../view/production'
+
+/** After a release that was asked to. It never fails: the version is live, whoever hears of it. */
+export async function postReleaseNotes(r: Stage10Memory, version: string): Promise<void> {
+  const tell = (problem: string) => {
+    r.error ??= `${version} is live, but ${problem}`
+    store.emit(r)
+  }
+  const body = r.notes?.body.trim()
+  if (!body) return tell('there were no release notes to post to Slack.')
+  const { name: projectName } = r.project
+  const message = slackMessages.releaseNotesMessage({
+    ...{ projectName, version, url: productionUrl(r), body, drafted: r.drafted },
+  })
+  const used = (use: Parameters<typeof recordUse>[1]) =>
+    void inWorkspace(r.workspaceId, () => recordUse('slack', use)).catch(() => {})
+  try {
+    await slack.post(message)
+    used({ ok: true })
+  } catch (error) {
+    tell(`the release notes couldn’t be posted to Slack: ${messageOf(error)}`)
+    used({ ok: false, message: messageOf(error), lasting: slack.isLasting(error) })
+  }
+}

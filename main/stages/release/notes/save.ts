@@ -1,0 +1,32 @@
+// The release notes as the user has written them.
+
+import type { NotesInput } from '../../../core/bridge/release'
+import { fail, type Result } from '../../../core/result'
+import type { ReleaseNotes } from '../../../deploy/records'
+import { call } from '../../../session'
+import type { Stage10View } from '../records'
+import { store } from '../store'
+import { notesPath, readNotes } from './file'
+
+const LONGEST_BODY = 10_000
+const LONGEST_VERSION = 40
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+
+export function saveNotes(projectId: string, input: NotesInput): Promise<Result<Stage10View>> {
+  const body = textOf(input?.body)
+  const version = textOf(input?.version) || null
+  return store.use(projectId, async r => {
+    if (!body) return fail('validation_failed', 'Write at least one line of release notes.')
+    if (body.length > LONGEST_BODY)
+      return fail('validation_failed', 'Keep the release notes under 10,000 characters.')
+    if (version && version.length > LONGEST_VERSION)
+      return fail('validation_failed', 'The version is too long.')
+    const saved = await call<ReleaseNotes>('PUT', notesPath(projectId), { version, body })
+    if (!saved.ok) return saved
+    r.notes = saved.data
+    await readNotes(r)
+    store.emit(r)
+    return store.reply(r)
+  })
+}
