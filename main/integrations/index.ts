@@ -79,12 +79,17 @@ export {
   type BrowserChannel,
   clickArgs,
   dotenvValue,
-  explainBrowserError,
-  isBrowserMissing,
-  refFor,
-  refusalIn,
   serverArgs,
 } from './tools/playwright/server'
+export {
+  type BrowserAnswer,
+  BrowserMissing,
+  BrowserRefused,
+  type BrowserSession,
+  openBrowser,
+  startBrowser,
+} from './tools/playwright/session'
+export { pageElements, plainText, refFor } from './tools/playwright/snapshot'
 export { readVaskManifest, type VaskManifest, vaskFolder } from './tools/vask/installed'
 export { ensureOpenCodeCommands, opencodeFolder } from './tools/vask/opencode-commands'
 export { setVaskSource } from './tools/vask/package'

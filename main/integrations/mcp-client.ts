@@ -21,15 +21,25 @@ interface Options {
 export async function withMcp<T>(
   transport: Transport,
   use: (client: Client) => Promise<T>,
-  { signal, timeoutMs }: Options = {},
+  options: Options = {},
 ): Promise<T> {
+  const client = await connected(transport, options)
+  try {
+    return await use(client)
+  } finally {
+    await client.close().catch(() => {})
+  }
+}
+
+async function connected(transport: Transport, { signal, timeoutMs }: Options): Promise<Client> {
   const { Client } = await import('@modelcontextprotocol/sdk/client/index.js')
   const client = new Client({ name: 'plovin-arbenza', version: shell().app.version })
   try {
     await client.connect(transport, { signal, timeout: timeoutMs })
-    return await use(client)
-  } finally {
+    return client
+  } catch (error) {
     await client.close().catch(() => {})
+    throw error
   }
 }
 
@@ -43,23 +53,33 @@ export interface ServerProgram {
 
 /** Starts a server for this work alone. `stderr` tells the last that it has said there. */
 export async function withMcpProgram<T>(
-  { env, ...program }: ServerProgram,
+  program: ServerProgram,
   use: (client: Client, stderr: () => string) => Promise<T>,
   options: Options = {},
 ): Promise<T> {
+  const { client, stderr } = await startMcpProgram(program, options)
+  try {
+    return await use(client, stderr)
+  } catch (error) {
+    throw new ServerError(error as Error, stderr())
+  } finally {
+    await client.close().catch(() => {})
+  }
+}
+
+/** For work that isn't one function: the server ends when its client is closed. */
+export async function startMcpProgram(
+  { env, ...program }: ServerProgram,
+  options: Options = {},
+): Promise<{ client: Client; stderr: () => string }> {
   const { StdioClientTransport } = await import('@modelcontextprotocol/sdk/client/stdio.js')
   const transport = new StdioClientTransport({ ...program, env: env && definite(env), stderr: 'pipe' })
   const stderr = captureStderr(transport)
   const started = trackTransport(transport, program.command)
   try {
-    return await withMcp(
-      transport,
-      client => {
-        started()
-        return use(client, stderr)
-      },
-      options,
-    )
+    const client = await connected(transport, options)
+    started()
+    return { client, stderr }
   } catch (error) {
     throw new ServerError(error as Error, stderr())
   }

@@ -35,6 +35,8 @@ export function testBrowser(executable = findBrowser()) {
   const tools = testTools('playwright-mcp')
   const env = {
     ...tools.env,
+    // Without one, Chromium takes four seconds to leave a folder whose name has an accent.
+    LANG: 'C.UTF-8',
     PLAYWRIGHT_BROWSERS_PATH: join(tools.folder, 'browsers'),
     ...(executable && { PLAYWRIGHT_MCP_EXECUTABLE_PATH: executable }),
   }

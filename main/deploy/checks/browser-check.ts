@@ -1,20 +1,8 @@
 // Whether a page opens in a real browser, which Playwright's MCP server drives.
 
-import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { Env } from '../../core/platform'
 import { redact, which } from '../../core/process'
-import { inTemporaryFolder } from '../../core/temporary-folder'
-import {
-  answerText,
-  type BrowserChannel,
-  ensureBrowser,
-  explainBrowserError,
-  isBrowserMissing,
-  refusalIn,
-  ServerError,
-  serverArgs,
-  withMcpProgram,
-} from '../../integrations'
+import { type BrowserSession, openBrowser } from '../../integrations'
 
 export interface BrowserCheckResult {
   title: string | null
@@ -26,17 +14,6 @@ export interface BrowserCheckResult {
   tooling?: true
 }
 
-interface Page {
-  title: string | null
-  error: string | null
-  /** There is no browser where the server looks for it. */
-  missing?: boolean
-  /** The server didn't start. */
-  refused?: boolean
-}
-
-const PAGE_MS = 60_000
-const CLOSE_MS = 15_000
 const LONGEST_ERROR = 240
 const LONGEST_TITLE = 80
 
@@ -50,55 +27,26 @@ export async function browserCheck(
   const started = performance.now()
   const bin = await which('playwright-mcp', env)
   if (!bin) return null
-  const open = async (force: boolean): Promise<Page> => {
-    const browser = await ensureBrowser(bin, env, { signal, onLine, force })
-    if (!browser.ok) return { title: null, error: browser.message, refused: true }
-    return openPage(bin, browser.channel, url, env, signal)
-  }
-  let page = await open(false)
-  if (page.missing && !signal.aborted) page = await open(true)
-  const { title, error, missing, refused } = page
-  const ms = Math.round(performance.now() - started)
-  return { title, error, ms, ...((missing || refused) && { tooling: true }) }
-}
-
-async function openPage(
-  command: string,
-  channel: BrowserChannel,
-  url: string,
-  env: Env,
-  signal: AbortSignal,
-): Promise<Page> {
-  let started = false
-  const visit = (client: Client) => {
-    started = true
-    return navigate(client, url, signal)
-  }
+  let session: BrowserSession | null = null
+  let page: Pick<BrowserCheckResult, 'title' | 'error' | 'tooling'>
   try {
-    return await inTemporaryFolder('smoke', folder => {
-      const program = { command, args: serverArgs(channel, folder), cwd: folder, env }
-      return withMcpProgram(program, visit, { signal, timeoutMs: PAGE_MS })
-    })
+    session = await openBrowser(bin, { name: 'smoke', env, signal, onLine })
+    page = await visit(session, url)
   } catch (error) {
-    const refusal = error instanceof ServerError ? refusalIn(error.stderr) : undefined
-    const message = refusal ?? ((error as Error).message || 'Playwright MCP stopped by itself.')
-    return { title: null, error: redact(message), refused: !started || refusal !== undefined }
+    const message = redact((error as Error).message)
+    page = { title: null, error: message, ...(!session && { tooling: true }) }
   }
+  await session?.close()
+  return { ...page, ms: Math.round(performance.now() - started) }
 }
 
-async function navigate(client: Client, url: string, signal: AbortSignal): Promise<Page> {
-  const call = { name: 'browser_navigate', arguments: { url } }
-  const answer = await client.callTool(call, undefined, { signal, timeout: PAGE_MS })
-  const text = answerText(answer)
+async function visit(session: BrowserSession, url: string) {
+  const { isError, text } = await session.call('browser_navigate', { url })
   const title =
     redact(/Page Title:[ \t]*(.+)/.exec(text)?.[1] ?? '')
       .trim()
       .slice(0, LONGEST_TITLE) || null
-  if (answer.isError) {
-    if (isBrowserMissing(text)) return { title, error: explainBrowserError(text), missing: true }
-    return { title, error: pageError(text) }
-  }
-  await client.callTool({ name: 'browser_close' }, undefined, { signal, timeout: CLOSE_MS }).catch(() => {})
+  if (isError) return { title, error: pageError(text) }
   // An application without a home page may answer 404; one that fails there is broken.
   const failure = /^- HTTP status:[ \t]*(5\d\d\b.*)/m.exec(text)?.[1]
   return { title, error: failure ? `it answers ${failure}` : null }

@@ -10,6 +10,8 @@ import { readSetup } from './setup/store'
 import { readEnvExample } from './setup/variables'
 
 export { deployChanges } from './chat/deploy-changes'
+export { openRepository } from './drive/commit'
+export { isMendable, reportFailure } from './drive/report'
 
 /** Once, at start-up. Agents are told how the product will be deployed, from the first stage on. */
 export function registerTestDeployment(): void {

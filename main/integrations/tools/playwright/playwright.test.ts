@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { testBrowser, testContext } from '../../testing'
 import { playwright } from './adapter'
 import { ensureBrowser, installFailure, progressFilter } from './download'
-import { clickArgs, dotenvValue, explainBrowserError, refFor } from './server'
+import { clickArgs, dotenvValue, explainBrowserError } from './server'
+import { refFor } from './snapshot'
 
 test('gets a browser and drives it through a page', async () => {
   const { env, folder } = testBrowser()
@@ -91,16 +92,32 @@ test('shows the quarters of a download', () => {
   expect(shown).toEqual(['start', '3%', ' 26%', '80%'])
 })
 
-const SNAPSHOT = `- heading "Check this" [ref=e1]
+const SNAPSHOT = `- heading "Check this" [level=1] [ref=e1]
 - text: check
-- link "Check  it" [ref=e2]
-- generic [ref=e3]: Imprint`
+- link "Check  it" [ref=e2]:
+  - /url: /contact
+- generic [ref=e3]: Imprint
+- link "Payments help" [ref=e4]
+- paragraph [ref=e5]: "Pay: as you like"
+- button "Buy \\"Two\\" now" [ref=e6]
+- 'link "News: today" [ref=e7] [cursor=pointer]':
+  - /url: /news
+- generic [ref=e8] [cursor=pointer]:
+  - img
+  - text: Basket`
 
 test.each([
   ['check', 'e2'],
   ['Check this', 'e1'],
   ['imprint', 'e3'],
+  ['Pay', 'e5'],
+  ['Payment', null],
+  ['Payments help', 'e4'],
+  ['buy "two"', 'e6'],
+  ['News: today', 'e7'],
+  ['Basket', 'e8'],
   ['Contact', null],
+  ['heading', null],
 ])('“%s” is clicked at %s', (text, ref) => expect(refFor(SNAPSHOT, text)).toBe(ref))
 
 test('arguments and messages', () => {

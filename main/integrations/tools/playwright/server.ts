@@ -33,31 +33,17 @@ export function dotenvValue(value: string): string | null {
   return value.includes('`') ? null : `\`${value}\``
 }
 
-const CLICKABLE = /-\s*(?:link|button|menuitem|tab)\b/i
-
-/** The reference of what a person would click to get there, in a snapshot of the page. */
-export function refFor(snapshot: string, wanted: string): string | null {
-  const text = plain(wanted)
-  const lines = snapshot.split('\n').filter(line => REF.test(line))
-  const quoted = lines.filter(line =>
-    [...line.matchAll(/"([^"]*)"/g)].some(([, name]) => plain(name!).includes(text)),
-  )
-  const line =
-    quoted.find(each => CLICKABLE.test(each)) ?? quoted[0] ?? lines.find(each => plain(each).includes(text))
-  return (line && REF.exec(line)?.[1]) ?? null
-}
-
-const REF = /\[ref=([^\]]+)\]/
-
-const plain = (text: string) => text.replace(/\s+/g, ' ').trim().toLowerCase()
-
-interface Tool {
+export interface BrowserTool {
   name: string
   inputSchema?: { properties?: Record<string, unknown> }
 }
 
 /** Older servers know the element's reference by another name. */
-export function clickArgs(tools: readonly Tool[], element: string, ref: string): Record<string, string> {
+export function clickArgs(
+  tools: readonly BrowserTool[],
+  element: string,
+  ref: string,
+): Record<string, string> {
   const known = tools.find(({ name }) => name === 'browser_click')?.inputSchema?.properties ?? {}
   return 'ref' in known && !('target' in known) ? { element, ref } : { element, target: ref }
 }

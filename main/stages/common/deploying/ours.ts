@@ -3,6 +3,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Deployment } from '../../../deploy/records'
 import { listDeployments } from '../../../deploy/service'
+import { inDrive } from '../../../session'
+import { runsOf } from '../store'
 import type { Journey } from './journey'
 
 /** Host and address belong to somebody who has deployed since, or who goes on with this deployment elsewhere. */
@@ -55,6 +57,16 @@ export async function isOvertaken(journey: Journey): Promise<boolean> {
   const { r, context } = journey
   const listed = await listDeployments(r.project.id, context.environment, NEWEST)
   return listed.ok && overtakenBy(journey, listed.data) !== null
+}
+
+/** Whoever has canceled the run from elsewhere wants the address to be as it was. Whoever goes on there doesn't. */
+export function isCanceledOnly(journey: Journey): Promise<boolean> {
+  const { r, run } = journey
+  return inDrive(null, async () => {
+    const runs = await runsOf(r.project, r.stage)
+    const newest = runs.ok ? runs.data.at(-1) : null
+    return newest?.id === run.run.id && newest.status === 'canceled' && !(await isOvertaken(journey))
+  })
 }
 
 function overtakenBy(

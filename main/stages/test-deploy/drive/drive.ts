@@ -7,10 +7,9 @@ import type { Checkout } from '../../../git'
 import { isStageDone, settleBefore } from '../../../pipeline'
 import { inDrive, path } from '../../../session'
 import { problemOf } from '../../common/deploying/journey'
-import { isOvertaken, isWaiting, Overtaken } from '../../common/deploying/ours'
+import { isCanceledOnly, isWaiting, Overtaken } from '../../common/deploying/ours'
 import { workNow } from '../../common/record'
 import { close } from '../../common/runs'
-import { runsOf } from '../../common/store'
 import { isTakenOver, messageOf, QUITTING, start } from '../../common/work'
 import { returnedTo, startNextStage } from '../../starters'
 import type { Stage08Memory } from '../memory'
@@ -26,9 +25,10 @@ import { store } from '../store'
 import { chooseDeployment, commitFor, type Wanted } from './choose'
 import { fetchNewest, hasCommit, openRepository, unlessAborted } from './commit'
 import { type Journey, journeyOf } from './context'
-import { BEFORE, CANCELED, fail, giveUp, putBack, succeed } from './ends'
+import { CANCELED, fail, giveUp, putBack, succeed } from './ends'
 import { aroundDeployment } from './later'
 import { makePlan } from './plan'
+import { BEFORE } from './report'
 import { runSteps } from './steps'
 import { type Deploying, takeRun } from './take-run'
 import { recheckTools } from './tools'
@@ -212,16 +212,6 @@ async function endEarly(
   if (signal.aborted) return fail(journey, CANCELED)
   const running = journey.r.deployments[0]?.steps.find(({ status }) => status === 'running')
   await fail(journey, problemOf(error, running?.key ?? null))
-}
-
-/** Whoever has canceled the run from elsewhere wants the address to be as it was. Whoever goes on there doesn't. */
-function isCanceledOnly(journey: Journey): Promise<boolean> {
-  const { r, run } = journey
-  return inDrive(null, async () => {
-    const runs = await runsOf(r.project, r.stage)
-    const newest = runs.ok ? runs.data.at(-1) : null
-    return newest?.id === run.run.id && newest.status === 'canceled' && !(await isOvertaken(journey))
-  })
 }
 
 /** The application ends. Where the live version was stopped for one that doesn't answer yet, it is started again. */

@@ -13,8 +13,7 @@ import { isHosted, phaseOfDeployment, putDeployment } from '../record/deployment
 import { store } from '../store'
 import { madeBy } from '../view/environment'
 import type { Journey } from './context'
-import { hostProblem } from './host-problems'
-import { reportFailure } from './report'
+import { isMendable, reportFailure } from './report'
 import { failSteps } from './steps'
 
 const TOLD_MS = 5000
@@ -95,20 +94,6 @@ export function giveUp(journey: Journey): void {
   failSteps(journey, { ...CANCELED, message: 'Interrupted: another deployment followed.' }, false)
   finishDeployment(journey, 'failed')
 }
-
-/** By a change of the code. Nobody has to build anew because a network was away. */
-function isMendable({ r, context }: Journey, { message, toolId, unreachable }: Problem): boolean {
-  if (unreachable || (toolId && toolId !== 'docker') || message.startsWith(BEFORE)) return false
-  const failed = r.deployments[0]?.steps.find(({ status }) => status === 'failed')
-  const lines = (failed && r.lines.get(failed.key)?.slice(-READ_LINES)) ?? []
-  const said = [message, ...lines.map(({ text }) => text)].join('\n')
-  return !hostProblem(said, isHosted(context.deployment.route))
-}
-
-const READ_LINES = 30
-
-/** How the reason begins why none of the steps was tried. */
-export const BEFORE = 'Before deploying: '
 
 /** What the address showed before, it shows again. Never throws. */
 export async function putBack(journey: Journey): Promise<void> {

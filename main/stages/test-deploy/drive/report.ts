@@ -1,10 +1,28 @@
-// In a loop, a stage that fails sends the work back. What has to be mended is told as a finding: the service makes a task of it.
+// Whether a failed deployment is the code's fault. In a loop its stage then sends the work back, and what has to be mended is told
+// as a finding: the service makes a task of it.
 
 import { STEP_META } from '../../../deploy/steps/table'
 import { createCheck, createFindings, updateCheck } from '../../build'
-import type { Problem } from '../../common/deploying/journey'
+import type { Journey, Problem } from '../../common/deploying/journey'
 import { oneLine } from '../../common/text'
-import type { Journey } from './context'
+import { isHosted } from '../record/deployments'
+import { hostProblem } from './host-problems'
+
+/** How the reason begins why none of the steps was tried. */
+export const BEFORE = 'Before deploying: '
+const READ_LINES = 30
+
+/** By a change of the code. Nobody has to build anew because a network was away. */
+export function isMendable(
+  { r, context }: Pick<Journey, 'r' | 'context'>,
+  { message, toolId, unreachable }: Problem,
+): boolean {
+  if (unreachable || (toolId && toolId !== 'docker') || message.startsWith(BEFORE)) return false
+  const failed = r.deployments[0]?.steps.find(({ status }) => status === 'failed')
+  const lines = (failed && r.lines.get(failed.key)?.slice(-READ_LINES)) ?? []
+  const said = [message, ...lines.map(({ text }) => text)].join('\n')
+  return !hostProblem(said, isHosted(context.deployment.route))
+}
 
 const SHOWN_LINES = 20
 const LONGEST_TITLE = 200

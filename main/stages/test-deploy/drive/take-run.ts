@@ -1,18 +1,17 @@
 // The run that a deployment is told in. It is one of the stage's own, which only one computer works on. A merged phase can be
 // looked at before the stage may have runs: then it is the implementation's, in which other work may go on.
 
-import { device } from '../../../core/device'
 import type { Env } from '../../../core/platform'
 import { getRunLogsWhere, stageEnv, stageOfKind } from '../../../session'
 import type { Run } from '../../../session/records'
+import { leaveSigns } from '../../common/deploying/signs'
 import { claim } from '../../common/drive'
 import { parseLine } from '../../common/log'
-import { isInUse, newestRun } from '../../common/record'
+import { newestRun } from '../../common/record'
 import { runsOf } from '../../common/store'
 import type { Job } from '../../common/work'
 import type { Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
-import { SIGN_MS } from '../record/driver'
 import { borrowedKey, eventChunk, eventIn } from '../record/log'
 import type { Stage08Event } from '../records'
 import { store } from '../store'
@@ -66,14 +65,8 @@ async function borrowRun(r: Stage08Memory, job: Job): Promise<Deploying> {
     ...{ ...job, run, env, tell, isBorrowed: true },
     begins(deploymentId) {
       deployment = deploymentId
-      const sign = (over: boolean) => tell({ type: 'sign', deploymentId, device: device(), since, over })
-      sign(false)
-      const timer = setInterval(() => (isInUse(r) ? sign(false) : clearInterval(timer)), SIGN_MS).unref()
-      job.atEnd(async () => {
-        clearInterval(timer)
-        sign(true)
-        await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
-      })
+      const delivered = () => store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+      leaveSigns(r, job, { deploymentId, since }, sign => tell({ type: 'sign', ...sign }), delivered)
     },
     async check() {
       if (deployment && (await isTakenSince(run.id, deployment, since))) job.lose()

@@ -1,0 +1,75 @@
+// What stands on a page, as Playwright's server describes it to agents: a line for each element, with its role, its name,
+// its text, and the reference by which it can be clicked.
+
+export interface PageElement {
+  role: string
+  /** As a screen reader says it: a button's label, a picture's description. */
+  name: string
+  text: string
+  /** Of the element itself, or of the one that this text stands in. */
+  ref: string | null
+}
+
+const KEY = /^([\w-]+)(?: ("(?:[^"\\]|\\.)*"))?((?: \[[^\]]*\])*)(?::(?: (.*))?)?$/
+const REF = /\[ref=([^\]]+)\]/
+
+/** Lines that aren't understood are left out, and so are addresses, which nobody reads on a page. */
+export function pageElements(snapshot: string): PageElement[] {
+  const elements: PageElement[] = []
+  const around: { depth: number; ref: string | null }[] = []
+  for (const line of snapshot.split('\n')) {
+    const [, indent, quoted, plain = ''] = /^(\s*)- (?:'((?:[^']|'')*)')?(.*)$/.exec(line) ?? []
+    if (indent === undefined) continue
+    const depth = indent.length
+    while (around.length && around.at(-1)!.depth >= depth) around.pop()
+    const outer = around.at(-1)?.ref ?? null
+    const placeholder = /^\/placeholder: (.*)$/.exec(plain)?.[1]
+    if (placeholder) elements.push({ role: 'text', name: '', text: written(placeholder), ref: outer })
+    const [, role, name, attributes = '', text] =
+      KEY.exec((quoted?.replaceAll("''", "'") ?? '') + plain) ?? []
+    if (!role) continue
+    const ref = REF.exec(attributes)?.[1] ?? outer
+    around.push({ depth, ref })
+    elements.push({ role, name: name ? written(name) : '', text: text ? written(text) : '', ref })
+  }
+  return elements
+}
+
+/** Texts with special characters stand in quotes. */
+function written(value: string): string {
+  if (!value.startsWith('"')) return value
+  try {
+    return JSON.parse(value.replace(/(\\\\)|\\x(..)/g, (all, _, code) => (code ? `\\u00${code}` : all)))
+  } catch {
+    return value
+  }
+}
+
+/** Of a text, what counts when it is looked for. */
+export const plainText = (text: string): string => text.replace(/\s+/g, ' ').trim().toLowerCase()
+
+const CLICKABLE = ['link', 'button', 'menuitem', 'tab']
+
+/**
+ * The reference of what a person would click to get there. Whoever looks for "Pay" means "Pay", else "Pay now", and never
+ * "Payments".
+ */
+export function refFor(snapshot: string, wanted: string): string | null {
+  const text = plainText(wanted)
+  if (!text) return null
+  const word = new RegExp(
+    `(?<![\\p{L}\\p{N}])${text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?![\\p{L}\\p{N}])`,
+    'u',
+  )
+  const elements = pageElements(snapshot).filter(({ ref }) => ref)
+  const find = (matches: (element: PageElement) => boolean) => {
+    const found = elements.filter(matches)
+    return found.find(({ role }) => CLICKABLE.includes(role)) ?? found[0]
+  }
+  const found =
+    find(({ name }) => plainText(name) === text) ??
+    find(element => plainText(element.text) === text) ??
+    find(({ name }) => word.test(plainText(name))) ??
+    find(element => word.test(plainText(element.text)))
+  return found?.ref ?? null
+}

@@ -1,0 +1,48 @@
+// Another computer that deploys in a run that isn't its own to claim: it leaves signs in the run's log, which tell the others.
+
+import { device } from '../../../core/device'
+import type { Deployment } from '../../../deploy/records'
+import type { Run } from '../../../session/records'
+import { isInUse, type StageRecord } from '../record'
+import type { Job } from '../work'
+
+export interface Sign {
+  deploymentId: string
+  device: string
+  since: string
+  /** It doesn't work on it any more. */
+  over: boolean
+}
+
+const SIGN_MS = 15_000
+const SILENT_MS = 4 * SIGN_MS
+
+/** `sign` is the newest of whoever began last. */
+export function signedElsewhere(
+  sign: (Sign & { ts: string }) | null,
+  newest: Deployment | undefined,
+): Run['drive'] {
+  if (!sign || sign.over || sign.device === device() || newest?.result !== 'in_progress') return null
+  const quietMs = Math.max(0, Date.now() - Date.parse(sign.ts))
+  // It has ended the hard way, or sleeps: anybody may go on.
+  if (quietMs > SILENT_MS) return null
+  return { number: 0, device: sign.device, memberId: newest.triggeredBy ?? '', quietMs }
+}
+
+/** As long as the work lasts. `delivered` ends when the others can read it. */
+export function leaveSigns(
+  r: StageRecord,
+  job: Pick<Job, 'atEnd'>,
+  { deploymentId, since }: Pick<Sign, 'deploymentId' | 'since'>,
+  tell: (sign: Sign) => void,
+  delivered: () => Promise<unknown>,
+): void {
+  const sign = (over: boolean) => tell({ deploymentId, device: device(), since, over })
+  sign(false)
+  const timer = setInterval(() => (isInUse(r) ? sign(false) : clearInterval(timer)), SIGN_MS).unref()
+  job.atEnd(async () => {
+    clearInterval(timer)
+    sign(true)
+    await delivered()
+  })
+}

@@ -1,0 +1,127 @@
+// Which release is worked on: a new one, the one that has failed, or one that brings an earlier version back.
+
+import { CONFIRM_WORD, ROLLBACK_DAYS } from '../../../core/bridge/release'
+import type { Result } from '../../../core/result'
+import type { Deployment, DeployRoute, DeployStepKey, ReleaseOptions } from '../../../deploy/records'
+import { createDeployment, finishDeployment, retryDeployment, rollback } from '../../../deploy/service'
+import { ROUTE_STEPS } from '../../../deploy/steps/table'
+import type { Stage10Memory } from '../memory'
+import { putDeployment, stageRoute } from '../record/deployments'
+import { isLocked } from '../record/standing'
+import type { ReleaseMode } from '../records'
+import type { Released } from './context'
+import { entryAgain, entryBack, newEntry } from './plan'
+
+export interface Wanted {
+  mode: ReleaseMode
+  options: ReleaseOptions | null
+  /** What the user was shown: another version may be live by the time that the release begins. */
+  target: Deployment | null
+}
+
+export const ROUTE_WORDS: Record<DeployRoute, string> = {
+  docker: 'with Docker',
+  vercel: 'on Vercel',
+  github_actions: 'with GitHub Actions',
+}
+
+const CHOICES: Record<ReleaseMode, (r: Stage10Memory, wanted: Wanted) => Promise<Released>> = {
+  async deploy(r, { options }) {
+    const { image } = r
+    if (!image) throw new Error('No image passed the test environment: deploy to test first.')
+    const { name, version, commit } = image
+    const deployment = await create(r, version, commit, options)
+    const entry = newEntry(r, deployment, { version, image: name, sha: commit })
+    return { deployment, entry, mode: 'deploy' }
+  },
+
+  async redeploy(r, { options, target }) {
+    const known = target && r.entries[target.id]
+    if (!known) throw new Error('Nothing is in production to redeploy.')
+    const { version, image, sha } = known.plan
+    const deployment = await create(r, version, sha, options)
+    return { deployment, entry: newEntry(r, deployment, { version, image, sha }, true), mode: 'redeploy' }
+  },
+
+  async retry(r) {
+    const [failed] = r.deployments
+    const known = failed && r.entries[failed.id]
+    if (!failed || !known) throw new Error('The latest deployment didn’t fail: there’s nothing to retry.')
+    const deployment = must(
+      await retryDeployment(failed.id, retryFrom(failed, known.plan.vercel?.projectId)),
+      'retry the deployment',
+    )
+    putDeployment(r, deployment)
+    // A way back goes back, whatever it is called.
+    if (failed.rollbackTargetDeploymentId) return { deployment, entry: known, mode: 'rollback' }
+    return { deployment, entry: entryAgain(r, known), mode: known.redeploy ? 'redeploy' : 'deploy' }
+  },
+
+  async rollback(r, { target }) {
+    const known = target && r.entries[target.id]
+    if (!known)
+      throw new Error(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
+    const deployment = must(await rollback(r.project.id, 'production', target.id), 'roll back')
+    putDeployment(r, deployment)
+    return { deployment, entry: entryBack(known, deployment.id), mode: 'rollback' }
+  },
+}
+
+export const chooseRelease = (r: Stage10Memory, wanted: Wanted): Promise<Released> =>
+  CHOICES[wanted.mode](r, wanted)
+
+async function create(
+  r: Stage10Memory,
+  version: string,
+  commit: string | null,
+  options: ReleaseOptions | null,
+): Promise<Deployment> {
+  const route = stageRoute(r)
+  const created = await createDeployment(r.project.id, {
+    ...{ environment: 'production', route, imageTag: version, confirmation: CONFIRM_WORD },
+    commit: /^[\da-f]{7,40}$/i.test(commit ?? '') ? commit : null,
+    ...(options && { options }),
+  })
+  if (!created.ok) throw new Error(refusalOf(r, created.error))
+  putDeployment(r, created.data)
+  if (created.data.route === route) return created.data
+  // A service that doesn't know the stage's way makes every release one with Docker.
+  await finishDeployment(created.data.id, 'failed')
+  throw new Error(
+    'The Pipeline API doesn’t know this deploy route to production yet: update it, then deploy again.',
+  )
+}
+
+/** An older service asks for a validation also where the template has none. */
+function refusalOf(r: Stage10Memory, { code, message }: { code: string; message: string }): string {
+  const failed = r.checklist?.items.filter(({ passed }) => !passed) ?? []
+  const isAboutValidation = failed.every(
+    ({ key }) => key === 'validation_approved' || key === 'migrations_reviewed',
+  )
+  const hasNone = r.upstream?.kind !== 'validation' && !isLocked(r)
+  if (code !== 'gate_not_satisfied' || !hasNone || !failed.length || !isAboutValidation) return message
+  return 'The Pipeline API still asks for a validation stage, and this project’s template has none: update the API, then deploy again.'
+}
+
+/** What was put back after the failure is done again. */
+export function retryFrom(
+  { route, steps }: Pick<Deployment, 'route' | 'steps'>,
+  projectId: string | null | undefined,
+): DeployStepKey {
+  const keys = ROUTE_STEPS[route]
+  const [first] = keys as [DeployStepKey]
+  const [failed = first] = ['failed', 'running', 'pending'].flatMap(
+    wanted => steps.find(({ status }) => status === wanted)?.key ?? [],
+  )
+  if (!keys.includes(failed)) return first
+  const isAfter = (key: DeployStepKey) => keys.indexOf(failed) > keys.indexOf(key)
+  if (route === 'docker') return isAfter('start_container') ? 'start_container' : failed
+  if (route === 'github_actions') return failed
+  if (isAfter('vercel_deploy')) return 'create_dns'
+  return failed === 'vercel_deploy' && !projectId ? 'vercel_project' : failed
+}
+
+function must<T>(result: Result<T>, what: string): T {
+  if (!result.ok) throw new Error(`Couldn’t ${what}: ${result.error.message}`)
+  return result.data
+}

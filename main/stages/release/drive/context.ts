@@ -1,0 +1,88 @@
+// What the steps of a release are given. Whatever must be put back after a failure is written down first: on this computer, for its
+// next start, and in the run's log, for everybody else's.
+
+import type { DeployStepKey } from '../../../deploy/records'
+import type { StepContext } from '../../../deploy/steps/records'
+import type { Checkout } from '../../../git'
+import { type Journey as AnyJourney, withStepLog } from '../../common/deploying/journey'
+import { mustBeOurs } from '../../common/deploying/ours'
+import { unfinishedDeployments } from '../../common/deploying/unfinished'
+import { masker, secretsOf } from '../../test-deploy/setup/secrets'
+import type { Stage10Memory } from '../memory'
+import { remember } from '../record/index-file'
+import { stepChunks } from '../record/log'
+import type { ReleaseEntry } from '../records'
+import type { ReleaseContext } from '../routes/records'
+import { setupForSteps, variableNotes } from '../setup/for-steps'
+import { store } from '../store'
+import { setupOf } from './plan'
+import type { Releasing } from './take-run'
+
+/** A release on its way. */
+export interface Journey extends AnyJourney {
+  r: Stage10Memory
+  run: Releasing
+  context: ReleaseContext
+}
+
+export const { note: noteUnfinished, lookAt: lookAtUnfinished } = unfinishedDeployments(
+  'stage10',
+  'releasing.json',
+)
+
+/** How long a colleague may have to wait until they can put back what this computer is about to change. */
+const TOLD_MS = 3000
+/** The application ends only when production is as it was. */
+const WIND_DOWN_MS = 120_000
+
+/** No step on a host reads the code, and a way back doesn't wait for a clone. */
+const NO_CHECKOUT: Checkout = { path: '', display: '' }
+
+export interface Released {
+  deployment: StepContext['deployment']
+  entry: ReleaseEntry
+  mode: ReleaseContext['mode']
+}
+
+export function journeyOf(r: Stage10Memory, run: Releasing, { deployment, entry, mode }: Released): Journey {
+  const { plan } = entry
+  // Another computer's setup isn't needed to go back, nor for putting anything back.
+  const isAsItWas = mode === 'rollback' || !r.config
+  const setup = isAsItWas ? setupOf(entry) : setupForSteps(r, entry)
+  const savePlan = async () => {
+    noteUnfinished(r, true)
+    run.tell({ type: 'release', deploymentId: deployment.id, entry })
+    await remember(r, deployment.id, entry)
+  }
+  const context: ReleaseContext = {
+    ...{ project: r.project, environment: 'production', deployment, tools: r.stage.tools, plan, entry, mode },
+    ...{ checkout: r.checkout ?? NO_CHECKOUT, host: r.host, env: run.env, signal: run.signal },
+    setup,
+    migrationCommand: (mode === 'deploy' && r.config?.migrationCommand) || null,
+    notes: isAsItWas ? [] : variableNotes(r),
+    liveVersion: r.live?.version ?? r.environment?.liveVersion ?? null,
+    add: () => {},
+    activity: run.say,
+    savePlan,
+    async before(change) {
+      await mustBeOurs(journey)
+      plan.changes.push(change)
+      if (r.working) r.working = { ...r.working, windDownMs: WIND_DOWN_MS }
+      await savePlan()
+      await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+    },
+  }
+  const journey: Journey = { r, store, run, context, mask: masker(secretsOf(setup)) }
+  return journey
+}
+
+/** Shows what a step says, and writes it into the run's log. */
+export function withLog<T>(
+  journey: Journey,
+  key: DeployStepKey,
+  work: (add: StepContext['add']) => Promise<T>,
+): Promise<T> {
+  const { r, run, context } = journey
+  const { id } = context.deployment
+  return withStepLog(journey, key, lines => store.log(r, run.run, stepChunks(key, id, lines)), work)
+}

@@ -1,0 +1,176 @@
+// Brings one version to production, or back to it, step by step.
+
+import type { Result } from '../../../core/result'
+import type { Deployment, ReleaseOptions } from '../../../deploy/records'
+import { inDrive, path } from '../../../session'
+import { problemOf, stepsOf } from '../../common/deploying/journey'
+import { isCanceledOnly, Overtaken } from '../../common/deploying/ours'
+import { pad2, workNow } from '../../common/record'
+import { close } from '../../common/runs'
+import { isTakenOver, messageOf, QUITTING, start } from '../../common/work'
+import { returnedTo } from '../../starters'
+import { openRepository } from '../../test-deploy'
+import { unscheduleStop, validateRelease } from '../afterwards'
+import type { Stage10Memory } from '../memory'
+import { putDeployment } from '../record/deployments'
+import { liveDeployment, rollbackTarget } from '../record/versions'
+import type { ReleaseMode, Stage10View, Stage10Working } from '../records'
+import { store } from '../store'
+import { chooseRelease } from './choose'
+import { type Journey, journeyOf } from './context'
+import { fail, giveUp, putBack, succeed } from './ends'
+import { takeLeftovers, tryAgain } from './leftovers'
+import { addressOf } from './place'
+import { runSteps } from './steps'
+import { type Releasing, takeRun } from './take-run'
+
+export interface Asked {
+  options?: ReleaseOptions | null
+  /** How its user has confirmed it: "by typing DEPLOY". */
+  confirmed?: string
+}
+
+const KINDS: Record<ReleaseMode, Stage10Working['kind']> = {
+  ...{ deploy: 'deploy', retry: 'deploy', redeploy: 'redeploy', rollback: 'rollback' },
+}
+
+export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): Result<Stage10View> {
+  // What visitors see may change while the way is prepared: it leads to what was offered.
+  const target = mode === 'rollback' ? rollbackTarget(r) : mode === 'redeploy' ? liveDeployment(r) : null
+  const activity = mode === 'rollback' ? 'Rolling back…' : 'Starting…'
+  let journey: Journey | null = null
+  const begun = (one: Journey) => {
+    journey = one
+  }
+  if (mode !== 'rollback') r.postValidation = null
+  return start(
+    store,
+    r,
+    { ...workNow(activity), step: null, kind: KINDS[mode] },
+    {
+      async run(job) {
+        const run = await takeRun(r, job, mode)
+        await release(r, run, { mode, asked, target }, begun)
+      },
+      async failed({ message, stopped, lost }) {
+        if (!stopped && !lost) r.error = message
+      },
+      ended(stopped) {
+        tryAgain(r)
+        if (!stopped && journey) whatFollows(journey)
+      },
+    },
+  )
+}
+
+export interface Wanted {
+  mode: ReleaseMode
+  asked: Asked
+  target: Deployment | null
+}
+
+async function release(
+  r: Stage10Memory,
+  run: Releasing,
+  wanted: Wanted,
+  begun: (journey: Journey) => void,
+): Promise<void> {
+  let journey: Journey | null = null
+  try {
+    await begin(r, run, wanted, one => {
+      journey = one
+      begun(one)
+    })
+    // The compiler doesn't see that it has been set by now.
+    const going = journey as unknown as Journey
+    await runSteps(going)
+    await succeed(going, wanted.asked.confirmed ?? null)
+  } catch (error) {
+    await endEarly(r, run, journey, error)
+  }
+}
+
+async function begin(
+  r: Stage10Memory,
+  run: Releasing,
+  wanted: Wanted,
+  begun: (journey: Journey) => void,
+): Promise<void> {
+  const { mode, asked, target } = wanted
+  const left = await takeLeftovers(r, run)
+  const options = asked.options ?? null
+  const chosen = await chooseRelease(r, { mode, options, target })
+  const { deployment, entry } = chosen
+  const { plan } = entry
+  const known = r.deployments.find(({ id }) => id === deployment.id)
+  if (known) putDeployment(r, { ...known, runIds: [...new Set([...known.runIds, run.run.id])] })
+  store.post(r, { method: 'PATCH', path: path`/deployments/${deployment.id}`, body: { runId: run.run.id } })
+  run.begins(deployment.id)
+  // Whatever couldn't be put back yet is this release's to put back should it fail.
+  const own = plan.changes.filter(change => !left.includes(change))
+  plan.changes = [...left, ...own]
+  const journey = journeyOf(r, run, chosen)
+  begun(journey)
+  run.tell({
+    ...{
+      type: 'deploy',
+      deploymentId: deployment.id,
+      mode,
+      version: plan.version,
+      image: plan.image,
+      options,
+    },
+  })
+  await journey.context.savePlan()
+  if (plan.container) unscheduleStop(r, plan.container)
+  if (deployment.route !== 'vercel' || mode === 'rollback') return
+  run.say('Fetching the repository…')
+  r.checkout = await openRepository(r.project, run)
+  journey.context.checkout = r.checkout
+}
+
+/** The record is free again. */
+function whatFollows({ r, run, context }: Journey): void {
+  const { deployment, entry, mode, env } = context
+  const ended = r.deployments.find(({ id }) => id === deployment.id)
+  if (ended?.result === 'succeeded') {
+    if (mode === 'rollback') return
+    const { runFullValidation = true } = ended.options ?? {}
+    const place = { url: addressOf(entry), env, runId: run.run.id, deploymentId: deployment.id }
+    if (runFullValidation) validateRelease(r, place)
+    return
+  }
+  const returned = mode === 'rollback' ? null : returnedTo(r.project, r.stage, run.run.id)
+  if (!returned) return
+  const { number, name } = returned
+  r.error = `The loop went back to ${pad2(number)} · ${name}: it runs again, then the release.`
+  store.emit(r)
+}
+
+async function endEarly(
+  r: Stage10Memory,
+  run: Releasing,
+  journey: Journey | null,
+  error: unknown,
+): Promise<void> {
+  const { signal } = run
+  if (signal.reason === QUITTING) {
+    // Nobody would do it while the application is closed. Its next start tells the others.
+    if (journey) await putBack(journey)
+    throw error
+  }
+  if (isTakenOver(signal)) {
+    if (!journey || !(await isCanceledOnly(journey))) throw error
+    const canceled = journey
+    return inDrive(null, () => fail(canceled, null))
+  }
+  if (!journey || error instanceof Overtaken) {
+    if (journey && error instanceof Overtaken && error.isReplaced) giveUp(journey, error.message)
+    if (!run.isBorrowed)
+      await close(store, r, run.run, messageOf(error), signal.aborted ? 'canceled' : 'deploy_blocked')
+    throw error
+  }
+  if (signal.aborted) return fail(journey, null)
+  const running = stepsOf(journey).find(({ status }) => status === 'running')
+  await fail(journey, problemOf(error, running?.key ?? null))
+}

@@ -1,0 +1,108 @@
+// How a release ends. What it has changed is kept or put back first, and only then said to be over: whoever finds it cut off in
+// between knows what is left to do.
+
+import { CONFIRM_WORD } from '../../../core/bridge/release'
+import { environmentFact } from '../../../deploy/service'
+import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
+import { approveStage, path } from '../../../session'
+import type { Problem } from '../../common/deploying/journey'
+import { isOvertaken } from '../../common/deploying/ours'
+import { close, finish } from '../../common/runs'
+import { isMendable, reportFailure } from '../../test-deploy'
+import { scheduleStop } from '../afterwards'
+import type { Stage10Memory } from '../memory'
+import { putDeployment } from '../record/deployments'
+import { remember } from '../record/index-file'
+import { store } from '../store'
+import { type Journey, noteUnfinished } from './context'
+import { placeOf } from './place'
+import { cancelSteps, failSteps } from './steps'
+
+const TOLD_MS = 5000
+
+function say({ r }: Journey, activity: string): void {
+  if (r.working) r.working = { ...r.working, activity, step: null }
+  store.emit(r)
+}
+
+export function finishDeployment(r: Stage10Memory, id: string, result: 'succeeded' | 'failed'): void {
+  const finishedAt = new Date().toISOString()
+  const deployment = r.deployments.find(each => each.id === id)
+  if (deployment) putDeployment(r, { ...deployment, result, finishedAt })
+  store.post(r, { method: 'PATCH', path: path`/deployments/${id}`, body: { result, finishedAt } })
+}
+
+// ── It has passed ────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** `confirmed`: how its user has said so, "by typing DEPLOY". */
+export async function succeed(journey: Journey, confirmed: string | null): Promise<void> {
+  const { r, run, context } = journey
+  const { plan } = context
+  say(journey, 'Telling the pipeline service…')
+  const known = r.deployments.find(({ id }) => id === context.deployment.id)
+  if (known?.result !== 'succeeded') finishDeployment(r, context.deployment.id, 'succeeded')
+  store.post(r, environmentFact(r.project.id, 'production', { ...placeOf(context.entry), health: 'healthy' }))
+  await keepChanges(context)
+  if (plan.previous && plan.previous.container !== plan.container)
+    scheduleStop(r, plan.previous.container, known?.options?.keepOldContainer24h === true)
+  if (!run.isBorrowed) await approve(journey, confirmed)
+  await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+  noteUnfinished(r, false)
+}
+
+async function approve({ r, run, context }: Journey, confirmed: string | null): Promise<void> {
+  const { project, stage } = r
+  const { plan, mode } = context
+  await finish(store, r, run.run, { costUsd: 0, outputs: [] })
+  const what =
+    mode === 'redeploy'
+      ? `Redeployed ${plan.version} to production with the current setup`
+      : `Deployed ${plan.version} to production`
+  const comment = confirmed ? `${what} (confirmed ${confirmed}).` : `${what}.`
+  const approved = await approveStage(project.id, stage.number, { comment })
+  if (approved.ok) r.stage = approved.data
+  else r.error = `${plan.version} is live, but the stage couldn’t be approved: ${approved.error.message}`
+}
+
+export const BY_TYPING = `by typing ${CONFIRM_WORD}`
+
+// ── It has failed ────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Null: it was canceled. */
+export async function fail(journey: Journey, problem: Problem | null): Promise<void> {
+  const { r, run, mask } = journey
+  say(journey, 'Putting production back…')
+  // Visitors come first: the record of it can wait.
+  await putBack(journey)
+  if (problem) failSteps(journey, problem)
+  else cancelSteps(journey)
+  finishDeployment(r, journey.context.deployment.id, 'failed')
+  noteUnfinished(r, journey.context.plan.changes.length > 0)
+  if (run.isBorrowed) {
+    await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+    return
+  }
+  if (!problem) return close(store, r, run.run, 'Canceled by the user.', 'canceled')
+  const code = isMendable(journey, problem) ? 'deploy_failed' : 'deploy_blocked'
+  if (code === 'deploy_failed') await reportFailure(journey, problem)
+  await close(store, r, run.run, mask(problem.message), code)
+}
+
+/** For one that was cut off, and that nobody goes on with. */
+export function giveUp(journey: Journey, message: string): void {
+  failSteps(journey, { message, causes: [], toolId: null, unreachable: false })
+  const { r, context } = journey
+  finishDeployment(r, context.deployment.id, 'failed')
+  noteUnfinished(r, context.plan.changes.length > 0)
+}
+
+/** What visitors saw before, they see again; what can't be put back now is tried again. Never throws. */
+export async function putBack(journey: Journey): Promise<void> {
+  const { r, run, context } = journey
+  const { plan, deployment, entry } = context
+  if (plan.changes.length && !(await isOvertaken(journey))) {
+    const undone = await undoChanges(context)
+    if (undone.length) run.tell({ type: 'undone', deploymentId: deployment.id, undone })
+    await remember(r, deployment.id, entry).catch(() => {})
+  }
+}

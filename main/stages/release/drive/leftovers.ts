@@ -1,0 +1,122 @@
+// What a release has left half-way: by its failure, or because the application or the computer has ended in the middle of it. It is
+// put back, or told to have passed where only the last words were missing. Until that has worked, it is tried again.
+
+import type { Result } from '../../../core/result'
+import type { Deployment } from '../../../deploy/records'
+import type { Change } from '../../../deploy/way-back/records'
+import { isStageDone } from '../../../pipeline'
+import { workNow } from '../../common/record'
+import { refusedNow, start } from '../../common/work'
+import type { Stage10Memory } from '../memory'
+import { remember } from '../record/index-file'
+import { versionOf } from '../record/versions'
+import type { Stage10View } from '../records'
+import { store } from '../store'
+import { type Journey, journeyOf, lookAtUnfinished, noteUnfinished } from './context'
+import { finishDeployment, giveUp, putBack, succeed } from './ends'
+import { isThrough } from './steps'
+import { type Releasing, takeRun } from './take-run'
+
+const CUT_OFF = 'Interrupted: it was cut off before its end.'
+const TOLD_MS = 5000
+const AGAIN_MS = 60_000
+
+/** Null: it was cut off before anything was written down for it, and so before anything was changed. */
+function goneOnWith(r: Stage10Memory, run: Releasing, deployment: Deployment): Journey | null {
+  const known = r.entries[deployment.id]
+  if (!known) return null
+  const isBack = deployment.rollbackTargetDeploymentId !== null
+  const mode = isBack ? 'rollback' : known.redeploy ? 'redeploy' : 'deploy'
+  return journeyOf(r, run, { deployment, entry: structuredClone(known), mode })
+}
+
+const hasLeft = (r: Stage10Memory, { id }: Deployment): boolean => Boolean(r.entries[id]?.plan.changes.length)
+
+/** Begins the next release from order. Gives what couldn't be put back: that is the next one's to do then. */
+export async function takeLeftovers(r: Stage10Memory, run: Releasing): Promise<Change[]> {
+  const [newest] = r.deployments
+  if (!newest || newest.result === 'succeeded') return []
+  const journey = goneOnWith(r, run, newest)
+  let left: Change[] = []
+  if (journey) {
+    const { entry, plan } = journey.context
+    if (plan.changes.length) run.say('Putting back what was changed…')
+    await putBack(journey)
+    left = plan.changes
+    plan.changes = []
+    if (hasLeft(r, newest)) await remember(r, newest.id, entry)
+  }
+  if (newest.result !== 'in_progress') return left
+  if (journey) giveUp(journey, CUT_OFF)
+  else finishDeployment(r, newest.id, 'failed')
+  // Only a release that has failed can be tried again.
+  await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+  return left
+}
+
+/** It is live, and the end of the application came before its approval. Not one of an earlier iteration. */
+const isUnsaid = (
+  { runs, stage }: Stage10Memory,
+  { result, runIds, rollbackTargetDeploymentId }: Deployment,
+) =>
+  result === 'succeeded' &&
+  !rollbackTargetDeploymentId &&
+  !isStageDone(stage) &&
+  runs.some(({ id }) => runIds.includes(id))
+
+/** Null: nothing was left half-way. */
+export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
+  const [newest] = r.deployments
+  if (!newest) return null
+  const isOpen = newest.result === 'in_progress'
+  if (!isOpen && !isUnsaid(r, newest) && !(newest.result === 'failed' && hasLeft(r, newest))) return null
+  const isBack = newest.rollbackTargetDeploymentId !== null
+  const steps = newest.steps.every(({ status }) => status === 'succeeded' || status === 'skipped')
+  const isLive = steps && newest.result !== 'failed' && r.entries[newest.id] !== undefined
+  const activity = isLive ? `Completing the release of ${versionOf(r, newest)}…` : 'Putting production back…'
+  return start(
+    store,
+    r,
+    { ...workNow(activity), step: null, kind: isBack ? 'rollback' : 'deploy' },
+    {
+      async run(job) {
+        const run = await takeRun(r, job, isLive && !isBack ? 'deploy' : 'rollback')
+        const journey = goneOnWith(r, run, newest)
+        if (!journey) {
+          finishDeployment(r, newest.id, 'failed')
+          noteUnfinished(r, false)
+        } else if (isLive && isThrough(journey)) await succeed(journey, null)
+        else {
+          await putBack(journey)
+          if (isOpen) giveUp(journey, CUT_OFF)
+          noteUnfinished(r, journey.context.plan.changes.length > 0)
+        }
+      },
+      async failed({ message, stopped }) {
+        if (!stopped) r.error = message
+      },
+      ended: () => tryAgain(r),
+    },
+  )
+}
+
+/** For what couldn't be put back: as long as the application runs, and then its next start goes on with it. */
+export function tryAgain(r: Stage10Memory): void {
+  const [newest] = r.deployments
+  if (newest?.result === 'failed' && hasLeft(r, newest))
+    setTimeout(() => void lookAt(r.project.id), AGAIN_MS).unref()
+}
+
+const lookAt = (projectId: string): Promise<Result<Stage10View>> =>
+  store.use(
+    projectId,
+    r => {
+      // Whoever is at it, here or elsewhere, puts it in order.
+      if (!refusedNow(r, '')) tidyUp(r)
+      return store.reply(r)
+    },
+    true,
+  )
+
+/** Once, at start-up: production doesn't wait until somebody opens the project. */
+export const lookAtCutOff = (): void => lookAtUnfinished(lookAt)

@@ -1,0 +1,81 @@
+// What a release is going to do, before its first step.
+
+import { hostLabel } from '../../../connectors'
+import type { Deployment } from '../../../deploy/records'
+import type { DeploySetup } from '../../../deploy/setup'
+import { containerName, slugOf } from '../../../deploy/steps/names'
+import type { DeployPlan } from '../../../deploy/steps/records'
+import type { Stage10Memory } from '../memory'
+import type { ReleaseEntry } from '../records'
+
+/** A version, as the test environment has shown it or as production has it. */
+interface Version {
+  version: string
+  image: string
+  sha: string | null
+}
+
+const NOTHING_DONE = {
+  ...{ previous: null, proxyId: null, hostPort: null, changes: [], compose: null, dockerfile: '' },
+} satisfies Partial<DeployPlan>
+
+/** Of a new release of that version with the setup of today. */
+export function newEntry(
+  r: Stage10Memory,
+  { id: deploymentId, route }: Pick<Deployment, 'id' | 'route'>,
+  { version, image, sha }: Version,
+  redeploy = false,
+): ReleaseEntry {
+  const { project, config, testSetup, host } = r
+  if (!config) throw new Error('Set up the production address first.')
+  const common = { ...NOTHING_DONE, deploymentId, route, sha, version, image, hostname: config.hostname }
+  const nowhere = { container: '', containerPort: 0, forwardHost: '', https: true }
+  const plans: Record<typeof route, () => DeployPlan> = {
+    docker: () => ({
+      ...common,
+      ...{ platform: '', container: containerName(project, 'production', version) },
+      ...{ containerPort: config.containerPort, https: config.proxied },
+      forwardHost: testSetup?.forwardHost || host?.host || '',
+      host: host ? hostLabel(host) : '',
+    }),
+    vercel: () => {
+      const name = testSetup?.vercel?.project ?? slugOf(project)
+      return { ...common, ...nowhere, image: `vercel:${name}`, platform: 'vercel', host: 'Vercel' }
+    },
+    github_actions: () => {
+      const workflow = testSetup?.githubActions?.workflow ?? 'workflow'
+      const githubActions = { workflow, workflowId: null, runId: null, runUrl: null, url: null }
+      return {
+        ...{ ...common, ...nowhere, image: `github-actions:${workflow}`, platform: 'github-actions' },
+        ...{ host: 'GitHub Actions', githubActions },
+      }
+    },
+  }
+  return { plan: plans[route](), config, applied: null, redeploy }
+}
+
+/** Goes on with what was begun, where and how the setup says now. */
+export function entryAgain(r: Stage10Memory, { plan, applied, redeploy }: ReleaseEntry): ReleaseEntry {
+  const { config, testSetup, host } = r
+  if (!config) throw new Error('Set up the production address first.')
+  const isDocker = plan.route === 'docker'
+  const place = isDocker && {
+    containerPort: config.containerPort,
+    forwardHost: testSetup?.forwardHost || host?.host || '',
+    host: host ? hostLabel(host) : '',
+  }
+  return { plan: { ...plan, ...place, hostname: config.hostname }, config, applied, redeploy }
+}
+
+/** The version of an earlier release, just as it was. */
+export const entryBack = ({ plan, config, applied }: ReleaseEntry, deploymentId: string): ReleaseEntry => ({
+  plan: { ...structuredClone(plan), deploymentId, previous: null, changes: [] },
+  ...{ config, applied, redeploy: false },
+})
+
+/** For the steps of a way back. The variables that it was started with are on its host. */
+export const setupOf = ({ plan, config }: ReleaseEntry): DeploySetup => ({
+  ...{ hostname: config.hostname, containerPort: config.containerPort, forwardHost: plan.forwardHost },
+  ...{ dnsTarget: config.dnsTarget, proxied: config.proxied, smokePaths: config.smokePaths },
+  ...{ dockerfile: null, compose: null, env: {}, ports: config.ports, extraHosts: config.extraHosts },
+})

@@ -1,0 +1,188 @@
+// What the user does with production: release a version, release it anew, go on after a failure, go back, stop.
+
+import { CONFIRM_WORD, ROLLBACK_DAYS } from '../../../core/bridge/release'
+import { fail, ok, type Result } from '../../../core/result'
+import type { Deployment, ReleaseOptions } from '../../../deploy/records'
+import { mustBeShown } from '../../common/approval'
+import { refusedElsewhere, refusedNow } from '../../common/work'
+import { ROUTE_WORDS } from '../drive/choose'
+import { drive } from '../drive/drive'
+import { BY_TYPING } from '../drive/ends'
+import { tidyUp } from '../drive/leftovers'
+import type { Stage10Memory } from '../memory'
+import { readPreflight } from '../preflight/read'
+import { stageRoute } from '../record/deployments'
+import { readLive } from '../record/live'
+import { blockers, driverElsewhere, phaseOf } from '../record/standing'
+import { liveRelease, rollbackTarget } from '../record/versions'
+import type { Stage10View } from '../records'
+import { store } from '../store'
+
+export type Answer = Promise<Result<Stage10View>>
+
+const no = (message: string) => fail('invalid_state', message)
+
+/** Exactly the word: nobody releases by mistake. */
+export const confirmed = (given: unknown): Result<null> =>
+  given === CONFIRM_WORD
+    ? ok(null)
+    : fail('validation_failed', `Type ${CONFIRM_WORD} to confirm a production release.`)
+
+export const optionsOf = (r: Stage10Memory, given: ReleaseOptions | null | undefined): ReleaseOptions => ({
+  postReleaseNotes: given?.postReleaseNotes === true && r.channel !== null,
+  runFullValidation: given?.runFullValidation !== false,
+  keepOldContainer24h: given?.keepOldContainer24h === true,
+})
+
+export function refuse(r: Stage10Memory, words = 'A deployment is already running.'): Result<never> | null {
+  const refused = refusedNow(r, words)
+  if (refused) return refused
+  return (
+    driverElsewhere(r) && fail('driven_elsewhere', 'Another computer is rolling production back right now.')
+  )
+}
+
+/** With what can be told now: the last look may have been hours ago. */
+export async function blocked(r: Stage10Memory): Promise<Result<never> | null> {
+  await readPreflight(r)
+  const reasons = blockers(r)
+  if (!reasons.length) return null
+  store.emit(r)
+  return fail('gate_not_satisfied', reasons.join(' '))
+}
+
+const changedSince = (r: Stage10Memory, message: string): Result<never> => {
+  store.emit(r)
+  return fail('conflict', message)
+}
+
+// ── Releasing ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** `mark` stands for the version that was shown when the word was typed. */
+const release = (
+  projectId: string,
+  options: ReleaseOptions | null | undefined,
+  mark: unknown,
+  how: string,
+): Answer =>
+  store.use(
+    projectId,
+    async r => {
+      const refused = refuse(r) ?? (await blocked(r)) ?? refuse(r)
+      if (refused) return refused
+      const shown = mustBeShown(store, r, mark)
+      return shown.ok ? drive(r, 'deploy', { options: optionsOf(r, options), confirmed: how }) : shown
+    },
+    true,
+  )
+
+export async function deploy(
+  projectId: string,
+  confirmation: unknown,
+  options: ReleaseOptions | null | undefined,
+  mark: unknown,
+): Answer {
+  const word = confirmed(confirmation)
+  return word.ok ? release(projectId, options, mark, BY_TYPING) : word
+}
+
+/** For somebody who has answered the application's own question instead. */
+export const releaseShown = (projectId: string, mark: string): Answer =>
+  release(projectId, null, mark, 'in Plovin’s question')
+
+/** `shown` is the deployment that was live. */
+export async function redeploy(
+  projectId: string,
+  confirmation: unknown,
+  options: ReleaseOptions | null | undefined,
+  shown: unknown,
+): Answer {
+  const word = confirmed(confirmation)
+  if (!word.ok) return word
+  return store.use(
+    projectId,
+    async r => {
+      const refused = refuse(r)
+      if (refused) return refused
+      r.live = (await readLive(r)) ?? r.live
+      if (phaseOf(r) !== 'live') return no('Nothing is in production to redeploy: deploy it first.')
+      const route = stageRoute(r)
+      if (route === 'github_actions')
+        return no(
+          'GitHub Actions runs the production workflow with the repository’s own variables: run it again there.',
+        )
+      const live = liveRelease(r)
+      if (!live?.entry) return no('Plovin has no record of the live release: deploy it again instead.')
+      const { deployment, entry } = live
+      if (deployment.route !== route) {
+        return no(
+          `${entry.plan.version} went out ${ROUTE_WORDS[deployment.route]}, and the stage deploys ${ROUTE_WORDS[route]} now: deploy instead of redeploying.`,
+        )
+      }
+      if (deployment.id !== shown)
+        return changedSince(r, 'Another version is live by now. Look at it, then redeploy.')
+      const given = { ...optionsOf(r, options), postReleaseNotes: false }
+      return (await blocked(r)) ?? refuse(r) ?? drive(r, 'redeploy', { options: given, confirmed: BY_TYPING })
+    },
+    true,
+  )
+}
+
+/** The release that this computer has shown, and no later one of somebody else. */
+export const retry = (projectId: string): Answer => {
+  const shown = store.driver.peek(projectId)?.deployment?.deploymentId
+  return store.use(
+    projectId,
+    async r => {
+      const refused = refuse(r)
+      if (refused) return refused
+      const [newest] = r.deployments
+      const phase = phaseOf(r)
+      if (!newest || (phase !== 'failed' && phase !== 'interrupted'))
+        return no('The latest deployment didn’t fail: there’s nothing to retry.')
+      if (shown && shown !== newest.id)
+        return changedSince(r, 'Somebody else has deployed since. Look at it, then go on.')
+      if (isThrough(newest)) return tidyUp(r) ?? store.reply(r)
+      const route = stageRoute(r)
+      const isBack = newest.rollbackTargetDeploymentId !== null
+      if (!isBack && newest.route !== route) {
+        return no(
+          `The stage deploys ${ROUTE_WORDS[route]} now (its tools changed): deploy again instead of retrying the earlier release.`,
+        )
+      }
+      // A way back has no checklist: it leads to a version that was live.
+      return (isBack ? null : await blocked(r)) ?? refuse(r) ?? drive(r, 'retry', { options: newest.options })
+    },
+    true,
+  )
+}
+
+/** Cut off behind its last step: it is live, and nothing has to be done again. */
+const isThrough = ({ result, steps }: Deployment): boolean =>
+  result === 'in_progress' && steps.every(({ status }) => status === 'succeeded' || status === 'skipped')
+
+// ── Going back ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** `shown` is the deployment whose version the user was offered. It asks for no word and no checklist: it is for emergencies. */
+export const rollback = (projectId: string, shown: unknown): Answer =>
+  store.use(projectId, async r => {
+    const refused = refuse(r, 'A deployment is running.')
+    if (refused) return refused
+    const target = rollbackTarget(r)
+    if (!target) return no(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
+    if (target.id !== shown)
+      return changedSince(r, 'The version to roll back to changed. Look at it, then roll back.')
+    return drive(r, 'rollback')
+  })
+
+/** Stops a release, and puts back what it has changed; also for one that was cut off. */
+export const cancel = (projectId: string): Answer =>
+  store.use(projectId, r => {
+    const refused = refusedElsewhere(r)
+    if (refused) return refused
+    if (!r.working || !r.controller) return tidyUp(r) ?? no('Nothing is running.')
+    store.cancel(projectId)
+    r.working = { ...r.working, activity: 'Canceling…' }
+    store.emit(r)
+    return store.reply(r)
+  })
