@@ -12,6 +12,7 @@ import { Stage02Screen } from './features/stage02-screen'
 import { Stage06Screen } from './implementation/stage06-screen'
 import { deployStageAfter, nextStage, scopeOf, upstreamOf } from './neighbours'
 import { Stage01Screen } from './premise/stage01-screen'
+import { Stage10Screen } from './release/stage10-screen'
 import { Stage08Screen } from './test-deploy/stage08-screen'
 
 interface Place {
@@ -52,6 +53,7 @@ const SCREENS: Partial<Record<StageKind, (place: Place) => ReactNode>> = {
   deploy_test: ({ project, title, next, stage, stages }) => (
     <Stage08Screen project={project} title={title} next={next} upstream={upstreamOf(stages, stage)} />
   ),
+  deploy_production: ({ project, title }) => <Stage10Screen project={project} title={title} />,
 }
 
 export function StageScreen() {

@@ -17,7 +17,7 @@ export interface PlannedWorkProps {
   rowsLabel: string
   rows: readonly (Pick<ListRowProps, 'number' | 'detail' | 'tool' | 'state'> & { name: string })[]
   /** The stage waits for this one, and leads there; null when nobody knows which it is. */
-  waitsFor?: Stage | null
+  waitsFor?: Pick<Stage, 'number'> | null
   /** What starts the work. */
   children: ReactNode
 }

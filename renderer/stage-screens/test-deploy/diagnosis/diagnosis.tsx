@@ -32,31 +32,6 @@ export function Diagnosis({ s, step }: DiagnosisProps) {
   return found ? <Investigation s={s} found={found} /> : <Offer s={s} />
 }
 
-/** Some causes lead to where the reason stands. */
-const ADDRESS = /(https:\/\/\S*[\w/])/
-
-export const LikelyCauses = ({ causes }: { causes: readonly string[] }) =>
-  causes.length > 0 && (
-    <section aria-label="Likely causes">
-      <h4 className={styles.label}>Likely causes</h4>
-      <ul className={styles.causes}>
-        {causes.map(cause => (
-          <li key={cause}>
-            {cause.split(ADDRESS).map((part, index) =>
-              index % 2 ? (
-                <a key={part} href={part} target="_blank" rel="noreferrer" className={styles.link}>
-                  {part}
-                </a>
-              ) : (
-                part
-              ),
-            )}
-          </li>
-        ))}
-      </ul>
-    </section>
-  )
-
 /** Nothing is asked of an agent while another one, or a deployment, is at work. */
 const isBusy = (s: LoadedStage08) => isHeld(s) || s.state.working !== null
 

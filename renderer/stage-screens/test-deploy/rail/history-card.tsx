@@ -1,32 +1,25 @@
 /** The newest test deployments, and which of them answers now. */
 import type { Stage08View } from '../../../../main/stages/test-deploy/records'
-import { formatDateTime } from '../../../ui/format'
-import { PaneSection } from '../../../ui/kit'
-import styles from './rail.module.css'
-import { hhmm, isToday } from './times'
+import { History, type PastDeployment } from '../../common/deploy/environment'
+import { dayOrTime } from '../../common/deploy/times'
 
 type Entry = Stage08View['recent'][number]
+type State = Pick<PastDeployment, 'state' | 'tone'>
 
-const STATE: Record<Entry['state'], { label: string; tone?: string }> = {
-  live: { label: 'Live', tone: 'success' },
-  failed: { label: 'Failed', tone: 'danger' },
-  replaced: { label: 'Replaced' },
-  rolled_back: { label: 'Rolled back', tone: 'warning' },
-  running: { label: 'Deploying', tone: 'accent' },
-  waiting: { label: 'Waiting' },
+const STATE: Record<Entry['state'], State> = {
+  live: { state: 'Live', tone: 'success' },
+  failed: { state: 'Failed', tone: 'danger' },
+  replaced: { state: 'Replaced' },
+  rolled_back: { state: 'Rolled back', tone: 'warning' },
+  running: { state: 'Deploying', tone: 'accent' },
+  waiting: { state: 'Waiting' },
 }
 
-const INTERRUPTED = { label: 'Interrupted', tone: 'warning' }
+const INTERRUPTED: State = { state: 'Interrupted', tone: 'warning' }
 
 /** “Phase 2 · Rollback · today 14:05” */
 export const entryText = ({ phase, rollbackOf, at }: Entry): string =>
-  [
-    phase && `Phase ${phase.number}`,
-    rollbackOf && 'Rollback',
-    isToday(at) ? `today ${hhmm(at)}` : formatDateTime(at, false),
-  ]
-    .filter(Boolean)
-    .join(' · ')
+  [phase && `Phase ${phase.number}`, rollbackOf && 'Rollback', dayOrTime(at)].filter(Boolean).join(' · ')
 
 export interface HistoryCardProps {
   recent: readonly Entry[]
@@ -35,25 +28,12 @@ export interface HistoryCardProps {
 }
 
 export const HistoryCard = ({ recent, interrupted }: HistoryCardProps) => (
-  <PaneSection title="Recent deployments">
-    {recent.length ? (
-      <ul className={styles.recent}>
-        {recent.map(entry => {
-          const { label, tone } = interrupted && entry.state === 'running' ? INTERRUPTED : STATE[entry.state]
-          const text = entryText(entry)
-          return (
-            <li key={entry.id} title={entry.id}>
-              <code>{entry.version}</code>
-              <span className={styles.when}>{text}</span>
-              <span data-tone={tone} className={styles.state}>
-                {label}
-              </span>
-            </li>
-          )
-        })}
-      </ul>
-    ) : (
-      <p className={styles.none}>No test deployments yet.</p>
-    )}
-  </PaneSection>
+  <History
+    title="Recent deployments"
+    none="No test deployments yet."
+    deployments={recent.map(entry => ({
+      ...{ id: entry.id, version: entry.version, text: entryText(entry) },
+      ...(interrupted && entry.state === 'running' ? INTERRUPTED : STATE[entry.state]),
+    }))}
+  />
 )

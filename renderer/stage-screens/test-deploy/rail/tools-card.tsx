@@ -4,8 +4,8 @@ import type { Stage08View } from '../../../../main/stages/test-deploy/records'
 import { integrationPath } from '../../../integrations/catalog'
 import { formatDate, relativeTime } from '../../../ui/format'
 import { PaneSection, StatusDot } from '../../../ui/kit'
+import { hhmm, isToday } from '../../common/deploy/times'
 import styles from './rail.module.css'
-import { hhmm, isToday } from './times'
 
 type Tool = Stage08View['tools'][number]
 

@@ -2,7 +2,7 @@
 import { useState } from 'react'
 import { OS } from '../../../ui/format'
 import { Field, Select } from '../../../ui/kit'
-import { TextEntry } from './fields'
+import { TextEntry } from '../../common/deploy/text-entry'
 import {
   cloudflareFor,
   HostedFields,

@@ -2,8 +2,8 @@
 import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
 import { Pill, RadioCard } from '../../../ui/kit'
 import { FieldGroup } from '../../common/deploy/field-group'
+import { TextEntry, Warning } from '../../common/deploy/text-entry'
 import { composeFileOf, type DockerForm, pickService, servicesOf } from './docker-form'
-import { TextEntry, Warning } from './fields'
 import styles from './setup.module.css'
 
 export interface ComposeFieldsProps {

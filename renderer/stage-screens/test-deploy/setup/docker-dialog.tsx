@@ -5,6 +5,7 @@ import { RadioCard } from '../../../ui/kit'
 import { ExtraHostsField } from '../../common/deploy/extra-hosts-field'
 import { FieldGroup } from '../../common/deploy/field-group'
 import { PortsField } from '../../common/deploy/ports-field'
+import { SwitchRow, TextEntry, Warning } from '../../common/deploy/text-entry'
 import { VariablesField } from '../../common/deploy/variables-field'
 import { ComposeFields } from './compose-fields'
 import {
@@ -15,10 +16,9 @@ import {
   pickService,
   servicePort,
 } from './docker-form'
-import { EXAMPLE_ADDRESS, SwitchRow, TextEntry, Warning } from './fields'
 import { portsHint } from './ports-hint'
 import styles from './setup.module.css'
-import { type Service, type SetupDialogProps, SetupFrame } from './setup-frame'
+import { EXAMPLE_ADDRESS, type Service, type SetupDialogProps, SetupFrame } from './setup-frame'
 
 export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
   const { config, facts, checkout, stage } = s.state

@@ -8,8 +8,8 @@ import {
   portRows,
   portValues,
 } from '../../common/deploy/rows'
+import { pathsOf } from '../../common/deploy/text-entry'
 import { type VariablesEdit, variablesEdit, variablesInput } from '../../common/deploy/variables'
-import { pathsOf } from './fields'
 
 export interface DockerForm extends VariablesEdit {
   /** Several services run, and one of them is public. */

@@ -9,6 +9,8 @@ import { Ready, ReadyList, type ReadyProps } from '../../common/deploy/ready'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './setup.module.css'
 
+export const EXAMPLE_ADDRESS = 'shop-test.example.com'
+
 export interface SetupDialogProps {
   s: LoadedStage08
   onClose: () => void

@@ -4,7 +4,7 @@ import { AutoFixBar } from '../../common'
 import { countLine } from '../standing'
 import type { LoadedStage08 } from '../use-stage08'
 import { PreflightRow } from './preflight-row'
-import { StepRow } from './step-row'
+import { TestStep } from './step-row'
 import styles from './steps.module.css'
 
 export function StepsPanel({ s }: { s: LoadedStage08 }) {
@@ -20,7 +20,7 @@ export function StepsPanel({ s }: { s: LoadedStage08 }) {
           <PreflightRow s={s} />
           {steps.map((step, index) => (
             // Another deployment begins with nothing opened.
-            <StepRow key={`${deployment?.id}:${step.key}`} s={s} step={step} number={index + 1} />
+            <TestStep key={`${deployment?.id}:${step.key}`} s={s} step={step} number={index + 1} />
           ))}
         </List>
       </PaneBody>

@@ -1,9 +1,8 @@
 /** What a step has printed: its end, which comes with the stage’s view, or all of it once somebody asks. */
 import { memo, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { DeployStepView, StepLine } from '../../../../main/stages/test-deploy/records'
+import type { StepLine } from '../../../../main/stages/test-deploy/records'
 import { usePolling } from '../../../ui/data'
 import { Button, Loading, Terminal, TerminalLine, type TermTone, useStickToEnd } from '../../../ui/kit'
-import type { LoadedStage08 } from '../use-stage08'
 import styles from './steps.module.css'
 
 const TONE: Record<StepLine['level'], TermTone> = {
@@ -19,8 +18,14 @@ const TONE: Record<StepLine['level'], TermTone> = {
 const AGAIN_MS = 3000
 
 export interface StepLogProps {
-  s: LoadedStage08
-  step: DeployStepView
+  /** Of the step. */
+  label: string
+  /** Its end, as far as the view brings it. */
+  lines?: readonly StepLine[]
+  /** All of it; null when it can’t be had. */
+  load: () => Promise<readonly StepLine[] | null>
+  /** Another one means that there is more to read. */
+  stamp: string
   /** All of it from the start: the view brings no lines of this step. */
   whole: boolean
   /** More is to come. */
@@ -29,13 +34,13 @@ export interface StepLogProps {
   children?: ReactNode
 }
 
-export function StepLog({ s, step, whole, live, children }: StepLogProps) {
-  const { lines, state, read } = useWholeLog(s, step, whole, live)
-  const shown = lines ?? step.lines
+export function StepLog({ label, lines: end = [], whole, live, children, ...log }: StepLogProps) {
+  const { lines, state, read } = useWholeLog({ ...log, whole, live })
+  const shown = lines ?? end
   return (
     <>
       {shown.length > 0 ? (
-        <LogBox lines={shown} label={`${step.label} log`} scrolls={lines !== null} />
+        <LogBox lines={shown} label={`${label} log`} scrolls={lines !== null} />
       ) : (
         <div className={styles.empty}>
           {state === 'loading' ? <Loading>Loading the log…</Loading> : emptyText(state, live)}
@@ -65,19 +70,19 @@ interface WholeLog {
   read: () => void
 }
 
-function useWholeLog(
-  s: LoadedStage08,
-  { key, status, startedAt }: DeployStepView,
-  whole: boolean,
-  live: boolean,
-): WholeLog {
+function useWholeLog({
+  load,
+  stamp,
+  whole,
+  live,
+}: Pick<StepLogProps, 'load' | 'stamp' | 'whole' | 'live'>): WholeLog {
   const [lines, setLines] = useState<readonly StepLine[] | null>(null)
   const [state, setState] = useState<WholeLog['state']>(whole ? 'loading' : 'idle')
   const current = useRef(0)
   const read = async () => {
     const own = ++current.current
     setState('loading')
-    const loaded = await s.stepLog(key)
+    const loaded = await load()
     if (own !== current.current) return
     setState(loaded ? 'idle' : 'failed')
     if (loaded) setLines(loaded)
@@ -86,7 +91,7 @@ function useWholeLog(
     if (whole || lines) void read()
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt, or its end, has printed more
-  useEffect(() => readAnew(), [status, startedAt])
+  useEffect(() => readAnew(), [stamp])
   usePolling(read, live && lines !== null, AGAIN_MS)
   return { lines, state, read }
 }

@@ -1,9 +1,7 @@
-/** Fields that more than one way of deploying asks for. */
+/** Fields that the setup of more than one environment has. */
 import { type ReactNode, useId } from 'react'
 import { Field, Input, type InputProps, Switch } from '../../../ui/kit'
-import styles from './setup.module.css'
-
-export const EXAMPLE_ADDRESS = 'shop-test.example.com'
+import styles from './fields.module.css'
 
 export interface TextEntryProps extends Pick<InputProps, 'placeholder' | 'autoFocus'> {
   label: string
@@ -37,8 +35,8 @@ export function SwitchRow({ label, note, checked, onChange }: SwitchRowProps) {
   return (
     <div className={styles.switch}>
       <div>
-        <span className={styles.name}>{label}</span>
-        <p id={id} className={styles.hint}>
+        <span className={styles.switchName}>{label}</span>
+        <p id={id} className={styles.note}>
           {note}
         </p>
       </div>

@@ -1,4 +1,4 @@
-/** Times as the rail shows them: of today without the day. */
+/** Times as a narrow list shows them: of today without the day. */
 import { formatDateTime } from '../../../ui/format'
 
 /** 09:05 */
@@ -6,3 +6,6 @@ export const hhmm = (at: string) => formatDateTime(at, false).split(' ').at(-1)!
 
 export const isToday = (at: string, now = Date.now()) =>
   new Date(at).toDateString() === new Date(now).toDateString()
+
+/** “today 14:05”, “Mar 2 11:15” */
+export const dayOrTime = (at: string) => (isToday(at) ? `today ${hhmm(at)}` : formatDateTime(at, false))

@@ -1,0 +1,88 @@
+/** An environment at a glance: its address, the version that answers there and the one on its way, and those before. */
+import { ExternalLink, Globe } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Icon, PaneSection } from '../../../ui/kit'
+import styles from './environment.module.css'
+
+interface Version {
+  text: string | null
+  /** What it is. */
+  label: string
+  tone?: 'accent' | 'warning' | 'danger'
+  /** Without a version. */
+  none: string
+}
+
+export interface EnvironmentProps {
+  label: string
+  /** Null: nothing answers there. */
+  url: string | null
+  /** Without an address, what is missing. */
+  address: string
+  versions: readonly [now: Version, next: Version]
+  /** What else there is to know. */
+  children: ReactNode
+}
+
+export const Environment = ({ label, url, address, versions, children }: EnvironmentProps) => (
+  <section aria-label={label} className={styles.environment}>
+    <p className={styles.address}>
+      <Icon icon={Globe} size={13} />
+      {url ? (
+        <a href={url} target="_blank" rel="noreferrer" title={`Open ${url}`}>
+          <code>{address}</code>
+          <Icon icon={ExternalLink} size={12} />
+        </a>
+      ) : (
+        <code>{address}</code>
+      )}
+    </p>
+    <dl className={styles.versions}>
+      {versions.map(({ text, label: what, tone, none }) => (
+        <div key={what}>
+          <dt title={what}>{what}</dt>
+          <dd title={text ?? undefined} data-tone={tone} data-none={text === null || undefined}>
+            {text ?? none}
+          </dd>
+        </div>
+      ))}
+    </dl>
+    {children}
+  </section>
+)
+
+export interface PastDeployment {
+  id: string
+  version: string
+  /** When, and what for. */
+  text: string
+  state: string
+  tone?: 'accent' | 'success' | 'warning' | 'danger'
+}
+
+export interface HistoryProps {
+  title: string
+  /** Newest first. */
+  deployments: readonly PastDeployment[]
+  none: string
+}
+
+export const History = ({ title, deployments, none }: HistoryProps) => (
+  <PaneSection title={title}>
+    {deployments.length ? (
+      <ul className={styles.recent}>
+        {deployments.map(({ id, version, text, state, tone }) => (
+          <li key={id} title={id}>
+            <code>{version}</code>
+            <span className={styles.when}>{text}</span>
+            <span data-tone={tone} className={styles.state}>
+              {state}
+            </span>
+          </li>
+        ))}
+      </ul>
+    ) : (
+      <p className={styles.none}>{none}</p>
+    )}
+  </PaneSection>
+)

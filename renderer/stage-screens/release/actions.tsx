@@ -1,0 +1,174 @@
+/** What can be done with stage 10 as a whole, in the top bar. */
+import {
+  CalendarClock,
+  ExternalLink,
+  RefreshCw,
+  Rocket,
+  RotateCcw,
+  Settings,
+  Square,
+  Undo2,
+} from 'lucide-react'
+import { Button } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { hasNewer, versionBefore } from './standing'
+import type { LoadedStage10 } from './use-stage10'
+
+export type Dialog10 = 'confirm' | 'schedule' | 'rollback' | 'redeploy' | 'setup' | 'notes'
+
+export interface Actions10Props {
+  s: LoadedStage10
+  onDialog: (dialog: Dialog10) => void
+}
+
+export function Actions10({ s, onDialog }: Actions10Props) {
+  const { phase, testUrl, production, elsewhere } = s.state
+  const isLocked = phase === 'locked'
+  return (
+    <>
+      {!isLocked && (
+        <Button variant="ghost" icon={ExternalLink} disabled={!testUrl} onClick={s.openTest}>
+          Open test environment
+        </Button>
+      )}
+      {production.live && production.url && (
+        <Button variant="ghost" icon={ExternalLink} title={production.url} onClick={s.openProduction}>
+          Open production
+        </Button>
+      )}
+      {/* The notice of the other computer has the way on. */}
+      {!elsewhere && (!isLocked || production.previous) && (
+        <StageActionsGuard allow="canDeploy" badge>
+          <Control s={s} onDialog={onDialog} />
+        </StageActionsGuard>
+      )}
+    </>
+  )
+}
+
+function Control({ s, onDialog }: Actions10Props) {
+  const { phase, working, production, configProblem } = s.state
+  // Whoever finds the live version bad must not have to bring the stage in order first.
+  const rollBack = production.previous && (
+    <Button
+      variant={phase === 'live' || phase === 'locked' ? 'secondary' : 'ghost'}
+      icon={Undo2}
+      title={`Back to ${production.previous.version}`}
+      disabled={s.held}
+      onClick={() => onDialog('rollback')}
+    >
+      Roll back
+    </Button>
+  )
+  switch (phase) {
+    case 'locked':
+      return rollBack
+    case 'running':
+      return (
+        <Button
+          variant="danger"
+          icon={Square}
+          disabled={s.held || working?.activity === 'Canceling…'}
+          onClick={s.cancel}
+        >
+          Cancel
+        </Button>
+      )
+    case 'setup':
+      return (
+        <>
+          {rollBack}
+          <Button
+            variant="primary"
+            icon={Settings}
+            disabled={s.held || configProblem !== null}
+            onClick={() => onDialog('setup')}
+          >
+            Set up production
+          </Button>
+        </>
+      )
+    case 'interrupted': {
+      const before = versionBefore(s.state)
+      return (
+        <>
+          {production.previous?.version !== before && rollBack}
+          <Button icon={RotateCcw} disabled={s.held} onClick={s.retry}>
+            Retry
+          </Button>
+          <Button
+            variant="primary"
+            icon={Undo2}
+            title="Undoes what the release had changed when it was cut off"
+            disabled={s.held}
+            onClick={s.cancel}
+          >
+            {before ? `Put ${before} back` : 'Undo the release'}
+          </Button>
+        </>
+      )
+    }
+    default:
+      return (
+        <>
+          {rollBack}
+          <Releases s={s} onDialog={onDialog} />
+        </>
+      )
+  }
+}
+
+/** A new version goes out, or the live one once more. */
+function Releases({ s, onDialog }: Actions10Props) {
+  const { phase, blockers, redeploy, schedule, image, deployment } = s.state
+  const isHeld = s.held || blockers.length > 0
+  const reasons = blockers.join('\n') || undefined
+  const failed = phase === 'failed'
+  const isSame = failed && image?.version === deployment?.version
+  return (
+    <>
+      {redeploy && (
+        <Button
+          icon={RefreshCw}
+          title={reasons ?? `Deploy ${redeploy.version} again with the current setup`}
+          disabled={isHeld}
+          onClick={() => onDialog('redeploy')}
+        >
+          Redeploy
+        </Button>
+      )}
+      {(phase !== 'live' || hasNewer(s.state)) && (
+        <>
+          <Button
+            variant={failed || phase === 'live' ? 'ghost' : 'secondary'}
+            icon={CalendarClock}
+            title={schedule ? 'A release is already scheduled.' : reasons}
+            disabled={isHeld || schedule !== null}
+            onClick={() => onDialog('schedule')}
+          >
+            Schedule for later
+          </Button>
+          <Button
+            variant={isSame ? 'secondary' : 'primary'}
+            icon={Rocket}
+            title={reasons}
+            disabled={isHeld}
+            onClick={() => onDialog('confirm')}
+          >
+            Deploy to production
+          </Button>
+        </>
+      )}
+      {failed && (
+        <Button
+          variant={isSame ? 'primary' : 'secondary'}
+          icon={RotateCcw}
+          disabled={s.held}
+          onClick={s.retry}
+        >
+          Retry from failed step
+        </Button>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,41 @@
+/** What a release changes for production besides the code, and the test environment's data that it would work on. */
+import type { Stage10View } from '../../../../main/stages/release/records'
+import { InlineAlert } from '../../../ui/kit'
+import styles from './dialogs.module.css'
+
+export interface ChangesProps {
+  /** Null: nobody can tell. */
+  changed: readonly string[] | null
+  testStores: readonly string[]
+  /** The version that it changes something for. Null: nothing is live. */
+  live: string | null
+}
+
+/** As it stands in the words of a confirmation. */
+export const changesOf = ({ differences, production }: Stage10View): ChangesProps => ({
+  changed: differences?.changed ?? null,
+  testStores: differences?.testStores ?? [],
+  live: production.live?.version ?? null,
+})
+
+export const Changes = ({ changed, testStores, live }: ChangesProps) => (
+  <>
+    {testStores.length > 0 && (
+      <InlineAlert tone="danger" title="Production would use the test environment’s data">
+        <code>{testStores.join(', ')}</code>{' '}
+        {testStores.length === 1 ? 'leads to one of its data stores' : 'lead to its data stores'}. Set
+        production’s own in the production setup.
+      </InlineAlert>
+    )}
+    {live !== null && (
+      <section aria-label="What changes in the setup" className={styles.changes}>
+        <h3>Setup compared with {live}</h3>
+        <p>
+          {changed === null
+            ? `Plovin can’t tell what ${live} was started with.`
+            : changed.join(' · ') || 'Nothing changes.'}
+        </p>
+      </section>
+    )}
+  </>
+)

@@ -1,0 +1,79 @@
+/** Sends the tested version to production, once its user has seen what that changes and typed the word. */
+import { Rocket } from 'lucide-react'
+import { useState } from 'react'
+import { ROLLBACK_DAYS } from '../../../../main/core/bridge/release'
+import type { DeployRoute } from '../../../../main/deploy/records'
+import type { Stage10View } from '../../../../main/stages/release/records'
+import { ActionDialog } from '../../common'
+import type { LoadedStage10 } from '../use-stage10'
+import { Changes, changesOf } from './changes'
+import { ConfirmField, useConfirmation } from './confirmation'
+import styles from './dialogs.module.css'
+import { defaultOptions, Options } from './options'
+
+export interface ReleaseDialogProps {
+  s: LoadedStage10
+  onClose: () => void
+}
+
+const SWITCH: Record<DeployRoute, string> = {
+  docker: 'the new version starts next to the live one',
+  vercel: 'Vercel builds the new version next to the live one, and the name moves once it answers',
+  github_actions:
+    'GitHub Actions runs the production workflow on this commit, and the name points at the URL it published once it answers',
+}
+
+/** All that a word for the tested version is typed for. */
+export const releaseOf = (state: Stage10View) => ({
+  mark: state.approves?.mark ?? '',
+  version: state.image?.version ?? '—',
+  name: state.releaseNotes?.version ?? state.image?.version ?? 'this release',
+  host: state.production.hostname,
+  ...changesOf(state),
+})
+
+export function DeployDialog({ s, onClose }: ReleaseDialogProps) {
+  const { channel, route, summary } = s.state
+  const [options, setOptions] = useState(() => defaultOptions(channel))
+  const { shown, isGiven, give, field } = useConfirmation(releaseOf(s.state))
+  const host = shown.host ?? 'production'
+  return (
+    <ActionDialog
+      title={`Deploy ${shown.name} to production?`}
+      subtitle={
+        shown.live
+          ? `${host} will switch from ${shown.live} to ${shown.version}; the switch is zero-downtime: ${SWITCH[route]}.`
+          : `${host} goes live with ${shown.version}. Nothing is exposed until the smoke test passes.`
+      }
+      width={520}
+      labels={['Deploy to production', 'Starting…']}
+      icon={Rocket}
+      footerNote={`One-click rollback for ${ROLLBACK_DAYS} days.`}
+      held={!isGiven}
+      run={() => give((word, mark) => s.deploy(word, options, mark))}
+      onClose={onClose}
+    >
+      <Summary summary={summary} />
+      <Changes {...shown} />
+      <Options state={s.state} value={options} onChange={setOptions} />
+      <ConfirmField {...field} />
+    </ActionDialog>
+  )
+}
+
+const Summary = ({ summary }: Pick<Stage10View, 'summary'>) => (
+  <fieldset aria-label="Release summary" className={styles.summary}>
+    {(
+      [
+        [summary.features, 'features'],
+        [summary.phases, 'phases'],
+        [summary.migrations, 'migrations'],
+        [summary.scenariosPassed, 'scenarios passed'],
+      ] as const
+    ).map(([count, what]) => (
+      <span key={what}>
+        <strong>{count}</strong> {what}
+      </span>
+    ))}
+  </fieldset>
+)

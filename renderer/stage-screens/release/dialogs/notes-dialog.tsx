@@ -1,0 +1,53 @@
+/** The release notes as the user writes them, or has them drafted once more. */
+import { useState } from 'react'
+import { Button, Field, Input, Textarea } from '../../../ui/kit'
+import { ActionDialog } from '../../common'
+import type { ReleaseDialogProps } from './deploy-dialog'
+
+export function NotesDialog({ s, onClose }: ReleaseDialogProps) {
+  const { releaseNotes, draftingNotes } = s.state
+  const [version, setVersion] = useState(releaseNotes?.version ?? '')
+  const [body, setBody] = useState(releaseNotes?.body ?? '')
+  return (
+    <ActionDialog
+      title="Release notes"
+      subtitle="What the people who use the product can do now, one line per change."
+      width={520}
+      labels={['Save', 'Saving…']}
+      held={!body.trim()}
+      footerNote={
+        <Button
+          variant="ghost"
+          disabled={s.pending || draftingNotes}
+          onClick={async () => {
+            await s.draftNotes()
+            onClose()
+          }}
+        >
+          Draft again
+        </Button>
+      }
+      run={() => s.saveNotes(version.trim() || null, body)}
+      onClose={onClose}
+    >
+      <Field label="Version">
+        <Input
+          mono
+          autoComplete="off"
+          spellCheck={false}
+          placeholder="v1.0.0"
+          value={version}
+          onChange={event => setVersion(event.target.value)}
+        />
+      </Field>
+      <Field label="Notes" hint="Markdown list">
+        <Textarea
+          rows={8}
+          placeholder="- Members check in at the door in seconds"
+          value={body}
+          onChange={event => setBody(event.target.value)}
+        />
+      </Field>
+    </ActionDialog>
+  )
+}

@@ -1,0 +1,55 @@
+/** What else happens with a release. */
+import type { ReleaseOptions } from '../../../../main/deploy/records'
+import type { Stage10View } from '../../../../main/stages/release/records'
+import { Checkbox } from '../../../ui/kit'
+import styles from './dialogs.module.css'
+
+export type Options10 = Required<ReleaseOptions>
+
+export const defaultOptions = (channel: string | null): Options10 => ({
+  ...{ postReleaseNotes: channel !== null, runFullValidation: true, keepOldContainer24h: false },
+})
+export const NO_OPTIONS: Options10 = {
+  ...{ postReleaseNotes: false, runFullValidation: false, keepOldContainer24h: false },
+}
+
+export interface OptionsProps {
+  state: Pick<Stage10View, 'channel' | 'route'>
+  value: Options10
+  onChange: (options: Options10) => void
+  /** With the release notes. */
+  notes?: boolean
+}
+
+export function Options({ state: { channel, route }, value, onChange, notes = true }: OptionsProps) {
+  const box = (name: keyof Options10) => ({
+    checked: value[name],
+    onChange: () => onChange({ ...value, [name]: !value[name] }),
+  })
+  return (
+    <fieldset aria-label="Release options" className={styles.options}>
+      {notes &&
+        (channel ? (
+          <Checkbox label={`Post release notes to ${channel}`} {...box('postReleaseNotes')} />
+        ) : (
+          <Checkbox
+            label="Post release notes"
+            description="Connect Slack and pick its channel in Integrations → Slack to post them."
+            disabled
+            checked={false}
+            readOnly
+          />
+        ))}
+      <Checkbox
+        label="Run the full validation suite against production after the switch"
+        {...box('runFullValidation')}
+      />
+      {route === 'docker' && (
+        <Checkbox
+          label="Keep the old container running for 24 h instead of 1 h"
+          {...box('keepOldContainer24h')}
+        />
+      )}
+    </fieldset>
+  )
+}

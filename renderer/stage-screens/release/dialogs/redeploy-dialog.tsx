@@ -1,0 +1,55 @@
+/** Starts the live version once more, with the production setup as it is now. */
+import { RefreshCw } from 'lucide-react'
+import { useState } from 'react'
+import type { Stage10View } from '../../../../main/stages/release/records'
+import { InlineAlert } from '../../../ui/kit'
+import { ActionDialog } from '../../common'
+import { Changes, changesOf } from './changes'
+import { ConfirmField, useConfirmation } from './confirmation'
+import type { ReleaseDialogProps } from './deploy-dialog'
+import { NO_OPTIONS, Options } from './options'
+
+export function RedeployDialog({ s, onClose }: ReleaseDialogProps) {
+  const { redeploy, production } = s.state
+  const [options, setOptions] = useState(NO_OPTIONS)
+  const { shown, isGiven, give, field } = useConfirmation({
+    mark: redeploy?.deploymentId ?? '',
+    version: redeploy?.version ?? production.live?.version ?? 'the live version',
+    host: production.hostname,
+    changed: redeploy?.changed ?? null,
+    testStores: changesOf(s.state).testStores,
+  })
+  const { version, changed } = shown
+  return (
+    <ActionDialog
+      title={`Redeploy ${version}?`}
+      subtitle={`${shown.host ?? 'production'} keeps ${version} and picks up the production setup as it is now. ${howOf(s.state)}`}
+      width={520}
+      labels={['Redeploy', 'Starting…']}
+      icon={RefreshCw}
+      footerNote="No migrations run: the version doesn’t change."
+      held={!isGiven}
+      run={() => give((word, mark) => s.redeploy(word, options, mark))}
+      onClose={onClose}
+    >
+      <InlineAlert tone="info" title={changed?.length ? 'Changed since it went live' : undefined}>
+        {changed === null
+          ? 'Plovin didn’t record what the live release started with: the redeploy applies the setup as it is now.'
+          : changed.join(' · ') ||
+            'Nothing changed in the production setup since it went live: the redeploy starts the same setup again.'}
+      </InlineAlert>
+      <Changes changed={null} testStores={shown.testStores} live={null} />
+      <Options state={s.state} value={options} onChange={setOptions} notes={false} />
+      <ConfirmField {...field} />
+    </ActionDialog>
+  )
+}
+
+function howOf({ route, config }: Stage10View): string {
+  if (route === 'vercel') {
+    return 'Vercel builds it again with the production variables, and the name moves once it answers.'
+  }
+  return route === 'docker' && config?.ports.length
+    ? 'With fixed ports the live container stops while the new one starts on the same ports; if it fails, the live one starts again.'
+    : 'A new container starts next to the live one, and the proxy switches once it answers: no downtime.'
+}

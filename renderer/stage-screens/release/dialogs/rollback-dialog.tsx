@@ -1,0 +1,24 @@
+/** Brings back the version that was in production before. */
+import { Undo2 } from 'lucide-react'
+import { useState } from 'react'
+import { ActionDialog } from '../../common'
+import type { ReleaseDialogProps } from './deploy-dialog'
+
+export function RollbackDialog({ s, onClose }: ReleaseDialogProps) {
+  const { hostname, live, previous } = s.state.production
+  // The one that was offered: a release that comes meanwhile would bring another.
+  const [target] = useState(previous)
+  return (
+    <ActionDialog
+      title={`Roll back production to ${target?.version ?? 'the previous release'}?`}
+      subtitle={`${hostname ?? 'Production'} switches back from ${live?.version ?? 'the live version'} once ${target?.version ?? 'it'} answers again. Migrations aren’t undone.`}
+      width={520}
+      labels={['Roll back', 'Starting…']}
+      icon={Undo2}
+      run={() => s.rollback(target?.deploymentId ?? '')}
+      onClose={onClose}
+    >
+      <p>The rollback is recorded in the project’s audit with your name and the time.</p>
+    </ActionDialog>
+  )
+}

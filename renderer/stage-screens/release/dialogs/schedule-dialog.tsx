@@ -1,0 +1,51 @@
+/** Sends the tested version to production at a time that its user picks. */
+import { CalendarClock } from 'lucide-react'
+import { useState } from 'react'
+import { OS, pad2 } from '../../../ui/format'
+import { Field, Input } from '../../../ui/kit'
+import { ActionDialog } from '../../common'
+import { Changes } from './changes'
+import { ConfirmField, useConfirmation } from './confirmation'
+import { type ReleaseDialogProps, releaseOf } from './deploy-dialog'
+import { defaultOptions, Options } from './options'
+
+/** 2026-03-05T09:07:00, as a field for a local time has it. */
+export function localInput(at: Date): string {
+  const day = [at.getFullYear(), pad2(at.getMonth() + 1), pad2(at.getDate())].join('-')
+  return `${day}T${[at.getHours(), at.getMinutes(), at.getSeconds()].map(pad2).join(':')}`
+}
+
+/** What can't be read as a time goes as it was typed: the main process says what is wrong with it. */
+export function timeOf(text: string): string {
+  const at = new Date(text)
+  return Number.isNaN(at.getTime()) ? text : at.toISOString()
+}
+
+const IN_AN_HOUR = 3_600_000
+
+export function ScheduleDialog({ s, onClose }: ReleaseDialogProps) {
+  const { channel, image } = s.state
+  const [options, setOptions] = useState(() => defaultOptions(channel))
+  const [at, setAt] = useState(() => localInput(new Date(Date.now() + IN_AN_HOUR)))
+  const { shown, isGiven, give, field } = useConfirmation(releaseOf(s.state))
+  return (
+    <ActionDialog
+      title="Schedule the production release"
+      subtitle={`${image ? shown.version : 'The tested image'} deploys to ${shown.host ?? 'production'} at the time you pick, with Plovin open on ${OS.thisDevice}.`}
+      width={520}
+      labels={['Schedule', 'Scheduling…']}
+      icon={CalendarClock}
+      footerNote="Past its time with the app closed, it waits for you."
+      held={!isGiven || !at}
+      run={() => give((word, mark) => s.schedule(timeOf(at), word, options, mark))}
+      onClose={onClose}
+    >
+      <Changes {...shown} />
+      <Field label="Deploy at" hint="Your time zone">
+        <Input type="datetime-local" step={1} value={at} onChange={event => setAt(event.target.value)} />
+      </Field>
+      <Options state={s.state} value={options} onChange={setOptions} />
+      <ConfirmField {...field} />
+    </ActionDialog>
+  )
+}

@@ -1,0 +1,208 @@
+/** The head of stage 10: what goes out with which tools, and what the release waits for. */
+import {
+  BadgeCheck,
+  CalendarClock,
+  CircleX,
+  Clock,
+  Container,
+  ExternalLink,
+  FileInput,
+  GitCommitHorizontal,
+  Hand,
+  Hash,
+  LoaderCircle,
+  Lock,
+  OctagonAlert,
+  Pause,
+  Server,
+  Settings,
+  TriangleAlert,
+} from 'lucide-react'
+import type { DeployRoute } from '../../../main/deploy/records'
+import type { Stage10View } from '../../../main/stages/release/records'
+import { OS, pad2, when } from '../../ui/format'
+import {
+  Badge,
+  Button,
+  GateCard,
+  type GateCardProps,
+  type HeaderItem,
+  StageRunHeader,
+  StalePill,
+  StatusPill,
+} from '../../ui/kit'
+import { useStageAccess } from '../../ui/session'
+import { Elapsed, shortSha } from '../common'
+import { badgeOf, isShowingRelease, otherUpstream } from './standing'
+import type { LoadedStage10 } from './use-stage10'
+
+export function Header10({ s }: { s: LoadedStage10 }) {
+  const { stage, phase } = s.state
+  const { canDeploy } = useStageAccess()
+  return (
+    <StageRunHeader
+      number={stage.number}
+      title={stage.name}
+      badge={
+        <>
+          {phase === 'interrupted' ? (
+            <StatusPill tone="warning" icon={Pause} label="Interrupted" />
+          ) : (
+            <Badge variant={badgeOf(s.state)} />
+          )}
+          {stage.stale && <StalePill />}
+        </>
+      }
+      meta={metaOf(s.state)}
+      gate={<GateCard {...gateOf(s.state, canDeploy, s.openProduction)} />}
+    />
+  )
+}
+
+const CLOUDFLARE = (tools: readonly string[]) => (tools.includes('cloudflare') ? ' · Cloudflare' : '')
+
+const TOOLS: Record<DeployRoute, (tools: readonly string[]) => string> = {
+  docker: () => 'Docker · Nginx Proxy Manager · Cloudflare',
+  vercel: tools => `Vercel${CLOUDFLARE(tools)}`,
+  github_actions: tools => `GitHub Actions${CLOUDFLARE(tools)}`,
+}
+
+export function metaOf(state: Stage10View): HeaderItem[] {
+  const { run, nextRunNumber, route, stage, upstream, image, working } = state
+  const isBegun = run && run.status !== 'queued' && isShowingRelease(state)
+  const other = otherUpstream(state)
+  const input = other ? other.artifactName || other.name : 'Validation-report.md'
+  const items: (HeaderItem | null)[] = [
+    { icon: Hash, label: `Run #${isBegun ? run.number : `${nextRunNumber} (not started)`}` },
+    { icon: Container, label: TOOLS[route](stage.tools) },
+    upstream && {
+      icon: FileInput,
+      label: `Input: ${input} (${upstream.status === 'done' ? 'approved' : 'not approved'})`,
+    },
+    image &&
+      (route === 'docker'
+        ? { icon: Server, label: `Image: ${image.name}`, mono: true }
+        : {
+            icon: GitCommitHorizontal,
+            label: `Commit: ${image.commit ? shortSha(image.commit) : image.version}`,
+            mono: true,
+          }),
+    working && { icon: Clock, label: <Elapsed since={working.since} /> },
+  ]
+  return items.filter(item => item !== null)
+}
+
+const SET_UP: Record<DeployRoute, string> = {
+  docker: 'Give the production address (and check the Docker host in Integrations) before the first release.',
+  vercel: 'Give the production address (and authorize Vercel in Integrations) before the first release.',
+  github_actions:
+    'Give the production address (and connect GitHub Actions in Integrations) before the first release.',
+}
+
+export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => void): GateCardProps {
+  const { phase, route, preflight, blockers, schedule, outcome, error, production } = state
+  switch (phase) {
+    case 'ready':
+      return canDeploy
+        ? {
+            icon: Hand,
+            title: 'Pre-flight passed · waiting for you',
+            description:
+              'Production deploys never start automatically. Confirm below; the previous image stays available for a one-click rollback.',
+          }
+        : {
+            icon: Hand,
+            title: 'Pre-flight passed · waiting for a builder',
+            description:
+              'A product builder or an admin confirms the production deploy. The previous image stays available for a one-click rollback.',
+          }
+    case 'blocked': {
+      const failed = preflight.find(({ passed }) => !passed)
+      return {
+        ...{ icon: OctagonAlert, tone: 'danger' },
+        title: failed ? `Pre-flight failed: ${failed.label}` : 'Not ready for production',
+        description: failed?.detail ?? blockers[0] ?? 'Fix what the checklist shows.',
+      }
+    }
+    case 'setup':
+      return {
+        ...{ icon: Settings, tone: 'warning' },
+        title: canDeploy ? 'Set up production' : 'Production isn’t set up yet',
+        description: canDeploy
+          ? SET_UP[route]
+          : 'A product builder or an admin gives the production address before the first release.',
+      }
+    case 'scheduled':
+      return schedule?.overdue
+        ? {
+            icon: CalendarClock,
+            title: 'Scheduled release waiting for you',
+            description: 'Its time passed while Plovin was closed: deploy it now or cancel it.',
+          }
+        : {
+            icon: CalendarClock,
+            title: `Scheduled for ${when(schedule?.at)}`,
+            description: `It deploys at that time with Plovin open on ${OS.thisDevice}.`,
+          }
+    case 'running':
+      return runningGate(state)
+    case 'failed':
+      return {
+        ...{ icon: CircleX, tone: 'danger' },
+        title: outcome?.title ?? 'The release stopped',
+        description: outcome?.body ?? error,
+      }
+    case 'interrupted':
+      return {
+        ...{ icon: TriangleAlert, tone: 'warning' },
+        title: 'A release stopped mid-way',
+        description: 'The app quit while it ran. Retry it, or roll back.',
+      }
+    case 'live': {
+      const { live, previous, url, hostname } = production
+      return {
+        ...{ icon: BadgeCheck, tone: 'success' },
+        title: `${live?.version ?? 'The release'} is in production`,
+        description: (
+          <>
+            <p>
+              {previous
+                ? `${previous.version} stays available for a one-click rollback.`
+                : 'The project is in production.'}
+            </p>
+            {url && (
+              <Button variant="link" iconRight={ExternalLink} title={url} onClick={onOpen}>
+                Open {hostname ?? 'production'}
+              </Button>
+            )}
+          </>
+        ),
+      }
+    }
+    default: {
+      const other = otherUpstream(state)
+      return {
+        ...{ icon: Lock, tone: 'neutral' },
+        title: other ? `Waiting for stage ${pad2(other.number)}` : 'Waiting for the validation',
+        description: other
+          ? `Production opens once stage ${pad2(other.number)} (${other.name}) is approved.`
+          : 'Production opens once the validation is approved.',
+      }
+    }
+  }
+}
+
+function runningGate({ working, deployment, redeploy, production }: Stage10View): GateCardProps {
+  const kind = working?.kind ?? (deployment?.rollbackOf ? 'rollback' : 'deploy')
+  const version = redeploy?.version ?? production.live?.version ?? 'the live version'
+  return {
+    ...{ icon: LoaderCircle, spin: true },
+    title:
+      kind === 'rollback'
+        ? 'Rolling back'
+        : kind === 'redeploy'
+          ? `Redeploying ${version}`
+          : 'Deploying to production',
+    description: working?.activity || 'Working…',
+  }
+}

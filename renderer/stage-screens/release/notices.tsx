@@ -1,0 +1,130 @@
+/** What has to be said over the steps: what couldn't be put back, a release at a time, how the last one went. */
+import { CalendarClock, RefreshCw, Rocket, X } from 'lucide-react'
+import { CONFIRM_WORD } from '../../../main/core/bridge/release'
+import type { PostValidation } from '../../../main/stages/release/records'
+import { when } from '../../ui/format'
+import { Button, InlineAlert, type NoticeTone } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { WayOn } from '../common'
+import { Leftovers } from './leftovers'
+import type { LoadedStage10 } from './use-stage10'
+
+export interface Notices10Props {
+  s: LoadedStage10
+  onRedeploy: () => void
+}
+
+export function Notices10({ s, onRedeploy }: Notices10Props) {
+  const { phase, working, error, configProblem, redeploy, outcome, postValidation, leftovers } = s.state
+  return (
+    <>
+      {leftovers.length > 0 && <Leftovers leftovers={leftovers} />}
+      {/* How a release has failed stands at the head. */}
+      {error !== null && !working && !(phase === 'failed' && outcome) && (
+        <InlineAlert
+          tone="danger"
+          title={phase === 'failed' ? 'The release didn’t go out' : undefined}
+          actions={<WayOn error={error} />}
+        >
+          {error}
+        </InlineAlert>
+      )}
+      {configProblem !== null && (
+        <InlineAlert
+          tone="danger"
+          actions={
+            <Button size="sm" onClick={s.reload}>
+              Try again
+            </Button>
+          }
+        >
+          {configProblem}
+        </InlineAlert>
+      )}
+      <ScheduleBanner s={s} />
+      {redeploy?.changed != null && redeploy.changed.length > 0 && !working && (
+        <InlineAlert
+          tone="info"
+          icon={RefreshCw}
+          title={`The production setup changed since ${redeploy.version} went live`}
+          actions={
+            <StageActionsGuard allow="canDeploy">
+              <Button size="sm" icon={RefreshCw} disabled={s.held} onClick={onRedeploy}>
+                Redeploy {redeploy.version}
+              </Button>
+            </StageActionsGuard>
+          }
+        >
+          {redeploy.changed.join(' · ')}. The live release still runs with what it started with: redeploy it
+          to apply the change.
+        </InlineAlert>
+      )}
+      {outcome && outcome.tone !== 'success' && phase !== 'failed' && !working && (
+        <InlineAlert tone={outcome.tone} title={outcome.title}>
+          {outcome.body}
+        </InlineAlert>
+      )}
+      {postValidation && (
+        <InlineAlert tone={VALIDATION_TONE[postValidation.status]} title="Validation on production">
+          {validationText(postValidation)}
+        </InlineAlert>
+      )}
+    </>
+  )
+}
+
+const VALIDATION_TONE: Record<PostValidation['status'], NoticeTone> = {
+  skipped: 'info',
+  running: 'info',
+  passed: 'success',
+  failed: 'warning',
+}
+
+export function validationText({ status, passed, total, note }: PostValidation): string {
+  if (status === 'running') {
+    return `Running the validation scenarios on production… ${passed} of ${total} passed so far.`
+  }
+  if (status === 'skipped') return note ?? 'Skipped.'
+  return [`${passed} of ${total} scenarios passed on production.`, note].filter(Boolean).join(' ')
+}
+
+function ScheduleBanner({ s }: { s: LoadedStage10 }) {
+  const { schedule, image } = s.state
+  if (!schedule) return null
+  const { at, version, options, overdue } = schedule
+  const replaced = !overdue && image !== null && image.version !== version
+  const facts = [
+    `Confirmed with ${CONFIRM_WORD}`,
+    options.runFullValidation && 'validation on production after the switch',
+    options.keepOldContainer24h && 'the old container kept 24 h',
+  ]
+  return (
+    <InlineAlert
+      tone={overdue || replaced ? 'warning' : 'info'}
+      icon={CalendarClock}
+      title={
+        overdue
+          ? `The release scheduled for ${when(at)} didn’t run`
+          : `${version} deploys to production at ${when(at)}`
+      }
+      actions={
+        <StageActionsGuard allow="canDeploy">
+          {overdue && (
+            <Button size="sm" variant="primary" icon={Rocket} disabled={s.held} onClick={s.runScheduled}>
+              Deploy now
+            </Button>
+          )}
+          <Button size="sm" variant="ghost" icon={X} disabled={s.held} onClick={s.cancelSchedule}>
+            Cancel schedule
+          </Button>
+        </StageActionsGuard>
+      }
+    >
+      {overdue
+        ? 'Plovin was closed at that time. Nothing deploys late on its own.'
+        : replaced
+          ? `${image.version} has passed the test environment since. Only ${version} was confirmed: cancel this and schedule anew.`
+          : `${facts.filter(Boolean).join(' · ')}.`}
+    </InlineAlert>
+  )
+}

@@ -1,0 +1,56 @@
+/** What must hold before a release, row by row, and what mends a row that doesn't. */
+import { Check, Plug, X } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { Stage10View } from '../../../../main/stages/release/records'
+import { integrationPath } from '../../../integrations/catalog'
+import { Button, List, ListRow, Loading, PaneHead, Pill, Sign } from '../../../ui/kit'
+import { awaited } from '../standing'
+import styles from './plan.module.css'
+
+export interface ChecklistProps {
+  state: Stage10View
+  nameWidth: number
+}
+
+export function Checklist({ state, nameWidth }: ChecklistProps) {
+  const { preflight, checking } = state
+  const navigate = useNavigate()
+  const passed = preflight.filter(row => row.passed).length
+  const isPassed = passed === preflight.length
+  return (
+    <section aria-label="Pre-flight checklist">
+      <PaneHead title="Pre-flight checklist">
+        <span className={styles.verdict}>
+          {checking && <Loading>Checking again…</Loading>}
+          {preflight.length > 0 && (
+            <Pill tone={isPassed ? 'success' : 'danger'} icon={isPassed ? Check : X}>
+              {passed} of {preflight.length} passed
+            </Pill>
+          )}
+        </span>
+      </PaneHead>
+      {preflight.length > 0 ? (
+        <List aria-label="Pre-flight items" inset={24} nameWidth={nameWidth} className={styles.list}>
+          {preflight.map(row => (
+            <ListRow
+              key={row.key}
+              sign={<Sign state={row.passed ? 'passed' : 'failed'} />}
+              name={row.label}
+              detail={row.detail}
+              detailTone={row.passed ? undefined : 'danger'}
+              actions={
+                !row.passed && row.toolId ? (
+                  <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(row.toolId!))}>
+                    Open Integrations
+                  </Button>
+                ) : undefined
+              }
+            />
+          ))}
+        </List>
+      ) : (
+        <p className={styles.none}>The pre-flight checks run once {awaited(state)} is approved.</p>
+      )}
+    </section>
+  )
+}

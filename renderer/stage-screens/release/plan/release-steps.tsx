@@ -1,0 +1,88 @@
+/** The steps of a release: first what they will do, then how each one stands and what it has printed. */
+import { useState } from 'react'
+import type { ReleaseStepView, Stage10View } from '../../../../main/stages/release/records'
+import { List, ListRow, PaneHead, ToolChip } from '../../../ui/kit'
+import { LikelyCauses } from '../../common/deploy/likely-causes'
+import { StepLog } from '../../common/deploy/step-log'
+import { StepRow, WholeError } from '../../common/deploy/step-row'
+import { isShowingRelease } from '../standing'
+import type { LoadedStage10 } from '../use-stage10'
+import styles from './plan.module.css'
+
+export interface ReleaseStepsProps {
+  s: LoadedStage10
+  nameWidth: number
+}
+
+export function ReleaseSteps({ s, nameWidth }: ReleaseStepsProps) {
+  const { steps, deployment } = s.state
+  const isRelease = isShowingRelease(s.state)
+  return (
+    <section aria-label="What will happen">
+      <PaneHead title={isRelease ? `Release ${deployment?.version ?? ''}`.trim() : 'What will happen'}>
+        <span className={styles.note}>{noteOf(s.state)}</span>
+      </PaneHead>
+      <List
+        aria-label={isRelease ? 'Deployment steps' : 'Deploy plan'}
+        inset={24}
+        nameWidth={nameWidth}
+        className={styles.list}
+      >
+        {isRelease ? (
+          // Another release begins with nothing opened.
+          <Steps key={deployment?.deploymentId} s={s} />
+        ) : (
+          steps.map(({ key, label, detail, tool }, index) => (
+            <ListRow
+              key={key}
+              number={index + 1}
+              name={label}
+              detail={detail}
+              tool={<ToolChip label={tool} className={styles.tool} />}
+            />
+          ))
+        )}
+      </List>
+    </section>
+  )
+}
+
+function noteOf(state: Stage10View): string {
+  const { deployment, route, config } = state
+  if (isShowingRelease(state) && deployment?.rollbackOf) return `rollback to ${deployment.rollbackOf}`
+  return route === 'docker' && config?.ports.length
+    ? 'same ports · the live version stops while the new one starts'
+    : 'zero downtime · the old version keeps serving until the switch'
+}
+
+function Steps({ s }: { s: LoadedStage10 }) {
+  const { steps, phase, deployment } = s.state
+  /** The step that the user has opened, or "none" once they have closed one. */
+  const [chosen, setChosen] = useState<ReleaseStepView['key'] | 'none' | null>(null)
+  const own = ['failed', 'running'].map(status => steps.find(step => step.status === status)).find(Boolean)
+  const open = chosen ?? own?.key
+  return steps.map((step, index) => {
+    const { key, label, status, detail, error, likelyCauses } = step
+    const isHalted = status === 'running' && phase === 'interrupted'
+    return (
+      <StepRow
+        key={key}
+        step={step}
+        number={index + 1}
+        halted={isHalted ? 'Stopped when the app quit' : undefined}
+        open={key === open}
+        onToggle={status === 'pending' ? undefined : () => setChosen(key === open ? 'none' : key)}
+      >
+        <WholeError error={error} />
+        <LikelyCauses causes={likelyCauses} />
+        <StepLog
+          label={label}
+          load={() => s.stepLog(key)}
+          stamp={[deployment?.deploymentId, status, detail].join()}
+          whole
+          live={status === 'running' && !isHalted}
+        />
+      </StepRow>
+    )
+  })
+}

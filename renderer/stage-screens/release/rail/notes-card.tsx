@@ -1,0 +1,44 @@
+/** What the next release brings, for the people who use the product. An agent drafts it. */
+import { Pencil, Plus } from 'lucide-react'
+import { Button, Icon, Loading, PaneSection } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { notesLines } from '../standing'
+import type { LoadedStage10 } from '../use-stage10'
+import styles from './rail.module.css'
+
+export function NotesCard({ s, onEdit }: { s: LoadedStage10; onEdit: () => void }) {
+  const { releaseNotes: notes, draftingNotes, notesError, featuresDoc } = s.state
+  const lines = notesLines(notes?.body ?? '')
+  return (
+    <PaneSection
+      title={['Release notes', notes?.version].filter(Boolean).join(' · ')}
+      aside={
+        (notes || !draftingNotes) && (
+          <StageActionsGuard allow="canDeploy">
+            <Button variant="link" icon={Pencil} disabled={s.held} onClick={onEdit}>
+              {notes ? 'Edit' : 'Write'}
+            </Button>
+          </StageActionsGuard>
+        )
+      }
+    >
+      {draftingNotes ? (
+        <Loading className={styles.muted}>Drafting from {featuresDoc} and the commits…</Loading>
+      ) : lines.length ? (
+        <ul aria-label="Release notes lines" className={styles.notes}>
+          {lines.map((line, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two lines may be alike
+            <li key={index}>
+              <Icon icon={Plus} size={13} className={styles.plus} />
+              {line}
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <p className={styles.muted}>{notesError ?? 'No release notes yet.'}</p>
+      )}
+      {notes?.drafted && <p className={styles.drafted}>{notes.drafted}.</p>}
+      {notesError && notes && <p className={styles.error}>{notesError}</p>}
+    </PaneSection>
+  )
+}

@@ -1,0 +1,66 @@
+/** Beside the steps: what runs in production, what the next release brings, and those before it. */
+import { Settings } from 'lucide-react'
+import { Button, Pane, PaneBody, PaneHead } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { History, type PastDeployment } from '../../common/deploy/environment'
+import { dayOrTime } from '../../common/deploy/times'
+import type { LoadedStage10 } from '../use-stage10'
+import { NotesCard } from './notes-card'
+import { ProductionCard } from './production-card'
+
+export interface RailProps {
+  s: LoadedStage10
+  onSetup: () => void
+  onRollback: () => void
+  onEditNotes: () => void
+}
+
+export function Rail({ s, onSetup, onRollback, onEditNotes }: RailProps) {
+  const { config, configProblem, phase } = s.state
+  return (
+    <Pane aria-label="Production">
+      <PaneHead title="Production">
+        {config && phase !== 'locked' && (
+          <StageActionsGuard allow="canDeploy">
+            <Button
+              variant="link"
+              icon={Settings}
+              disabled={s.busy || configProblem !== null}
+              onClick={onSetup}
+            >
+              Setup
+            </Button>
+          </StageActionsGuard>
+        )}
+      </PaneHead>
+      <PaneBody flush>
+        <ProductionCard s={s} onSetup={onSetup} onRollback={onRollback} />
+        <NotesCard s={s} onEdit={onEditNotes} />
+        <History title="Releases" none="Nothing has been released yet." deployments={pastOf(s)} />
+      </PaneBody>
+    </Pane>
+  )
+}
+
+type State = Pick<PastDeployment, 'state' | 'tone'>
+
+/** The newest that has passed with the live version is the one that answers: earlier ones may have had the same. */
+function pastOf({ state: { releases, production, phase } }: LoadedStage10): PastDeployment[] {
+  const live = releases.find(
+    ({ result, version }) => result === 'succeeded' && version === production.live?.version,
+  )
+  const STATE: Record<(typeof releases)[number]['result'], State> = {
+    in_progress:
+      phase === 'interrupted'
+        ? { state: 'Interrupted', tone: 'warning' }
+        : { state: 'Deploying', tone: 'accent' },
+    succeeded: { state: 'Replaced' },
+    failed: { state: 'Failed', tone: 'danger' },
+    rolled_back: { state: 'Rolled back', tone: 'warning' },
+  }
+  return releases.map(release => ({
+    ...{ id: release.deploymentId, version: release.version },
+    text: [release.rollbackOf && 'Rollback', dayOrTime(release.createdAt)].filter(Boolean).join(' · '),
+    ...(release === live ? ({ state: 'Live', tone: 'success' } as const) : STATE[release.result]),
+  }))
+}

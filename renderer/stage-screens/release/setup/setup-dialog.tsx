@@ -1,0 +1,112 @@
+/** Where production answers, and what the product gets there. */
+import { useState } from 'react'
+import type { DeployRoute } from '../../../../main/deploy/records'
+import { ActionDialog } from '../../common'
+import { ExtraHostsField } from '../../common/deploy/extra-hosts-field'
+import { PortsField } from '../../common/deploy/ports-field'
+import { SwitchRow, TextEntry } from '../../common/deploy/text-entry'
+import type { ReleaseDialogProps } from '../dialogs/deploy-dialog'
+import { type ProductionForm, productionForm, productionInput } from './production-form'
+import { ProductionVariables } from './production-variables'
+
+const SUBTITLE: Record<DeployRoute, (test: string | null) => string> = {
+  docker: test =>
+    `Where the release answers. The Docker host is the test environment’s${test ? ` (${test})` : ''}; its variables go to production adapted, plus the ones set here.`,
+  vercel: test =>
+    `Where the release answers. The Vercel team and project are the test environment’s${test ? ` (${test})` : ''}, its variables adapted to production plus the ones set here; the name points at Vercel.`,
+  github_actions: test =>
+    `Where the release answers. GitHub Actions runs the production workflow; the name points at the URL it published${test ? ` (test: ${test})` : ''}.`,
+}
+
+const portsHint = (pair: string) =>
+  `Container → host, one host port each. The first row is the app’s: Nginx Proxy Manager forwards the public name to its host port. Its host port blank picks ${pair}, where versions take turns with no downtime; set, every row is published as typed and the live version stops while the new one starts on the same ports. The proxy must reach them (a firewall in front of the host may open only some), and they can’t be the test environment’s.`
+
+export function SetupDialog({ s, onClose }: ReleaseDialogProps) {
+  const { config, route, testHostname, variables } = s.state
+  const [form, setForm] = useState(() => productionForm(config))
+  const edit = (change: Partial<ProductionForm>) => setForm(last => ({ ...last, ...change }))
+  const text = (key: 'hostname' | 'dnsTarget' | 'smokePaths' | 'migrationCommand') => ({
+    value: form[key],
+    onChange: (value: string) => edit({ [key]: value }),
+  })
+  const onHost = route === 'docker'
+  return (
+    <ActionDialog
+      title="Production environment"
+      subtitle={SUBTITLE[route](testHostname)}
+      width={520}
+      labels={['Save', 'Saving…']}
+      held={!form.hostname.trim()}
+      run={() => s.saveSetup(productionInput(form, route))}
+      onClose={onClose}
+    >
+      <TextEntry
+        label="Production address"
+        note="The public name"
+        autoFocus
+        placeholder="shop.example.com"
+        {...text('hostname')}
+      />
+      {onHost && (
+        <>
+          <TextEntry
+            label="DNS target"
+            note="Nginx Proxy Manager’s public address · blank: the test environment’s"
+            placeholder={config?.defaultDnsTarget ?? 'Nginx Proxy Manager’s public address'}
+            {...text('dnsTarget')}
+          />
+          <PortsField
+            value={form.ports}
+            onChange={ports => edit({ ports })}
+            placeholder={{
+              container: String(config?.containerPort ?? 3000),
+              host: config ? `${config.autoHostPorts[0]} (auto)` : 'auto',
+            }}
+            hint={portsHint(config?.autoHostPorts.join(' or ') ?? 'a pair')}
+          />
+        </>
+      )}
+      <TextEntry
+        label="Smoke paths"
+        note="Each must answer 2xx"
+        placeholder="/health /"
+        {...text('smokePaths')}
+      />
+      {route !== 'github_actions' && (
+        <ProductionVariables
+          view={variables}
+          removed={form.envRemove}
+          onRemove={name => edit({ envRemove: [...form.envRemove, name] })}
+          value={form.env}
+          onChange={env => edit({ env })}
+          note={
+            onHost
+              ? 'Written to the Docker host as a file only its user can read, then passed with --env-file.'
+              : 'Set on the Vercel project as encrypted Production variables before each release.'
+          }
+        />
+      )}
+      {onHost && (
+        <>
+          <TextEntry
+            label="Migration command"
+            note="Runs in the new image before the switch"
+            placeholder="npm run migrate (blank: none)"
+            {...text('migrationCommand')}
+          />
+          <ExtraHostsField
+            value={form.extraHosts}
+            onChange={extraHosts => edit({ extraHosts })}
+            hint="Names the container should resolve, as hostname → IP (or host-gateway for the production host). Independent of the test environment."
+          />
+          <SwitchRow
+            label="Serve through Cloudflare’s proxy"
+            note="HTTPS at Cloudflare’s edge"
+            checked={form.proxied}
+            onChange={proxied => edit({ proxied })}
+          />
+        </>
+      )}
+    </ActionDialog>
+  )
+}

@@ -1,0 +1,103 @@
+/** Stage 10: the version that has passed every test goes to production, once somebody has typed that it shall. */
+import { useState } from 'react'
+import type { SelectedProject } from '../../ui/session'
+import { isShown, Pane, PaneBody, Panes, StageLoading, StagePage } from '../common'
+import { Actions10, type Dialog10 } from './actions'
+import { DeployDialog } from './dialogs/deploy-dialog'
+import { NotesDialog } from './dialogs/notes-dialog'
+import { RedeployDialog } from './dialogs/redeploy-dialog'
+import { RollbackDialog } from './dialogs/rollback-dialog'
+import { ScheduleDialog } from './dialogs/schedule-dialog'
+import { Header10 } from './header'
+import { Locked } from './locked'
+import { Notices10 } from './notices'
+import { Checklist } from './plan/checklist'
+import { ReleaseSteps } from './plan/release-steps'
+import { Rail } from './rail/rail'
+import { SetupDialog } from './setup/setup-dialog'
+import styles from './stage10-screen.module.css'
+import { isShowingRelease } from './standing'
+import { type LoadedStage10, useStage10 } from './use-stage10'
+
+export interface Stage10ScreenProps {
+  project: SelectedProject
+  title: string
+}
+
+const DIALOGS: Record<Dialog10, typeof DeployDialog> = {
+  confirm: DeployDialog,
+  schedule: ScheduleDialog,
+  rollback: RollbackDialog,
+  redeploy: RedeployDialog,
+  setup: SetupDialog,
+  notes: NotesDialog,
+}
+
+export function Stage10Screen({ project, title }: Stage10ScreenProps) {
+  const s = useStage10(project.id)
+  if (!isShown(s)) return <StageLoading project={project} title={title} s={s} />
+  return <Loaded s={s} project={project} title={title} />
+}
+
+function Loaded({ s, project, title }: Stage10ScreenProps & { s: LoadedStage10 }) {
+  const [dialog, setDialog] = useState<Dialog10 | null>(null)
+  const Dialog = dialog && DIALOGS[dialog]
+  const { phase, production } = s.state
+  const rail = (
+    <Rail
+      s={s}
+      onSetup={() => setDialog('setup')}
+      onRollback={() => setDialog('rollback')}
+      onEditNotes={() => setDialog('notes')}
+    />
+  )
+  return (
+    <>
+      <StagePage
+        project={project}
+        title={title}
+        s={s}
+        withoutRuns
+        actions={<Actions10 s={s} onDialog={setDialog} />}
+        head={<Header10 s={s} />}
+        goOn={s.goOn}
+        notices={<Notices10 s={s} onRedeploy={() => setDialog('redeploy')} />}
+      >
+        {phase !== 'locked' ? (
+          <Panes className={styles.panes}>
+            <Pane aria-label="Pre-flight and release">
+              <PaneBody flush>
+                <Plan s={s} />
+              </PaneBody>
+            </Pane>
+            {rail}
+          </Panes>
+        ) : production.live ? (
+          <Panes className={styles.panes}>
+            <Pane aria-label="What production waits for">
+              <PaneBody className={styles.waiting}>
+                <Locked state={s.state} />
+              </PaneBody>
+            </Pane>
+            {rail}
+          </Panes>
+        ) : (
+          <div className={styles.middle}>
+            <Locked state={s.state} />
+          </div>
+        )}
+      </StagePage>
+      {Dialog && <Dialog s={s} onClose={() => setDialog(null)} />}
+    </>
+  )
+}
+
+/** The longest of the names in both lists, so that what explains them stands under each other. */
+const NAME_WIDTH = 252
+
+/** What happens comes first; what was looked at before it, behind it. */
+function Plan({ s }: { s: LoadedStage10 }) {
+  const checklist = <Checklist key="checklist" state={s.state} nameWidth={NAME_WIDTH} />
+  const steps = <ReleaseSteps key="steps" s={s} nameWidth={NAME_WIDTH} />
+  return isShowingRelease(s.state) ? [steps, checklist] : [checklist, steps]
+}

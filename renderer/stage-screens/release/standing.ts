@@ -1,0 +1,57 @@
+/** How a release stands, in the words and choices of its screen. */
+import type { Stage10View } from '../../../main/stages/release/records'
+import { pad2 } from '../../ui/format'
+import type { BadgeVariant } from '../../ui/kit'
+
+/** The steps tell of the newest release, and not of what the next one will do. */
+export const isShowingRelease = ({ phase }: Pick<Stage10View, 'phase'>): boolean =>
+  ['running', 'interrupted', 'failed', 'live'].includes(phase)
+
+/** A version has passed the tests that isn't in production yet. */
+export const hasNewer = ({ image, production }: Pick<Stage10View, 'image' | 'production'>): boolean =>
+  image !== null && image.version !== production.live?.version
+
+/** What answered before the newest release began: that is what "Put … back" brings back. Null: nothing did. */
+export function versionBefore({
+  deployment,
+  releases,
+}: Pick<Stage10View, 'deployment' | 'releases'>): string | null {
+  const earlier = releases.find(
+    ({ deploymentId, result }) => deploymentId !== deployment?.deploymentId && result === 'succeeded',
+  )
+  return earlier?.version ?? null
+}
+
+/** The status that the badge shows. */
+export function badgeOf({ phase, run, stage }: Pick<Stage10View, 'phase' | 'run' | 'stage'>): BadgeVariant {
+  switch (phase) {
+    case 'running':
+    case 'failed':
+      return phase
+    case 'live':
+      return 'done'
+    case 'interrupted':
+    case 'scheduled':
+      return 'queued'
+    default:
+      if (run?.status === 'queued') return 'queued'
+      return stage.status === 'needs_review' ? 'needs_review' : 'not_started'
+  }
+}
+
+/** The stage before, unless it is the validation: that one has words of its own. */
+export const otherUpstream = ({ upstream }: Pick<Stage10View, 'upstream'>) =>
+  upstream && upstream.kind !== 'validation' ? upstream : null
+
+/** “stage 08 (Deploy to test environment)”, “the validation” */
+export function awaited(state: Pick<Stage10View, 'upstream'>): string {
+  const other = otherUpstream(state)
+  return other ? `stage ${pad2(other.number)} (${other.name})` : 'the validation'
+}
+
+/** What the notes list: a line each, without its bullet. */
+export const notesLines = (body: string): string[] =>
+  body
+    .split('\n')
+    .map(line => line.replace(/^\s*[-*+]\s+/, '').trim())
+    .filter(Boolean)
