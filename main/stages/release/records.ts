@@ -262,9 +262,9 @@ export interface Stage10View extends StageView {
   /** Why the setup can't be read, which isn't that there is none. */
   configProblem: string | null
   variables: { own: string[]; inherited: string[]; changes: string[] } | null
-  /** What the next release changes for the one that is live. Null: nothing is live, or nobody can tell. */
+  /** What the next release changes. Null: nobody can tell. */
   differences: {
-    /** "DATABASE_URL added" */
+    /** "DATABASE_URL added", against the live version. Empty before the first release, which may still have test stores. */
     changed: string[]
     /** Variables with the address of one of the test environment's own data stores. */
     testStores: string[]

@@ -2,6 +2,7 @@
 import {
   CalendarClock,
   ExternalLink,
+  Globe,
   RefreshCw,
   Rocket,
   RotateCcw,
@@ -32,7 +33,7 @@ export function Actions10({ s, onDialog }: Actions10Props) {
         </Button>
       )}
       {production.live && production.url && (
-        <Button variant="ghost" icon={ExternalLink} title={production.url} onClick={s.openProduction}>
+        <Button variant="ghost" icon={Globe} title={`Open ${production.url}`} onClick={s.openProduction}>
           Open production
         </Button>
       )}
@@ -125,6 +126,8 @@ function Releases({ s, onDialog }: Actions10Props) {
   const reasons = blockers.join('\n') || undefined
   const failed = phase === 'failed'
   const isSame = failed && image?.version === deployment?.version
+  // Whoever has just gone back from a version isn't led to it again.
+  const isTempting = !isSame && !(phase === 'live' && deployment?.rollbackOf)
   return (
     <>
       {redeploy && (
@@ -149,7 +152,7 @@ function Releases({ s, onDialog }: Actions10Props) {
             Schedule for later
           </Button>
           <Button
-            variant={isSame ? 'secondary' : 'primary'}
+            variant={isTempting ? 'primary' : 'secondary'}
             icon={Rocket}
             title={reasons}
             disabled={isHeld}

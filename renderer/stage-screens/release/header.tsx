@@ -3,7 +3,6 @@ import {
   BadgeCheck,
   CalendarClock,
   CircleX,
-  Clock,
   Container,
   ExternalLink,
   FileInput,
@@ -68,7 +67,7 @@ const TOOLS: Record<DeployRoute, (tools: readonly string[]) => string> = {
 }
 
 export function metaOf(state: Stage10View): HeaderItem[] {
-  const { run, nextRunNumber, route, stage, upstream, image, working } = state
+  const { run, nextRunNumber, route, stage, upstream, image } = state
   const isBegun = run && run.status !== 'queued' && isShowingRelease(state)
   const other = otherUpstream(state)
   const input = other ? other.artifactName || other.name : 'Validation-report.md'
@@ -87,7 +86,6 @@ export function metaOf(state: Stage10View): HeaderItem[] {
             label: `Commit: ${image.commit ? shortSha(image.commit) : image.version}`,
             mono: true,
           }),
-    working && { icon: Clock, label: <Elapsed since={working.since} /> },
   ]
   return items.filter(item => item !== null)
 }
@@ -203,6 +201,16 @@ function runningGate({ working, deployment, redeploy, production }: Stage10View)
         : kind === 'redeploy'
           ? `Redeploying ${version}`
           : 'Deploying to production',
-    description: working?.activity || 'Working…',
+    description: (
+      <>
+        {working?.activity || 'Working…'}
+        {working && (
+          <>
+            {' '}
+            · <Elapsed since={working.since} />
+          </>
+        )}
+      </>
+    ),
   }
 }

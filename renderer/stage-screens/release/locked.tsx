@@ -7,7 +7,7 @@ import { PlannedWork } from '../common'
 import { otherUpstream } from './standing'
 
 export function Locked({ state }: { state: Stage10View }) {
-  const { upstream, steps } = state
+  const { upstream, steps, production } = state
   const other = otherUpstream(state)
   return (
     <PlannedWork
@@ -25,7 +25,8 @@ export function Locked({ state }: { state: Stage10View }) {
           : 'The earlier stage must be approved first.'
       }
       rowsLabel="Steps of a release"
-      rows={steps.map(({ label, detail, tool }, index) => ({
+      // Beside what runs in production there is no need to tell how it got there.
+      rows={(production.live ? [] : steps).map(({ label, detail, tool }, index) => ({
         ...{ number: index + 1, name: label, detail },
         tool: <ToolChip label={tool} status="off" />,
       }))}

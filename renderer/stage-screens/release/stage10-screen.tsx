@@ -92,12 +92,14 @@ function Loaded({ s, project, title }: Stage10ScreenProps & { s: LoadedStage10 }
   )
 }
 
-/** The longest of the names in both lists, so that what explains them stands under each other. */
-const NAME_WIDTH = 252
+/** The longest name in both lists, so that what explains them stands under each other. Those of a release have numbers. */
+const NAME_WIDTH = { plan: 252, release: 274 }
 
 /** What happens comes first; what was looked at before it, behind it. */
 function Plan({ s }: { s: LoadedStage10 }) {
-  const checklist = <Checklist key="checklist" state={s.state} nameWidth={NAME_WIDTH} />
-  const steps = <ReleaseSteps key="steps" s={s} nameWidth={NAME_WIDTH} />
-  return isShowingRelease(s.state) ? [steps, checklist] : [checklist, steps]
+  const isRelease = isShowingRelease(s.state)
+  const nameWidth = NAME_WIDTH[isRelease ? 'release' : 'plan']
+  const checklist = <Checklist key="checklist" state={s.state} nameWidth={nameWidth} />
+  const steps = <ReleaseSteps key="steps" s={s} nameWidth={nameWidth} />
+  return isRelease ? [steps, checklist] : [checklist, steps]
 }

@@ -386,7 +386,11 @@ export const outdated: Stage10View = {
 export const rolledBack: Stage10View = {
   ...inProduction,
   deployment: { ...OUT, version: '4f2a91c', rollbackOf: '4f2a91c' },
-  releases: [{ ...OUT, version: '4f2a91c', rollbackOf: '4f2a91c' }, { ...NEW, deploymentId: 'dep_12' }, OLD],
+  releases: [
+    { ...OUT, version: '4f2a91c', rollbackOf: '4f2a91c' },
+    { ...OUT, deploymentId: 'dep_12', result: 'rolled_back' },
+    OLD,
+  ],
   production: { ...inProduction.production, live: { ...live(OUT), version: '4f2a91c' }, previous: null },
   lastRollback: { version: '4f2a91c', by: 'Ines Moreau', at: ago(1) },
   outcome: {

@@ -30,11 +30,21 @@ export interface StepLogProps {
   whole: boolean
   /** More is to come. */
   live: boolean
+  /** Said of a step that has printed nothing. */
+  none?: string
   /** Links beside the one to the whole log. */
   children?: ReactNode
 }
 
-export function StepLog({ label, lines: end = [], whole, live, children, ...log }: StepLogProps) {
+export function StepLog({
+  label,
+  lines: end = [],
+  whole,
+  live,
+  none = 'No output was recorded for this step.',
+  children,
+  ...log
+}: StepLogProps) {
   const { lines, state, read } = useWholeLog({ ...log, whole, live })
   const shown = lines ?? end
   return (
@@ -43,7 +53,11 @@ export function StepLog({ label, lines: end = [], whole, live, children, ...log 
         <LogBox lines={shown} label={`${label} log`} scrolls={lines !== null} />
       ) : (
         <div className={styles.empty}>
-          {state === 'loading' ? <Loading>Loading the log…</Loading> : emptyText(state, live)}
+          {state === 'loading' ? (
+            <Loading>Loading the log…</Loading>
+          ) : (
+            emptyText(state, live ? 'Starting…' : none)
+          )}
         </div>
       )}
       <div className={styles.links}>
@@ -58,10 +72,8 @@ export function StepLog({ label, lines: end = [], whole, live, children, ...log 
   )
 }
 
-function emptyText(state: WholeLog['state'], live: boolean): string {
-  if (state === 'failed') return 'Couldn’t load the log.'
-  return live ? 'Starting…' : 'No output was recorded for this step.'
-}
+const emptyText = (state: WholeLog['state'], none: string): string =>
+  state === 'failed' ? 'Couldn’t load the log.' : none
 
 interface WholeLog {
   /** Null until it has been read. */

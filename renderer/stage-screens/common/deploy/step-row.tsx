@@ -60,15 +60,7 @@ export function StepRow({ step, number, halted, since, open, onToggle, children 
 }
 
 function Detail({ step: { error, detail } }: Pick<StepRowProps, 'step'>) {
-  if (error) {
-    return (
-      <span className={styles.reason}>
-        <span title={error} className={styles.error}>
-          {error}
-        </span>
-      </span>
-    )
-  }
+  if (error) return <Reason>{error}</Reason>
   return detail && <code title={detail}>{detail}</code>
 }
 
@@ -77,6 +69,15 @@ function timeOf({ status, durationMs }: StepRowProps['step'], since: string | nu
   if (durationMs !== null) return duration(durationMs)
   return since ? <Elapsed since={since} /> : undefined
 }
+
+/** Why a line of a list has failed. It may take a second one. */
+export const Reason = ({ children }: { children: string }) => (
+  <span className={styles.reason}>
+    <span title={children} className={styles.error}>
+      {children}
+    </span>
+  </span>
+)
 
 const LONGEST_IN_LINE = 90
 

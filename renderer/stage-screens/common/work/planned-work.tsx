@@ -34,11 +34,13 @@ export function PlannedWork(props: PlannedWorkProps) {
         description={description}
         className={styles.intro}
       />
-      <List aria-label={rowsLabel} className={styles.rows}>
-        {rows.map(row => (
-          <ListRow key={row.name} sign={<Icon icon={CircleDashed} className={styles.waits} />} {...row} />
-        ))}
-      </List>
+      {rows.length > 0 && (
+        <List aria-label={rowsLabel} className={styles.rows}>
+          {rows.map(row => (
+            <ListRow key={row.name} sign={<Icon icon={CircleDashed} className={styles.waits} />} {...row} />
+          ))}
+        </List>
+      )}
       <div className={styles.start}>
         {waitsFor && (
           <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${waitsFor.number}`)}>

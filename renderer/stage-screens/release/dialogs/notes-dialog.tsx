@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { Button, Field, Input, Textarea } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import type { ReleaseDialogProps } from './deploy-dialog'
+import styles from './dialogs.module.css'
 
 export function NotesDialog({ s, onClose }: ReleaseDialogProps) {
   const { releaseNotes, draftingNotes } = s.state
@@ -18,6 +19,7 @@ export function NotesDialog({ s, onClose }: ReleaseDialogProps) {
       footerNote={
         <Button
           variant="ghost"
+          className={styles.draft}
           disabled={s.pending || draftingNotes}
           onClick={async () => {
             await s.draftNotes()

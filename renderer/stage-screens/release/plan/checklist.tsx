@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router'
 import type { Stage10View } from '../../../../main/stages/release/records'
 import { integrationPath } from '../../../integrations/catalog'
 import { Button, List, ListRow, Loading, PaneHead, Pill, Sign } from '../../../ui/kit'
+import { Reason } from '../../common/deploy/step-row'
 import { awaited } from '../standing'
 import styles from './plan.module.css'
 
@@ -36,16 +37,16 @@ export function Checklist({ state, nameWidth }: ChecklistProps) {
               key={row.key}
               sign={<Sign state={row.passed ? 'passed' : 'failed'} />}
               name={row.label}
-              detail={row.detail}
+              detail={row.passed || !row.detail ? row.detail : <Reason>{row.detail}</Reason>}
               detailTone={row.passed ? undefined : 'danger'}
-              actions={
-                !row.passed && row.toolId ? (
-                  <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(row.toolId!))}>
-                    Open Integrations
-                  </Button>
-                ) : undefined
-              }
-            />
+              tone={row.passed ? undefined : 'danger'}
+            >
+              {!row.passed && row.toolId && (
+                <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(row.toolId!))}>
+                  Open Integrations
+                </Button>
+              )}
+            </ListRow>
           ))}
         </List>
       ) : (

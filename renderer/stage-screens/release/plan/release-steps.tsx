@@ -69,7 +69,7 @@ function Steps({ s }: { s: LoadedStage10 }) {
         key={key}
         step={step}
         number={index + 1}
-        halted={isHalted ? 'Stopped when the app quit' : undefined}
+        halted={isHalted ? 'Cut off here' : undefined}
         open={key === open}
         onToggle={status === 'pending' ? undefined : () => setChosen(key === open ? 'none' : key)}
       >
@@ -80,6 +80,7 @@ function Steps({ s }: { s: LoadedStage10 }) {
           load={() => s.stepLog(key)}
           stamp={[deployment?.deploymentId, status, detail].join()}
           whole
+          none="No output was recorded."
           live={status === 'running' && !isHalted}
         />
       </StepRow>
