@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import type { DeployStepView } from '../../../../main/stages/test-deploy/records'
 import { duration } from '../../../ui/format'
 import { ListRow, Sign, type SignState, ToolChip } from '../../../ui/kit'
-import { Elapsed } from '../work/time'
+import { Elapsed } from '..'
 import styles from './steps.module.css'
 
 const SIGN: Record<DeployStepView['status'], SignState> = {

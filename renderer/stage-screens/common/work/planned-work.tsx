@@ -17,7 +17,7 @@ export interface PlannedWorkProps {
   rowsLabel: string
   rows: readonly (Pick<ListRowProps, 'number' | 'detail' | 'tool' | 'state'> & { name: string })[]
   /** The stage waits for this one, and leads there; null when nobody knows which it is. */
-  waitsFor?: Pick<Stage, 'number'> | null
+  waitsFor?: Stage | null
   /** What starts the work. */
   children: ReactNode
 }
@@ -34,13 +34,11 @@ export function PlannedWork(props: PlannedWorkProps) {
         description={description}
         className={styles.intro}
       />
-      {rows.length > 0 && (
-        <List aria-label={rowsLabel} className={styles.rows}>
-          {rows.map(row => (
-            <ListRow key={row.name} sign={<Icon icon={CircleDashed} className={styles.waits} />} {...row} />
-          ))}
-        </List>
-      )}
+      <List aria-label={rowsLabel} className={styles.rows}>
+        {rows.map(row => (
+          <ListRow key={row.name} sign={<Icon icon={CircleDashed} className={styles.waits} />} {...row} />
+        ))}
+      </List>
       <div className={styles.start}>
         {waitsFor && (
           <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${waitsFor.number}`)}>
