@@ -20,6 +20,7 @@ const ON_HOSTS = [
   'deploy/host',
   'deploy/way-back',
   'stages/checks/kinds/docker',
+  'stages/release/drive',
   'stages/test-deploy/diagnosis/host',
   'stages/test-deploy/drive',
 ].map(folder => `main/${folder}/**/*.test.ts`)

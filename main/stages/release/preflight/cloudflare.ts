@@ -1,12 +1,14 @@
 // Whether the user's Cloudflare account can be worked with from this computer.
 
 import { OS } from '../../../core/platform'
+import { resolveName } from '../../../deploy/dns/lookup'
 import { hostedServer, hostedStatus } from '../../../integrations'
 import type { LocalCheck } from '../records'
 
 const toolId = 'cloudflare'
 
-export async function cloudflareItem(): Promise<LocalCheck> {
+/** `hostname`: where the user may look after the record themselves. */
+export async function cloudflareItem(hostname: string | null = null): Promise<LocalCheck> {
   const { authorized, error } = await hostedStatus(hostedServer('cloudflare')).catch((error: Error) => ({
     authorized: false,
     error: error.message,
@@ -19,6 +21,11 @@ export async function cloudflareItem(): Promise<LocalCheck> {
     return { passed: false, detail, toolId }
   }
   if (!authorized) {
+    const [address] = (hostname && (await resolveName(hostname))) || []
+    if (address) {
+      const detail = `Cloudflare isn’t connected: ${hostname} already leads to ${address}`
+      return { passed: true, detail, toolId: null }
+    }
     const detail = `Plovin isn’t authorized for your Cloudflare account on ${OS.thisDevice}: authorize it in Integrations.`
     return { passed: false, detail, toolId }
   }

@@ -31,7 +31,7 @@ const ASK_MS = 20_000
 export async function dockerChecks(r: Stage10Memory, env: Env): Promise<Checks> {
   const [image, cloudflare, route, rollback] = await Promise.all([
     imageCheck(r, env),
-    cloudflareItem(),
+    cloudflareItem(r.config?.hostname),
     proxyCheck(r, env),
     rollbackCheck(r, env),
   ])

@@ -14,6 +14,8 @@ import type { SetupInput } from '../records'
 import { saveSetup } from '../setup/store'
 
 export const HOSTNAME = 'shop.test.example.com'
+/** Of production. */
+export const PUBLIC = 'shop.example.com'
 
 const DOCKERFILE = 'FROM node:22-slim\nCOPY . /shop\nCMD ["node", "/shop/server.js"]\n'
 
@@ -43,7 +45,7 @@ export async function testedShop(
 ) {
   const t = await testStages({ upTo: 'deploy_test', ...input })
   const proxy = await startProxyManager()
-  const dns = await startDns({ [HOSTNAME]: ['127.0.0.1'] })
+  const dns = await startDns({ [HOSTNAME]: ['127.0.0.1'], [PUBLIC]: ['127.0.0.1'] })
   onTestFinished(async () => {
     await Promise.all([proxy.close(), dns.close()])
   })
