@@ -1,14 +1,19 @@
 // Stage 09, as the screens and the rest of the application ask it.
 
-import { fail } from '../../../core/result'
 import type { StageDriver } from '../../../pipeline'
+import { setAutoFix, stopAutoFix, validationBegins, validationEnded } from '../fix/autopilot'
+import { fix } from '../fix/operations'
+import { viewFixes } from '../fix/state'
+import { showToo } from '../record/later'
+import { handInToRun } from '../run/later'
 import { store } from '../store'
 import { approve } from './approve'
 import { begin, cancel, start, state } from './control'
 import { ignore, setTestAccount } from './review'
 import { downloadReport, reveal, screenshot } from './show'
 
-const notYet = async () => fail('invalid_state', 'Nothing is fixed automatically yet.')
+showToo({ autoFix: viewFixes })
+handInToRun({ begins: validationBegins, ended: validationEnded })
 
 export const stage09 = {
   ...store.driver,
@@ -23,7 +28,7 @@ export const stage09 = {
   reveal,
   ignore,
   setTestAccount,
-  setAutoFix: notYet,
-  stopAutoFix: notYet,
-  fix: notYet,
+  fix,
+  setAutoFix,
+  stopAutoFix,
 } satisfies StageDriver<'validation'>

@@ -1,0 +1,190 @@
+// One attempt to fix what the last validation has found: an agent changes the code, the change goes to the base branch and from there
+// to the test environment, and the validation runs again.
+
+import { AGENT_PRODUCT } from '../../../agents'
+import { type Checkout, landCommitOnBase, lockedGit, plumbing, type Tree } from '../../../git'
+import { commitMended, type FixResult, fixSubject, mend, parseOutcome, replyText } from '../../build'
+import type { Drive } from '../../common/drive'
+import { line } from '../../common/log'
+import { isBusy, targetOf } from '../../common/record'
+import { askAgent, inCheckout } from '../../common/turn'
+import { isIdle, isStopped, messageOf } from '../../common/work'
+import type { Stage09Memory } from '../memory'
+import { readTarget } from '../record/target'
+import { drive as validate } from '../run/drive'
+import { store } from '../store'
+import type { Results } from '../verdict/waivers'
+import { deployFix } from './deploy'
+import { FIX_PROTOCOL, fixPrompt } from './prompt'
+import { guidanceOf, note } from './state'
+
+const MOST_FILES = 8
+const LONGEST = { question: 2000, lastWords: 600 }
+
+/** What follows on the commit. */
+export interface Following {
+  deploy: typeof deployFix
+  validate(r: Stage09Memory): unknown
+}
+
+export const FOLLOWING: Following = {
+  deploy: deployFix,
+  validate: r => validate(r, { begunBy: 'autopilot' }),
+}
+
+/** False: nothing follows, and a note tells why. */
+export async function attempt(
+  r: Stage09Memory,
+  drive: Drive,
+  open: Results,
+  { deploy, validate }: Following,
+): Promise<boolean> {
+  const product = AGENT_PRODUCT[r.agent]
+  drive.say(`${product} is fixing the app…`)
+  const sha = await inCheckout(store, r, drive, tree => changeCode(r, drive, tree, open))
+  if (!sha) return false
+
+  const landed = await land(r, drive, sha)
+  if (!landed) return false
+
+  drive.say('Deploying the fix to the test environment…')
+  const checkout = r.checkout as Checkout
+  const problem = await deploy({ projectId: r.project.id, checkout, sha: landed }, drive)
+  drive.signal.throwIfAborted()
+  if (problem) {
+    note(r, { source: 'plovin', ...problem })
+    return false
+  }
+  await readTarget(r)
+  const title = `${AGENT_PRODUCT[r.agent]} committed ${landed.slice(0, 7)}`
+  const detail = 'Deployed to test; re-running the validation.'
+  note(r, { source: 'agent', title, detail, outcome: 'applied' })
+  drive.say('Re-running the validation…')
+  // Somebody may have been quicker.
+  if (!isBusy(r)) validate(r)
+  while (!(await isIdle(r, LOOK_MS))) drive.signal.throwIfAborted()
+  drive.signal.throwIfAborted()
+  return true
+}
+
+const LOOK_MS = 1000
+
+// ── The code ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Gives the commit on the stage's branch. Null: there is none, and a note tells why. */
+async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Results): Promise<string | null> {
+  const [head, before] = [await tree.head(), await tree.changed()]
+  try {
+    const result = await takeTurn(r, drive, tree, open)
+    if (head) await joinCommits(r, drive, head)
+    if (isStopped(drive) || !isMended(r, result)) return null
+    await drive.check()
+    drive.say('Committing the fix…')
+    const sha = await commitMended(drive, tree, targetOf(r), wordingOf(r, result, open), result.changed)
+    if (sha) r.commit = { sha, branch: tree.branch }
+    else tell(r, 'Couldn’t commit the fix', 'See the branch note.')
+    return sha
+  } finally {
+    // It must not come along with what is committed here later.
+    const left = (await tree.changed()).filter(path => !before.includes(path))
+    const stash = await tree.stash('validation fix (not committed)', left).catch(() => null)
+    if (stash) store.log(r, drive.run, [line.tool(`What the agent left changed is in git stash: ${stash}`)])
+  }
+}
+
+async function takeTurn(r: Stage09Memory, drive: Drive, tree: Tree, open: Results): Promise<FixResult> {
+  const { project, target, summary, product, featuresDoc } = r
+  const prompt = fixPrompt({
+    ...{ projectName: project.name, target: target.url, summary, open },
+    featuresDoc: product?.replace(/ v\d+$/, '') ?? featuresDoc,
+    guidance: guidanceOf(project.id),
+  })
+  const result = await mend(drive, tree, { prompt, protocol: FIX_PROTOCOL }, askOf =>
+    askAgent(r, drive, tree, agent => {
+      r.agent = agent.engine
+      return {
+        ...askOf(agent),
+        activity({ engine }) {
+          r.agent = engine
+          return `${AGENT_PRODUCT[engine]} is fixing the app…`
+        },
+        onBlock(block) {
+          if (block.kind === 'tool') drive.say(`${AGENT_PRODUCT[r.agent]} · ${block.summary}`)
+        },
+      }
+    }),
+  )
+  r.model = result.model ?? r.model
+  r.costUsd += result.costUsd
+  return result
+}
+
+/** Agents aren't to commit by themselves. Those that have done so get one commit all the same: only one is copied to the base branch. */
+const joinCommits = (r: Stage09Memory, { env }: Drive, head: string): Promise<void> =>
+  lockedGit(
+    r.checkout as Checkout,
+    async handle => {
+      if ((await plumbing.sha(handle, 'HEAD')) === head) return
+      await plumbing.must(handle, ['reset', '--quiet', '--soft', head])
+    },
+    { env, by: targetOf(r), inFolder: true },
+  )
+
+function isMended(r: Stage09Memory, result: FixResult): boolean {
+  const { outcome, text } = result
+  const product = AGENT_PRODUCT[r.agent]
+  const { question, blocked } = parseOutcome(text, LONGEST.question)
+  const wanted = question ?? blocked
+  const reply = replyText(text)
+  if (wanted) {
+    const message = reply ? { message: reply } : {}
+    note(r, { source: 'agent', title: `${product} needs you`, detail: wanted, outcome: 'asked', ...message })
+    return false
+  }
+  if (outcome === 'commit') return true
+  if (outcome === 'failed') {
+    note(r, { source: 'agent', title: `${product} didn’t finish the fix`, detail: result.reason, outcome })
+    return false
+  }
+  const detail = lastWords(reply) || 'Nothing to deploy. Stopped so it doesn’t loop.'
+  note(r, {
+    source: 'agent',
+    title: `${product} finished without changing any file`,
+    detail,
+    outcome: 'asked',
+  })
+  return false
+}
+
+/** "…and so the test passes." */
+function lastWords(reply: string): string {
+  if (reply.length <= LONGEST.lastWords) return reply
+  const end = reply.slice(1 - LONGEST.lastWords)
+  return `…${end.slice(end.indexOf(' ') + 1)}`
+}
+
+function wordingOf({ stage }: Stage09Memory, result: FixResult, { scenarios }: Results) {
+  const title = scenarios[0]?.name ?? 'validation failures'
+  const subject = result.outcome === 'commit' ? result.subject : null
+  const files = result.changed.slice(0, MOST_FILES).join(', ')
+  return {
+    subject: fixSubject(subject, { title }, stage.number),
+    body: `Fixes the failed automated validation.\n${files}`,
+  }
+}
+
+/** Gives the commit of the base branch that has it. */
+async function land(r: Stage09Memory, { env, run, say }: Drive, sha: string): Promise<string | null> {
+  say('Landing the fix on the project branch…')
+  r.gitError = null
+  try {
+    return await landCommitOnBase(targetOf(r), sha, { env, run })
+  } catch (error) {
+    r.gitError = messageOf(error)
+    tell(r, 'Couldn’t put the fix on the project branch', r.gitError)
+    return null
+  }
+}
+
+const tell = (r: Stage09Memory, title: string, detail: string): void =>
+  note(r, { source: 'plovin', title, detail, outcome: 'failed' })

@@ -1,0 +1,37 @@
+// The user asks an agent to fix what the validation has found, or answers its question.
+
+import { fail, type Result } from '../../../core/result'
+import { isFixing } from '../memory'
+import { refusalOf } from '../record/standing'
+import type { Stage09View } from '../records'
+import { store } from '../store'
+import { canFix, startFixing } from './autopilot'
+import { addGuidance, fixes, note, openQuestion } from './state'
+
+const LONGEST_ANSWER = 4000
+
+const no = (message: string) => fail('invalid_state', message)
+
+export async function fix(projectId: string, answer?: unknown): Promise<Result<Stage09View>> {
+  const isAnswer = answer !== undefined && answer !== null
+  const text = typeof answer === 'string' ? answer.trim().slice(0, LONGEST_ANSWER) : ''
+  if (isAnswer && !text) return fail('validation_failed', 'Write an answer for the agent.')
+  return store.change(
+    projectId,
+    r => {
+      if (isFixing(r)) return fail('busy', 'The agent is already fixing the app.')
+      const refused = refusalOf(r)
+      if (refused) return no(refused)
+      if (!canFix(r)) return no('There’s nothing failing to fix: run the validation first.')
+      if (text) {
+        const question = openQuestion(r)
+        if (!question) return no('The agent isn’t waiting for an answer.')
+        addGuidance(projectId, { question: question.text, answer: text })
+        note(r, { source: 'user', title: 'You answered', detail: text, outcome: 'answered' })
+      }
+      fixes.reset(projectId)
+      return startFixing(r)
+    },
+    true,
+  )
+}
