@@ -21,6 +21,7 @@ const ON_HOSTS = [
   'deploy/way-back',
   'stages/checks/kinds/docker',
   'stages/release/drive',
+  'stages/release/record/on-host',
   'stages/test-deploy/diagnosis/host',
   'stages/test-deploy/drive',
 ].map(folder => `main/${folder}/**/*.test.ts`)

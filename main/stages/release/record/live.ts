@@ -1,20 +1,15 @@
-// Which version visitors see now, and what it was started with. The records tell which one has passed last; what answers is what the
-// address leads to.
+// Which version visitors see now. The records tell which one has passed last; what answers is what the address leads to.
 
-import { randomBytes } from 'node:crypto'
 import { findProxyHost, hostLabel, readProxyLogin, signIn } from '../../../connectors'
-import { getShellEnv, shellQuoted } from '../../../core/process'
+import { getShellEnv } from '../../../core/process'
 import { type HostContext, listContainers } from '../../../deploy/host/containers'
-import { onHost } from '../../../deploy/host/on-host'
 import { withVercel } from '../../../deploy/vercel/client'
 import { deploymentAt } from '../../../deploy/vercel/deployments'
-import { isVariableName } from '../../test-deploy/setup/variables'
-import type { RunningVariables, Stage10Memory } from '../memory'
+import type { Stage10Memory } from '../memory'
 import { passed, versionOf } from './versions'
 
 /** Longer than a host and a proxy that are there ever need. */
 const ASK_MS = 4000
-const DIGEST_MS = 15_000
 
 /** Also on a computer where production isn't set up. */
 const hostnameOf = ({ config, deployments, entries }: Stage10Memory): string | null =>
@@ -31,7 +26,10 @@ export async function readLive(r: Stage10Memory): Promise<Stage10Memory['live']>
   )
 }
 
-async function contextFor({ project, host }: Stage10Memory, signal: AbortSignal): Promise<HostContext> {
+export async function contextFor(
+  { project, host }: Stage10Memory,
+  signal: AbortSignal,
+): Promise<HostContext> {
   const env = await getShellEnv()
   const plan = { host: host ? hostLabel(host) : '' }
   return { project, environment: 'production', host, env, signal, add: () => {}, plan }
@@ -66,39 +64,3 @@ async function liveOnVercel(
   // One that nobody here has made: the records have to do.
   return known ? { version: versionOf(r, known), container: null } : null
 }
-
-// ── Its variables ────────────────────────────────────────────────────────────────────────────────────────────────
-
-const VARIABLES = `{{range .Config.Env}}{{index (split . "=") 0}} {{printf "%x" .}}{{println}}{{end}}`
-
-/** Names and digests: the values stay on the host. Null: nothing is live there, or it can't be asked. Never throws. */
-export async function readRunning(r: Stage10Memory): Promise<RunningVariables | null> {
-  const container = r.live?.container
-  if (!container) return null
-  const salt = randomBytes(16).toString('hex')
-  const digests = `while read -r name hex; do
-  [ -z "$name" ] || echo "$name $(printf %s ${salt}"$hex" | { sha256sum 2>/dev/null || shasum -a 256; } | cut -c1-16)"
-done`
-  const inspect = (what: string) => `docker ${what} --format ${shellQuoted(VARIABLES)}`
-  const script = `${inspect('inspect')} ${shellQuoted(container)} | ${digests}
-echo '#'
-${inspect('image inspect')} "$(docker inspect --format '{{.Image}}' ${shellQuoted(container)})" | ${digests}`
-  try {
-    const context = await contextFor(r, AbortSignal.timeout(DIGEST_MS))
-    const { stdout, code } = await onHost(context, script, { echo: false, isPrivate: true })
-    if (code !== 0) return null
-    const [own = {}, image = {}] = stdout.split('#\n').map(digestsIn)
-    const ofImage = Object.keys(image).filter(name => image[name] === own[name])
-    return { container, salt, digests: own, ofImage }
-  } catch {
-    return null
-  }
-}
-
-const digestsIn = (listed: string): Record<string, string> =>
-  Object.fromEntries(
-    listed
-      .split('\n')
-      .map(line => line.split(' ') as [string, string])
-      .filter(([name]) => isVariableName(name)),
-  )

@@ -1,0 +1,121 @@
+// The record on the real services: whoever opens the stage, wherever, finds what has been released and the way back.
+
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startProxyManager } from '../../../../test/doubles/proxy-manager'
+import { config, setConfig } from '../../../core/config'
+import { createDeployment, finishDeployment, linkRun } from '../../../deploy/service'
+import { writeSealed } from '../../../integrations'
+import { appendRunLogs, approveStage, patchRun, startRun } from '../../../session'
+import { must } from '../../../session/testing'
+import { saveSetup as saveTestSetup } from '../../test-deploy/setup/store'
+import { testStages } from '../../testing'
+import { saveSetup } from '../setup/save'
+import { store } from '../store'
+import { entryFor } from '../testing'
+import { view } from '../view/view'
+import { remember } from './index-file'
+import { eventChunk } from './log'
+
+test('what was released is known on every computer, also while its host doesn’t answer', async () => {
+  const t = await testStages({ upTo: 'validation' })
+  const proxy = await startProxyManager()
+  onTestFinished(() => proxy.close())
+  const ssh = join(t.folder, 'ssh')
+  const host = (script: string) => writeFileSync(ssh, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  host('exit 255')
+  setConfig({ ...config(), sshCommand: ssh })
+  const tested = async (imageTag: string) => {
+    const version = { imageTag, commit: imageTag.slice(1).repeat(40) }
+    const made = must(await createDeployment(t.id, { environment: 'test', route: 'docker', ...version }))
+    must(await finishDeployment(made.id, 'succeeded'))
+  }
+  const validated = async () => {
+    const run = must(await startRun(t.id, 9, { trigger: 'user' }))
+    must(await patchRun(run.id, { status: 'needs_review' }))
+    must(await approveStage(t.id, 9, {}))
+  }
+  const restart = async () => {
+    store.driver.forget(t.id)
+    return must(await store.recordOf(t.id))
+  }
+
+  await tested('v1')
+  expect(view(must(await store.recordOf(t.id)))).toMatchObject({ phase: 'locked', image: { version: 'v1' } })
+  await validated()
+  await writeSealed('docker', 'remote', { host: '10.0.0.5', user: 'ana' })
+  await writeSealed('nginx_proxy_manager', 'login', proxy.login)
+  const test = { hostname: 'shop.test.example.com', containerPort: 3000, env: { KEY: 'hunter2!' } }
+  must(await saveTestSetup(t.id, test, 'docker'))
+  const r = await restart()
+  expect(view(r)).toMatchObject({ phase: 'setup', image: { version: 'v1' } })
+  const hostname = 'shop.example.com'
+  expect(await saveSetup(r, { hostname: 'shop.test.example.com' })).toMatchObject({ ok: false })
+  must(await saveSetup(r, { hostname, env: 'OWN=hunter3!' }))
+  expect(view(r)).toMatchObject({ config: { hostname }, variables: { own: ['OWN'], inherited: ['KEY'] } })
+
+  // Two releases, of which this computer has made the second.
+  const releases = []
+  for (const imageTag of ['v1', 'v2']) {
+    if (imageTag === 'v2') {
+      await tested('v2')
+      await validated()
+    }
+    const options = { environment: 'production', confirmation: 'DEPLOY', route: 'docker' } as const
+    const deployment = must(await createDeployment(t.id, { ...options, imageTag, commit: null }))
+    const run = must(await startRun(t.id, 10, { trigger: 'user' }))
+    must(await linkRun(deployment.id, run.id))
+    const entry = entryFor(deployment, { hostPort: imageTag === 'v1' ? 24_000 : 24_001 })
+    must(await appendRunLogs(run.id, [eventChunk({ type: 'release', deploymentId: deployment.id, entry })]))
+    if (imageTag === 'v2') await remember(r, deployment.id, entry)
+    must(await patchRun(run.id, { status: 'needs_review' }))
+    must(await approveStage(t.id, 10, {}))
+    releases.push(must(await finishDeployment(deployment.id, 'succeeded')))
+  }
+  const [v1, v2] = releases as [(typeof releases)[0], (typeof releases)[0]]
+  const known = await restart()
+  expect(view(known)).toMatchObject({
+    ...{ phase: 'live', redeploy: { version: 'v2', deploymentId: v2.id } },
+    production: { hostname, live: { version: 'v2' }, previous: { version: 'v1', deploymentId: v1.id } },
+  })
+
+  expect(store.approves(known)).toBeNull()
+
+  // Once the host answers, what the address leads to counts.
+  const listed = ['v1', 'v2'].map(
+    (version, at) =>
+      `plovin-shop-production-${version}|running|shop|${t.id}|production|${version}|${24_000 + at}||2026`,
+  )
+  host(`cat <<'END'\n${listed.join('\n')}\nEND`)
+  const target = { domain_names: [hostname], forward_scheme: 'http', forward_host: '10.0.0.5' }
+  const options = { certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true }
+  proxy.hosts.push({ id: 1, ...target, forward_port: 24_000, ...options })
+  const asked = await restart()
+  await vi.waitFor(() => expect(asked.live?.version).toBe('v1'), 20_000)
+  expect(view(asked).production).toMatchObject({ live: { version: 'v1' }, previous: null })
+
+  // Nobody waits for a host that hangs: what was seen last is shown.
+  host('sleep 20')
+  const before = performance.now()
+  const again = await restart()
+  expect(performance.now() - before).toBeLessThan(5000)
+  expect(view(again)).toMatchObject({
+    phase: 'live',
+    checking: true,
+    production: { live: { version: 'v2' } },
+  })
+
+  // Another computer has no setup, no host and no file of its own, and the validation is under way again.
+  host('exit 255')
+  rmSync(join(t.userData, 'stage08'), { recursive: true })
+  rmSync(join(t.userData, 'stage10'), { recursive: true })
+  await writeSealed('docker', 'remote', {})
+  must(await startRun(t.id, 9, { trigger: 'user' }))
+  const elsewhere = view(await restart())
+  expect(elsewhere).toMatchObject({
+    ...{ phase: 'locked', config: null },
+    production: { hostname, live: { version: 'v2' }, previous: { version: 'v1', deploymentId: v1.id } },
+  })
+  expect(JSON.stringify(elsewhere)).not.toMatch(/hunter[23]!/)
+})

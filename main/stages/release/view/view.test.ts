@@ -1,0 +1,206 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { setShell } from '../../../core/shell'
+import { fakeShell } from '../../../core/testing/fake-shell'
+import type { newestRun } from '../../common/record'
+import { approves } from '../approves'
+import type { Stage10Memory } from '../memory'
+import { appliedBy } from '../setup/fingerprint'
+import { setupForSteps } from '../setup/for-steps'
+import { entryFor, logged, memory, release, testProduction } from '../testing'
+import { view } from './view'
+
+const userData = mkdtempSync(join(tmpdir(), 'view '))
+beforeAll(() => setShell(fakeShell(userData)))
+afterAll(() => rmSync(userData, { recursive: true }))
+
+const v1 = release('v1')
+const v2 = release('v2')
+const failed = release('v3', { at: 'configure_proxy', error: 'The proxy said no:' })
+const running = (version: string | null): Stage10Memory['live'] => ({
+  ...{ version, container: version && `plovin-shop-production-${version}` },
+})
+const live = { status: 'done' as const, live: running('v2') }
+const rollback = release('v1', { id: 'dep_back', rollbackTargetDeploymentId: v1.id })
+
+test.each<[string, Parameters<typeof memory>[0], string]>([
+  ['before the validation is approved', { validation: 'running' }, 'locked'],
+  ['before production is set up', { config: null }, 'setup'],
+  ['without a Docker host', { host: null }, 'setup'],
+  ['with everything there', {}, 'ready'],
+  ['without a tested version', { image: null }, 'blocked'],
+  [
+    'with a check that failed',
+    { local: { dns_tunnel_ready: { passed: false, detail: 'No.', toolId: null } } },
+    'blocked',
+  ],
+  ['after a failure', { deployments: [failed, v1] }, 'failed'],
+  ['after a release', { deployments: [v2], ...live }, 'live'],
+  ['after a release that nobody can ask about', { deployments: [v2], status: 'done' }, 'live'],
+  ['when it was cut off', { deployments: [release('v3', { at: 'push', status: 'running' })] }, 'interrupted'],
+  ['in the next iteration', { deployments: [v2], validation: 'running' }, 'locked'],
+  [
+    'in the next iteration, when the last release had failed',
+    { deployments: [failed], validation: 'running' },
+    'locked',
+  ],
+  [
+    'when a way back was cut off during the next iteration',
+    { deployments: [{ ...rollback, result: 'in_progress' }, v2], validation: 'running' },
+    'interrupted',
+  ],
+  [
+    'when a way back has failed during the next iteration',
+    { deployments: [{ ...rollback, result: 'failed' }, v2], validation: 'running' },
+    'failed',
+  ],
+])('%s, the stage is %s', (_when, given, phase) => {
+  expect(view(memory(given)).phase).toBe(phase)
+})
+
+test('in every phase the version before can be brought back', () => {
+  const now = new Date().toISOString()
+  const deployments = [{ ...v2, finishedAt: now }, v1]
+  const phases = [
+    { deployments, ...live },
+    { deployments, live: running('v2'), validation: 'running' as const },
+    { deployments: [failed, ...deployments], live: running('v2') },
+    { deployments: [{ ...failed, result: 'in_progress' as const }, ...deployments], live: running('v2') },
+  ].map(given => view(memory(given)))
+  expect(phases.map(({ phase }) => phase)).toEqual(['live', 'locked', 'failed', 'interrupted'])
+  for (const { production } of phases)
+    expect(production.previous).toMatchObject({ version: 'v1', deploymentId: v1.id })
+})
+
+test('a colleague’s release is theirs, also a way back, which has no run', () => {
+  const drive = { number: 1, device: 'Desk', memberId: 'mbr_1', quietMs: 3000 }
+  const run = { id: 'run_1', number: 4, status: 'running', drive } as NonNullable<
+    ReturnType<typeof newestRun>
+  >
+  expect(view(memory({ runs: [run] }))).toMatchObject({
+    phase: 'running',
+    elsewhere: drive,
+    nextRunNumber: 5,
+  })
+  const going = { ...rollback, result: 'in_progress' as const }
+  const sign = { type: 'sign', deploymentId: going.id, device: 'Desk', since: '', over: false } as const
+  const events = [{ ...sign, ts: new Date().toISOString() }]
+  const seen = view(memory({ deployments: [going, v2], events, validation: 'running' }))
+  expect(seen).toMatchObject({ phase: 'running', elsewhere: { device: 'Desk' } })
+})
+
+test('what the checklist says is the service’s, then this computer’s', () => {
+  const r = memory()
+  const [first, ...items] = r.checklist!.items
+  r.checklist = { items: [{ ...first!, passed: false, detail: 'Not tested.' }, ...items] }
+  const local = (passed: boolean, detail: string) => ({ passed, detail, toolId: null })
+  r.local = {
+    image_signed_scanned: local(true, 'On the host.'),
+    cloudflare_token_valid: { ...local(false, 'Expired.'), toolId: 'cloudflare' },
+    dns_tunnel_ready: local(true, 'Through the proxy.'),
+  }
+  r.summary = { ...r.summary, migrations: 2 }
+  const { preflight, blockers, preflightPassed } = view(r)
+  expect(preflight).toMatchObject([
+    { passed: false, detail: 'Not tested.', source: 'api' },
+    { passed: true, detail: 'Validation-report.md approved · 09:12 UTC' },
+    { passed: true, detail: '2 migrations in this release, validated in stage 09' },
+    { passed: true, detail: 'Fine.', source: 'api' },
+    { passed: false, detail: 'Expired.', source: 'plovin', toolId: 'cloudflare' },
+    { passed: true, detail: 'Through the proxy.', source: 'plovin' },
+  ])
+  expect(preflightPassed).toBe(false)
+  expect(blockers).toEqual(['image_signed_scanned: Not tested.', 'cloudflare_token_valid: Expired.'])
+})
+
+test('without a validation stage, the stage before stands for it', () => {
+  const r = memory()
+  r.upstream = { ...r.upstream!, kind: 'deploy_test', number: 8, name: 'Deploy' }
+  r.checklist = { items: r.checklist!.items.map(item => ({ ...item, passed: false })) }
+  expect(view(r).preflight.slice(0, 3)).toMatchObject([
+    { passed: false },
+    { passed: true, detail: 'Stage 08 (Deploy) passed · no validation stage in this template' },
+    { passed: true, detail: 'No migrations in this release' },
+  ])
+})
+
+test.each<[string, Partial<Stage10Memory>, RegExp]>([
+  [
+    'nothing was moved',
+    { live: running('v2') },
+    /^The proxy said no\. Nothing new was exposed: v2 is still live\.$/,
+  ],
+  ['nothing answers', { live: running(null) }, /Nothing answers at shop\.example\.com\.$/],
+  ['the failed one is what visitors see', { live: running('v3') }, /shop\.example\.com shows v3\.$/],
+])('a failure tells what visitors see when %s', (_when, more, body) => {
+  const { outcome, leftovers } = view(memory({ deployments: [failed, v2], ...more }))
+  expect(outcome).toMatchObject({ tone: 'danger', title: 'Deployment stopped at step 4 of 6' })
+  expect(outcome?.body).toMatch(body)
+  expect(leftovers).toEqual([])
+})
+
+test('what couldn’t be put back is told with the way to do it by hand', () => {
+  const target = { forwardHost: '10.0.0.5', forwardPort: 24_000 }
+  const name = 'shop.example.com'
+  const changes = [
+    { kind: 'container' as const, name: 'shop-v2' },
+    { kind: 'proxy' as const, name, before: target, now: { ...target, forwardPort: 24_001 } },
+    { kind: 'proxy' as const, name, before: { ...target, forwardPort: 24_001 }, now: target },
+  ]
+  const undone = [{ kind: 'proxy' as const, name, to: null, error: 'No answer.' }]
+  const { outcome, leftovers } = view(
+    memory({
+      deployments: [failed, v2],
+      entries: { [failed.id]: entryFor(failed, { changes }) },
+      events: logged({ type: 'undone', deploymentId: failed.id, undone }),
+    }),
+  )
+  expect(outcome?.body).toContain('shop.example.com couldn’t be put back: No answer.')
+  expect(leftovers).toMatchObject([
+    { command: "docker start 'shop-v2'" },
+    { byHand: expect.stringContaining('10.0.0.5, port 24000'), command: null },
+  ])
+})
+
+test('what goes live is told, and when it isn’t live any more', () => {
+  const outcome = (more: Parameters<typeof memory>[0]) => view(memory({ ...live, ...more })).outcome
+  expect(outcome({ deployments: [v2] })).toMatchObject({ tone: 'success', title: 'v2 is in production' })
+  const again = { ...entryFor(v2), redeploy: true }
+  expect(outcome({ deployments: [v2], entries: { [v2.id]: again } })?.title).toBe('v2 redeployed')
+  const back = { deployments: [rollback, { ...v2, result: 'rolled_back' as const }, v1], live: running('v1') }
+  expect(outcome(back)?.title).toBe('Rolled back to v1')
+  expect(outcome({ ...back, validation: 'running' })?.title).toBe('Rolled back to v1')
+  expect(outcome({ deployments: [v2, v1], live: running('v1') })).toMatchObject({ tone: 'warning' })
+})
+
+test('before the word is typed, the differences to what is live are shown, and no value', () => {
+  const env = { DATABASE_URL: 'postgres://a:hunter2@db.lan/shop', NODE_ENV: 'production', NEW: '1' }
+  const r = memory({ deployments: [v2], ...live })
+  r.testSetup = { ...r.testSetup!, env }
+  const started = { DATABASE_URL: 'postgres://a:other2@db.lan/live', NODE_ENV: 'production', OLD: '1' }
+  r.setup = testProduction({ env: started })
+  const applied = appliedBy({ ...setupForSteps(r), env: started }, 24_000)
+  r.entries = { [v2.id]: { ...entryFor(v2, { hostPort: 24_000 }), applied } }
+  expect(view(r).differences).toEqual({ changed: ['NEW added'], testStores: [] })
+
+  // Another computer has production's setup, but none of its variables.
+  r.setup = testProduction()
+  const seen = view(r)
+  expect(seen.differences).toEqual({ changed: ['NEW added', 'OLD removed'], testStores: ['DATABASE_URL'] })
+  expect(seen.redeploy).toMatchObject({ version: 'v2', changed: ['NEW added', 'OLD removed'] })
+  expect(JSON.stringify(seen)).not.toMatch(/hunter2|other2/)
+})
+
+test('a release stands for the version that was shown, also while another one is live', () => {
+  const r = memory({ deployments: [v2], ...live })
+  const shown = approves(r)
+  expect(shown?.what).toBe('v9')
+  // The same version may have been built anew.
+  r.image = { ...r.image!, deploymentId: 'dep_u' }
+  expect(approves(r)?.pieces).not.toEqual(shown?.pieces)
+  r.image = { ...r.image, version: 'v2' }
+  expect(approves(r)).toBeNull()
+  expect(approves(memory({ validation: 'needs_review' }))).toBeNull()
+})
