@@ -19,6 +19,8 @@ const ON_HOSTS = [
   'connectors/docker',
   'deploy/host',
   'deploy/way-back',
+  'stages/release/afterwards',
+  'stages/release/routes/docker',
   'stages/checks/kinds/docker',
   'stages/release/drive',
   'stages/release/record/on-host',

@@ -88,18 +88,19 @@ export async function upsertProxyHost(
   { base, token }: ProxySession,
   existing: ProxyHost | undefined,
   { hostname, forwardHost, forwardPort }: ProxyTarget,
-  certificate?: FoundCertificate,
+  certificate?: FoundCertificate & { isForced?: boolean },
   signal?: AbortSignal,
   onRequest?: OnRequest,
 ): Promise<ProxyHost> {
   const options = { token, signal, onRequest }
+  const isForced = certificate !== undefined && certificate.isForced !== false
   const target = { forward_scheme: 'http', forward_host: forwardHost, forward_port: forwardPort }
   if (!existing) {
     const body = {
       domain_names: [hostname],
       ...target,
       access_list_id: 0,
-      ...served(certificate?.id ?? 0, Boolean(certificate)),
+      ...served(certificate?.id ?? 0, isForced),
       hsts_enabled: false,
       hsts_subdomains: false,
       caching_enabled: false,
@@ -112,7 +113,7 @@ export async function upsertProxyHost(
     return req<ProxyHost>(base, HOSTS, { ...options, method: 'POST', body })
   }
   const path = `${HOSTS}/${existing.id}`
-  const secured = certificate && !existing.certificate_id && served(certificate.id, true)
+  const secured = certificate && !existing.certificate_id && served(certificate.id, isForced)
   const host = await req<ProxyHost>(base, path, {
     ...options,
     method: 'PUT',

@@ -20,6 +20,8 @@ export interface HostContainer {
   since: string
   /** Its name, unless that belongs to another image by now. */
   image: string
+  /** The id of its project. */
+  project: string
   /** Of this project and environment. */
   own: boolean
 }
@@ -57,8 +59,17 @@ export const readContainers = (
     .split('\n')
     .filter(Boolean)
     .map(line => {
-      const [name = '', state, image = '', project, environment, version = '', port, mark = '', since = ''] =
-        line.split('|')
+      const [
+        name = '',
+        state,
+        image = '',
+        project = '',
+        environment,
+        version = '',
+        port,
+        mark = '',
+        since = '',
+      ] = line.split('|')
       const own = project === context.project.id && environment === context.environment
       return {
         name,
@@ -68,6 +79,7 @@ export const readContainers = (
         port: Number(port) || null,
         mark,
         since,
+        project,
         own,
       }
     })
@@ -118,7 +130,7 @@ export async function removeContainer(
     )
   }
   const script = `docker rm -f ${shellQuoted(name)}
-rm -f "$HOME"/.plovin/${shellQuoted(`${name}.env`)}
+rm -f "$HOME"/.plovin/${shellQuoted(`${name}.env`)} "$HOME"/.plovin/${shellQuoted(`${name}.env.sh`)}
 if [ -z "$(docker ps -aq ${ofVersion})" ]; then ${rest.join('; ')}; fi`
   await onHost(context, `{ ${script}\n} >/dev/null 2>&1 || true`, { echo: false })
 }

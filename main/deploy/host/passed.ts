@@ -12,6 +12,14 @@ const KEPT_MS = 30 * 86_400_000
 /** "acme/shop:1a2b3c4-passed" */
 export const passedName = (image: string): string => `${image}${PASSED}`
 
+/** To production goes what has passed the test environment, whatever was built of the same commit since. */
+export const imageToRun = ({ plan, environment }: Pick<StepContext, 'plan' | 'environment'>): string =>
+  environment === 'production' && isBuilt(plan) ? passedName(plan.image) : plan.image
+
+/** From the repository, and not taken from a registry. */
+export const isBuilt = ({ image, version }: Pick<StepContext['plan'], 'image' | 'version'>): boolean =>
+  image.endsWith(`:${version}`)
+
 /** For the end of a deployment. Those of versions that nobody has come back to are given up after 30 days. */
 export async function keepPassed(context: StepContext): Promise<void> {
   const { plan, project } = context

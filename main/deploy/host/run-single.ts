@@ -7,17 +7,20 @@ import { containerLabels } from '../steps/names'
 import type { StepContext } from '../steps/records'
 import { tail } from '../steps/text'
 import { onHost } from './on-host'
+import { imageToRun } from './passed'
 import { dockerProblem } from './transfer-image'
 
 const START_MS = 120_000
 const NOT_WRITTEN = '#not written'
+const GONE = '#gone'
 
-export async function runSingle(context: StepContext, hostPort: number): Promise<void> {
+/** `kept`: those of an earlier container are taken, as they lie on the host. */
+export async function runSingle(context: StepContext, hostPort: number, kept?: Kept): Promise<void> {
   const { plan, setup, host, add } = context
-  const { container, image } = plan
+  const { container } = plan
   const { ports = [], extraHosts = [], env = {} } = setup ?? {}
   const published = ports.length ? ports : [{ host: hostPort, container: plan.containerPort }]
-  const { files, exports, args } = variables(container, Object.entries(env))
+  const { files, args } = kept ? keptVariables(container, kept) : variables(container, env)
   const command = [
     ...['docker run -d', `--name ${shellQuoted(container)}`, '--restart unless-stopped'],
     // What was built here is in no registry: whatever has its name there is a stranger's.
@@ -28,19 +31,17 @@ export async function runSingle(context: StepContext, hostPort: number): Promise
       ([name, value]) => `--label ${shellQuoted(`${name}=${value}`)}`,
     ),
     ...args,
-    shellQuoted(image),
+    shellQuoted(imageToRun(context)),
   ].join(' ')
   if (extraHosts.length) add(`extra_hosts ${extraHosts.join(', ')}.`)
   if (host) add(`ssh ${hostLabel(host)} ${command}`, 'cmd')
   // As input: others on the host can read the command lines.
-  const input = `${files}\n${exports}\n${command}\n`
+  const input = `${files}\n${command}\n`
   const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input, timeoutMs: START_MS })
   const said = `${stdout}\n${stderr}`.replace(/^See 'docker run --help'.*$/m, '')
-  if (stdout.startsWith(NOT_WRITTEN)) {
-    throw new StepError(`Couldn’t write the container’s variables on ${plan.host}: ${tail(stderr, 1)}`)
-  }
+  throwIfNotWritten(context, { stdout, stderr })
   const count = Object.keys(env).length
-  if (count) {
+  if (count && !kept) {
     add(`${count} variable${count === 1 ? '' : 's'} written to ~/.plovin/${container}.env (mode 600).`)
   }
   if (code === 0) return
@@ -52,19 +53,74 @@ export async function runSingle(context: StepContext, hostPort: number): Promise
   )
 }
 
+// ── Variables ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface Kept {
+  /** The container that they were written for. */
+  container: string
+  /** It had some: without them, another one must not start. */
+  isNeeded: boolean
+}
+
+interface Variables {
+  /** Shell commands that come before the container's. */
+  files: string
+  args: string[]
+}
+
+const fileOf = (container: string) => `"$HOME"/.plovin/${shellQuoted(`${container}.env`)}`
 /** A file has one line for each, so those with several lines go through the environment of the command. */
-function variables(container: string, all: [name: string, value: string][]) {
-  const file = `"$HOME"/.plovin/${shellQuoted(`${container}.env`)}`
+const longFileOf = (container: string) => `"$HOME"/.plovin/${shellQuoted(`${container}.env.sh`)}`
+
+/** They stay on the host, for the day that the container is to be made anew. */
+export function variables(container: string, env: Readonly<Record<string, string>>): Variables {
+  const all = Object.entries(env)
   const isLong = ([, value]: [string, string]) => /[\r\n]/.test(value)
   const long = all.filter(isLong)
   const lines = all.filter(one => !isLong(one)).map(([name, value]) => `${name}=${value}\n`)
-  const write = `mkdir -p "$HOME/.plovin" && chmod 700 "$HOME/.plovin" && umask 077 && printf %s ${shellQuoted(lines.join(''))} >${file}`
+  const exports = long.map(([name, value]) => `export ${shellQuoted(name)}=${shellQuoted(value)}\n`)
+  const names = `long=${shellQuoted(long.map(([name]) => `-e ${name}`).join(' '))}\n`
+  const [file, longFile] = [fileOf(container), longFileOf(container)]
+  const writes = [
+    ...['mkdir -p "$HOME/.plovin"', 'chmod 700 "$HOME/.plovin"', 'umask 077', `rm -f ${file} ${longFile}`],
+    `printf %s ${shellQuoted(lines.join(''))} >${file}`,
+    ...(long.length ? [`printf %s ${shellQuoted(exports.join('') + names)} >${longFile}`] : []),
+  ]
   return {
-    files: all.length ? `{ ${write}; } || { echo '${NOT_WRITTEN}'; exit 1; }` : '',
-    exports: long.map(([name, value]) => `export ${shellQuoted(name)}=${shellQuoted(value)}`).join('\n'),
-    args: all.length ? [`--env-file ${file}`, ...long.map(([name]) => `-e ${shellQuoted(name)}`)] : [],
+    files: all.length
+      ? `{ ${writes.join(' && ')}; } || { echo '${NOT_WRITTEN}'; exit 1; }${long.length ? `\n. ${longFile}` : ''}`
+      : `rm -f ${file} ${longFile}`,
+    args: all.length ? [`--env-file ${file}`, ...(long.length ? ['$long'] : [])] : [],
   }
 }
+
+function keptVariables(container: string, { container: from, isNeeded }: Kept): Variables {
+  const [file, longFile] = [fileOf(container), longFileOf(container)]
+  const copies =
+    container === from
+      ? []
+      : [
+          `[ ! -e ${fileOf(from)} ] || cp -p ${fileOf(from)} ${file}`,
+          `[ ! -e ${longFileOf(from)} ] || cp -p ${longFileOf(from)} ${longFile}`,
+        ]
+  const must = isNeeded ? [`[ -e ${file} ] || { echo '${GONE}'; exit 1; }`] : []
+  const read = [`[ ! -e ${longFile} ] || . ${longFile}`, `[ ! -e ${file} ] || set -- --env-file ${file}`]
+  return { files: [...copies, ...must, ...read].join('\n'), args: ['"$@"', '$long'] }
+}
+
+export function throwIfNotWritten(
+  { plan }: Pick<StepContext, 'plan'>,
+  { stdout, stderr }: { stdout: string; stderr: string },
+): void {
+  if (stdout.startsWith(NOT_WRITTEN))
+    throw new StepError(`Couldn’t write the container’s variables on ${plan.host}: ${tail(stderr, 1)}`)
+  if (stdout.startsWith(GONE))
+    throw new StepError(`The variables of ${plan.version} are gone from ${plan.host}: it can’t be started.`, [
+      'Its container and its file in ~/.plovin were removed there: release the version anew.',
+    ])
+}
+
+// ── Ports ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export class PortTaken extends StepError {}
 

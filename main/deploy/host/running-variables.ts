@@ -31,9 +31,20 @@ export async function containerVariables(
   context: Parameters<typeof onHost>[0],
   container: string,
 ): Promise<Record<string, string>> {
-  const format = '{{range .Config.Env}}{{println .}}{{end}}'
-  const command = `docker inspect --format '${format}' ${shellQuoted(container)}`
+  const command = `docker inspect --format '{{json .Config.Env}}' ${shellQuoted(container)}`
   const { stdout } = await onHost(context, command, { echo: false, isPrivate: true })
+  return variablesIn(JSON.parse(stdout.trim() || '[]') ?? [])
+}
+
+/** The same, also of one that is gone: what it was started with still lies there. */
+export async function variablesOf(
+  context: Parameters<typeof onHost>[0],
+  container: string,
+): Promise<Record<string, string>> {
+  const there = await containerVariables(context, container)
+  if (Object.keys(there).length) return there
+  const file = `"$HOME"/.plovin/${shellQuoted(`${container}.env`)}`
+  const { stdout } = await onHost(context, `cat ${file} 2>/dev/null`, { echo: false, isPrivate: true })
   return variablesIn(stdout.split('\n'))
 }
 

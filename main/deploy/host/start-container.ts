@@ -1,8 +1,9 @@
 // The third step: starts the new version beside the one that is live, which goes on answering until the address is
 // pointed to the new one.
 
-import { findProxyHost, readProxyLogin, signIn } from '../../connectors'
+import { findProxyHost, type ProxySession, readProxyLogin, signIn } from '../../connectors'
 import { shellQuoted } from '../../core/process'
+import { onProxy } from '../publish/proxy-session'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import { containerMark, portPair, shortHash } from '../steps/names'
 import type { LiveContainer, StepContext, StepResult } from '../steps/records'
@@ -10,38 +11,56 @@ import { tail } from '../steps/text'
 import { shortHost } from './build-image'
 import { allContainers, type HostContainer, isNewer, overtaken, removeContainer } from './containers'
 import { onHost } from './on-host'
+import { imageToRun } from './passed'
 import { PortTaken, runSingle } from './run-single'
 import { untilItAnswers } from './until-it-answers'
 
 /** Starts the version's container on the host port. */
 export type Start = (context: StepContext, hostPort: number) => Promise<void>
 
+interface Options {
+  /** What has been listed just now. */
+  known?: readonly HostContainer[]
+  /** A way back: the version's container is taken as it is, whatever the setup says by now. */
+  asItIs?: boolean
+}
+
+interface Starting extends StepContext {
+  /**
+   * The port that the address leads to, once the proxy was asked: what production shows isn't guessed from records. Undefined:
+   * the service's word has to do.
+   */
+  routed?: number | null
+}
+
 export const startContainer = (context: StepContext): Promise<StepResult> => startBeside(context, runSingle)
 
-/** `known`: what has been listed just now. */
 export async function startBeside(
-  context: StepContext,
+  given: StepContext,
   start: Start,
-  known?: readonly HostContainer[],
+  { known, asItIs = false }: Options = {},
 ): Promise<StepResult> {
-  const { plan, project, setup, add } = context
+  const { plan, setup, environment, add } = given
+  const context: Starting =
+    environment === 'production' ? { ...given, routed: await routedNow(given) } : given
   const containers = known ?? (await allContainers(context))
+  await takeName(context, containers, asItIs)
   const own = containers.filter(({ own }) => own)
-  if (containers.some(({ name, own }) => name === plan.container && !own)) {
-    // Two projects may deploy the same repository.
-    plan.container = `${plan.container}-${shortHash(project.id)}`
-    await context.savePlan()
-  }
   const fixed = (setup?.ports ?? []).map(port => port.host)
   const there = own.find(({ name }) => name === plan.container)
   plan.previous ??= liveBeside(own, context)
-  const kept = there && !(await makeRoom(context, there, fixed[0])) ? there : null
+  const kept = there && (asItIs || !(await makeRoom(context, there, fixed[0]))) ? there : null
   const others = own.filter(({ name }) => name !== plan.container)
 
   let port = kept?.port
   if (port && kept?.running) add(`${plan.container} is already running on port ${port}.`, 'ok')
   else {
     await freePorts(context, others, fixed)
+    if (environment === 'production') {
+      for (const other of others)
+        if (other.port === port && !isPrevious(context, other)) await remove(context, other)
+      await noteStart(context)
+    }
     if (!port || !(await startAgain(context))) port = await startNew(context, start, containers, fixed)
   }
   plan.hostPort = port
@@ -53,6 +72,26 @@ export async function startBeside(
     fact: { kind: 'container', value: `healthy · :${port}`, tone: 'success' },
     used: true,
   }
+}
+
+/** Two projects may deploy the same repository, and what was released before stays as it is for the way back. */
+async function takeName(
+  { plan, project, environment, deployment, savePlan }: StepContext,
+  containers: readonly HostContainer[],
+  asItIs: boolean,
+): Promise<void> {
+  const there = containers.find(({ name }) => name === plan.container)
+  const isKept = there?.own && environment === 'production' && !asItIs && there.since !== deployment.createdAt
+  if (!there || (there.own && !isKept)) return
+  plan.container = `${plan.container}-${shortHash(isKept ? deployment.id : project.id)}`
+  await savePlan()
+}
+
+/** A release that fails must not work on beside the live one, on the same data. */
+async function noteStart(context: StepContext): Promise<void> {
+  const { container: name, changes } = context.plan
+  if (!changes.some(change => change.kind === 'started' && change.name === name))
+    await context.before({ kind: 'started', name })
 }
 
 /** Answers the port. `again`: whether it is tried once more when something has the port that nobody knows. */
@@ -93,32 +132,36 @@ async function startNew(
   }
 }
 
-const isLive = ({ running, version }: HostContainer, { liveVersion }: StepContext): boolean =>
-  running && version === liveVersion
+const isLive = (
+  { running, version, port }: HostContainer,
+  { liveVersion, routed }: Pick<Starting, 'liveVersion' | 'routed'>,
+): boolean => running && (routed === undefined ? version === liveVersion : port !== null && port === routed)
 
 const isPrevious = ({ plan }: StepContext, { name }: HostContainer): boolean =>
   name === plan.previous?.container
 
 /** The container that the address leads to, as far as that can be told here. */
-function liveBeside(own: readonly HostContainer[], context: StepContext): LiveContainer | null {
-  const others = own.filter(({ name, port }) => name !== context.plan.container && port)
+function liveBeside(own: readonly HostContainer[], context: Starting): LiveContainer | null {
+  const { plan, liveVersion, routed } = context
+  const others = own.filter(({ name, port }) => name !== plan.container && port)
   const live =
     others.find(one => isLive(one, context)) ??
     // When this version is the live one, it has no other before it.
     (own.some(one => isLive(one, context))
       ? undefined
       : // Somebody else's deployment may have stopped it.
-        (others.find(({ version }) => version === context.liveVersion) ??
-        others.find(one => one.running && !isNewer(one, context))))
+        (others.find(
+          ({ version, port }) => version === liveVersion && (routed === undefined || port === routed),
+        ) ?? (routed === undefined ? others.find(one => one.running && !isNewer(one, context)) : undefined)))
   return live ? { container: live.name, version: live.version, port: live.port } : null
 }
 
 /** Whether the container of this version had to go, since it would be another one if it were started now. */
-async function makeRoom(context: StepContext, there: HostContainer, fixedPort?: number): Promise<boolean> {
+async function makeRoom(context: Starting, there: HostContainer, fixedPort?: number): Promise<boolean> {
   const { plan, setup, add } = context
   const live = isLive(there, context)
   const otherSetup = setup !== null && there.mark !== containerMark(setup) && (there.mark !== '' || !live)
-  const otherBuild = !plan.compose && there.image !== plan.image
+  const otherBuild = !plan.compose && there.image !== imageToRun(context)
   const otherPort = fixedPort !== undefined && there.port !== fixedPort
   if (!otherSetup && !otherBuild && !otherPort) return false
   if (isNewer(there, context)) throw overtaken(context)
@@ -178,7 +221,14 @@ async function freePorts(
 
 async function remove(context: StepContext, other: HostContainer): Promise<void> {
   if (isNewer(other, context)) throw overtaken(context)
-  const { name, version, port } = other
+  const { name, version, port, running } = other
+  if (context.environment === 'production') {
+    // Somebody may go back to it.
+    if (!running) return
+    context.add(`Stopping ${name} (${version}, not routed) to free port ${port}.`)
+    await onHost(context, `docker stop -t 10 ${shellQuoted(name)}`)
+    return
+  }
   context.add(`Removing ${name} (${version}, not routed) to free port ${port}.`)
   await removeContainer(context, other)
 }
@@ -191,24 +241,32 @@ async function startAgain(context: StepContext): Promise<boolean> {
 }
 
 /** Where the address leads. Null: nowhere, or nobody can tell. */
-async function routedPort({ plan, signal }: StepContext): Promise<number | null> {
+async function routedPort(context: StepContext): Promise<number | null> {
+  const { signal } = context
   try {
     const login = await readProxyLogin()
-    if (!login) return null
-    const host = await findProxyHost(await signIn(login, signal), plan.hostname, signal)
-    return host?.enabled ? host.forward_port : null
+    return login && (await portIn(await signIn(login, signal), context))
   } catch {
     throwIfCanceled(signal)
     return null
   }
 }
 
+/** The same, asked patiently. Throws when nobody can tell: then no version can be stopped for another. */
+const routedNow = (context: StepContext): Promise<number | null> =>
+  onProxy(context, {}, (session, _, patiently) => patiently(() => portIn(session, context)))
+
+async function portIn(session: ProxySession, { plan, signal }: StepContext): Promise<number | null> {
+  const host = await findProxyHost(session, plan.hostname, signal)
+  return host?.enabled ? host.forward_port : null
+}
+
 /** The project's two ports take turns. One that visitors may be on, or that somebody else has, is passed over. */
 function nextPort(context: StepContext, containers: readonly HostContainer[], ...routed: number[]): number {
-  const { plan, project } = context
+  const { plan, project, environment } = context
   const inUse = containers.filter(one => !one.own || isLive(one, context) || isNewer(one, context))
   const taken = new Set([plan.previous?.port, ...routed, ...inUse.map(one => one.port)])
-  let [port] = portPair(project.id)
+  let [port] = portPair(project.id, environment)
   while (taken.has(port)) port++
   return port
 }

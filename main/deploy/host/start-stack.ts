@@ -43,11 +43,9 @@ export async function startStack(context: StepContext, compose: ComposePlan): Pr
   // It may only have to be started, or not even that. What it needs can have stopped, or be another version's by now.
   if (own.some(({ name }) => name === context.plan.container))
     await changeStack(context, compose, 'again.json')
-  const result = await startBeside(
-    context,
-    (context, port) => upCompose(context, compose, home, port),
-    containers,
-  )
+  const result = await startBeside(context, (context, port) => upCompose(context, compose, home, port), {
+    known: containers,
+  })
   if (!compose.stack.length) return result
   const failed = await failedBeside(context, stackCommand(compose.project), compose.stack)
   const { detail, fact } = result

@@ -14,8 +14,9 @@ import {
   setCertificate,
 } from '../../connectors'
 import { type DnsRecord, zoneSslMode } from '../dns/records'
-import { Canceled, throwIfCanceled } from '../steps/errors'
+import { Canceled, StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
+import { httpsOnly } from './https-only'
 import { onProxy, type Pace } from './proxy-session'
 
 interface Served {
@@ -34,8 +35,9 @@ export async function ensureTls(
   point: (proxied: boolean) => Promise<{ record: DnsRecord }>,
   pace: Pace,
 ): Promise<Served> {
-  const { plan, setup, signal, add, activity } = context
+  const { plan, setup, environment, liveVersion, signal, add, activity } = context
   const { hostname, proxyId } = plan
+  const isProduction = environment === 'production'
   const served = { proxied: Boolean(setup?.proxied), note: null }
   const mode = served.proxied ? await zoneSslMode(hostname, signal) : null
   throwIfCanceled(signal)
@@ -45,6 +47,11 @@ export async function ensureTls(
   }
   const overHttp = mode === 'flexible' || mode === 'off'
   if (proxyId === null || (plan.tls && !overHttp) || !(await readProxyLogin())) return served
+  if (isProduction && served.proxied && !overHttp && (plan.previous || liveVersion)) {
+    // Past Cloudflare's proxy, visitors would have no HTTPS for minutes.
+    add(`${hostname} has no certificate on Nginx Proxy Manager, and gets none while people are using it.`)
+    return served
+  }
 
   return onProxy(context, pace, async (session, { email }, patiently) => {
     const attach = (id: number, forced: boolean) =>
@@ -62,18 +69,44 @@ export async function ensureTls(
     const { content } = (await point(false)).record
     const isInReach = !isLocalHost(content)
     if (!isInReach) add(`Let’s Encrypt can’t visit ${content}, which is in a network of its own.`)
-    const certificate = isInReach && (await issue(context, session, email, pace))
+    const { certificate, causes } = isInReach ? await issue(context, session, email, pace) : UNREACHED
     if (!certificate) {
+      if (isProduction && httpsOnly(hostname)) {
+        const kind = hostname.slice(hostname.lastIndexOf('.'))
+        throw new StepError(
+          `Couldn’t issue a certificate for ${hostname}, and ${kind} names open only over HTTPS.`,
+          causes,
+          { toolId: 'nginx_proxy_manager' },
+        )
+      }
+      for (const cause of causes) add(cause, 'dim')
+      if (isProduction && served.proxied) {
+        add('Going on without a certificate: Cloudflare’s proxy serves HTTPS only in Flexible mode.', 'warn')
+        return { ...served, note: 'no certificate on the proxy' }
+      }
       add(`Serving ${hostname} over HTTP, DNS only, until a certificate can be issued.`, 'warn')
       return { proxied: false, note: 'HTTP only (no certificate)' }
     }
-    await attach(certificate.id, true)
+    const forced = !(isProduction && served.proxied)
+    await attach(certificate.id, forced)
     plan.tls = true
     plan.certId = certificate.id
     await context.savePlan()
-    add(`Certificate “${certificate.name}” issued and served by the proxy host (HTTPS forced).`, 'ok')
+    const how = forced ? 'HTTPS forced' : 'HTTPS not forced: Cloudflare’s proxy may reach it over HTTP'
+    add(`Certificate “${certificate.name}” issued and served by the proxy host (${how}).`, 'ok')
     return served
   })
+}
+
+interface Issued {
+  certificate: FoundCertificate | null
+  /** Why there is none. */
+  causes: string[]
+}
+
+const UNREACHED: Issued = {
+  certificate: null,
+  causes: ['Let’s Encrypt can only visit names that lead to a public address.'],
 }
 
 async function issue(
@@ -81,21 +114,20 @@ async function issue(
   session: ProxySession,
   email: string,
   { secondMs = 1000 }: Pace,
-): Promise<FoundCertificate | null> {
+): Promise<Issued> {
   const { hostname } = plan
   for (let attempt = 1; ; attempt++) {
     try {
       // An earlier request may have been answered when nobody listened any more.
       const found = await findCertificate(session, hostname, signal)
-      return found ?? (await requestCertificate(session, hostname, email, signal, call => add(call, 'cmd')))
+      const certificate =
+        found ?? (await requestCertificate(session, hostname, email, signal, call => add(call, 'cmd')))
+      return { certificate, causes: [] }
     } catch (error) {
       throwIfCanceled(signal)
       if (!(error instanceof ProxyError)) throw error
       add(`Let’s Encrypt: ${error.message}`, 'error')
-      if (attempt === TRIES) {
-        for (const cause of certificateCauses(error, hostname)) add(cause, 'dim')
-        return null
-      }
+      if (attempt === TRIES) return { certificate: null, causes: certificateCauses(error, hostname) }
     }
     await wait(WAIT_S * secondMs, undefined, { signal }).catch(() => {
       throw new Canceled()

@@ -1,7 +1,7 @@
 // The fourth step: points the address at the new version. That is the moment when visitors see it.
 
-import { findCertificate, findProxyHost, hasExpired, upsertProxyHost } from '../../connectors'
-import { isOvertaken, overtaken } from '../host/containers'
+import { findCertificate, findProxyHost, hasExpired, type ProxyHost, upsertProxyHost } from '../../connectors'
+import { allContainers, isTaken, overtaken } from '../host/containers'
 import { StepError } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
 import { tail } from '../steps/text'
@@ -11,6 +11,7 @@ import { onProxy, type Pace } from './proxy-session'
 export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<StepResult> =>
   onProxy(context, pace, async (session, _, patiently) => {
     const { plan, setup, environment, signal, add } = context
+    const isProduction = environment === 'production'
     const { hostname, forwardHost, hostPort } = plan
     if (hostPort === null)
       throw new StepError('The container’s port is unknown: run the deployment again from step 3.')
@@ -23,10 +24,9 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     const before = existing?.enabled
       ? { forwardHost: existing.forward_host, forwardPort: existing.forward_port }
       : null
-    // Whoever deployed later keeps the address.
-    if (existing && (await isOvertaken(context, existing.forward_port, hostPort))) throw overtaken(context)
+    if (existing) await mustBeFree(context, existing, hostPort)
     // A new test address may go on showing what has failed: nobody relies on it yet.
-    const hasWayBack = existing ? !existing.enabled || !leadsTo(existing, now) : environment === 'production'
+    const hasWayBack = existing ? !existing.enabled || !leadsTo(existing, now) : isProduction
     if (hasWayBack) await context.before({ kind: 'proxy', name: hostname, before, now })
 
     const target = `${forwardHost}:${hostPort}`
@@ -36,7 +36,9 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
       // The one that wasn't answered may have been done.
       const found = attempt ? await findProxyHost(session, hostname, signal) : existing
       const known = found && isBare ? { ...found, certificate_id: 0 } : found
-      return upsertProxyHost(session, known, { hostname, ...now }, certificate, signal)
+      // Cloudflare may come over HTTP: sent on to HTTPS, it would ask again for ever.
+      const served = certificate && { ...certificate, isForced: !(isProduction && setup?.proxied) }
+      return upsertProxyHost(session, known, { hostname, ...now }, served, signal)
     })
     plan.proxyId = host.id
     plan.certId = (isBare ? certificate?.id : host.certificate_id) ?? null
@@ -51,6 +53,23 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     const value = plan.tls ? `${target} · TLS` : target
     return { detail, fact: { kind: 'proxy', value, tone: 'default' }, used: true }
   })
+
+async function mustBeFree(context: StepContext, existing: ProxyHost, hostPort: number): Promise<void> {
+  const { plan, project, environment, host } = context
+  const { enabled, forward_host, forward_port } = existing
+  const containers = await allContainers(context)
+  const own = containers.filter(({ own }) => own)
+  // Whoever deployed later keeps the address.
+  if (isTaken(own, context, forward_port, hostPort)) throw overtaken(context)
+  if (environment !== 'production' || !enabled || ![plan.forwardHost, host?.host].includes(forward_host))
+    return
+  const other = containers.find(one => one.running && one.port === forward_port && one.project !== project.id)
+  if (!other) return
+  throw new StepError(`${plan.hostname} is the address of another product: it leads to ${other.name}.`, [
+    'The production address in the setup is mistyped.',
+    `The other product has moved: take ${plan.hostname} from it in Nginx Proxy Manager, then retry.`,
+  ])
+}
 
 const notLoaded = (hostname: string, reason: string | null | undefined) =>
   new StepError(

@@ -10,7 +10,7 @@ import type { StepContext, StepResult } from '../steps/records'
 import { ensureTls } from './certificate'
 import type { Pace } from './proxy-session'
 
-export async function createDns(context: StepContext, pace: Pace = {}): Promise<StepResult> {
+export async function createDns(context: StepContext, pace: Pace = {}, tls = ensureTls): Promise<StepResult> {
   const { plan, setup, add } = context
   const { hostname } = plan
   const login = await readProxyLogin()
@@ -24,7 +24,7 @@ export async function createDns(context: StepContext, pace: Pace = {}): Promise<
 
   const point = (proxied: boolean) =>
     pointName(context, recordFor(hostname, target, proxied, recordComment(context)), pace)
-  const { proxied, note } = await ensureTls(context, point, pace)
+  const { proxied, note } = await tls(context, point, pace)
   const { zone, action, record, before } = await point(proxied)
   plan.https = Boolean(plan.tls) || record.proxied
   await context.savePlan()
@@ -66,5 +66,6 @@ async function withoutCloudflare({ plan, add, savePlan }: StepContext, target: s
     add(`${target}, where the record should lead, has another address: something else may answer.`, 'warn')
   const [first] = addresses
   const fact = { kind: 'dns', value: `resolves · ${first}`, tone: isThere ? 'default' : 'warning' } as const
-  return { skipped: true, detail: `Cloudflare not connected · resolves to ${first}`, fact }
+  const elsewhere = isThere ? '' : `, not to ${target}: what visitors see may be another server’s`
+  return { skipped: true, detail: `Cloudflare not connected · resolves to ${first}${elsewhere}`, fact }
 }

@@ -12,6 +12,8 @@ export interface ProxyTarget {
 export type Change =
   /** The version that answered was stopped, since the next one needs its port. */
   | { kind: 'container'; name: string }
+  /** A version was started that doesn't work beside others: it is stopped again. */
+  | { kind: 'started'; name: string }
   /** The services that all versions of a product share were started as the new one needs them. */
   | { kind: 'stack'; name: string }
   /** The address was pointed elsewhere. Null: it led nowhere. */

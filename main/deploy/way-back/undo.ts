@@ -50,6 +50,7 @@ const UNDO: { [K in Kind]: Undo<K> } = {
   stack: undoStack,
   container: undoContainer,
   dns: undoRecord,
+  started: undoStart,
 }
 
 /** What can't be put back stays on the plan's list. Never throws. */
@@ -70,8 +71,9 @@ export async function undoChanges(given: StepContext): Promise<Undone[]> {
       try {
         const to = await (UNDO[kind] as Undo<Kind>)(context, changes as Changes<Kind>)
         if (to === TAKEN) {
-          await remove(plan.changes)
-          return undone
+          // But for what works on unseen.
+          await remove(plan.changes.filter(({ kind }) => kind !== 'started'))
+          break
         }
         undone.push({ kind, name, to, error: null })
         await remove(changes)
@@ -136,6 +138,16 @@ async function undoContainer(context: StepContext, [{ name }]: Changes<'containe
   const { code, stderr } = await onHost(context, command, { echo: false, timeoutMs: 90_000 })
   if (code !== 0) throw new Error(tail(stderr, 1) || `docker start exited ${code}`)
   return `${name} running again`
+}
+
+async function undoStart(context: StepContext, [{ name }]: Changes<'started'>) {
+  if (context.plan.changes.some(({ kind }) => kind === 'proxy'))
+    throw new Error('Visitors are still led to it.')
+  const there = (await listContainers(context)).find(one => one.name === name)
+  if (!there?.running || isNewer(there, context)) return null
+  const { code, stderr } = await onHost(context, `docker stop -t 10 ${shellQuoted(name)}`, { echo: false })
+  if (code !== 0) throw new Error(tail(stderr, 1) || `docker stop exited ${code}`)
+  return 'stopped'
 }
 
 function undoAlias({ plan }: StepContext, changes: Changes<'alias'>) {

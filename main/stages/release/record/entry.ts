@@ -38,6 +38,7 @@ const DnsRecord = z.object({ type: z.enum(['A', 'AAAA', 'CNAME']), content: Plac
 
 const CHANGES = {
   container: z.object({ kind: z.literal('container'), name: Name }),
+  started: z.object({ kind: z.literal('started'), name: Name }),
   stack: z.object({ kind: z.literal('stack'), name: Name }),
   proxy: z.object({
     kind: z.literal('proxy'),

@@ -23,6 +23,11 @@ const WORDS: Words = {
     byHand: `Start its container on ${host}:`,
     command: `docker start ${shellQuoted(name)}`,
   }),
+  started: ({ name }, { version, host }) => ({
+    text: `${version} works on, on the same data (${name}).`,
+    byHand: `Stop its container on ${host}:`,
+    command: `docker stop ${shellQuoted(name)}`,
+  }),
   stack: ({ name }, { host }) => ({
     text: `The services of ${name} run as the new version needs them.`,
     byHand: `Start them on ${host} as they were before.`,

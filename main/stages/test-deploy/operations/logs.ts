@@ -108,7 +108,10 @@ function textOf({ text, ts, toolInvocationId }: RunLogLine): string[] {
   return words.map(told => `${clock(ts)}  ${told}`)
 }
 
-const PLACES = { proxy: 'proxy', alias: 'address', stack: 'container', container: 'container', dns: 'dns' }
+const PLACES = {
+  ...{ proxy: 'proxy', alias: 'address', dns: 'dns' },
+  ...{ stack: 'container', container: 'container', started: 'container' },
+}
 
 function wordsOf(event: LoggedEvent): string[] {
   if (event.type === 'step')

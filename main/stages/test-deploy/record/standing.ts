@@ -55,6 +55,7 @@ export function setupMissing(r: Stage08Memory): string | null {
 /** What does it again. */
 const UNDONE_STEP: Record<Undone['kind'], DeployStepKey> = {
   container: 'start_container',
+  started: 'start_container',
   stack: 'start_container',
   proxy: 'configure_proxy',
   dns: 'create_dns',

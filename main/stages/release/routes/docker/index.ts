@@ -1,13 +1,20 @@
 // The steps of a release onto the user's own host.
 
+import { smokeTest } from '../../../../deploy/checks/smoke-test'
 import type { DeployStepKey } from '../../../../deploy/records'
-import { STEP_FUNCTIONS } from '../../../../deploy/step-functions'
 import type { ReleaseStep } from '../records'
-
-const { start_container, configure_proxy, create_dns, smoke_test } = STEP_FUNCTIONS.docker
+import { findImage } from './find-image'
+import { migrate } from './migrate'
+import { pointName } from './point-name'
+import { startRelease } from './start-release'
+import { switchProxy } from './switch-proxy'
+import { asReleased } from './way-back'
 
 export const DOCKER_STEPS: Partial<Record<DeployStepKey, ReleaseStep>> = {
-  build_image: async ({ plan }) => ({ detail: `${plan.image} on ${plan.host}` }),
-  push: async () => ({ skipped: true, detail: 'No migration command in the production setup: skipped' }),
-  ...{ start_container, configure_proxy, create_dns, smoke_test },
+  build_image: findImage,
+  push: context => migrate(context),
+  start_container: startRelease,
+  configure_proxy: context => switchProxy(context),
+  create_dns: context => pointName(context),
+  smoke_test: context => smokeTest(asReleased(context)),
 }

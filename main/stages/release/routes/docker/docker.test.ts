@@ -1,0 +1,203 @@
+// Releases on a real host behind a proxy that really forwards: whatever happens to one, a version that works answers.
+
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { describeOnHost, freePort } from '../../../../../test/deploy-host'
+import { config, setConfig } from '../../../../core/config'
+import { ENDS } from '../../../../deploy/host/testing'
+import { published } from '../../../../deploy/publish/testing'
+import { Canceled } from '../../../../deploy/steps/errors'
+import { type TestStep, testSetup } from '../../../../deploy/steps/testing'
+import { undoChanges } from '../../../../deploy/way-back/undo'
+import { type GitProject, gitProject } from '../../../../git/testing'
+import { migrate } from './migrate'
+import { passedVersion, release, type TestRelease, testRelease, wayBack } from './testing'
+
+/** It says which version it is, and what it knows. */
+const server = (version: number | string, status = 200) =>
+  `${ENDS}require('http').createServer(({ url }, answer) => answer.writeHead(url === '/missing' ? 404 : ${status}).end('${version} ' + process.env.KEY)).listen(3000)\n`
+
+const KEY = 'two\nlines'
+
+await describeOnHost('production on a host', ({ engine, login, sshCommand }) => {
+  let shop: GitProject
+  let world: Awaited<ReturnType<typeof published>>
+
+  beforeEach(async () => {
+    world = await published({ sshCommand })
+    shop = gitProject()
+    shop.write('Dockerfile', 'FROM node:22-slim\nCOPY . /shop\nCMD ["node", "/shop/server.js"]\n')
+  })
+
+  const given = () => ({ host: login, checkout: shop.checkout })
+  /** It has passed the test environment. */
+  const version = async (
+    content: string,
+    over: Partial<Parameters<typeof testRelease>[0]> = {},
+    more: Parameters<typeof testRelease>[1] = {},
+  ) => {
+    const sha = await passedVersion(shop, content, given())
+    return testRelease(
+      { ...given(), sha, setup: testSetup({ env: { KEY, TOKEN: 'a secret token' } }), ...over },
+      more,
+    )
+  }
+  const stateOf = (step: TestRelease) =>
+    engine.docker('inspect', '--format', '{{.State.Status}}', step.plan.container)
+  /** What another computer, or this one after a crash, does about it. */
+  const putBack = async (step: TestStep) => {
+    const found = testRelease({ ...given(), sha: null, plan: step.saved, deployment: step.deployment })
+    const undone = await undoChanges(found)
+    expect(undone.filter(({ error }) => error)).toEqual([])
+    expect(found.saved.changes).toEqual([])
+    return undone
+  }
+
+  test('versions follow one another, and any computer brings an earlier one back', async () => {
+    const [one, two, three] = [await version(server(1)), await version(server(2)), await version(server(3))]
+    const ports = []
+    for (const [at, step] of [one, two, three].entries()) {
+      step.liveVersion = [one, two, three][at - 1]?.plan.version ?? null
+      await release(step)
+      expect(await world.visit()).toBe(`200 ${at + 1} ${KEY}`)
+      ports.push(step.plan.hostPort)
+    }
+    expect(ports[0]).toBeGreaterThanOrEqual(24_000)
+    expect(ports).toEqual([ports[0], ports[0]! + 1, ports[0]])
+    // The first had the port that the third needed.
+    expect([one, two, three].map(stateOf)).toEqual(['exited', 'running', 'running'])
+    expect(three.plan.previous).toMatchObject({ container: two.plan.container })
+    expect(three.entry.applied).toMatchObject({ names: ['KEY', 'TOKEN'], mapping: `3000:${ports[0]}` })
+
+    const back = wayBack(two, three)
+    await release(back)
+    expect(await world.visit()).toBe(`200 2 ${KEY}`)
+    expect(back.plan.container).toBe(two.plan.container)
+    expect(back.plan.previous).toMatchObject({ container: three.plan.container })
+
+    // Its container is gone: its variables aren't.
+    engine.docker('rm', '-f', one.plan.container)
+    await release(wayBack(one, back))
+    expect(await world.visit()).toBe(`200 1 ${KEY}`)
+  })
+
+  test('a version that fails behind the switch is stopped, and a retry starts it again', async () => {
+    const first = await version(server(1))
+    await release(first)
+    const setup = testSetup({ env: { KEY }, smokePaths: ['/missing'] })
+    const second = await version(server(2), { setup, liveVersion: first.plan.version })
+    await expect(release(second)).rejects.toThrow('GET /missing answered 404')
+    expect(await world.visit()).toBe(`200 2 ${KEY}`)
+    await putBack(second)
+    expect(await world.visit()).toBe(`200 1 ${KEY}`)
+    expect([first, second].map(stateOf)).toEqual(['running', 'exited'])
+
+    const { deployment, saved, plan } = second
+    const again = testRelease({
+      ...{ ...given(), sha: plan.sha, deployment, liveVersion: first.plan.version },
+      ...{ setup: testSetup({ env: { KEY } }), plan: { ...saved, changes: [] } },
+    })
+    await release(again, 'start_container')
+    expect(again.lines.join('\n')).not.toContain('docker run')
+    expect(await world.visit()).toBe(`200 2 ${KEY}`)
+  })
+
+  test('with fixed ports, the version that was stopped for a killed release answers again', async () => {
+    const setup = testSetup({ env: { KEY }, ports: [{ host: await freePort(), container: 3000 }] })
+    const first = await version(server(1), { setup })
+    await release(first)
+    const second = await version(server(2), { setup, liveVersion: first.plan.version })
+    const { add } = second
+    second.add = (text, level) => {
+      if (text.includes(' docker run ')) throw new Error('killed')
+      add(text, level)
+    }
+    await expect(release(second)).rejects.toThrow('killed')
+    expect(await world.visit()).toMatch(/^502 /)
+    await putBack(second)
+    await expect.poll(world.visit, { timeout: 30_000 }).toBe(`200 1 ${KEY}`)
+
+    second.add = add
+    await release(second)
+    await release(wayBack(first, second))
+    expect(await world.visit()).toBe(`200 1 ${KEY}`)
+  })
+
+  test('of two releases at once, the newer one wins, and what answers works', async () => {
+    const first = await version(server(1))
+    await release(first)
+    const liveVersion = first.plan.version
+    const older = await version(server('older'), { liveVersion })
+    const newer = await version(server('newer'), { liveVersion })
+    const ends = await Promise.allSettled([release(older), release(newer)])
+    const failed = [older, newer].filter((_, at) => ends[at]?.status === 'rejected')
+    for (const step of failed) await undoChanges(step)
+    expect(ends[1]?.status).toBe('fulfilled')
+    expect(await world.visit()).toBe(`200 newer ${KEY}`)
+  })
+
+  test('another product’s address isn’t taken', async () => {
+    const first = await version(server(1))
+    await release(first)
+    const sha = first.plan.sha
+    const other = testRelease({
+      ...{ ...given(), sha, project: { ...first.project, id: `other-${first.project.id}` } },
+    })
+    await expect(release(other)).rejects.toThrow('is the address of another product')
+    await undoChanges(other)
+    expect(await world.visit()).toBe(`200 1 ${KEY}`)
+    expect(stateOf(other)).toBe('exited')
+  })
+
+  test('migrations run once, whatever happens to the connection, and whoever comes next waits for them', async () => {
+    const breaks = join(engine.folder, 'breaks')
+    const unsteady = join(engine.folder, 'unsteady-ssh')
+    const script = `#!/bin/sh
+case "$*" in *"docker logs --follow"*) test -e ${breaks} && broken=1;; esac
+if [ -z "$broken" ]; then exec ${sshCommand} "$@"; fi
+rm ${breaks}
+${sshCommand} "$@" & sleep 1; kill $!; exit 255
+`
+    writeFileSync(unsteady, script, { mode: 0o755 })
+    setConfig({ ...config(), sshCommand: unsteady })
+    const migrations = () =>
+      engine.docker('ps', '--quiet', '--filter', 'label=plovin.migrates').split('\n').filter(Boolean)
+    const starts = () =>
+      engine
+        .docker(
+          ...['events', '--since', '1h', '--until', `${Math.ceil(Date.now() / 1000)}`],
+          ...['--filter', 'label=plovin.migrates', '--filter', 'event=start', '--format', '{{.ID}}'],
+        )
+        .split('\n')
+        .filter(Boolean).length
+    const soon = { secondMs: 10 }
+    const step = await version(server(1), {}, { migrationCommand: 'sleep 8; echo "$TOKEN" and done' })
+
+    const stop = new AbortController()
+    const canceled = migrate({ ...step, signal: stop.signal }, soon)
+    await expect.poll(migrations, { timeout: 30_000 }).toHaveLength(1)
+    stop.abort()
+    await expect(canceled).rejects.toThrow(Canceled)
+
+    writeFileSync(breaks, '')
+    expect(await migrate(step, soon)).toEqual({ detail: 'Migrations run → exit 0', used: true })
+    const said = step.lines.join('\n')
+    expect(said).toContain('Migrations are running on testhost already: waiting for them.')
+    expect(said).toContain('broke off: the migrations go on there.')
+    expect(said).toContain('a secret token and done')
+    // The application died before it noted that they had run.
+    await migrate(step, soon)
+    expect(starts()).toBe(1)
+
+    const next = await version(server(2), {}, { migrationCommand: 'echo no such table; exit 3' })
+    await expect(migrate(next, soon)).rejects.toThrow('The migrations failed: exit 3')
+    expect(next.lines.join('\n')).toContain('no such table')
+    next.migrationCommand = 'echo mended'
+    await migrate(next, soon)
+    expect(starts()).toBe(3)
+    expect(
+      readdirSync(join(engine.folder, 'ssh/home/.plovin')).filter(name => name.includes('migrations')),
+    ).toEqual([])
+  })
+})

@@ -1,0 +1,136 @@
+// The second step: brings production's data to where the new version needs it. The container that does it works on whatever
+// happens to this computer or to the connection, so whoever comes next waits for it: two at once could ruin the data.
+
+import { shellQuoted } from '../../../../core/process'
+import { onHost } from '../../../../deploy/host/on-host'
+import { imageToRun } from '../../../../deploy/host/passed'
+import { throwIfNotWritten, variables } from '../../../../deploy/host/run-single'
+import { StepError } from '../../../../deploy/steps/errors'
+import { shortHash, stackName } from '../../../../deploy/steps/names'
+import type { StepResult } from '../../../../deploy/steps/records'
+import { withRetry } from '../../../../deploy/steps/retry'
+import { lineLevel, tail } from '../../../../deploy/steps/text'
+import type { ReleaseContext } from '../records'
+
+/** How long one connection waits. Nobody knows how long the migrations take. */
+const WAIT_MS = 600_000
+const START_MS = 120_000
+/** The command may have a password in it, and the team reads this. */
+const PASSED: StepResult = { detail: 'Migrations run → exit 0', used: true }
+const FORMAT = '{{.State.Status}}|{{index .Config.Labels "plovin.migration"}}'
+
+const EXIT = '#exit '
+
+export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {}): Promise<StepResult> {
+  const { project, plan, mode, migrationCommand, notes, add } = context
+  const skipped = (detail: string): StepResult => ({ skipped: true, detail: `${detail}: skipped` })
+  if (mode === 'rollback') return skipped('A rollback doesn’t undo migrations')
+  if (mode === 'redeploy') return skipped('A redeploy of the live version doesn’t run its migrations again')
+  if (!migrationCommand) return skipped('No migration command in the production setup')
+
+  const container = `${stackName(project, 'production')}-migrations-${shortHash(project.id)}`
+  const mark = markOf(context, migrationCommand)
+  for (const note of notes) add(`Production variables: ${note}`)
+  for (;;) {
+    const there = await lookFor(context, container)
+    if (there) {
+      if (there.isRunning) add(`Migrations are running on ${plan.host} already: waiting for them.`, 'warn')
+      const code = await exitOf(context, container, secondMs)
+      if (code === 0 && there.mark === mark) return PASSED
+      await onHost(context, `docker rm ${shellQuoted(container)}`, { echo: false })
+    }
+    // Somebody else may have been quicker.
+    if (!(await begin(context, container, mark, migrationCommand))) continue
+    const code = await exitOf(context, container, secondMs)
+    if (code === 0) return PASSED
+    throw new StepError(`The migrations failed: exit ${code}`, [
+      'The migration command is wrong for this image (production setup).',
+      'The database rejected a migration: its output is above.',
+    ])
+  }
+}
+
+/** By it, a retry knows that what it finds was its own. */
+const markOf = ({ deployment, setup }: ReleaseContext, command: string): string =>
+  shortHash([deployment.id, command, setup?.env ?? {}, setup?.extraHosts ?? []])
+
+async function lookFor(context: ReleaseContext, container: string) {
+  const inspect = `docker container inspect --format ${shellQuoted(FORMAT)} ${shellQuoted(container)}`
+  // One that was never started says nothing about the data.
+  const { stdout } = await onHost(
+    context,
+    `${inspect} 2>/dev/null | grep -v '^created' || docker rm ${shellQuoted(container)} >/dev/null 2>&1 || true`,
+    { echo: false },
+  )
+  const [state = '', mark = ''] = stdout.trim().split('|')
+  return state ? { isRunning: state === 'running', mark } : null
+}
+
+/** Answers false when there is one already. */
+async function begin(
+  context: ReleaseContext,
+  container: string,
+  mark: string,
+  command: string,
+): Promise<boolean> {
+  const { plan, project, setup, add } = context
+  const { files, args } = variables(container, setup?.env ?? {})
+  const run = [
+    ...[`docker run -d --name ${shellQuoted(container)}`, '--pull=never'],
+    // Not those of the versions: what looks for one of them isn't to find it.
+    `--label ${shellQuoted(`plovin.migrates=${project.id}`)}`,
+    `--label ${shellQuoted(`plovin.migration=${mark}`)}`,
+    ...(setup?.extraHosts ?? []).map(entry => `--add-host ${shellQuoted(entry)}`),
+    ...[...args, shellQuoted(imageToRun(context)), 'sh -c'],
+  ].join(' ')
+  add(`${run} …`, 'cmd')
+  // The container has them by then.
+  const input = `${files}\n${run} ${shellQuoted(command)}\ncode=$?\n${variables(container, {}).files}\nexit $code\n`
+  const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input, timeoutMs: START_MS })
+  throwIfNotWritten(context, { stdout, stderr })
+  if (code === 0) return true
+  if (/is already in use by container/.test(stderr)) return false
+  throw new StepError(
+    `The migrations can’t be started on ${plan.host}: ${tail(stderr, 1) || `exit ${code}`}`,
+    ['The migration command is wrong for this image (production setup).'],
+  )
+}
+
+/** Waits until it has ended, through lost connections too. Canceled, it is left to its work. */
+async function exitOf(context: ReleaseContext, container: string, secondMs: number): Promise<number> {
+  const { plan, activity, add } = context
+  const name = shellQuoted(container)
+  const late = new StepError('They still run.')
+  let shown = 'all'
+  const attempt = async () => {
+    const command = `docker logs --follow --tail ${shown} ${name} 2>&1; echo "${EXIT}$(docker wait ${name})"`
+    let exit = ''
+    const { code } = await onHost(context, command, {
+      ...{ echo: false, isPrivate: true, timeoutMs: WAIT_MS, late },
+      onLine(_, line) {
+        shown = '0'
+        if (line.startsWith(EXIT)) exit = line.slice(EXIT.length)
+        else if (line.trim()) add(line, lineLevel(line))
+      },
+    })
+    if (exit) return Number(exit)
+    const message = `The migrations are gone from ${plan.host}.`
+    throw new StepError(message, [], { toolId: 'docker', unreachable: code !== 0 })
+  }
+  for (;;) {
+    activity('Waiting for the migrations…')
+    try {
+      return await withRetry(context, attempt, {
+        transient: error => error instanceof StepError && error.failure.unreachable === true,
+        onFirstError: () =>
+          add(`The connection to ${plan.host} broke off: the migrations go on there.`, 'warn'),
+        secondMs,
+      })
+    } catch (error) {
+      if (error === late) continue
+      if (!(error instanceof StepError) || !error.failure.unreachable) throw error
+      const causes = [`The migrations may go on there: a retry waits for them.`, ...error.causes]
+      throw new StepError(error.message, causes, error.failure)
+    }
+  }
+}

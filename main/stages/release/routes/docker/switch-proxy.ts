@@ -1,0 +1,64 @@
+// The fourth step: points the production name at the new version, and asks the proxy whether it gets through to it.
+
+import { setTimeout as wait } from 'node:timers/promises'
+import { readProxyLogin } from '../../../../connectors'
+import { OS } from '../../../../core/platform'
+import { probeThroughProxy } from '../../../../deploy/checks/through-proxy'
+import { configureProxy } from '../../../../deploy/publish/configure-proxy'
+import { Canceled, StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
+import type { StepResult } from '../../../../deploy/steps/records'
+import type { ReleaseContext } from '../records'
+import { asReleased } from './way-back'
+
+const PAUSE_S = 3
+
+export async function switchProxy(given: ReleaseContext, { secondMs = 1000 } = {}): Promise<StepResult> {
+  const context = asReleased(given)
+  const result = await configureProxy(context, { secondMs })
+  await checkRoute(context, secondMs)
+  const { previous } = context.plan
+  return previous?.port ? { ...result, detail: `${result.detail} (was :${previous.port})` } : result
+}
+
+async function checkRoute(context: ReleaseContext, secondMs: number): Promise<void> {
+  const { plan, signal, add } = context
+  const login = await readProxyLogin()
+  if (!login) return
+  const proxy = new URL(login.url).hostname
+  const url = `${plan.tls ? 'https' : 'http'}://${proxy}/`
+  const ask = () => probeThroughProxy(proxy, plan.hostname, { tls: Boolean(plan.tls), signal })
+  const told = (status: number | null) => status ?? 'no answer in 15 s'
+  let probe = await ask()
+  if (probe.kind === 'blocked') {
+    add(`GET ${url} as ${plan.hostname} → ${told(probe.status)}: asking again in ${PAUSE_S} s…`, 'retry')
+    await wait(PAUSE_S * secondMs, undefined, { signal }).catch(() => {
+      throw new Canceled()
+    })
+    probe = await ask()
+  }
+  throwIfCanceled(signal)
+  if (probe.kind === 'reached') {
+    add(
+      `GET ${url} as ${plan.hostname} → ${probe.status}: the proxy reaches the new container.`,
+      probe.status < 500 ? 'ok' : 'warn',
+    )
+  } else if (probe.kind === 'unknown') {
+    const where = `${OS.thisDevice} (${url}: ${probe.error})`
+    add(`Couldn’t ask Nginx Proxy Manager from ${where}: the smoke test checks the route.`, 'warn')
+  } else throw blocked(context, probe.status)
+}
+
+function blocked({ plan, entry }: ReleaseContext, status: number | null): StepError {
+  const { forwardHost, hostPort } = plan
+  const { ports, autoHostPorts } = entry.config
+  const open = ports.length ? hostPort : autoHostPorts.join(' and ')
+  const answer = status === null ? 'no answer through it in 15 s' : `it answers ${status}`
+  return new StepError(
+    `Nginx Proxy Manager can’t reach ${forwardHost}:${hostPort} (${answer}).`,
+    [
+      `Port ${hostPort} of ${forwardHost} isn’t open to the proxy (a firewall in front of the host, or the router’s port forwarding): open ${open} there, or set Ports in the production setup to a host port the proxy reaches.`,
+      `${forwardHost} is another machine where Nginx Proxy Manager runs (it resolves the name on its own).`,
+    ],
+    { toolId: 'nginx_proxy_manager' },
+  )
+}
