@@ -53,13 +53,14 @@ export async function startBeside(
   const others = own.filter(({ name }) => name !== plan.container)
 
   let port = kept?.port
+  // Also one that still runs: after a failure nobody would stop it any more.
+  if (environment === 'production' && !(kept && isLive(kept, context))) await noteStart(context)
   if (port && kept?.running) add(`${plan.container} is already running on port ${port}.`, 'ok')
   else {
     await freePorts(context, others, fixed)
     if (environment === 'production') {
       for (const other of others)
         if (other.port === port && !isPrevious(context, other)) await remove(context, other)
-      await noteStart(context)
     }
     if (!port || !(await startAgain(context))) port = await startNew(context, start, containers, fixed)
   }

@@ -11,8 +11,9 @@ import { Canceled } from '../../../../deploy/steps/errors'
 import { type TestStep, testSetup } from '../../../../deploy/steps/testing'
 import { undoChanges } from '../../../../deploy/way-back/undo'
 import { type GitProject, gitProject } from '../../../../git/testing'
+import { releaseStep, type TestRelease } from '../testing'
 import { migrate } from './migrate'
-import { passedVersion, release, type TestRelease, testRelease, wayBack } from './testing'
+import { passedVersion, release, wayBack } from './testing'
 
 /** It says which version it is, and what it knows. */
 const server = (version: number | string, status = 200) =>
@@ -32,22 +33,16 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
 
   const given = () => ({ host: login, checkout: shop.checkout })
   /** It has passed the test environment. */
-  const version = async (
-    content: string,
-    over: Partial<Parameters<typeof testRelease>[0]> = {},
-    more: Parameters<typeof testRelease>[1] = {},
-  ) => {
+  const version = async (content: string, over: Partial<Parameters<typeof releaseStep>[0]> = {}) => {
     const sha = await passedVersion(shop, content, given())
-    return testRelease(
-      { ...given(), sha, setup: testSetup({ env: { KEY, TOKEN: 'a secret token' } }), ...over },
-      more,
-    )
+    const setup = testSetup({ env: { KEY, TOKEN: 'a secret token' } })
+    return releaseStep({ ...given(), sha, setup, ...over })
   }
   const stateOf = (step: TestRelease) =>
     engine.docker('inspect', '--format', '{{.State.Status}}', step.plan.container)
   /** What another computer, or this one after a crash, does about it. */
   const putBack = async (step: TestStep) => {
-    const found = testRelease({ ...given(), sha: null, plan: step.saved, deployment: step.deployment })
+    const found = releaseStep({ ...given(), sha: null, plan: step.saved, deployment: step.deployment })
     const undone = await undoChanges(found)
     expect(undone.filter(({ error }) => error)).toEqual([])
     expect(found.saved.changes).toEqual([])
@@ -94,7 +89,7 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
     expect([first, second].map(stateOf)).toEqual(['running', 'exited'])
 
     const { deployment, saved, plan } = second
-    const again = testRelease({
+    const again = releaseStep({
       ...{ ...given(), sha: plan.sha, deployment, liveVersion: first.plan.version },
       ...{ setup: testSetup({ env: { KEY } }), plan: { ...saved, changes: [] } },
     })
@@ -141,7 +136,7 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
     const first = await version(server(1))
     await release(first)
     const sha = first.plan.sha
-    const other = testRelease({
+    const other = releaseStep({
       ...{ ...given(), sha, project: { ...first.project, id: `other-${first.project.id}` } },
     })
     await expect(release(other)).rejects.toThrow('is the address of another product')
@@ -172,7 +167,8 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
         .split('\n')
         .filter(Boolean).length
     const soon = { secondMs: 10 }
-    const step = await version(server(1), {}, { migrationCommand: 'sleep 8; echo "$TOKEN" and done' })
+    const migrationCommand = `node -e "setTimeout(() => console.log(process.env.TOKEN, 'and done'), 8000)"`
+    const step = await version(server(1), { migrationCommand })
 
     const stop = new AbortController()
     const canceled = migrate({ ...step, signal: stop.signal }, soon)
@@ -190,7 +186,7 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
     await migrate(step, soon)
     expect(starts()).toBe(1)
 
-    const next = await version(server(2), {}, { migrationCommand: 'echo no such table; exit 3' })
+    const next = await version(server(2), { migrationCommand: 'echo no such table; exit 3' })
     await expect(migrate(next, soon)).rejects.toThrow('The migrations failed: exit 3')
     expect(next.lines.join('\n')).toContain('no such table')
     next.migrationCommand = 'echo mended'

@@ -8,7 +8,6 @@ import { migrate } from './migrate'
 import { pointName } from './point-name'
 import { startRelease } from './start-release'
 import { switchProxy } from './switch-proxy'
-import { asReleased } from './way-back'
 
 export const DOCKER_STEPS: Partial<Record<DeployStepKey, ReleaseStep>> = {
   build_image: findImage,
@@ -16,5 +15,5 @@ export const DOCKER_STEPS: Partial<Record<DeployStepKey, ReleaseStep>> = {
   start_container: startRelease,
   configure_proxy: context => switchProxy(context),
   create_dns: context => pointName(context),
-  smoke_test: context => smokeTest(asReleased(context)),
+  smoke_test: context => smokeTest(context),
 }

@@ -7,10 +7,9 @@ import { createDns } from '../../../../deploy/publish/create-dns'
 import { throwIfCanceled } from '../../../../deploy/steps/errors'
 import type { StepResult } from '../../../../deploy/steps/records'
 import type { ReleaseContext } from '../records'
-import { asReleased } from './way-back'
 
 export const pointName = (context: ReleaseContext, pace = {}): Promise<StepResult> =>
-  context.mode === 'rollback' ? keepName(asReleased(context), pace) : createDns(context, pace)
+  context.mode === 'rollback' ? keepName(context, pace) : createDns(context, pace)
 
 /** The name has led to the live version until now, and the earlier one is behind the same proxy. */
 async function keepName(context: ReleaseContext, pace: object): Promise<StepResult> {

@@ -1,19 +1,20 @@
 // The third step: starts the new version beside the one that is live. A way back starts the earlier one's container as it is.
 
 import { runSingle } from '../../../../deploy/host/run-single'
+import { variablesOf } from '../../../../deploy/host/running-variables'
 import { startBeside, startContainer } from '../../../../deploy/host/start-container'
 import type { StepResult } from '../../../../deploy/steps/records'
+import { masker, secretsOf } from '../../../test-deploy/setup/secrets'
 import { appliedBy } from '../../setup/fingerprint'
 import type { ReleaseContext } from '../records'
-import { asReleased, hidden } from './way-back'
 
-export async function startRelease(given: ReleaseContext): Promise<StepResult> {
-  const { plan, entry, mode, setup } = given
+export async function startRelease(context: ReleaseContext): Promise<StepResult> {
+  const { plan, entry, mode, setup } = context
   const isBack = mode === 'rollback'
-  const result = await (isBack ? startEarlier(given) : startContainer(given))
+  const result = await (isBack ? startEarlier(context) : startContainer(context))
   if (!isBack && setup) {
     entry.applied = appliedBy(setup, plan.hostPort)
-    await given.savePlan()
+    await context.savePlan()
   }
   const { previous, changes } = plan
   const isServing =
@@ -21,9 +22,15 @@ export async function startRelease(given: ReleaseContext): Promise<StepResult> {
   return isServing ? { ...result, detail: `${result.detail} · ${previous.version} still serving` } : result
 }
 
-async function startEarlier(given: ReleaseContext): Promise<StepResult> {
-  const context = await hidden(asReleased(given))
-  const { plan, entry } = context
+/** If it is gone, with the variables that it had, which this computer may never have known. */
+async function startEarlier(context: ReleaseContext): Promise<StepResult> {
+  const { plan, entry, setup, add } = context
+  const env = await variablesOf(context, plan.container)
+  const mask = setup ? masker(secretsOf({ ...setup, env })) : (text: string) => text
   const kept = { container: plan.container, isNeeded: Boolean(entry.applied?.names.length) }
-  return startBeside(context, (step, port) => runSingle(step, port, kept), { asItIs: true })
+  return startBeside(
+    { ...context, add: (text, level) => add(mask(text), level) },
+    (step, port) => runSingle(step, port, kept),
+    { asItIs: true },
+  )
 }

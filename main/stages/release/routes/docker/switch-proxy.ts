@@ -8,12 +8,10 @@ import { configureProxy } from '../../../../deploy/publish/configure-proxy'
 import { Canceled, StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
 import type { StepResult } from '../../../../deploy/steps/records'
 import type { ReleaseContext } from '../records'
-import { asReleased } from './way-back'
 
 const PAUSE_S = 3
 
-export async function switchProxy(given: ReleaseContext, { secondMs = 1000 } = {}): Promise<StepResult> {
-  const context = asReleased(given)
+export async function switchProxy(context: ReleaseContext, { secondMs = 1000 } = {}): Promise<StepResult> {
   const result = await configureProxy(context, { secondMs })
   await checkRoute(context, secondMs)
   const { previous } = context.plan
