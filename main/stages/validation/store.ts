@@ -14,7 +14,6 @@ import { newestRun, type StageRecord } from '../common/record'
 import { type StageStore, stageStore } from '../common/store'
 import { featuresDocTitle, featuresDocument } from '../definition'
 import { approves } from './approves'
-import type { LineLevel } from './browser/browser'
 import type { Stage09Memory } from './memory'
 import { readAccount } from './record/account'
 import { fold, ofNoRun } from './record/fold'
@@ -122,6 +121,8 @@ export const log = (r: Stage09Memory, run: Run, ...events: Stage09Event[]): void
   )
 
 const LONGEST_LINE = 2000
+
+type LineLevel = 'cmd' | 'info' | 'ok' | 'error'
 
 /** A line of the run's log for people. Nothing reads it back. */
 export const tell = (r: Stage09Memory, run: Run, text: string, level: LineLevel = 'info'): void =>

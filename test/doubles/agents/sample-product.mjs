@@ -155,7 +155,13 @@ export const VALIDATION = {
   signIn: null,
   scenarios: [
     scenario('S-01', SIGN.name, 'The book opens', { action: 'expect_text', text: 'Guest book' }),
-    scenario('S-02', HOST.name, 'The host finds the way in', { action: 'click', text: 'Sign in' }),
+    scenario(
+      'S-02',
+      HOST.name,
+      'The host finds the way in',
+      { action: 'click', text: 'Sign in' },
+      { action: 'expect_text', text: 'Password' },
+    ),
   ],
   requirements: [
     { id: 'R-01', text: SIGN.name, scenarioIds: ['S-01'] },

@@ -209,12 +209,22 @@ const DIAGNOSIS = {
   ],
 }
 
-const checks = prompt => ({
-  summary: 'What the scenarios show holds.',
-  requirementChecks: [...prompt.matchAll(/"id": "(R-\d+)"/g)].map(([, requirementId]) => ({
-    requirementId,
-    verified: true,
-    evidence: [],
-    note: '',
-  })),
-})
+/** It says what the scenarios say, and nothing of a requirement that none of them tries. */
+function checks(prompt) {
+  const part = tag => JSON.parse(new RegExp(`<${tag}>\\n([\\s\\S]*?)\\n</${tag}>`).exec(prompt)?.[1] ?? '[]')
+  const failed = part('results').filter(({ status }) => status === 'failed')
+  return {
+    summary: failed.length ? `${failed.length} of the scenarios failed.` : 'What the scenarios show holds.',
+    requirementChecks: part('requirements')
+      .filter(({ scenarioIds }) => scenarioIds.length)
+      .map(({ id, scenarioIds }) => {
+        const reason = failed.find(scenario => scenarioIds.includes(scenario.id))
+        return {
+          requirementId: id,
+          verified: !reason,
+          evidence: scenarioIds,
+          note: reason ? `${reason.id} failed` : '',
+        }
+      }),
+  }
+}

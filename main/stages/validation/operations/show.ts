@@ -8,7 +8,7 @@ import { fail, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
 import { newestRun } from '../../common/record'
 import { REPORT, REPORT_PATH, resultsOfRun, SHOTS_DIR, TRACES_DIR } from '../record/paths'
-import { readResult } from '../record/results'
+import { bringResults, readResult } from '../record/results'
 import { store } from '../store'
 
 /** As an address for the screen; null: there is none. */
@@ -16,7 +16,9 @@ export const screenshot = (projectId: string, key: string): Promise<Result<strin
   store.use(projectId, async r => {
     const path = r.scenarios.find(each => each.key === key)?.screenshot
     const run = newestRun(r)
-    const picture = path && run ? await readResult(r, run.id, path) : null
+    if (!path || !run) return ok(null)
+    const read = () => readResult(r, run.id, path)
+    const picture = (await read()) ?? (await bringResults(r, run).then(read))
     return ok(picture && `data:image/png;base64,${Buffer.from(picture).toString('base64')}`)
   })
 

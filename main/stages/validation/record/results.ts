@@ -3,9 +3,13 @@
 
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import type { StageFile } from '../../../git'
+import { copyStageFiles, type StageFile } from '../../../git'
+import type { Run } from '../../../session/records'
+import { isCopy } from '../../common/documents'
+import { targetOf } from '../../common/record'
+import { isOpen } from '../../common/runs'
 import type { Stage09Memory } from '../memory'
-import { resultsOf, resultsOfRun } from './paths'
+import { DIR, REPORT_PATH, resultsOf, resultsOfRun } from './paths'
 
 type Place = Pick<Stage09Memory, 'project'>
 
@@ -32,6 +36,27 @@ export async function writeResult(
 /** Null: it isn't here. */
 export const readResult = ({ project }: Place, runId: string, path: string): Promise<Uint8Array | null> =>
   readFile(join(resultsOfRun(project.id, runId), path)).catch(() => null)
+
+/** By run: its results were looked for in the repository. */
+const brought = new Map<string, Promise<void>>()
+
+/** Of a run on another computer, as it has committed them. Never fails. */
+export async function bringResults(r: Stage09Memory, run: Run): Promise<void> {
+  if (!r.checkout || isOpen(run)) return
+  const bringing = brought.get(run.id) ?? bring(r, run)
+  brought.set(run.id, bringing)
+  await bringing
+}
+
+async function bring(r: Stage09Memory, run: Run): Promise<void> {
+  await beginResults(r, run.id)
+  const folder = resultsOfRun(r.project.id, run.id)
+  await copyStageFiles(targetOf(r), DIR, folder).catch(() => {})
+  // The branch may have those of another run.
+  const report = await readFile(join(folder, REPORT_PATH), 'utf8').catch(() => null)
+  if (report === null || r.reportText === null || !isCopy(r.reportText, report))
+    await rm(folder, { recursive: true, force: true })
+}
 
 /** For the commit. */
 export async function resultFiles(r: Place, runId: string, paths: readonly string[]): Promise<StageFile[]> {
