@@ -117,11 +117,10 @@ export interface Leftover {
 
 export interface ReleaseSchedule {
   id: string
+  projectId: string
   at: string
   /** Only this one goes out: another one on the test address has to be scheduled anew. */
   version: string
-  /** The mark of what was shown when the word was typed. */
-  mark: string
   options: ReleaseOptions
   createdAt: string
   /** The user who has scheduled it: it waits while somebody else is signed in. */

@@ -39,13 +39,15 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   logs: () => ({ runs: [], only: 'system' }),
   // Deployments, tools and setups change without any activity of the project: the screen asks for a reload on opening.
   watched: () => '',
-  keep: (old, { deployments: [newest], local, postValidation, notes }) => ({
+  keep: (old, { deployments: [newest], local, postValidation, notes, error }) => ({
     ...{ live: old.live, running: old.running, summary: old.summary, lastRollback: old.lastRollback },
     local: Object.keys(local).length ? local : old.local,
     ...{ checking: old.checking, notesError: old.notesError, notesTried: old.notesTried },
     notes: notes ?? old.notes,
     ...(newest?.id === old.deployments[0]?.id && {
       lines: old.lines,
+      // Why a scheduled release didn't begin, say: nothing else tells.
+      error: error ?? old.error,
       postValidation: postValidation ?? old.postValidation,
     }),
   }),

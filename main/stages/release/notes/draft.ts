@@ -7,10 +7,10 @@ import { fail, type Result } from '../../../core/result'
 import type { ReleaseNotes } from '../../../deploy/records'
 import { type Checkout, findCheckout, inWorkTree, lockedGit, plumbing } from '../../../git'
 import { call } from '../../../session'
+import { mayDeploy } from '../../common/may-deploy'
 import { newestRun, workNow } from '../../common/record'
 import { type Job, start } from '../../common/work'
 import { READS_ONLY } from '../../test-deploy/diagnosis/investigate'
-import { mayDeploy } from '../may-deploy'
 import { NOTES, type Stage10Memory } from '../memory'
 import { phaseOf } from '../record/standing'
 import { readProduct } from '../record/summary'
@@ -25,8 +25,8 @@ const ACTIVITY = 'Drafting the release notes…'
 
 export const draftNotes = (projectId: string): Promise<Result<Stage10View>> =>
   store.use(projectId, async r => {
-    if (r.beside.has(NOTES)) return fail('busy', 'The release notes are being drafted.')
     if (!(await mayDeploy())) return fail('forbidden', 'Reviewers can view and comment, but not change this.')
+    if (r.beside.has(NOTES)) return fail('busy', 'The release notes are being drafted.')
     return begin(r, false)
   })
 

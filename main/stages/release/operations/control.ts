@@ -16,6 +16,7 @@ import { readLive } from '../record/live'
 import { blockers, driverElsewhere, phaseOf } from '../record/standing'
 import { liveRelease, rollbackTarget } from '../record/versions'
 import type { Stage10View } from '../records'
+import { dropSchedule } from '../schedule/file'
 import { store } from '../store'
 
 export type Answer = Promise<Result<Stage10View>>
@@ -71,7 +72,10 @@ const release = (
       const refused = refuse(r) ?? (await blocked(r)) ?? refuse(r)
       if (refused) return refused
       const shown = mustBeShown(store, r, mark)
-      return shown.ok ? drive(r, 'deploy', { options: optionsOf(r, options), confirmed: how }) : shown
+      if (!shown.ok) return shown
+      // It takes the place of one that waits for its time.
+      dropSchedule(r)
+      return drive(r, 'deploy', { options: optionsOf(r, options), confirmed: how })
     },
     true,
   )

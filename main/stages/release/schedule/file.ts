@@ -1,14 +1,17 @@
 // The release that waits for its time, in a file of this computer: it outlives a restart.
 
 import { rmSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { z } from 'zod'
+import type { Stage10Memory } from '../memory'
 import { ownFile, readOwnFile, writeOwnFile } from '../record/index-file'
 import type { ReleaseSchedule } from '../records'
 
 const FILE = 'schedule.json'
 
 const Schedule = z.object({
-  ...{ id: z.string(), at: z.iso.datetime(), version: z.string(), mark: z.string() },
+  ...{ id: z.string(), projectId: z.string(), at: z.iso.datetime(), version: z.string() },
   options: z.object({
     postReleaseNotes: z.boolean().optional(),
     runFullValidation: z.boolean().optional(),
@@ -21,8 +24,22 @@ const Schedule = z.object({
 export const readSchedule = async (projectId: string): Promise<ReleaseSchedule | null> =>
   Schedule.safeParse(await readOwnFile(projectId, FILE)).data ?? null
 
-/** In place of an earlier one. Throws when it can't be kept. */
-export const writeSchedule = (projectId: string, schedule: ReleaseSchedule): void =>
-  writeOwnFile(projectId, FILE, schedule)
+/** Of all projects, whoever has scheduled them. */
+export async function allSchedules(): Promise<ReleaseSchedule[]> {
+  const ending = `.${FILE}`
+  const names = await readdir(dirname(ownFile('', FILE))).catch(() => [])
+  const own = names.filter(name => name.endsWith(ending)).map(name => name.slice(0, -ending.length))
+  return (await Promise.all(own.map(readSchedule))).filter(schedule => schedule !== null)
+}
 
-export const clearSchedule = (projectId: string): void => rmSync(ownFile(projectId, FILE), { force: true })
+/** In place of an earlier one. Throws when it can't be kept. */
+export function keepSchedule(r: Stage10Memory, schedule: ReleaseSchedule): void {
+  writeOwnFile(r.project.id, FILE, schedule)
+  r.schedule = schedule
+}
+
+/** It was canceled, or the release begins, by itself or by hand. */
+export function dropSchedule(r: Stage10Memory): void {
+  rmSync(ownFile(r.project.id, FILE), { force: true })
+  r.schedule = null
+}

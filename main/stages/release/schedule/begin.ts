@@ -1,0 +1,62 @@
+// Begins a scheduled release, as long as it is still the one that the user has confirmed.
+
+import { fail, ok, type Result } from '../../../core/result'
+import { drive } from '../drive/drive'
+import { BY_TYPING } from '../drive/ends'
+import type { Stage10Memory } from '../memory'
+import { blocked, refuse } from '../operations/control'
+import { liveVersion } from '../record/versions'
+import type { ReleaseSchedule, Stage10View } from '../records'
+import { store } from '../store'
+import { dropSchedule } from './file'
+
+export const RUNNING = 'A deployment is running.'
+
+/** Null when it may. */
+export async function mayGoOut(
+  r: Stage10Memory,
+  { version }: ReleaseSchedule,
+): Promise<Result<never> | null> {
+  if (r.image && r.image.version !== version) {
+    const message = `${version} was scheduled, and ${r.image.version} has passed the test environment since. Look at it, then deploy.`
+    return fail('conflict', message)
+  }
+  if (liveVersion(r) === version) return fail('conflict', `${version} is in production already.`)
+  return blocked(r)
+}
+
+export function begin(r: Stage10Memory, { id, options }: ReleaseSchedule): Result<Stage10View> {
+  // It takes a moment to look whether it may begin.
+  if (r.schedule?.id !== id) return fail('not_found', 'Nothing is scheduled.')
+  const refused = refuse(r, RUNNING)
+  if (refused) return refused
+  dropSchedule(r)
+  return drive(r, 'deploy', { options, confirmed: BY_TYPING })
+}
+
+/**
+ * At its time. Answers why it can't begin, and then it is over. While the services can't be asked, or another release goes on, it
+ * stays.
+ */
+export async function beginNow(planned: ReleaseSchedule): Promise<string | null> {
+  const answer = await store.use(
+    planned.projectId,
+    async r => {
+      const isWaiting = () => r.schedule?.id === planned.id && !refuse(r)
+      if (!isWaiting()) return ok(null)
+      const refused = await mayGoOut(r, planned)
+      if (!isWaiting()) return ok(null)
+      if (!refused || refused.ok) {
+        begin(r, planned)
+        return ok(null)
+      }
+      dropSchedule(r)
+      const at = planned.at.slice(0, 16).replace('T', ' ')
+      r.error = `The deployment scheduled for ${at} UTC didn’t start: ${refused.error.message}`
+      store.emit(r)
+      return ok(r.error)
+    },
+    true,
+  )
+  return answer.ok ? answer.data : null
+}

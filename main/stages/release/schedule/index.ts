@@ -1,0 +1,4 @@
+// Releases that wait for their time.
+
+export { watchSchedules } from './clock'
+export { cancelSchedule, runScheduled, schedule } from './operations'

@@ -1,0 +1,150 @@
+import { expect, test, vi } from 'vitest'
+import { STANDARD } from '../../../../services/pipeline/template-store'
+import { runDeployWorkflow } from '../../../deploy/github-actions/steps'
+import { createDeployment, finishDeployment, listDeployments, updateStep } from '../../../deploy/service'
+import { ROUTE_STEPS } from '../../../deploy/steps/table'
+import { approveStage, call, patchRun, startRun } from '../../../session'
+import { must } from '../../../session/testing'
+import { resolve } from '../../../session/workspace/access'
+import { isIdle } from '../../common/work'
+import { testStages } from '../../testing'
+import { RELEASE_STEPS } from '../routes'
+import { saveSetup } from '../setup/save'
+import { store } from '../store'
+import { cancelSchedule, runScheduled, schedule } from '.'
+import { lookAtSchedules } from './clock'
+import { allSchedules } from './file'
+
+const MINUTE = 60_000
+const soon = { secondMs: 1 }
+
+async function shop() {
+  const stages = STANDARD.map(stage =>
+    stage.kind === 'deploy_production' ? { ...stage, tools: ['github_actions'] } : stage,
+  )
+  const t = await testStages({
+    ...{ upTo: 'validation', github: true },
+    pipelineFile: { content: JSON.stringify({ apiVersion: 'plovin/v1', spec: { kind: 'linear', stages } }) },
+  })
+  must(await resolve())
+  vi.spyOn(RELEASE_STEPS.github_actions, 'github_actions_run').mockImplementation(step =>
+    runDeployWorkflow(step, soon),
+  )
+  // The address itself would have to be there for the whole world.
+  vi.spyOn(RELEASE_STEPS.github_actions, 'smoke_test').mockResolvedValue({ detail: 'GET / → 200' })
+  const connected = { connectionType: 'mcp', status: 'connected', config: {} }
+  must(await call('PUT', '/integrations/github_actions', connected))
+  t.seed.commit('.github/workflows/deploy.yml', 'name: Deploy\non: workflow_dispatch\n')
+  /** Gives the version that has passed the test environment. */
+  const tested = async (content: string) => {
+    t.seed.commit('a.txt', content)
+    t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
+    const commit = t.seed.git('rev-parse', 'HEAD')
+    const imageTag = commit.slice(0, 7)
+    const made = { environment: 'test', route: 'github_actions', imageTag, commit } as const
+    const { id } = must(await createDeployment(t.id, made))
+    for (const key of ROUTE_STEPS.github_actions) must(await updateStep(id, key, { status: 'succeeded' }))
+    must(await finishDeployment(id, 'succeeded'))
+    const run = must(await startRun(t.id, 9, { trigger: 'user' }))
+    must(await patchRun(run.id, { status: 'needs_review' }))
+    must(await approveStage(t.id, 9, {}))
+    return imageTag
+  }
+  const view = async () => must(store.reply(must(await store.recordOf(t.id, true))))
+  const scheduleIn = async (ms: number) => {
+    const { approves } = await view()
+    const at = new Date(Date.now() + ms).toISOString()
+    return schedule(t.id, at, 'DEPLOY', null, approves?.mark)
+  }
+  const version = await tested('1')
+  must(await store.use(t.id, r => saveSetup(r, { hostname: 'shop.example.com' }), true))
+  const rest = async () => {
+    const r = must(await store.recordOf(t.id))
+    expect(await isIdle(r, 60_000)).toBe(true)
+    return view()
+  }
+  const released = async () =>
+    must(await listDeployments(t.id, 'production')).map(({ imageTag, result }) => `${imageTag} ${result}`)
+  return { ...t, version, tested, view, scheduleIn, rest, released }
+}
+
+test('a release waits for its time and goes out by itself, whether anybody looks at the stage or not', async () => {
+  const t = await shop()
+  const { approves } = await t.view()
+  const at = (ms: number) => new Date(Date.now() + ms).toISOString()
+  for (const [when, word, mark, message] of [
+    [at(-1), 'deploy', approves?.mark, 'Type DEPLOY to confirm a production release.'],
+    ['soon', 'DEPLOY', approves?.mark, 'Pick a date and time.'],
+    [at(10_000), 'DEPLOY', approves?.mark, 'Pick a time in the future.'],
+    [at(31 * 24 * 60 * MINUTE), 'DEPLOY', approves?.mark, 'Schedule it within the next 30 days.'],
+    [at(MINUTE), 'DEPLOY', 'another', `${t.version} changed. Look at it, then approve.`],
+  ] as const)
+    expect(await schedule(t.id, when, word, null, mark)).toMatchObject({ error: { message } })
+  expect(await cancelSchedule(t.id)).toMatchObject({ error: { message: 'Nothing is scheduled.' } })
+
+  const first = must(await t.scheduleIn(MINUTE))
+  expect(first).toMatchObject({ phase: 'scheduled', schedule: { version: t.version, overdue: false } })
+  const second = must(await t.scheduleIn(5 * MINUTE))
+  expect(second.schedule?.id).not.toBe(first.schedule?.id)
+  // The application is started anew, and its user opens something else.
+  store.driver.forget(t.id)
+  await lookAtSchedules(Date.now() + 2 * MINUTE)
+  expect(await t.released()).toEqual([])
+  await lookAtSchedules(Date.now() + 6 * MINUTE)
+  const live = await t.rest()
+  expect(live.error).toBeNull()
+  expect(live).toMatchObject({ phase: 'live', schedule: null })
+  expect(await t.released()).toEqual([`${t.version} succeeded`])
+  expect(await allSchedules()).toEqual([])
+})
+
+test('what was missed waits for its user, and nothing starts late', async () => {
+  const t = await shop()
+  must(await t.scheduleIn(5 * MINUTE))
+  // The computer slept through it.
+  for (const late of [3, 4]) await lookAtSchedules(Date.now() + (5 + late) * MINUTE)
+  expect(t.shell.notices.shown).toEqual([`${t.version} wasn’t released`])
+  expect(await t.released()).toEqual([])
+
+  const { email } = await t.colleague()
+  await t.signIn(email)
+  must(await resolve())
+  expect((await runScheduled(t.id)).ok).toBe(false)
+  await lookAtSchedules(Date.now() + 6 * MINUTE)
+  await t.signIn('ines@example.com')
+  must(await resolve())
+  expect(await t.released()).toEqual([])
+  must(await runScheduled(t.id))
+  expect(await t.rest()).toMatchObject({ phase: 'live', schedule: null })
+})
+
+test('only the version that was confirmed goes out, and a reason not to release is told', async () => {
+  const t = await shop()
+  must(await t.scheduleIn(MINUTE))
+  const next = await t.tested('2')
+  expect(await runScheduled(t.id)).toMatchObject({
+    error: {
+      code: 'conflict',
+      message: expect.stringContaining(`${t.version} was scheduled, and ${next} has`),
+    },
+  })
+  await lookAtSchedules(Date.now() + 2 * MINUTE)
+  expect(await t.view()).toMatchObject({
+    schedule: null,
+    error: expect.stringMatching(
+      /^The deployment scheduled for 20.* UTC didn’t start: .* was scheduled, and/,
+    ),
+  })
+  expect(t.shell.notices.shown).toHaveLength(1)
+
+  must(await t.scheduleIn(MINUTE))
+  // Without the services nobody can tell: it is tried again.
+  await t.stop()
+  await lookAtSchedules(Date.now() + 2 * MINUTE)
+  await t.start()
+  expect(await allSchedules()).toHaveLength(1)
+  must(await call('DELETE', '/integrations/github_actions'))
+  await lookAtSchedules(Date.now() + 2 * MINUTE)
+  expect((await t.view()).error).toContain('GitHub Actions isn’t connected')
+  expect(await t.released()).toEqual([])
+})
