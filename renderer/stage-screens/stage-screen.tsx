@@ -14,6 +14,7 @@ import { deployStageAfter, nextStage, scopeOf, upstreamOf } from './neighbours'
 import { Stage01Screen } from './premise/stage01-screen'
 import { Stage10Screen } from './release/stage10-screen'
 import { Stage08Screen } from './test-deploy/stage08-screen'
+import { Stage09Screen } from './validation/stage09-screen'
 
 interface Place {
   project: SelectedProject
@@ -54,6 +55,7 @@ const SCREENS: Partial<Record<StageKind, (place: Place) => ReactNode>> = {
     <Stage08Screen project={project} title={title} next={next} upstream={upstreamOf(stages, stage)} />
   ),
   deploy_production: ({ project, title }) => <Stage10Screen project={project} title={title} />,
+  validation: ({ project, title, next }) => <Stage09Screen project={project} title={title} next={next} />,
 }
 
 export function StageScreen() {

@@ -107,10 +107,11 @@ test('what was looked at before the first step is summed up', () => {
 
 test('the last thing that was tried is only news while the failure lasts', () => {
   const { autoFix } = fixing
-  expect(noteOf(autoFix, true)).toBe('Claude Code changes server/listen.ts')
+  const words = { on: 'It gets its known fix.', off: 'It waits for you.' }
+  expect(noteOf(autoFix, true, words)).toBe('Claude Code changes server/listen.ts')
   const over = { ...autoFix, active: null, trail: autoFix.trail.slice(0, 1) }
-  expect(noteOf(over, true)).toBe('Container port 3000 → 8080 — The log says “listening on 8080”.')
-  expect(noteOf(over, false)).toMatch(/^A failure gets its known fix/)
+  expect(noteOf(over, true, words)).toBe('Container port 3000 → 8080 — The log says “listening on 8080”.')
+  expect(noteOf(over, false, words)).toBe(words.on)
 })
 
 test('values of the setup and lines of a change are shown as what they are', () => {

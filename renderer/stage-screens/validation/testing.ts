@@ -166,7 +166,7 @@ export const running = view09({
     const waits = { durationMs: null, screenshot: null }
     return { ...each, ...waits, status: index === 3 ? ('running' as const) : ('queued' as const) }
   }),
-  testAccount: inReview.testAccount,
+  ...{ testAccount: inReview.testAccount, outputs: { ...fresh.outputs, screenshots: 3, traces: 2 } },
   gateReasons: ['The validation is still running.'],
 })
 
@@ -215,7 +215,7 @@ export const outdated: Stage09View = {
   stage: stage({ status: 'needs_review', stale: true }),
   target: { ...ready.target, version: '51fd0aa' },
   gateReasons: [
-    '51fd0aa answers on the test address by now; 9c3e07b was validated. Run the validation again.',
+    '51fd0aa is on the test environment now, and 9c3e07b was validated: run the validation again.',
   ],
 }
 
@@ -225,25 +225,33 @@ export const failed = view09({
   scenarios: running.scenarios.map(each =>
     each.status === 'running' ? { ...each, status: 'queued' as const } : each,
   ),
+  outputs: running.outputs,
   error: 'The browser closed and didn’t open again. Test Playwright in Integrations.',
 })
 
 /** The application was closed while the scenarios were walked. */
 export const interrupted = view09({
   ...{ phase: 'interrupted', stage: stage({ status: 'running' }), run: runOf(17, { startedAt: ago(20) }) },
-  ...{ product: 'PRODUCT.md v3', scenarios: failed.scenarios },
+  ...{ product: 'PRODUCT.md v3', scenarios: failed.scenarios, outputs: running.outputs },
   gateReasons: ['The validation is still running.'],
 })
 
 /** Its plan stays. */
 export const canceled = view09({
   ...{ run: runOf(17, { status: 'canceled', finishedAt: ago(4) }), scenarios: failed.scenarios },
-  product: 'PRODUCT.md v3',
+  ...{ product: 'PRODUCT.md v3', outputs: running.outputs },
 })
 
 export const approved: Stage09View = {
   ...ready,
   ...{ phase: 'approved', stage: stage(APPROVED), run: runOf(17, { status: 'done', finishedAt: ago(30) }) },
+}
+
+/** Another version was deployed to test since. */
+export const overtaken: Stage09View = {
+  ...approved,
+  ...{ outdated: outdated.outdated, target: outdated.target, gateReasons: outdated.gateReasons },
+  stage: stage({ ...APPROVED, stale: true }),
 }
 
 // ── Mending ──────────────────────────────────────────────────────────────────────────────────────────────────────

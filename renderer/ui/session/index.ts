@@ -7,5 +7,11 @@ export {
   SelectedProjectProvider,
   useSelectedProject,
 } from './selected-project'
-export { ReviewerBadge, type StageAccess, StageActionsGuard, useStageAccess } from './stage-access'
+export {
+  ReviewerBadge,
+  type StageAccess,
+  StageActionsGuard,
+  type StageActionsGuardProps,
+  useStageAccess,
+} from './stage-access'
 export { useWorkspace, WorkspaceProvider } from './workspace'

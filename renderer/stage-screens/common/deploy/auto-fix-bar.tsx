@@ -1,39 +1,54 @@
-/** The switch for fixing failures without being asked, as the foot of a stage’s steps, and what came of it. */
+/** The switch for fixing failures without being asked, as the foot of what a stage has tried, and what came of it. */
 import { ChevronDown, ChevronRight, Square } from 'lucide-react'
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { AutoFixNote, AutoFixView } from '../../../../main/stages/test-deploy/records'
-import { Button, Foot, Loading, Switch } from '../../../ui/kit'
-import { StageActionsGuard } from '../../../ui/session'
+import type { ValidationFixNote } from '../../../../main/stages/validation/records'
+import { Button, cx, Foot, Loading, Switch } from '../../../ui/kit'
+import { StageActionsGuard, type StageActionsGuardProps } from '../../../ui/session'
 import { Ago, Elapsed } from '../work/time'
 import styles from './auto-fix-bar.module.css'
 
-const OUTCOME: Record<AutoFixNote['outcome'], { label: string; tone: string }> = {
+type Note = AutoFixNote | ValidationFixNote
+
+const OUTCOME: Record<Note['outcome'], { label: string; tone: string }> = {
   applied: { label: 'fixed', tone: 'success' },
   asked: { label: 'needs you', tone: 'warning' },
   gave_up: { label: 'stopped', tone: 'neutral' },
   failed: { label: 'didn’t work', tone: 'danger' },
   returned: { label: 'went back', tone: 'accent' },
+  answered: { label: 'answered', tone: 'accent' },
 }
 
+type AutoFix = Omit<AutoFixView, 'trail'> & { trail: readonly Note[] }
+
 export interface AutoFixBarProps {
-  autoFix: AutoFixView
+  autoFix: AutoFix
   /** The newest attempt of the stage has failed, and the last note tells of it. */
   failed: boolean
   held: boolean
+  /** What the switch does, or does without. */
+  words: { on: string; off: string }
+  /** Who may have it fixed. */
+  allow: StageActionsGuardProps['allow']
+  /** It can’t go on before this is answered. */
+  question?: { title: string; text: string } | null
   onSwitch: (enabled: boolean) => void
   onStop: () => void
+  /** More buttons. */
+  children?: ReactNode
 }
 
-export function AutoFixBar({ autoFix, failed, held, onSwitch, onStop }: AutoFixBarProps) {
+export function AutoFixBar(props: AutoFixBarProps) {
+  const { autoFix, failed, held, words, allow, question = null, onSwitch, onStop, children } = props
   const { enabled, attempts, max, active, trail } = autoFix
   const [open, setOpen] = useState(false)
-  const note = noteOf(autoFix, failed)
+  const note = question && !active ? question.text : noteOf(autoFix, failed, words)
   return (
     <Foot
       aria-label="Fix automatically"
-      className={active ? styles.active : undefined}
+      className={cx(active && styles.active, question && !active && styles.asks)}
       lead={
-        <StageActionsGuard allow="canDeploy">
+        <StageActionsGuard allow={allow}>
           <Switch label="Fix automatically" checked={enabled} disabled={held} onChange={onSwitch} />
         </StageActionsGuard>
       }
@@ -43,7 +58,7 @@ export function AutoFixBar({ autoFix, failed, held, onSwitch, onStop }: AutoFixB
             Fixing it · attempt {attempts} of {max}
           </Loading>
         ) : (
-          `Fix automatically is ${enabled ? 'on' : 'off'}`
+          (question?.title ?? `Fix automatically is ${enabled ? 'on' : 'off'}`)
         )
       }
       note={
@@ -58,7 +73,7 @@ export function AutoFixBar({ autoFix, failed, held, onSwitch, onStop }: AutoFixB
               <span className={styles.time}>
                 <Elapsed since={active.since} />
               </span>
-              <StageActionsGuard allow="canDeploy">
+              <StageActionsGuard allow={allow}>
                 <Button size="sm" icon={Square} disabled={active.activity === 'Stopping…'} onClick={onStop}>
                   Stop
                 </Button>
@@ -76,6 +91,7 @@ export function AutoFixBar({ autoFix, failed, held, onSwitch, onStop }: AutoFixB
               History
             </Button>
           )}
+          {children}
         </>
       }
     >
@@ -84,16 +100,18 @@ export function AutoFixBar({ autoFix, failed, held, onSwitch, onStop }: AutoFixB
   )
 }
 
-export function noteOf({ enabled, active, trail }: AutoFixView, failed: boolean): string {
+export function noteOf(
+  { enabled, active, trail }: AutoFix,
+  failed: boolean,
+  words: AutoFixBarProps['words'],
+): string {
   if (active) return active.activity || 'Working…'
   const last = trail.at(-1)
   if (last && failed) return last.detail ? `${last.title} — ${last.detail}` : last.title
-  return enabled
-    ? 'A failure gets its known fix — or the agent’s — and a retry, up to 3 times.'
-    : 'Failures wait for you (Agent fix this, the Agent block).'
+  return enabled ? words.on : words.off
 }
 
-const History = ({ trail }: Pick<AutoFixView, 'trail'>) => (
+const History = ({ trail }: Pick<AutoFix, 'trail'>) => (
   <ol aria-label="What was fixed automatically" className={styles.history}>
     {trail.toReversed().map(({ at, outcome, title, detail, source }, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: two may come at the same moment

@@ -13,6 +13,8 @@ export interface ActionDialogProps
   labels: readonly [action: string, doing: string]
   icon?: ButtonProps['icon']
   variant?: ButtonProps['variant']
+  /** What the button says that closes the dialog. */
+  dismissal?: string
   /** It can't be done now. */
   held?: boolean
   /** Why not, where the dialog doesn't tell already. */
@@ -24,6 +26,7 @@ export function ActionDialog({
   labels: [action, doing],
   icon,
   variant = 'primary',
+  dismissal = 'Cancel',
   held = false,
   reason,
   onClose,
@@ -58,7 +61,7 @@ export function ActionDialog({
       footer={
         <>
           <Button variant="ghost" disabled={busy} onClick={onClose}>
-            Cancel
+            {dismissal}
           </Button>
           <Button type="submit" variant={variant} icon={icon} loading={busy} disabled={held && !busy}>
             {busy ? doing : action}

@@ -46,6 +46,8 @@ export interface StageHeadProps {
   namesBranch?: boolean
   /** What the gate waits for; null: nothing to say. */
   gate: (c: GateContext) => GateCardProps | null
+  /** More lines under the facts. */
+  children?: ReactNode
 }
 
 export function StageHead({
@@ -57,6 +59,7 @@ export function StageHead({
   badge,
   namesBranch = false,
   gate,
+  children,
 }: StageHeadProps) {
   const { stage, projectId, run, costUsd } = view
   const agent = useStageAgent()
@@ -79,6 +82,7 @@ export function StageHead({
       meta={meta.filter(item => !!item)}
       gate={card && <GateCard {...card} />}
     >
+      {children}
       <StageBranch projectId={projectId} stageNumber={stage.number} onlyEnd={namesBranch} />
     </StageRunHeader>
   )

@@ -7,6 +7,11 @@ import { PreflightRow } from './preflight-row'
 import { TestStep } from './step-row'
 import styles from './steps.module.css'
 
+const WORDS = {
+  on: 'A failure gets its known fix — or the agent’s — and a retry, up to 3 times.',
+  off: 'Failures wait for you (Agent fix this, the Agent block).',
+}
+
 export function StepsPanel({ s }: { s: LoadedStage08 }) {
   const { steps, counts, phase, deployment, autoFix } = s.state
   const fixes = phase === 'failed' || phase === 'running' || autoFix.active || autoFix.trail.length > 0
@@ -29,6 +34,8 @@ export function StepsPanel({ s }: { s: LoadedStage08 }) {
           autoFix={autoFix}
           failed={phase === 'failed'}
           held={s.held}
+          words={WORDS}
+          allow="canDeploy"
           onSwitch={s.setAutoFix}
           onStop={s.stopAutoFix}
         />

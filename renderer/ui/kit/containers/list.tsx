@@ -47,6 +47,8 @@ export interface ListRowProps extends Omit<ComponentProps<'li'>, 'onClick'> {
   selected?: boolean
   /** Whose turn hasn't come. */
   muted?: boolean
+  /** The name is a sentence: it goes on in the next line, and nothing of it is cut. */
+  whole?: boolean
   /** Makes the name a button, and the whole line its area. */
   onClick?: () => void
   /** Whether a press has opened what lies under the line. */
@@ -70,6 +72,7 @@ export function ListRow({
   tone,
   selected = false,
   muted = false,
+  whole = false,
   onClick,
   expanded,
   className,
@@ -90,6 +93,7 @@ export function ListRow({
         opened && styles.opened,
         selected && styles.selected,
         muted && styles.muted,
+        whole && styles.whole,
         onClick && styles.pressable,
         className,
       )}

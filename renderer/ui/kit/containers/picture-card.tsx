@@ -5,7 +5,11 @@ import { Loading } from '../display/loading'
 import styles from './picture-card.module.css'
 
 export interface PictureCardProps extends Omit<ComponentProps<'section'>, 'title'> {
-  src: string
+  /** Null: there is no picture, and `missing` stands in its place. */
+  src: string | null
+  missing?: ReactNode
+  /** Width to height, where all pictures have the same. */
+  shape?: string
   /** What the picture stands on, for one that is to be seen whole. */
   ground?: string
   title: string
@@ -23,10 +27,14 @@ export interface PictureCardProps extends Omit<ComponentProps<'section'>, 'title
   /** Controls for the picture, on a `Plate`. They come with the pointer or the focus. */
   plate?: ReactNode
   onOpen?: () => void
+  /** Names what opens it, in place of the title. */
+  openLabel?: string
 }
 
 export function PictureCard({
   src,
+  missing,
+  shape,
   ground,
   title,
   sign,
@@ -38,12 +46,13 @@ export function PictureCard({
   busy,
   plate,
   onOpen,
+  openLabel = `Open ${title}`,
   className,
   ...rest
 }: PictureCardProps) {
   const id = useId()
   const [tall, setTall] = useState(false)
-  const picture = (
+  const picture = src ? (
     <img
       src={src}
       alt=""
@@ -52,6 +61,8 @@ export function PictureCard({
       className={cx(styles.picture, (tall || ground) && styles.whole, ground && styles.mark)}
       onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => setTall(naturalHeight > naturalWidth)}
     />
+  ) : (
+    <span className={styles.missing}>{missing}</span>
   )
   return (
     <section
@@ -61,9 +72,9 @@ export function PictureCard({
       className={cx(styles.card, picked && styles.picked, className)}
       {...rest}
     >
-      <div className={styles.frame} style={{ background: ground }}>
+      <div className={styles.frame} style={{ background: ground, aspectRatio: shape }}>
         {onOpen ? (
-          <button type="button" aria-label={`Open ${title}`} className={styles.open} onClick={onOpen}>
+          <button type="button" aria-label={openLabel} className={styles.open} onClick={onOpen}>
             {picture}
           </button>
         ) : (

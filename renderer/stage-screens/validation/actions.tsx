@@ -1,0 +1,135 @@
+/** What can be done with stage 09 as a whole, in the top bar. */
+import { Check, Download, RefreshCw, Rocket, Settings2, Sparkles, Square } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { Stage } from '../../../main/session/records'
+import { pad2 } from '../../ui/format'
+import { Button } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { useApprove } from '../common'
+import { canStart09, isNew, wayOn } from './standing'
+import type { LoadedStage09 } from './use-stage09'
+
+export interface Actions09Props {
+  s: LoadedStage09
+  next: Stage | null
+  onSettings: () => void
+}
+
+export function Actions09({ s, next, onSettings }: Actions09Props) {
+  const navigate = useNavigate()
+  const { phase, report } = s.state
+  if (phase === 'locked') return null
+  const settings = (
+    <Button
+      variant="ghost"
+      icon={Settings2}
+      title="Time limit per test step and the LLM review (this project, this computer)"
+      onClick={onSettings}
+    >
+      Test settings
+    </Button>
+  )
+  if (phase === 'no_target') return settings
+  // What runs the validation for the first time stands in the middle of the page.
+  if (isNew(s.state)) {
+    return (
+      <>
+        {settings}
+        <ApproveButton s={s} next={next} />
+      </>
+    )
+  }
+  return (
+    <>
+      {settings}
+      <Button variant="ghost" icon={Download} disabled={!report || s.remembered} onClick={s.downloadReport}>
+        Download report
+      </Button>
+      {phase !== 'approved' ? (
+        <>
+          <StageActionsGuard badge>
+            <Control s={s} />
+          </StageActionsGuard>
+          <ApproveButton s={s} next={next} />
+        </>
+      ) : (
+        <>
+          {canStart09(s.state) && (
+            <StageActionsGuard>
+              <Rerun s={s} />
+            </StageActionsGuard>
+          )}
+          {next && (
+            <Button
+              variant={wayOn(s.state) === 'next' ? 'primary' : 'secondary'}
+              icon={Rocket}
+              title={`${pad2(next.number)} · ${next.name}`}
+              onClick={() => navigate(`/pipeline/stage/${next.number}`)}
+            >
+              Go to stage {pad2(next.number)}
+            </Button>
+          )}
+        </>
+      )}
+    </>
+  )
+}
+
+function Control({ s }: { s: LoadedStage09 }) {
+  const { phase, elsewhere, scenarios, agent, featuresDoc } = s.state
+  // The notice of the other computer has the way on.
+  if (elsewhere) return null
+  if (phase === 'running') {
+    return (
+      <Button variant="danger" icon={Square} disabled={s.held} onClick={s.cancel}>
+        Cancel run
+      </Button>
+    )
+  }
+  return (
+    <>
+      {scenarios.length > 0 && (
+        <Button
+          variant="ghost"
+          icon={Sparkles}
+          title={`A new run with a new plan: ${agent.product} reads ${featuresDoc} and the code again (slower, and it costs a plan). Re-run reuses the plan while ${featuresDoc} doesn’t change.`}
+          disabled={s.held || !canStart09(s.state)}
+          onClick={s.replan}
+        >
+          Re-plan
+        </Button>
+      )}
+      <Rerun s={s} />
+    </>
+  )
+}
+
+const Rerun = ({ s }: { s: LoadedStage09 }) => (
+  <Button
+    variant={wayOn(s.state) === 'run' ? 'primary' : 'secondary'}
+    icon={RefreshCw}
+    disabled={s.held || !canStart09(s.state)}
+    onClick={s.start}
+  >
+    Re-run validation
+  </Button>
+)
+
+function ApproveButton({ s, next }: Pick<Actions09Props, 's' | 'next'>) {
+  const { phase, gateReasons, autoFix } = s.state
+  const { approving, approve } = useApprove(s, next, s.approve)
+  return (
+    <StageActionsGuard allow="canApprove">
+      <Button
+        variant="primary"
+        icon={Check}
+        loading={approving}
+        disabled={!approving && (s.held || phase !== 'ready' || autoFix.active !== null)}
+        title={gateReasons.join('\n') || undefined}
+        onClick={approve}
+      >
+        Approve and go to production
+      </Button>
+    </StageActionsGuard>
+  )
+}

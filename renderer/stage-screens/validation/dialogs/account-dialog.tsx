@@ -1,0 +1,54 @@
+/** Asks for the account that scenarios sign in with. What is typed is kept nowhere here, and the validation runs again with it. */
+import { useState } from 'react'
+import { OS } from '../../../ui/format'
+import { Field, Input } from '../../../ui/kit'
+import { ActionDialog } from '../../common'
+import type { LoadedStage09 } from '../use-stage09'
+
+export interface AccountDialogProps {
+  s: LoadedStage09
+  onClose: () => void
+}
+
+export function AccountDialog({ s, onClose }: AccountDialogProps) {
+  const { target, testAccount } = s.state
+  const [username, setUsername] = useState(testAccount.username ?? '')
+  const [password, setPassword] = useState('')
+  async function save() {
+    const refusal = await s.saveTestAccount({ username: username.trim(), password })
+    if (!refusal) void s.start()
+    return refusal
+  }
+  return (
+    <ActionDialog
+      title="Test account for the validation"
+      subtitle={`Plovin signs in with it on ${target.host ?? 'the test environment'} before the signed-in scenarios. Use an account made for testing, without two-step verification.`}
+      width={520}
+      labels={['Save and re-run', 'Saving…']}
+      held={!username.trim() || !password}
+      run={save}
+      onClose={onClose}
+    >
+      <Field label="Username or email">
+        <Input
+          autoFocus
+          autoComplete="off"
+          spellCheck={false}
+          value={username}
+          onChange={event => setUsername(event.target.value)}
+        />
+      </Field>
+      <Field
+        label="Password"
+        note={`Kept encrypted on ${OS.thisDevice} (${OS.keychain}). The password goes to the browser only: never to the coding agent, the run’s log or the traces.`}
+      >
+        <Input
+          type="password"
+          autoComplete="new-password"
+          value={password}
+          onChange={event => setPassword(event.target.value)}
+        />
+      </Field>
+    </ActionDialog>
+  )
+}

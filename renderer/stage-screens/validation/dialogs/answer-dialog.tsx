@@ -1,0 +1,74 @@
+/** Answers the question that the agent has stopped on. What is typed stays until it is sent. */
+import { Reply } from 'lucide-react'
+import type { KeyboardEvent } from 'react'
+import type { ValidationFixView } from '../../../../main/stages/validation/records'
+import { useDraft } from '../../../ui/data'
+import { OS } from '../../../ui/format'
+import { Field, Textarea } from '../../../ui/kit'
+import { Markdown } from '../../../ui/markdown'
+import { ActionDialog, useStageAgent } from '../../common'
+import type { LoadedStage09 } from '../use-stage09'
+import styles from './dialogs.module.css'
+
+const LONGEST_ANSWER = 4000
+
+export interface AnswerDialogProps {
+  s: LoadedStage09
+  question: NonNullable<ValidationFixView['question']>
+  onClose: () => void
+}
+
+export function AnswerDialog({ s, question, onClose }: AnswerDialogProps) {
+  const { product } = useStageAgent()
+  const [answer, setAnswer] = useDraft(`answer09:${s.state.projectId}`, '')
+  const said = answer.trim()
+  async function send() {
+    const refusal = await s.answerFix(said)
+    if (!refusal) setAnswer('')
+    return refusal
+  }
+  return (
+    <ActionDialog
+      title={question.title}
+      subtitle="Fix automatically stopped on a decision only you can make."
+      width={640}
+      labels={['Send answer', 'Sending…']}
+      icon={Reply}
+      dismissal="Later"
+      footerNote={`${product} goes on fixing with your answer, deploys to test and re-runs the validation.`}
+      held={!said}
+      run={send}
+      onClose={onClose}
+    >
+      <blockquote className={styles.question}>
+        <Markdown variant="compact" source={question.text} />
+      </blockquote>
+      {question.message && (
+        <details className={styles.found}>
+          <summary>What {product} found</summary>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls */}
+          <div tabIndex={0} className={styles.message}>
+            <Markdown variant="compact" source={question.message} />
+          </div>
+        </details>
+      )}
+      <Field label="Your answer" hint={OS.shortcut('⌘↵')}>
+        <Textarea
+          autoFocus
+          rows={4}
+          maxLength={LONGEST_ANSWER}
+          placeholder={`Tell ${product} what to do…`}
+          value={answer}
+          onChange={event => setAnswer(event.target.value)}
+          onKeyDown={sendOnEnter}
+        />
+      </Field>
+    </ActionDialog>
+  )
+}
+
+function sendOnEnter(event: KeyboardEvent<HTMLTextAreaElement>) {
+  if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+  event.preventDefault()
+  event.currentTarget.form?.requestSubmit()
+}

@@ -1,0 +1,56 @@
+/** Asks why a failure doesn’t matter. The approval keeps the note. */
+import { useState } from 'react'
+import type { WaiverTarget } from '../../../../main/core/bridge/validation'
+import { Field, Textarea } from '../../../ui/kit'
+import { ActionDialog } from '../../common'
+import type { LoadedStage09 } from '../use-stage09'
+import styles from './dialogs.module.css'
+
+const LONGEST_NOTE = 500
+const EXAMPLE: Record<WaiverTarget['kind'], string> = {
+  scenario: 'The test account has no book being imported.',
+  requirement: 'No step can show the lock screen media controls.',
+}
+
+export interface Ignorable extends WaiverTarget {
+  title: string
+  /** Why it has failed. */
+  detail: string | null
+}
+
+export interface IgnoreDialogProps {
+  s: LoadedStage09
+  target: Ignorable
+  onClose: () => void
+}
+
+export function IgnoreDialog({ s, target: { kind, id, title, detail }, onClose }: IgnoreDialogProps) {
+  const [note, setNote] = useState('')
+  const said = note.trim()
+  return (
+    <ActionDialog
+      title={`Ignore ${id}?`}
+      subtitle={`The ${kind} stops holding the approval. Say why: the approval keeps the note, and the team sees it.`}
+      width={520}
+      labels={[`Ignore ${kind}`, 'Saving…']}
+      held={!said}
+      run={() => s.ignore({ kind, id }, said)}
+      onClose={onClose}
+    >
+      <div className={styles.target}>
+        <p>{title}</p>
+        {detail && <p className={styles.detail}>{detail}</p>}
+      </div>
+      <Field label="Why it’s ignored">
+        <Textarea
+          autoFocus
+          rows={3}
+          maxLength={LONGEST_NOTE}
+          placeholder={EXAMPLE[kind]}
+          value={note}
+          onChange={event => setNote(event.target.value)}
+        />
+      </Field>
+    </ActionDialog>
+  )
+}

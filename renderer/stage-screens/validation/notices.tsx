@@ -1,0 +1,93 @@
+/** What has to be said over the panes of stage 09. */
+import { KeyRound, Pause, RotateCcw } from 'lucide-react'
+import { counted } from '../../ui/format'
+import { Button, InlineAlert } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { WayOn } from '../common'
+import { canStart09, isOutdated, needsAccount, wayOn } from './standing'
+import type { LoadedStage09 } from './use-stage09'
+
+export interface Notices09Props {
+  s: LoadedStage09
+  onAccount: () => void
+}
+
+export function Notices09({ s, onAccount }: Notices09Props) {
+  const { phase, run, working, error, gitError, outdated, elsewhere } = s.state
+  const again = (label: string) => (
+    <StageActionsGuard>
+      <Button
+        size="sm"
+        variant="ghost"
+        icon={RotateCcw}
+        disabled={s.held || !canStart09(s.state)}
+        onClick={s.start}
+      >
+        {label}
+      </Button>
+    </StageActionsGuard>
+  )
+  return (
+    <>
+      {error !== null && !working && (
+        <InlineAlert
+          tone="danger"
+          title="The validation didn’t finish"
+          actions={
+            <>
+              <WayOn error={error} />
+              {again('Try again')}
+            </>
+          }
+        >
+          {error}
+        </InlineAlert>
+      )}
+      {gitError !== null && <InlineAlert tone="warning">{gitError}</InlineAlert>}
+      {/* Until the approval, the gate says it. */}
+      {phase === 'approved' && isOutdated(s.state) && (
+        <InlineAlert tone="warning" title="The approval is for another version">
+          {outdated
+            ? `${outdated.validated} was validated, and ${outdated.live} answers on the test address by now.`
+            : 'What was validated has changed since.'}{' '}
+          Run the validation again before you release.
+        </InlineAlert>
+      )}
+      {needsAccount(s.state) && <AccountAlert s={s} onAccount={onAccount} />}
+      {phase === 'interrupted' && run && !elsewhere && (
+        <InlineAlert tone="warning" icon={Pause} actions={again('Run it again')}>
+          Run #{run.number} stopped before it finished (the app quit).
+        </InlineAlert>
+      )}
+    </>
+  )
+}
+
+function AccountAlert({ s, onAccount }: Notices09Props) {
+  const { testAccount, target } = s.state
+  const { username, needed, error } = testAccount
+  const host = target.host ?? 'the test environment'
+  const scenarios = `${counted(needed, 'scenario')} ${needed === 1 ? 'needs' : 'need'}`
+  return (
+    <InlineAlert
+      tone={error === null ? 'warning' : 'danger'}
+      title={error === null ? `${scenarios} a signed-in user` : `Couldn’t sign in to ${host} as ${username}`}
+      actions={
+        <StageActionsGuard>
+          <Button
+            size="sm"
+            variant={wayOn(s.state) === 'account' ? 'primary' : 'secondary'}
+            icon={KeyRound}
+            disabled={s.held || s.state.autoFix.active !== null}
+            onClick={onAccount}
+          >
+            {username === null ? 'Add test account' : 'Change test account'}
+          </Button>
+        </StageActionsGuard>
+      }
+    >
+      {error ??
+        `Give Plovin a test account on ${host} (username or email and password, without two-step verification): it signs in before those scenarios and runs them as that user.`}
+    </InlineAlert>
+  )
+}

@@ -1,0 +1,144 @@
+/** Beside the results: which requirements they prove, what the agent says of them, the test account, and the run’s files. */
+import { FileText, Folder, Maximize2 } from 'lucide-react'
+import { useState } from 'react'
+import type { Stage09View } from '../../../../main/stages/validation/records'
+import { counted, duration, OS } from '../../../ui/format'
+import { Button, Dialog, OutputRow, Pane, PaneBody, PaneHead, PaneSection } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import type { RequirementView } from '../standing'
+import type { LoadedStage09 } from '../use-stage09'
+import styles from './rail.module.css'
+import { Requirements } from './requirements'
+
+export interface RailProps {
+  s: LoadedStage09
+  onAccount: () => void
+  onIgnore: (requirement: RequirementView) => void
+}
+
+export function Rail({ s, onAccount, onIgnore }: RailProps) {
+  const { product, featuresDoc } = s.state
+  const source = `vs ${product ?? featuresDoc}`
+  return (
+    <Pane aria-label="Validation report">
+      <PaneHead title="LLM requirement check">
+        <code title={source} className={styles.source}>
+          {source}
+        </code>
+      </PaneHead>
+      <PaneBody flush>
+        <Requirements s={s} onIgnore={onIgnore} />
+        <Summary s={s} />
+        <TestAccount s={s} onAccount={onAccount} />
+        <Outputs s={s} />
+      </PaneBody>
+    </Pane>
+  )
+}
+
+function Summary({ s }: { s: LoadedStage09 }) {
+  const { summary, agent, run, counts, requirements } = s.state
+  const [whole, setWhole] = useState(false)
+  if (!summary) return null
+  const title = `${agent.name}’s summary`
+  const verified = requirements.filter(each => each.verified).length
+  return (
+    <PaneSection
+      title={title}
+      aside={
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={Maximize2}
+          aria-label={`Read ${title}`}
+          title="Read the whole summary"
+          onClick={() => setWhole(true)}
+        />
+      }
+    >
+      <p className={styles.summary}>{summary}</p>
+      {whole && (
+        <Dialog
+          title={title}
+          subtitle={`Run #${run?.number ?? '—'} · ${counts.passed}/${counts.total} scenarios passed · ${verified}/${requirements.length} requirements verified`}
+          size="lg"
+          onClose={() => setWhole(false)}
+        >
+          <p className={styles.whole}>{summary}</p>
+        </Dialog>
+      )}
+    </PaneSection>
+  )
+}
+
+function TestAccount({ s, onAccount }: Pick<RailProps, 's' | 'onAccount'>) {
+  const { testAccount, phase, autoFix } = s.state
+  const { username, needed } = testAccount
+  if (username === null && needed === 0) return null
+  const disabled = s.held || phase === 'running' || autoFix.active !== null
+  const use = needed
+    ? `${needed} ${needed === 1 ? 'scenario signs' : 'scenarios sign'} in with it.`
+    : 'This plan has no signed-in scenarios.'
+  return (
+    <PaneSection
+      title="Test account"
+      aside={
+        <StageActionsGuard>
+          <Button size="sm" variant="ghost" disabled={disabled} onClick={onAccount}>
+            {username === null ? 'Add' : 'Change'}
+          </Button>
+          {username !== null && (
+            <Button size="sm" variant="ghost" disabled={disabled} onClick={s.forgetTestAccount}>
+              Remove
+            </Button>
+          )}
+        </StageActionsGuard>
+      }
+    >
+      <p className={styles.username}>{username ?? 'None yet'}</p>
+      <p className={styles.caption}>
+        {use} Kept encrypted on {OS.thisDevice}.
+      </p>
+    </PaneSection>
+  )
+}
+
+function Outputs({ s }: { s: LoadedStage09 }) {
+  const { report, counts, requirements, run, outputs } = s.state
+  const took = run?.durationMs ? ` · ${duration(run.durationMs)}` : ''
+  return (
+    <PaneSection title="Outputs" flush>
+      <div className={styles.outputs}>
+        <OutputRow
+          icon={FileText}
+          name="Validation-report.md"
+          sub={
+            report
+              ? `${counted(counts.total, 'scenario')} · ${counted(requirements.length, 'requirement')}${took}`
+              : 'Written when the run finishes'
+          }
+          onOpen={report ? () => s.reveal('report') : undefined}
+        />
+        <OutputRow
+          icon={Folder}
+          name="screenshots/"
+          sub={`${outputs.screenshots} PNG · one per scenario`}
+          onOpen={outputs.screenshots ? () => s.reveal('screenshots') : undefined}
+        />
+        <OutputRow
+          icon={Folder}
+          name="traces/"
+          sub={tracesLine(outputs.traces, counts)}
+          onOpen={outputs.traces ? () => s.reveal('traces') : undefined}
+        />
+      </div>
+    </PaneSection>
+  )
+}
+
+/** Only what was tried twice has left one, and nothing is tried that needs a user who couldn’t sign in. */
+export function tracesLine(traces: number, { flaky, failed }: Stage09View['counts']): string {
+  if (!traces) return failed ? 'None: no scenario was tried twice' : 'None: no scenario failed'
+  const one = traces === 1
+  return `${traces} Playwright ${one ? 'trace' : 'traces'} (${flaky ? 'flaky' : 'failed'} ${one ? 'scenario' : 'scenarios'})`
+}

@@ -1,0 +1,70 @@
+/** Has the agent mend what fails: once, by itself after every run, or with the answer that it waits for. */
+import { Reply, WandSparkles } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { Button } from '../../../ui/kit'
+import { StageActionsGuard, useStageAccess } from '../../../ui/session'
+import { AutoFixBar, useStageAgent } from '../../common'
+import { AnswerDialog } from '../dialogs/answer-dialog'
+import { hasProblems, wayOn } from '../standing'
+import type { LoadedStage09 } from '../use-stage09'
+
+/** The questions that have shown themselves already, for as long as the window is open. */
+const presented = new Set<string>()
+
+export function FixBar({ s }: { s: LoadedStage09 }) {
+  const { projectId, autoFix } = s.state
+  const { active, trail } = autoFix
+  const { product } = useStageAgent()
+  const { canRun } = useStageAccess()
+  const [answering, setAnswering] = useState(false)
+  const problems = hasProblems(s.state)
+  const question = problems && !active ? autoFix.question : null
+
+  const key = question && canRun && !s.remembered ? `${projectId}:${question.at}` : null
+  useEffect(() => {
+    if (!key || presented.has(key)) return
+    presented.add(key)
+    setAnswering(true)
+  }, [key])
+
+  if (!problems && !active && !trail.length) return null
+  const way = wayOn(s.state)
+  return (
+    <>
+      <AutoFixBar
+        autoFix={autoFix}
+        failed={problems}
+        held={s.held}
+        words={{
+          on: `${product} edits the app, deploys it to test and re-runs the validation, up to 3 times.`,
+          off: `Turn it on, or fix once with ${product}.`,
+        }}
+        allow="canRun"
+        question={question && { ...question, text: question.text.replaceAll(/\*\*|`/g, '') }}
+        onSwitch={s.setAutoFix}
+        onStop={s.stopAutoFix}
+      >
+        {problems && !active && (
+          <StageActionsGuard>
+            {question && (
+              <Button variant="primary" icon={Reply} disabled={s.held} onClick={() => setAnswering(true)}>
+                Answer
+              </Button>
+            )}
+            <Button
+              variant={way === 'fix' ? 'primary' : 'secondary'}
+              icon={WandSparkles}
+              disabled={s.held}
+              onClick={s.fix}
+            >
+              Fix with {product}
+            </Button>
+          </StageActionsGuard>
+        )}
+      </AutoFixBar>
+      {answering && question && canRun && (
+        <AnswerDialog s={s} question={question} onClose={() => setAnswering(false)} />
+      )}
+    </>
+  )
+}

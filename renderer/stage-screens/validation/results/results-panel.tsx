@@ -1,0 +1,49 @@
+/** What a run has brought: its scenarios, what the browser saw, and the report; under them the switch for having it mended. */
+import { useState } from 'react'
+import type { ChangeRequest } from '../../../library/comments'
+import { Pane, PaneBody, Tabs } from '../../../ui/kit'
+import { hasPicture, type ScenarioView } from '../standing'
+import type { LoadedStage09 } from '../use-stage09'
+import { FixBar } from './fix-bar'
+import { ReportTab } from './report-tab'
+import styles from './results.module.css'
+import { ScenarioList } from './scenario-list'
+import { ShotDialog, ShotGrid } from './shots'
+
+export interface ResultsPanelProps {
+  s: LoadedStage09
+  changeRequest: ChangeRequest | null
+  onIgnore: (scenario: ScenarioView) => void
+}
+
+export function ResultsPanel({ s, changeRequest, onIgnore }: ResultsPanelProps) {
+  const { scenarios } = s.state
+  const [tab, setTab] = useState<'scenarios' | 'screenshots' | 'report'>('scenarios')
+  const [viewed, setViewed] = useState<ScenarioView | null>(null)
+  const shots = scenarios.filter(hasPicture)
+  return (
+    <Pane aria-label="Scenarios">
+      <Tabs
+        label="Validation results"
+        className={styles.tabs}
+        tabs={[
+          { id: 'scenarios', label: 'Scenarios', count: scenarios.length },
+          { id: 'screenshots', label: 'Screenshots', count: shots.length },
+          { id: 'report', label: 'Validation-report.md' },
+        ]}
+        value={tab}
+        onChange={setTab}
+        actions={
+          tab === 'scenarios' && <span className={styles.order}>Grouped by feature · sorted by result</span>
+        }
+      />
+      <PaneBody flush={tab === 'scenarios'}>
+        {tab === 'scenarios' && <ScenarioList s={s} onView={setViewed} onIgnore={onIgnore} />}
+        {tab === 'screenshots' && <ShotGrid s={s} shots={shots} onView={setViewed} />}
+        {tab === 'report' && <ReportTab state={s.state} changeRequest={changeRequest} />}
+      </PaneBody>
+      <FixBar s={s} />
+      {viewed && <ShotDialog s={s} scenario={viewed} onClose={() => setViewed(null)} />}
+    </Pane>
+  )
+}

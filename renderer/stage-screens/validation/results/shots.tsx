@@ -1,0 +1,114 @@
+/** What the browser saw at the end of each scenario. The pictures lie on this computer, and are read one by one. */
+import { ImageOff } from 'lucide-react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { OS } from '../../../ui/format'
+import { Dialog, Icon, Loading, PictureCard } from '../../../ui/kit'
+import type { ScenarioView } from '../standing'
+import type { LoadedStage09 } from '../use-stage09'
+import styles from './results.module.css'
+
+/** The picture’s address; null: it isn’t here; undefined: nobody knows yet. The last one stays until the next has come. */
+function useShot(s: LoadedStage09, scenario: string, wanted = true) {
+  const [shot, setShot] = useState<string | null>()
+  const runId = s.state.run?.id
+  const read = useEffectEvent(() => s.screenshot(scenario))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another run has taken other pictures
+  useEffect(() => {
+    if (!wanted) return
+    let current = true
+    void read().then(answer => {
+      if (current) setShot(answer)
+    })
+    return () => {
+      current = false
+    }
+  }, [scenario, runId, wanted])
+  return shot
+}
+
+const GONE = `The screenshot isn’t on ${OS.thisDevice}.`
+
+export function Shot({ s, scenario, alt = '' }: { s: LoadedStage09; scenario: string; alt?: string }) {
+  const shot = useShot(s, scenario)
+  if (shot) return <img src={shot} alt={alt} className={styles.shot} />
+  return <span className={styles.noShot}>{shot === null ? GONE : <Loading>Loading…</Loading>}</span>
+}
+
+export interface ShotGridProps {
+  s: LoadedStage09
+  shots: readonly ScenarioView[]
+  onView: (scenario: ScenarioView) => void
+}
+
+export const ShotGrid = ({ s, shots, onView }: ShotGridProps) =>
+  shots.length ? (
+    <div className={styles.shots}>
+      {shots.map(scenario => (
+        <ShotTile key={scenario.key} s={s} scenario={scenario} onOpen={() => onView(scenario)} />
+      ))}
+    </div>
+  ) : (
+    <p className={styles.nothing}>No screenshots yet.</p>
+  )
+
+interface ShotTileProps {
+  s: LoadedStage09
+  scenario: ScenarioView
+  onOpen: () => void
+}
+
+function ShotTile({ s, scenario: { key, name }, onOpen }: ShotTileProps) {
+  const [tile, seen] = useSeen()
+  const shot = useShot(s, key, seen)
+  return (
+    <PictureCard
+      ref={tile}
+      src={shot ?? null}
+      missing={shot === null ? <Icon icon={ImageOff} size={20} /> : <Loading />}
+      shape="16 / 9"
+      title={name}
+      note={<code>{key}</code>}
+      openLabel={`Open the screenshot of ${key}`}
+      onOpen={onOpen}
+    />
+  )
+}
+
+/** Whether it has come near the part of the page that is looked at. */
+function useSeen() {
+  const element = useRef<HTMLElement>(null)
+  const [seen, setSeen] = useState(false)
+  useEffect(() => {
+    if (seen) return
+    const observer = new IntersectionObserver(
+      entries => setSeen(entries.some(({ isIntersecting }) => isIntersecting)),
+      { rootMargin: '200px' },
+    )
+    observer.observe(element.current!)
+    return () => observer.disconnect()
+  }, [seen])
+  return [element, seen] as const
+}
+
+export interface ShotDialogProps {
+  s: LoadedStage09
+  scenario: ScenarioView
+  onClose: () => void
+}
+
+export const ShotDialog = ({ s, scenario, onClose }: ShotDialogProps) => {
+  const { key, name, feature, screenshot, error } = scenario
+  return (
+    <Dialog
+      title={`${key} · ${name}`}
+      subtitle={`${feature} · ${screenshot ?? ''}`}
+      width={1080}
+      onClose={onClose}
+    >
+      <div className={styles.whole}>
+        <Shot s={s} scenario={key} alt={`Screenshot of ${key}`} />
+      </div>
+      {error && <p className={styles.error}>{error}</p>}
+    </Dialog>
+  )
+}

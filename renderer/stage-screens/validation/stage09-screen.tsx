@@ -1,0 +1,102 @@
+/** Stage 09: a browser tries on the test address what the features document promises, until the result can be approved. */
+import { useState } from 'react'
+import type { Stage } from '../../../main/session/records'
+import type { ChangeRequest } from '../../library/comments'
+import { type SelectedProject, useStageAccess } from '../../ui/session'
+import { isShown, Panes, StageLoading, StagePage, TestSettingsDialog, useAutoStart } from '../common'
+import { Actions09 } from './actions'
+import { ValidationEmpty } from './beginning'
+import { AccountDialog } from './dialogs/account-dialog'
+import { type Ignorable, IgnoreDialog } from './dialogs/ignore-dialog'
+import { Header09 } from './header'
+import { Notices09 } from './notices'
+import { Rail } from './rail/rail'
+import { ResultsPanel } from './results/results-panel'
+import styles from './stage09-screen.module.css'
+import { canStart09, isNew } from './standing'
+import { type LoadedStage09, useStage09 } from './use-stage09'
+
+export interface Stage09ScreenProps {
+  project: SelectedProject
+  title: string
+  next: Stage | null
+}
+
+export function Stage09Screen(props: Stage09ScreenProps) {
+  const { project, title } = props
+  const s = useStage09(project.id)
+  useAutoStart(s, ({ phase }) => phase === 'not_started', s.start)
+  if (!isShown(s)) return <StageLoading project={project} title={title} s={s} />
+  return <Loaded s={s} {...props} />
+}
+
+function Loaded({ s, project, title, next }: Stage09ScreenProps & { s: LoadedStage09 }) {
+  const { state } = s
+  const { canRun } = useStageAccess()
+  const [dialog, setDialog] = useState<'settings' | 'account' | Ignorable | null>(null)
+  const close = () => setDialog(null)
+  const askAccount = () => setDialog('account')
+  return (
+    <>
+      <StagePage
+        project={project}
+        title={title}
+        s={s}
+        withoutRuns
+        actions={<Actions09 s={s} next={next} onSettings={() => setDialog('settings')} />}
+        head={<Header09 state={state} next={next} />}
+        goOn={s.start}
+        notices={<Notices09 s={s} onAccount={askAccount} />}
+      >
+        {isNew(state) ? (
+          <div className={styles.middle}>
+            <ValidationEmpty s={s} />
+          </div>
+        ) : (
+          <Panes className={styles.panes}>
+            <ResultsPanel
+              s={s}
+              changeRequest={changeRequestOf(s)}
+              onIgnore={({ key, name, error }) =>
+                setDialog({ kind: 'scenario', id: key, title: name, detail: error })
+              }
+            />
+            <Rail
+              s={s}
+              onAccount={askAccount}
+              onIgnore={({ id, text, note }) =>
+                setDialog({ kind: 'requirement', id, title: text, detail: note })
+              }
+            />
+          </Panes>
+        )}
+      </StagePage>
+      {dialog === 'settings' && (
+        <TestSettingsDialog
+          projectId={project.id}
+          onRunOnce={canRun && canStart09(state) ? testing => s.startWith({ testing }) : undefined}
+          onSaved={() => void s.reload()}
+          onClose={close}
+        />
+      )}
+      {dialog === 'account' && <AccountDialog s={s} onClose={close} />}
+      {dialog && typeof dialog === 'object' && <IgnoreDialog s={s} target={dialog} onClose={close} />}
+    </>
+  )
+}
+
+/** A comment on the report has the validation run again. */
+function changeRequestOf(s: LoadedStage09): ChangeRequest | null {
+  const { projectId, stage, run, report, phase } = s.state
+  return (
+    report && {
+      ...{ projectId, stageNumber: stage.number, afterRun: run?.number ?? null, send: s.start },
+      unavailable:
+        phase === 'running'
+          ? 'The validation is running.'
+          : phase === 'approved'
+            ? 'The validation is approved.'
+            : null,
+    }
+  )
+}
