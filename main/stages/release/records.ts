@@ -177,7 +177,8 @@ export type Stage10Phase =
 
 export interface Stage10Working extends Work {
   step: DeployStepKey | null
-  kind: 'deploy' | 'redeploy' | 'rollback'
+  /** "undo": what a release has left half-way is put back. */
+  kind: 'deploy' | 'redeploy' | 'rollback' | 'undo'
 }
 
 export interface LocalCheck {
@@ -263,8 +264,8 @@ export interface Stage10View extends StageView {
   variables: { own: string[]; inherited: string[]; changes: string[] } | null
   /** What the next release changes. Null: nobody can tell. */
   differences: {
-    /** "DATABASE_URL added", against the live version. Empty before the first release, which may still have test stores. */
-    changed: string[]
+    /** "DATABASE_URL added". Null: nothing is live, or nobody can tell what that was started with. */
+    changed: string[] | null
     /** Variables with the address of one of the test environment's own data stores. */
     testStores: string[]
   } | null

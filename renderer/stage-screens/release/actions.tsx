@@ -12,7 +12,7 @@ import {
 } from 'lucide-react'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { hasNewer, versionBefore } from './standing'
+import { hasNewer, isThrough, versionBefore } from './standing'
 import type { LoadedStage10 } from './use-stage10'
 
 export type Dialog10 = 'confirm' | 'schedule' | 'rollback' | 'redeploy' | 'setup' | 'notes'
@@ -48,7 +48,7 @@ export function Actions10({ s, onDialog }: Actions10Props) {
 }
 
 function Control({ s, onDialog }: Actions10Props) {
-  const { phase, working, production, configProblem } = s.state
+  const { phase, working, production, configProblem, deployment } = s.state
   // Whoever finds the live version bad must not have to bring the stage in order first.
   const rollBack = production.previous && (
     <Button
@@ -90,15 +90,32 @@ function Control({ s, onDialog }: Actions10Props) {
         </>
       )
     case 'interrupted': {
+      if (isThrough(s.state)) {
+        return (
+          <>
+            {rollBack}
+            <Button variant="primary" icon={Rocket} disabled={s.held} onClick={s.retry}>
+              Finish the release
+            </Button>
+          </>
+        )
+      }
       const before = versionBefore(s.state)
+      // A way back leads away from a bad version: to that one nobody wants to return.
+      const isBack = deployment?.rollbackOf != null
       return (
         <>
           {production.previous?.version !== before && rollBack}
-          <Button icon={RotateCcw} disabled={s.held} onClick={s.retry}>
+          <Button
+            variant={isBack ? 'primary' : 'secondary'}
+            icon={RotateCcw}
+            disabled={s.held}
+            onClick={s.retry}
+          >
             Retry
           </Button>
           <Button
-            variant="primary"
+            variant={isBack ? 'secondary' : 'primary'}
             icon={Undo2}
             title="Undoes what the release had changed when it was cut off"
             disabled={s.held}

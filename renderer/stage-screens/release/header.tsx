@@ -193,14 +193,15 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
 function runningGate({ working, deployment, redeploy, production }: Stage10View): GateCardProps {
   const kind = working?.kind ?? (deployment?.rollbackOf ? 'rollback' : 'deploy')
   const version = redeploy?.version ?? production.live?.version ?? 'the live version'
+  const titles = {
+    deploy: 'Deploying to production',
+    redeploy: `Redeploying ${version}`,
+    rollback: 'Rolling back',
+    undo: 'Putting production back',
+  }
   return {
     ...{ icon: LoaderCircle, spin: true },
-    title:
-      kind === 'rollback'
-        ? 'Rolling back'
-        : kind === 'redeploy'
-          ? `Redeploying ${version}`
-          : 'Deploying to production',
+    title: titles[kind],
     description: (
       <>
         {working?.activity || 'Working…'}

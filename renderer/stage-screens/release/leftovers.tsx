@@ -6,14 +6,26 @@ import { Icon } from '../../ui/kit'
 import { CopyButton } from '../common'
 import styles from './leftovers.module.css'
 
-export const Leftovers = ({ leftovers }: { leftovers: readonly Leftover[] }) => (
+export interface LeftoversProps {
+  leftovers: readonly Leftover[]
+  /** Nobody has tried to put them back yet. */
+  cutOff: boolean
+}
+
+export const Leftovers = ({ leftovers, cutOff }: LeftoversProps) => (
   <div role="alert" data-tone="danger" className={styles.alert}>
     <Icon icon={OctagonAlert} size={18} className={styles.icon} />
     <div className={styles.words}>
       <h2 className={styles.title}>
-        {counted(leftovers.length, 'thing')} in production couldn’t be put back yet
+        {cutOff
+          ? 'Production may be half-way between two versions'
+          : `${counted(leftovers.length, 'thing')} in production couldn’t be put back yet`}
       </h2>
-      <p>Plovin keeps trying while it is open. To put it right at once, do it by hand:</p>
+      <p>
+        {cutOff
+          ? 'The release was cut off after these changes. If the buttons above don’t help, undo them by hand:'
+          : 'Plovin keeps trying while it is open. To put it right at once, do it by hand:'}
+      </p>
       <ul className={styles.list}>
         {leftovers.map(({ text, byHand, command }) => (
           <li key={text}>

@@ -18,7 +18,7 @@ export function Notices10({ s, onRedeploy }: Notices10Props) {
   const { phase, working, error, configProblem, redeploy, outcome, postValidation, leftovers } = s.state
   return (
     <>
-      {leftovers.length > 0 && <Leftovers leftovers={leftovers} />}
+      {leftovers.length > 0 && <Leftovers leftovers={leftovers} cutOff={phase === 'interrupted'} />}
       {/* How a release has failed stands at the head. */}
       {error !== null && !working && !(phase === 'failed' && outcome) && (
         <InlineAlert

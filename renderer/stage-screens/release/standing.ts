@@ -22,6 +22,10 @@ export function versionBefore({
   return earlier?.version ?? null
 }
 
+/** Cut off behind its last step: it is live, and only has to be told so. */
+export const isThrough = ({ steps }: Pick<Stage10View, 'steps'>): boolean =>
+  steps.every(({ status }) => status === 'succeeded' || status === 'skipped')
+
 /** The status that the badge shows. */
 export function badgeOf({ phase, run, stage }: Pick<Stage10View, 'phase' | 'run' | 'stage'>): BadgeVariant {
   switch (phase) {

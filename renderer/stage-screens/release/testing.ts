@@ -299,6 +299,18 @@ export const rollingBack = view10({
 export const interrupted = view10({
   ...{ ...begun, phase: 'interrupted', steps: stepsAt('start_container', 'running') },
 })
+/** After the address was switched. */
+export const halfWay: Stage10View = {
+  ...interrupted,
+  steps: stepsAt('smoke_test', 'running'),
+  leftovers: [
+    {
+      text: `${ADDRESS} was pointed at 9c3e07b.`,
+      byHand: `In Nginx Proxy Manager, forward ${ADDRESS} to ${HOST}, port 24016.`,
+      command: null,
+    },
+  ],
+}
 
 const ERROR = `GET /health answered 500 on ${ADDRESS}.`
 

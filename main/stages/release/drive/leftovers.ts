@@ -77,7 +77,7 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
   return start(
     store,
     r,
-    { ...workNow(activity), step: null, kind: isBack ? 'rollback' : 'deploy' },
+    { ...workNow(activity), step: null, kind: !isLive ? 'undo' : isBack ? 'rollback' : 'deploy' },
     {
       async run(job) {
         const run = await takeRun(r, job, isLive && !isBack ? 'deploy' : 'rollback')

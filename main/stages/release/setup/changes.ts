@@ -84,12 +84,12 @@ function placeChanges(
   ]
 }
 
-/** Null: nothing is live, so that nothing changes for anybody, and no variable leads to the test environment's stores. */
+/** Null: there is nothing to tell. */
 export function differencesOf(r: Stage10Memory): Stage10View['differences'] {
   if (!r.config || stageRoute(r) === 'github_actions') return null
   const changed = changesForLive(r)
   const testStores = sharedStores(r.testSetup?.env ?? {}, setupForSteps(r).env)
-  return changed || testStores.length ? { changed: changed ?? [], testStores } : null
+  return changed || testStores.length ? { changed, testStores } : null
 }
 
 /** Variables with which production would read and write what the test environment does. */

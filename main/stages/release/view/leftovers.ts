@@ -4,6 +4,7 @@ import { hostLabel } from '../../../connectors/ssh/host'
 import { shellQuoted } from '../../../core/process'
 import type { Change } from '../../../deploy/way-back/records'
 import type { Stage10Memory } from '../memory'
+import { phaseOf } from '../record/standing'
 import { versionOf } from '../record/versions'
 import type { Leftover } from '../records'
 
@@ -60,7 +61,9 @@ const WORDS: Words = {
 export function leftoversOf(r: Stage10Memory): Leftover[] {
   const [newest] = r.deployments
   const entry = newest && r.entries[newest.id]
-  if (!entry || newest.result === 'succeeded' || r.working) return []
+  if (!entry || newest.result === 'succeeded') return []
+  // Whoever is at work on it, here or elsewhere, still needs what it has changed.
+  if (newest.result === 'in_progress' && phaseOf(r) === 'running') return []
   const place = { version: versionOf(r, newest), host: r.host ? hostLabel(r.host) : entry.plan.host }
   // Of several changes of one thing, the first knows what was there.
   const first = new Map(

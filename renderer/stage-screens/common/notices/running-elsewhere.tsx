@@ -25,6 +25,8 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
   const { busy, error, run: act } = useAction<'take over'>()
   usePolling(s.reload, Boolean(elsewhere), ASK_MS)
   if (!elsewhere || !run) return null
+  // Without a run of its own, such work is free for others as soon as it gives no more signs.
+  const canTake = elsewhere.number > 0
 
   async function continueHere() {
     // The work may have ended since the last time that it was asked about.
@@ -49,19 +51,21 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
     <InlineAlert
       tone={error ? 'danger' : silent ? 'warning' : 'info'}
       icon={Laptop}
-      title={`Run #${run.number} is running somewhere else`}
+      title={`${canTake ? `Run #${run.number}` : 'This'} is running somewhere else`}
       actions={
-        <StageActionsGuard>
-          <Button
-            size="sm"
-            loading={busy !== null || s.pending}
-            disabled={s.remembered}
-            title="The other computer stops, and the work goes on here."
-            onClick={continueHere}
-          >
-            Continue here
-          </Button>
-        </StageActionsGuard>
+        canTake && (
+          <StageActionsGuard>
+            <Button
+              size="sm"
+              loading={busy !== null || s.pending}
+              disabled={s.remembered}
+              title="The other computer stops, and the work goes on here."
+              onClick={continueHere}
+            >
+              Continue here
+            </Button>
+          </StageActionsGuard>
+        )
       }
     >
       {error ??
