@@ -21,24 +21,14 @@ import { guidanceOf, note } from './state'
 const MOST_FILES = 8
 const LONGEST = { question: 2000, lastWords: 600 }
 
-/** What follows on the commit. */
-export interface Following {
-  deploy: typeof deployFix
-  validate(r: Stage09Memory): unknown
-}
-
-export const FOLLOWING: Following = {
+/** On the commit. */
+export const following = {
   deploy: deployFix,
-  validate: r => validate(r, { begunBy: 'autopilot' }),
+  validate: (r: Stage09Memory): unknown => validate(r, { begunBy: 'autopilot' }),
 }
 
 /** False: nothing follows, and a note tells why. */
-export async function attempt(
-  r: Stage09Memory,
-  drive: Drive,
-  open: Results,
-  { deploy, validate }: Following,
-): Promise<boolean> {
+export async function attempt(r: Stage09Memory, drive: Drive, open: Results): Promise<boolean> {
   const product = AGENT_PRODUCT[r.agent]
   drive.say(`${product} is fixing the app…`)
   const sha = await inCheckout(store, r, drive, tree => changeCode(r, drive, tree, open))
@@ -49,7 +39,7 @@ export async function attempt(
 
   drive.say('Deploying the fix to the test environment…')
   const checkout = r.checkout as Checkout
-  const problem = await deploy({ projectId: r.project.id, checkout, sha: landed }, drive)
+  const problem = await following.deploy({ projectId: r.project.id, checkout, sha: landed }, drive)
   drive.signal.throwIfAborted()
   if (problem) {
     note(r, { source: 'plovin', ...problem })
@@ -61,7 +51,7 @@ export async function attempt(
   note(r, { source: 'agent', title, detail, outcome: 'applied' })
   drive.say('Re-running the validation…')
   // Somebody may have been quicker.
-  if (!isBusy(r)) validate(r)
+  if (!isBusy(r)) following.validate(r)
   while (!(await isIdle(r, LOOK_MS))) drive.signal.throwIfAborted()
   drive.signal.throwIfAborted()
   return true

@@ -1,23 +1,27 @@
 // What a validation has found, fixed by an agent in a real checkout: on to the base branch, a deployment, and the next validation.
 
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { call, patchRun, startRun } from '../../../session'
 import type { Run } from '../../../session/records'
 import { must } from '../../../session/testing'
 import { workNow } from '../../common/record'
-import { start } from '../../common/work'
+import { isIdle, start } from '../../common/work'
 import { BY_HAND } from '../../test-deploy/drive/testing'
 import { testStages } from '../../testing'
 import { isFixing, type Stage09Memory } from '../memory'
 import { stage09 } from '../operations'
+import { setWaiver } from '../record/waivers-file'
 import { store } from '../store'
+import { scenarioProblem } from '../verdict/waivers'
+import { following } from './attempt'
 import { startFixing } from './autopilot'
-import type { Fix, NotDeployed } from './deploy'
+import type { NotDeployed } from './deploy'
 import { fixes } from './state'
 
 const LONG = { timeout: 20_000 }
 
-/** The first scenario fails with this; without it, everything passes. */
+/** Why its scenario fails. */
 type Outcome = string | null
 
 /** The pipeline service knows of a validation that has come to its end. */
@@ -42,21 +46,23 @@ async function failedShop(error = 'Step 2, expect_text “Paid” on /buy: not o
   must(await stage09.state(t.id))
   const r = must(await store.recordOf(t.id))
   const deployed: string[] = []
+  const ends: ('passes' | string | NotDeployed)[] = []
+  // In place of a host and a browser.
+  vi.spyOn(following, 'deploy').mockImplementation(async ({ sha }) => {
+    deployed.push(sha)
+    return typeof ends[0] === 'object' ? (ends.shift() as NotDeployed) : null
+  })
+  vi.spyOn(following, 'validate').mockImplementation(() => {
+    const end = ends.shift() as string
+    validateAgain(r, end === 'passes' ? null : end)
+  })
   return {
     ...t,
     r,
     deployed,
-    /** In place of a host and a browser: what comes of each deployment, and of the validation behind it. */
-    fix(...ends: (Outcome | NotDeployed)[]) {
-      const next = () => ends.shift() ?? null
-      startFixing(r, {
-        async deploy({ sha }: Fix) {
-          deployed.push(sha)
-          return typeof ends[0] === 'object' && ends[0] ? (next() as NotDeployed) : null
-        },
-        validate: () => validateAgain(r, next() as Outcome),
-      })
-    },
+    /** What comes of each fix. */
+    next: (...planned: typeof ends) => ends.push(...planned),
+    /** What was noted, once nothing goes on. */
     async notes() {
       await vi.waitFor(() => expect(isFixing(r)).toBe(false), LONG)
       return fixes.of(t.id).trail.map(({ source, title, outcome }) => `${outcome} ${source}: ${title}`)
@@ -64,13 +70,14 @@ async function failedShop(error = 'Step 2, expect_text “Paid” on /buy: not o
   }
 }
 
-const validateAgain = (r: Stage09Memory, error: Outcome) =>
+const validateAgain = (r: Stage09Memory, error: Outcome, ms = 0) =>
   start(
     store,
     r,
     { ...workNow('Starting…'), scenario: null },
     {
       async run() {
+        await sleep(ms)
         await validated(r.project.id, error)
         const [scenario] = r.scenarios
         Object.assign(scenario!, { status: error ? 'failed' : 'passed', error })
@@ -82,22 +89,107 @@ const validateAgain = (r: Stage09Memory, error: Outcome) =>
     },
   )
 
-test('a fix gets to the base branch, is deployed, and passes', async () => {
+const FIXER = /as the fixer of stage 09/
+
+test('an agent’s question waits for its answer, and the fix that follows gets to the base branch and passes', async () => {
   const t = await failedShop()
-  t.planTurn(/as the fixer of stage 09/, [
+  t.planTurn(FIXER, [
+    { write: 'buy.js', content: 'refund()\n' },
+    { say: 'It depends.\n\nQUESTION: Are refunds sold too?' },
+  ])
+  startFixing(t.r)
+  expect(await t.notes()).toEqual(['asked agent: Claude Code needs you'])
+  expect(must(await stage09.state(t.id)).autoFix).toMatchObject({
+    ...{ enabled: false, attempts: 1, active: null },
+    question: { text: 'Are refunds sold too?', message: 'It depends.' },
+  })
+  // What it had begun isn't in anybody's way.
+  expect([t.deployed, t.checkout.status()]).toEqual([[], ''])
+
+  expect(await stage09.fix(t.id, '  ')).toMatchObject({
+    error: { message: 'Write an answer for the agent.' },
+  })
+  t.planTurn(/Are refunds sold too\?\nThe user answered: Yes/, [
     { write: 'buy.js', content: 'sell()\n' },
+    // It isn't to do so.
+    { run: 'git add buy.js && git -c user.name=a -c user.email=a@b commit --quiet --message one' },
+    { write: 'refund.js', content: 'refund()\n' },
     { write: '.vask/notes.md', content: 'Mine\n' },
     { say: 'COMMIT: fix(buy): sell the ticket' },
   ])
-  t.fix(null)
-  expect(await t.notes()).toEqual([
+  t.next('passes')
+  must(await stage09.fix(t.id, 'Yes'))
+  expect((await t.notes()).slice(1)).toEqual([
+    'answered user: You answered',
     `applied agent: Claude Code committed ${t.remote.git('rev-parse', 'main').slice(0, 7)}`,
     'applied plovin: Passed after 1 automatic fix',
   ])
   expect(t.deployed).toEqual([t.remote.git('rev-parse', 'main')])
-  expect(t.remote.git('log', '-1', '--format=%B', 'main')).toContain(
-    'fix(buy): sell the ticket\n\nFixes the failed',
-  )
-  expect(t.remote.git('show', '--name-only', '--format=', 'main')).toBe('buy.js')
+  const [subject, body, ...files] = t.remote
+    .git('log', '-1', '--name-only', '--format=%s%n%b', 'main')
+    .split('\n')
+  expect([subject, body]).toEqual(['fix(buy): sell the ticket', 'Fixes the failed automated validation.'])
+  expect(files.slice(-2)).toEqual(['buy.js', 'refund.js'])
   expect(fixes.of(t.id)).toMatchObject({ attempts: 0, signatures: [] })
+  expect(await stage09.fix(t.id)).toMatchObject({
+    error: { message: 'There’s nothing failing to fix: run the validation first.' },
+  })
+})
+
+test('it ends where the next attempt would be the same, and where only the user can go on', async () => {
+  const t = await failedShop('Step 3: it answered 500')
+  const changes = (content: string) => [{ write: 'buy.js', content }, { say: 'COMMIT: fix: sell' }]
+  t.planTurn(FIXER, [
+    { write: '.vask/validation/Validation-report.md', content: 'Fine.' },
+    { say: 'It passes.' },
+  ])
+  startFixing(t.r)
+  expect(await t.notes()).toEqual(['asked agent: Claude Code finished without changing any file'])
+  expect(t.checkout.status()).toBe('')
+
+  const detail = 'DATABASE_URL needs a value.'
+  t.planTurn(FIXER, changes('1'))
+  t.next({ title: 'The test deployment didn’t take the fix', detail, outcome: 'asked' })
+  startFixing(t.r)
+  expect((await t.notes()).slice(1)).toEqual(['asked plovin: The test deployment didn’t take the fix'])
+
+  // The first attempts count, until somebody validates or asks anew.
+  fixes.reset(t.id)
+  t.planTurn(FIXER, changes('2'))
+  t.planTurn(FIXER, changes('3'))
+  t.next('Step 3: it answered 501', 'Step 3: it answered 502')
+  startFixing(t.r)
+  expect((await t.notes()).slice(2)).toEqual([
+    expect.stringMatching(/^applied agent: Claude Code committed/),
+    expect.stringMatching(/^applied agent: Claude Code committed/),
+    'gave_up plovin: The same failure came back',
+  ])
+})
+
+test('by itself it begins only where the user wants it, and switching it off ends nothing else', async () => {
+  const t = await failedShop()
+  t.planTurn(FIXER, [{ say: 'Hm.' }, { hang: true }])
+  const [scenario] = t.r.scenarios
+  const waiver = { name: scenario!.name, problem: scenarioProblem(scenario!), note: 'Known' }
+  const target = { kind: 'scenario', id: 'S-01' } as const
+  setWaiver(t.id, target, waiver)
+  must(await stage09.setAutoFix(t.id, true))
+  await sleep(500)
+  expect(isFixing(t.r)).toBe(false)
+
+  setWaiver(t.id, target, null)
+  must(await stage09.setAutoFix(t.id, true))
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(1), LONG)
+  expect(await stage09.start(t.id)).toMatchObject({ error: { message: 'The agent is fixing the app.' } })
+  expect(must(await stage09.setAutoFix(t.id, false)).autoFix).toMatchObject({
+    ...{ enabled: false, active: { activity: 'Stopping…' } },
+  })
+  expect(await t.notes()).toEqual([])
+
+  // The user's own validation goes on.
+  validateAgain(t.r, 'Slow', 1000)
+  must(await stage09.setAutoFix(t.id, false))
+  expect(t.r.controller?.signal.aborted).toBe(false)
+  expect(await isIdle(t.r, LONG.timeout)).toBe(true)
+  expect(must(await stage09.state(t.id))).toMatchObject({ phase: 'review', error: null })
 })

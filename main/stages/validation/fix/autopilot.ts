@@ -16,7 +16,7 @@ import type { Stage09View } from '../records'
 import type { RunOutcome } from '../run/later'
 import { store } from '../store'
 import { openItems, type Results } from '../verdict/waivers'
-import { attempt, FOLLOWING, type Following } from './attempt'
+import { attempt } from './attempt'
 import { fixes, forgetGuidance, isOn, note } from './state'
 
 /** Failures that come back this often are nobody's to fix here. */
@@ -42,13 +42,13 @@ export function signatureOf({ scenarios, requirements }: Results): string {
 }
 
 /** A series of attempts, whether or not fixing by itself is on. */
-export const startFixing = (r: Stage09Memory, following: Following = FOLLOWING): Result<Stage09View> =>
+export const startFixing = (r: Stage09Memory): Result<Stage09View> =>
   start(
     store,
     r,
     { ...workNow('Reading what failed…'), scenario: null },
     {
-      run: job => fixAll(r, job, following),
+      run: job => fixAll(r, job),
       async failed({ message, stopped }) {
         const told = { title: 'Fixing automatically failed', detail: message, outcome: 'failed' } as const
         if (!stopped) note(r, { source: 'plovin', ...told })
@@ -57,7 +57,7 @@ export const startFixing = (r: Stage09Memory, following: Following = FOLLOWING):
     AUTOPILOT,
   )
 
-async function fixAll(r: Stage09Memory, job: Job, following: Following): Promise<void> {
+async function fixAll(r: Stage09Memory, job: Job): Promise<void> {
   const state = fixes.of(r.project.id)
   const giveUp = (title: string, detail: string) =>
     note(r, { source: 'plovin', title, detail, outcome: 'gave_up' })
@@ -76,7 +76,7 @@ async function fixAll(r: Stage09Memory, job: Job, following: Following): Promise
     state.attempts++
     state.signatures.push(signature)
     job.say('Reading what failed…')
-    if (!(await attempt(r, await driveOf(r, job), open, following))) return
+    if (!(await attempt(r, await driveOf(r, job), open))) return
   }
   if (state.attempts && phaseOf(r) === 'ready') {
     const title = `Passed after ${state.attempts} automatic ${state.attempts === 1 ? 'fix' : 'fixes'}`

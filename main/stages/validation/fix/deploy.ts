@@ -44,7 +44,7 @@ const FAILED = 'The test deployment failed.'
 const IN_THE_WAY = ['busy', 'driven_elsewhere']
 
 /** What only the user can bring about. */
-const NEEDS_USER = /need|set |credential|variable/i
+const NEEDS_USER = /\b(?:needs?|set|credentials?|variables?)\b/i
 
 /** Null: the address answers with the fix. */
 export async function deployFix(
