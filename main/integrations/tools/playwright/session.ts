@@ -78,7 +78,8 @@ export class BrowserSession {
 
   /** Fails when the server doesn't answer. What the browser couldn't do is an answer. */
   async call(name: string, args: Record<string, unknown> = {}): Promise<BrowserAnswer> {
-    const options = { signal: this.signal, timeout: CALL_MS }
+    // One of its own: each call leaves its listener on the signal that it is given.
+    const options = { signal: this.signal && AbortSignal.any([this.signal]), timeout: CALL_MS }
     const answer = await this.client.callTool({ name, arguments: args }, undefined, options).catch(error => {
       throw this.hasClosed ? new Error('Playwright MCP stopped by itself.') : error
     })

@@ -2,15 +2,25 @@
 // runs or records.
 
 import type { Env } from '../../../core/platform'
+import { OS } from '../../../core/platform'
+import { which } from '../../../core/process'
+import {
+  BrowserMissing,
+  BrowserRefused,
+  type BrowserSession,
+  openBrowser,
+  startBrowser,
+} from '../../../integrations'
 import type { Attempt, SignInEntry, TestAccount, ValidationStep } from '../records'
+import { problemIn } from './answers'
+import { appLocale } from './locale'
+import { BrowserPage, type LineLevel, SECRETS } from './page'
+import { switchTo } from './scripts'
+import { signIn } from './sign-in'
+import { failedPage, takeSteps } from './steps'
 
-/** Playwright, or a browser for it, isn't there: trying again doesn't help. */
-export class BrowserMissing extends Error {}
-
-/** Playwright's server doesn't take what it is started with: trying again doesn't help. */
-export class BrowserRefused extends Error {}
-
-export type LineLevel = 'cmd' | 'info' | 'ok' | 'error'
+/** Neither gets better by trying again. */
+export { BrowserMissing, BrowserRefused }
 
 export interface BrowserOptions {
   /** The address that is validated. */
@@ -27,34 +37,133 @@ export interface ChosenLocale {
 
 /** `open` comes first, `dispose` last, also after an `open` that failed. */
 export class ValidationBrowser {
-  constructor(readonly options: BrowserOptions) {}
+  private bin = ''
+  private page: BrowserPage | null = null
+  private locale: string | null = null
+  private account: TestAccount | null = null
+  /** The language or the account is another than the server was started with. */
+  private isOutdated = false
+  /** Since the server's start, somebody has signed in, or tried to. */
+  private hasSession = false
+  /** Why the browser isn't whose it should be. */
+  private wrongSession: string | null = null
+
+  constructor(private readonly options: BrowserOptions) {}
 
   /** Says which server drives it: "Playwright 1.61.0" */
   async open(): Promise<string> {
-    throw new Error('The browser isn’t open.')
+    const { env, line } = this.options
+    const bin = await which('playwright-mcp', env)
+    if (!bin)
+      throw new BrowserMissing(
+        `Playwright isn’t installed on ${OS.thisDevice}: install it in Integrations → Playwright.`,
+      )
+    this.bin = bin
+    const onLine = (text: string) => line(text, 'info')
+    const { server } = await this.started(openBrowser(bin, { ...this.settings(), onLine }))
+    return server ? `${server.name} ${server.version}`.trim() : 'Playwright'
+  }
+
+  private settings() {
+    const { env, signal } = this.options
+    const { username = '', password = '' } = this.account ?? {}
+    const secrets = this.account && { [SECRETS.username]: username, [SECRETS.password]: password }
+    return { name: 'validation', env, signal, locale: this.locale, secrets }
+  }
+
+  private async started(starting: Promise<BrowserSession>): Promise<BrowserSession> {
+    const session = await starting.catch(error => {
+      throw this.options.signal.aborted ? new Error('Canceled.') : explained(error)
+    })
+    this.page = new BrowserPage(session, this.account, this.options.line)
+    this.isOutdated = false
+    this.hasSession = false
+    this.wrongSession = null
+    return session
+  }
+
+  /** Language and account are settled at the server's start: it starts again when it is next needed. */
+  private async ready(): Promise<BrowserPage> {
+    if (!this.page) throw new Error('The browser isn’t open.')
+    if (this.isOutdated) {
+      const { session } = this.page
+      await session.close()
+      await this.started(startBrowser(this.bin, session.channel, this.settings()))
+    }
+    return this.page
   }
 
   /** Without a planned language, the one that the product itself serves. */
   async useLocale(planned: string | null): Promise<ChosenLocale> {
-    return { locale: planned, from: planned ? 'plan' : null }
+    const { base, signal } = this.options
+    const locale = planned ?? (await appLocale(base, signal))
+    if (locale !== this.locale) this.isOutdated = true
+    this.locale = locale
+    return { locale, from: planned ? 'plan' : locale ? 'app' : null }
   }
 
   /** For `signIn`. */
-  async useAccount(_account: TestAccount | null): Promise<void> {}
-
-  /** Why nobody is signed in; null when somebody is. */
-  async signIn(_entry: SignInEntry): Promise<string | null> {
-    return 'No test account.'
+  async useAccount(account: TestAccount | null): Promise<void> {
+    const { username, password } = this.account ?? {}
+    if (account?.username !== username || account?.password !== password) this.isOutdated = true
+    this.account = account
   }
 
-  /** Who walks the next attempt. Does nothing before anybody has signed in. */
-  async as(_who: 'user' | 'visitor'): Promise<void> {}
+  /** Why nobody is signed in; null when somebody is. */
+  async signIn(entry: SignInEntry): Promise<string | null> {
+    if (!this.account) return 'No test account.'
+    const { base, signal } = this.options
+    try {
+      const page = await this.ready()
+      this.hasSession = true
+      const error = await signIn(page, entry, base, signal)
+      return signal.aborted ? 'Canceled.' : error
+    } catch (error) {
+      return (error as Error).message
+    }
+  }
 
-  /** Walks the steps up to the first that fails. Throws only when it was canceled. `name` is the picture's. */
-  async attempt(_name: string, _steps: readonly ValidationStep[]): Promise<Attempt> {
-    throw new Error('The browser isn’t open.')
+  /** Who walks the next attempt, which fails when this does. Before anybody has signed in, all are visitors. */
+  async as(who: 'user' | 'visitor'): Promise<void> {
+    if (!this.hasSession || this.isOutdated) return
+    const page = await this.ready()
+    const code = switchTo(who, new URL(this.options.base).origin)
+    const { isError, text } = await page.call('browser_run_code_unsafe', { code })
+    const whose = who === 'user' ? 'the user’s session' : 'a visitor’s session'
+    this.wrongSession = isError ? `The browser couldn’t be given ${whose}: ${problemIn(text)}` : null
+  }
+
+  /**
+   * Walks the steps up to the first that fails, and takes a picture of where it ends; `name` is the picture's. Throws when
+   * it was canceled, and when the browser is gone: neither is the product's fault.
+   */
+  async attempt(name: string, steps: readonly ValidationStep[]): Promise<Attempt> {
+    const { base, signal } = this.options
+    const page = await this.ready()
+    page.forget()
+    const started = performance.now()
+    let error = this.wrongSession ?? (await takeSteps(page, steps, base, signal))
+    const durationMs = Math.round(performance.now() - started)
+    const screenshot = await page.picture(name)
+    // The last click may lead somewhere only now.
+    error ??= failedPage(page, steps)
+    if (signal.aborted) throw new Error('Canceled.')
+    if (page.session.hasEnded) throw new Error('Playwright MCP stopped by itself.')
+    return { ok: error === null, error, durationMs, screenshot, calls: page.calls }
   }
 
   /** Never fails. */
-  async dispose(): Promise<void> {}
+  async dispose(): Promise<void> {
+    await this.page?.session.close()
+    this.page = null
+  }
+}
+
+function explained(error: Error): Error {
+  const { message } = error
+  if (error instanceof BrowserMissing) return new BrowserMissing(`${message} See Integrations → Playwright.`)
+  if (!(error instanceof BrowserRefused)) return error
+  return new BrowserRefused(
+    `Playwright MCP refused to start (${message}). Check its version in Integrations → Playwright.`,
+  )
 }

@@ -1,0 +1,56 @@
+// What the answers of the browser's server mean.
+
+/** Only those of a page that isn't a success are named. */
+export interface NamedStatus {
+  status: number
+  /** "404 Not Found" */
+  text: string
+}
+
+/** Which page stands there after a call; null when the answer doesn't say. */
+export function pageIn(text: string): { address: string; named: NamedStatus | null } | null {
+  const address = /^- Page URL: (.+)$/m.exec(text)?.[1]
+  if (!address) return null
+  const named = /^- HTTP status: (.+)$/m.exec(text)?.[1]
+  return { address, named: named ? { status: Number.parseInt(named, 10), text: named } : null }
+}
+
+export const snapshotIn = (text: string): string => /^```yaml\n([\s\S]*?)^```$/m.exec(text)?.[1] ?? ''
+
+/** What a script of ours has returned; undefined when there is nothing. */
+export function resultIn(text: string): unknown {
+  try {
+    return JSON.parse(/^### Result\n(.*)$/m.exec(text)?.[1] ?? '')
+  } catch {
+    return undefined
+  }
+}
+
+const LONGEST_REASON = 200
+
+/** Without the name of the operation that has failed: "page.goto: " */
+const reasonAlone = (line: string): string =>
+  line
+    .replace(/^Error:\s*/, '')
+    .replace(/^\w+\.\w+:\s+/, '')
+    .slice(0, LONGEST_REASON)
+
+/** Why a page couldn't be opened or used. */
+export function problemIn(text: string): string {
+  const line = text.split('\n').find(each => each.trim() && !/^(?:###|Call log)/.test(each))
+  return line ? reasonAlone(line.trim()) : 'the page didn’t load'
+}
+
+const NOISE = /^(?:###|```|await |- waiting for|Call log)/
+const TELLING =
+  /timeout|not enabled|not visible|not editable|disabled|detached|strict mode|resolved to|no element|intercepts pointer/i
+
+/** Why a field or a button couldn't be used: the browser tells at length what it has tried. */
+export function whyFailed(text: string): string {
+  const lines = text
+    .split('\n')
+    .map(line => line.trim())
+    .filter(line => line && !NOISE.test(line))
+  const line = lines.find(each => TELLING.test(each)) ?? lines.find(each => /error/i.test(each)) ?? lines[0]
+  return line ? reasonAlone(line) : 'it failed'
+}

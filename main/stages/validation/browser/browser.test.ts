@@ -1,0 +1,84 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { ValidationStep } from '../records'
+import { ANA, testShop, testValidationBrowser } from './testing'
+
+const goto = (path: string): ValidationStep => ({ action: 'goto', path })
+const click = (text: string): ValidationStep => ({ action: 'click', text })
+const shows = (text: string): ValidationStep => ({ action: 'expect_text', text })
+const answers = (status: number): ValidationStep => ({ action: 'expect_status', status })
+
+/** What a scenario ends with: null when it passes. */
+const SCENARIOS: [steps: ValidationStep[], error: string | null][] = [
+  [[goto('/'), answers(200), shows('welcome to  the shop')], null],
+  // From the browser's own store.
+  [[goto('/'), answers(200)], null],
+  [[goto('/pricing'), shows('Pricing')], 'Step 1, goto /pricing: /pricing answered 404 Not Found'],
+  [[goto('/pricing'), answers(200)], 'Step 2, expect_status 200 on /pricing: it answered 404'],
+  [[goto('/pricing'), answers(404), shows('Pricing')], null],
+  [[goto('/empty'), shows('Tickets')], 'Step 2, expect_text “Tickets” on /empty: not on the page'],
+  [[goto('/empty'), shows('heading')], 'Step 2, expect_text “heading” on /empty: not on the page'],
+  [[goto('/empty'), shows('contact')], 'Step 2, expect_text “contact” on /empty: not on the page'],
+  [[goto('/'), click('Our team')], 'Step 2, click “Our team”: /gone answered 404 Not Found'],
+  [[goto('/'), click('about'), shows('Nothing')], null],
+  [[goto('/help'), click('Pay')], 'Step 2, click “Pay” on /help: nothing with that text'],
+  [[goto('/cart'), click('Pay'), shows('Thank you')], null],
+  [[goto('/slow'), click('Start'), shows('Done at last')], null],
+  [[goto('/ask'), click('Delete'), shows('Deleted')], null],
+  [[goto('/\\evil.example/login')], expect.stringMatching(/^Step 1, goto .*: it leads away from 127/)],
+  [[answers(200)], 'Step 1, expect_status before any page was opened'],
+]
+
+test('a scenario passes only on the page that it means', async () => {
+  const { shop } = await testShop()
+  const { browser } = testValidationBrowser(shop)
+  expect(await browser.open()).toMatch(/^Playwright \d/)
+  for (const [steps, error] of SCENARIOS) {
+    const attempt = await browser.attempt('S-01', steps)
+    expect.soft(attempt.error, JSON.stringify(steps)).toEqual(error)
+    expect(attempt.ok).toBe(attempt.error === null)
+  }
+}, 120_000)
+
+const greeting = 'Hello Ana, known here and in this tab'
+
+test('the test account signs in, and visitors know nothing of it', async () => {
+  const { shop, typed, asked } = await testShop()
+  const { browser, lines, env } = testValidationBrowser(shop)
+  await browser.open()
+  expect(await browser.useLocale(null)).toEqual({ locale: 'pt-BR', from: 'app' })
+  const entry = { path: '/', click: 'Sign in' }
+  await browser.useAccount({ ...ANA, password: 'wrong-one' })
+  expect(await browser.signIn(entry)).toMatch(/^127.* didn’t accept the test account: Wrong password\.$/)
+
+  await browser.useAccount(ANA)
+  typed.length = 0
+  expect(await browser.signIn({ ...entry, path: '/\\evil.example/login' })).toMatch(/it leads away from/)
+  expect(await browser.signIn(entry)).toBeNull()
+  expect(typed).toEqual([
+    { user: ANA.username },
+    { user: ANA.username, password: ANA.password },
+    { allow: '1' },
+  ])
+  expect(asked.at(-1)!.language).toMatch(/^pt-BR/)
+
+  const walk = async (who: 'user' | 'visitor', ...steps: ValidationStep[]) => {
+    await browser.as(who)
+    return (await browser.attempt('S-01', steps)).error
+  }
+  for (const _ of ['once', 'again']) {
+    expect(await walk('visitor', goto('/'), shows(greeting))).toContain('not on the page')
+    expect(await walk('visitor', goto('/account'), answers(200))).toBeNull()
+    expect(await walk('visitor', goto('/orders'), answers(200))).toContain('it answered 403')
+    expect(await walk('user', goto('/'), shows(greeting))).toBeNull()
+    // Whoever asks without the session sees a page that works.
+    expect(await walk('user', goto('/account'), answers(200))).toContain('it answered 500')
+    expect(await walk('user', goto('/orders'), answers(200), shows('Orders of Ana'))).toBeNull()
+  }
+
+  const folder = readdirSync(env.TMPDIR!).find(name => name.startsWith('plovin-validation-'))!
+  expect(readdirSync(join(env.TMPDIR!, folder))).not.toContain('plovin-secrets.env')
+  expect(lines.join()).toContain('PLOVIN_TEST_PASSWORD')
+  expect(lines.join()).not.toContain(ANA.password)
+}, 120_000)

@@ -1,0 +1,156 @@
+// What the browser's server runs in the page that is open: each is the text of a function that is given the page.
+
+const type = (name: string) => `[type="${name}" i]`
+const contains = (attribute: string) => ['email', 'user', 'login'].map(word => `[${attribute}*="${word}" i]`)
+const NO_NAMES = ['password', 'hidden', 'checkbox', 'radio', 'submit'].map(type).join(', ')
+
+const USERNAME_INPUTS = `input:is(${[
+  type('email'),
+  '[autocomplete~="username" i]',
+  '[autocomplete~="email" i]',
+  `:is(${[...contains('name'), ...contains('id')].join(', ')}):not(${NO_NAMES})`,
+].join(', ')})`
+const PASSWORD_INPUTS = `input${type('password')}`
+
+/** The first that somebody can type into. */
+export const USERNAME_FIELD = `${USERNAME_INPUTS}:visible:enabled >> nth=0`
+export const PASSWORD_FIELD = `${PASSWORD_INPUTS}:visible:enabled >> nth=0`
+
+/** A form that is being sent. */
+const BUSY_FIELDS = `:is(${USERNAME_INPUTS}, ${PASSWORD_INPUTS}):visible:disabled`
+
+const TWO_FACTOR_FIELD =
+  'input:is([autocomplete="one-time-code" i], [id*="two-factor" i], [id*="otp" i], [name*="otp" i], [name*="totp" i]):visible'
+
+/** Some pages tell screen readers of each new page in the same way. */
+const ALERT = '[role="alert"]:not([id*="announcer" i]):visible'
+
+const SUBMIT_NAMES =
+  'entrar|sign in|log in|login|continuar|continue|next|próximo|avançar|acessar|enviar|submit'
+const CONSENT_NAMES = 'permitir|allow|autorizar|authorize|aceitar|accept|aprovar|approve|concordar|agree'
+
+const text = JSON.stringify
+const button = (names: string) => `getByRole('button', { name: /^\\s*(?:${names})\\s*$/i })`
+
+/** What the page asks for, as JSON. */
+export const PROBE = `async page => {
+  const count = async selector => page.locator(selector).count().catch(() => 0)
+  const [, host = '', path = ''] = /^\\w+:\\/\\/([^/?#]*)([^?#]*)/.exec(page.url()) ?? []
+  const [alert = ''] = await page.locator(${text(ALERT)}).allInnerTexts().catch(() => [])
+  return JSON.stringify({
+    host,
+    path,
+    user: (await count(${text(USERNAME_FIELD)})) > 0,
+    password: (await count(${text(PASSWORD_FIELD)})) > 0,
+    twoFactor: (await count(${text(TWO_FACTOR_FIELD)})) > 0,
+    busy: (await count(${text(BUSY_FIELDS)})) > 0,
+    consent: (await page.${button(CONSENT_NAMES)}.count().catch(() => 0)) > 0,
+    alert: alert.trim().slice(0, 200) || null,
+  })
+}`
+
+/**
+ * Sends the form, and waits until the page has moved on or says why it doesn't. Often the next page has the same address,
+ * or the same page shows another field.
+ */
+export const SUBMIT = `async page => {
+  const count = selector => page.locator(selector).count()
+  const standing = async () => {
+    const fields = [await count(${text(`${USERNAME_INPUTS}:visible`)}), await count(${text(`${PASSWORD_INPUTS}:visible`)})]
+    return [page.url(), await page.evaluate(() => performance.timeOrigin), ...fields].join()
+  }
+  const told = async () => (await page.locator(${text(ALERT)}).allInnerTexts().catch(() => [])).join('').trim()
+  const before = await standing()
+  const known = await told()
+  const submit = page.${button(SUBMIT_NAMES)}.first()
+  if (await submit.count()) await submit.click({ timeout: 15000 })
+  else await page.keyboard.press('Enter')
+  await page.waitForTimeout(300)
+  for (const start = Date.now(); Date.now() < start + 30000; await page.waitForTimeout(100)) {
+    if ((await standing().catch(() => '')) !== before) break
+    // One that was there before may be about something else.
+    const alert = await told()
+    if (alert && (alert !== known || Date.now() > start + 5000)) break
+  }
+  await page.waitForLoadState('load').catch(() => {})
+  await page.waitForTimeout(700)
+  return 'submitted'
+}`
+
+export const CONSENT = `async page => {
+  await page.${button(CONSENT_NAMES)}.first().click({ timeout: 15000 })
+  await page.waitForLoadState('networkidle', { timeout: 15000 }).catch(() => {})
+  await page.waitForTimeout(800)
+  return 'allowed'
+}`
+
+export const SETTLE = `async page => {
+  await page.waitForLoadState('networkidle', { timeout: 10000 }).catch(() => {})
+  await page.waitForTimeout(1500)
+  return 'waited'
+}`
+
+/** The status that the browser got for the page. Where it doesn't remember, the page is asked for once more. */
+export const STATUS = `async page => {
+  const got = () => performance.getEntriesByType('navigation')[0]?.responseStatus
+  return String((await page.evaluate(got)) || (await page.request.get(page.url())).status())
+}`
+
+/** Each tab has a storage of its own beside the one that a site has in the whole browser. */
+const OF_TAB = `own => (location.origin === own ? { ...sessionStorage } : {})`
+
+/** Keeps what makes this browser a signed-in one, inside the server. */
+export const keepSession = (origin: string): string => `async page => {
+  const context = page.context()
+  const state = await context.storageState({ indexedDB: true }).catch(() => context.storageState())
+  context.plovinSession = { state, tab: await page.evaluate(${OF_TAB}, ${text(origin)}), isUser: true }
+  return 'kept'
+}`
+
+/**
+ * Makes the browser the user's, or a stranger's. What the product has renewed since the sign-in stays renewed; what a
+ * scenario has removed, by signing out, comes back.
+ */
+export const switchTo = (who: 'user' | 'visitor', origin: string): string => `async page => {
+  const context = page.context()
+  const session = (context.plovinSession ??= { state: null, tab: {}, isUser: true })
+  const isUser = ${who === 'user'}
+  if (isUser && !session.state) throw new Error('nobody is signed in')
+  const now = await context.storageState()
+  const tab = await page.evaluate(${OF_TAB}, ${text(origin)})
+
+  let isComplete = true
+  const renewed = (kept, found, key) => {
+    const gone = kept.filter(each => !found.some(one => key(one) === key(each)))
+    if (gone.length) isComplete = false
+    return [...gone, ...found]
+  }
+  if (session.isUser && session.state) {
+    const { state } = session
+    state.cookies = renewed(state.cookies, now.cookies, each => [each.name, each.domain, each.path].join())
+    for (const { origin, localStorage } of now.origins)
+      if (!state.origins.some(each => each.origin === origin)) state.origins.push({ origin, localStorage })
+    for (const known of state.origins) {
+      const found = now.origins.find(each => each.origin === known.origin)
+      known.localStorage = renewed(known.localStorage, found?.localStorage ?? [], each => each.name)
+    }
+    session.tab = { ...session.tab, ...tab }
+  }
+  const isEmpty = !now.cookies.length && !now.origins.length && !Object.keys(tab).length
+  if (session.isUser === isUser && (isUser ? isComplete : isEmpty)) return 'as before'
+
+  for (const other of context.pages()) if (other !== page) await other.close()
+  // While the storage changes, nothing of the product may run.
+  const nothing = route => route.fulfill({ contentType: 'text/html', body: '' })
+  await page.route('**/*', nothing)
+  await page.goto(${text(origin)})
+  await page.unroute('**/*', nothing)
+  const replace = items => {
+    sessionStorage.clear()
+    Object.assign(sessionStorage, items)
+  }
+  await page.evaluate(replace, isUser ? session.tab : {})
+  await context.setStorageState(isUser ? session.state : { cookies: [], origins: [] })
+  session.isUser = isUser
+  return isUser ? 'signed in' : 'signed out'
+}`

@@ -1,0 +1,115 @@
+// For the tests of the validation's browser: a small shop, with a page for each way in which a product that doesn't work may
+// look as if it did. Customers sign in at another address.
+
+import { createServer, type IncomingMessage, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { onTestFinished } from 'vitest'
+import { testBrowser } from '../../../integrations/testing'
+import type { TestAccount } from '../records'
+import { ValidationBrowser } from './browser'
+
+export const ANA: TestAccount = { username: 'shop', password: `it's "S3cret"` }
+
+async function serve(listener: RequestListener): Promise<string> {
+  const server = createServer(listener)
+  onTestFinished(() => {
+    server.close()
+    server.closeAllConnections()
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+const html = (title: string, body: string, language = 'en') =>
+  `<!doctype html><html lang="${language}"><title>${title}</title><body>${body}</body></html>`
+
+async function formOf(request: IncomingMessage): Promise<URLSearchParams> {
+  let text = ''
+  for await (const part of request) text += part
+  return new URLSearchParams(text)
+}
+
+/** Its customer is greeted by what the page finds in its own storage, and known to the server by a cookie. */
+const HOME = `<h1>Welcome  to the
+  shop</h1><a href="/login">Sign in</a> <a href="/empty">About</a> <a href="/gone">Our team</a><p id="hello"></p>
+<script>
+  const code = new URLSearchParams(location.search).get('code')
+  if (code) { localStorage.token = code; sessionStorage.token = code; history.replaceState(null, '', '/') }
+  const where = [localStorage.token && 'here', sessionStorage.token && 'in this tab'].filter(Boolean)
+  if (where.length) document.querySelector('#hello').textContent = 'Hello Ana, known ' + where.join(' and ')
+</script>`
+
+const PAGES: Record<string, [body: string, status?: number]> = {
+  '/': [HOME],
+  '/pricing': ['<h1>Pricing</h1>', 404],
+  '/empty': ['<h2>Nothing</h2><a href="/contact"><img alt=""></a>'],
+  '/help': ['<a href="/gone">Payments help</a>'],
+  '/cart': ['<a href="/gone">Payments help</a> <a href="/paid">Pay</a>'],
+  '/paid': ['<p>Thank you</p>'],
+  '/slow': [
+    `<button onclick="setTimeout(() => { document.body.append('Done at last') }, 900)">Start</button>`,
+  ],
+  '/ask': [`<button onclick="document.body.append(confirm('Sure?') ? 'Deleted' : 'Kept')">Delete</button>`],
+}
+
+export async function testShop() {
+  const asked: { path: string; language: string | undefined }[] = []
+  const typed: Record<string, string>[] = []
+  const signIn = await serve(async (request, response) => {
+    const answer = (body: string) =>
+      response.writeHead(200, { 'content-type': 'text/html' }).end(html('Accounts', body))
+    const form = await formOf(request)
+    if (form.size) typed.push(Object.fromEntries(form))
+    const user = form.get('user')
+    if (form.has('allow')) response.writeHead(303, { location: `${shop}/back` }).end()
+    else if (form.get('password') === ANA.password)
+      answer('<form method="post"><input type="hidden" name="allow" value="1"><button>Allow</button></form>')
+    else if (form.has('password') || !user)
+      answer(
+        `${form.has('password') ? '<p role="alert">Wrong password!</p>' : ''}<form method="post">
+        <input name="user" autocomplete="username"><button>Next</button></form>`,
+      )
+    else
+      answer(
+        `<form method="post"><input type="hidden" name="user" value="${user}">
+        <input type="password" name="password"><button>Log in</button></form>`,
+      )
+  })
+  const shop = await serve((request, response) => {
+    const { pathname } = new URL(request.url!, 'http://shop')
+    asked.push({ path: request.url!, language: request.headers['accept-language'] })
+    const send = (status: number, body: string) => {
+      const isUnchanged = status === 200 && request.headers['if-none-match'] === `"${pathname}"`
+      response.writeHead(isUnchanged ? 304 : status, { 'content-type': 'text/html', etag: `"${pathname}"` })
+      return response.end(isUnchanged ? undefined : html('Tickets', body, 'pt-BR'))
+    }
+    const isKnown = request.headers.cookie?.includes('customer=')
+    const moves: Record<string, string> = { '/login': `${signIn}/`, '/back': '/?code=42' }
+    if (pathname === '/account' && !isKnown) moves[pathname] = '/empty'
+    if (moves[pathname]) {
+      const cookie = pathname === '/back' ? { 'set-cookie': 'customer=ana; HttpOnly' } : {}
+      return response.writeHead(302, { location: moves[pathname], ...cookie }).end()
+    }
+    if (pathname === '/account') return send(500, '<h1>Your account</h1>')
+    if (pathname === '/orders')
+      return send(isKnown ? 200 : 403, `<h1>Orders of ${isKnown ? 'Ana' : 'nobody'}</h1>`)
+    const [body, status = 200] = PAGES[pathname] ?? ['<h1>Not found</h1>', 404]
+    return send(status, body)
+  })
+  return { shop, signIn, asked, typed }
+}
+
+export function testValidationBrowser(base: string) {
+  const tools = testBrowser()
+  const lines: string[] = []
+  const stop = new AbortController()
+  const browser = new ValidationBrowser({
+    base,
+    // How long it waits for what never comes.
+    env: { ...tools.env, PLAYWRIGHT_MCP_TIMEOUT_ACTION: '2000' },
+    signal: stop.signal,
+    line: (text, level) => lines.push(`${level}: ${text}`),
+  })
+  onTestFinished(() => browser.dispose())
+  return { ...tools, browser, lines, cancel: () => stop.abort() }
+}
