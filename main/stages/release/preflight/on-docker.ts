@@ -127,8 +127,8 @@ async function routeItem(
   const [target, published, certificate, zone] = await Promise.all([
     targetCheck(config, { proxyHost: new URL(url).hostname, dockerHost: host?.host ?? null }),
     host && hostPortsCheck(host, wanted, project.id, ports.length > 0, env).catch(() => null),
-    // Undefined: nobody knows.
-    findCertificate(session, hostname, AbortSignal.timeout(ASK_MS)).catch(() => undefined),
+    // Null: nobody knows.
+    findCertificate(session, hostname, AbortSignal.timeout(ASK_MS)).then(Boolean, () => null),
     cloudflareReady().then(ready => (ready ? zoneInfo(hostname, AbortSignal.timeout(ASK_MS)) : null)),
   ])
   if (published?.status === 'fail') {
@@ -137,13 +137,13 @@ async function routeItem(
       : autoHostPorts.join(' / ')
     return { passed: false, detail: `Ports ${shown}: ${published.detail}`, toolId: null }
   }
-  const https = httpsCheck(config, certificate !== null, zone)
+  const https = httpsCheck(config, certificate ?? true, zone)
   if (!target.passed) {
     const also = https.passed ? '' : ` Also: ${https.detail}`
     return { passed: false, detail: `${target.detail}${also}`, toolId: null }
   }
   if (!https.passed) return { ...https, toolId: 'cloudflare' }
-  const served = certificate === undefined ? 'couldn’t list Nginx Proxy Manager’s certificates' : https.detail
+  const served = certificate === null ? 'couldn’t list Nginx Proxy Manager’s certificates' : https.detail
   const note = published?.status === 'warn' ? ` · host ports: ${published.detail}` : ''
   return { passed: true, detail: `${target.detail} · ${served}${note}`, toolId: null }
 }

@@ -1,0 +1,75 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { programDoubles } from '../../../../test/doubles/programs'
+import { published } from '../../../deploy/publish/testing'
+import { clearSealed } from '../../../integrations'
+import { placeConfig } from '../record/load'
+import { memory, release, testProduction } from '../testing'
+import { dockerChecks } from './on-docker'
+
+/** Its host's commands are run right here, with a stand-in for Docker. */
+async function shop() {
+  const folder = mkdtempSync(join(tmpdir(), 'preflight-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const sshCommand = join(folder, 'ssh')
+  const answersWith = (script: string) => writeFileSync(sshCommand, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  answersWith('for command; do :; done\nexec sh -c "$command"')
+  const programs = programDoubles(folder, ['docker'])
+  const world = await published({ sshCommand })
+  const r = memory({ deployments: [release('v1')], setup: testProduction({ hostname: world.hostname }) })
+  r.proxyHost = '127.0.0.1'
+  placeConfig(r)
+  // One for each image.
+  for (let count = 0; count < 2; count++) programs.plan('docker image inspect', { stdout: '[]' })
+  const check = async () => {
+    const checks = Object.entries(await dockerChecks(r, programs.env))
+    return Object.fromEntries(
+      checks.map(([key, { passed, detail, toolId }]) => [
+        key,
+        `${passed ? 'ok' : 'no'} ${detail}${toolId ? ` [${toolId}]` : ''}`,
+      ]),
+    )
+  }
+  return { ...world, r, programs, answersWith, check }
+}
+
+test('what a release onto a host needs is looked at, and told with the tool that mends it', async () => {
+  const t = await shop()
+  const first = await t.check()
+  expect(first).toEqual({
+    image_signed_scanned: 'ok acme/shop:v9 passed the test environment · on 10.0.0.5',
+    cloudflare_token_valid: expect.stringMatching(/^ok Cloudflare answers with the grant on /),
+    dns_tunnel_ready: expect.stringMatching(
+      / · no certificate for .* yet, step 5 asks Let’s Encrypt for one/,
+    ),
+    rollback_target_kept: 'ok v1 is live: it stays on 10.0.0.5 for 7 days after the switch',
+  })
+
+  t.r.config = { ...t.r.config!, ports: [{ container: 3000, host: 9000 }] }
+  t.programs.plan('docker ps', { stdout: 'blog other\n' })
+  expect(await t.check()).toMatchObject({
+    image_signed_scanned: 'no acme/shop:v9 isn’t on 10.0.0.5 anymore: deploy to test (stage 08) again.',
+    dns_tunnel_ready: expect.stringMatching(
+      /^no Ports 3000→9000: In use on the host: 9000 \(container blog\)/,
+    ),
+    rollback_target_kept: 'no v1’s image is gone from 10.0.0.5: a rollback couldn’t start it.',
+  })
+
+  t.answersWith('echo "Permission denied (publickey)." >&2; exit 255')
+  t.r.image = { ...t.r.image!, name: 'vercel:shop' }
+  clearSealed('nginx_proxy_manager', 'login')
+  clearSealed('cloudflare', 'grant')
+  expect(await t.check()).toMatchObject({
+    image_signed_scanned: expect.stringMatching(
+      /^no v9 was tested on Vercel, so there’s no image for 10\.0\.0\.5/,
+    ),
+    dns_tunnel_ready: expect.stringMatching(/^no Nginx Proxy Manager isn’t set up.*\[nginx_proxy_manager\]$/),
+  })
+  t.r.image = { ...t.r.image, name: 'acme/shop:v9' }
+  expect((await t.check()).image_signed_scanned).toMatch(/^no .*\[docker\]$/)
+  Object.assign(t.r, { host: null })
+  placeConfig(t.r)
+  expect((await t.check()).image_signed_scanned).toMatch(/^no The Docker host isn’t set up.*\[docker\]$/)
+})
