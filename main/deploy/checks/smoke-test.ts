@@ -5,8 +5,9 @@ import { siteOrigin } from '../../core/config'
 import { movedLookup } from '../dns/lookup'
 import { isOvertaken, overtaken } from '../host/containers'
 import { StepError, throwIfCanceled } from '../steps/errors'
-import type { DeployPlan, StepContext, StepResult } from '../steps/records'
+import type { StepContext, StepResult } from '../steps/records'
 import { withRetry } from '../steps/retry'
+import { setupName } from '../steps/text'
 import { type Asking, type HttpCheckResult, httpCheck, tellCheck } from './http-check'
 import { renderCheck } from './render-check'
 
@@ -19,6 +20,8 @@ const CLOUDFLARE_CAUSES: Record<number, string> = {
   525: 'Cloudflare reaches Nginx Proxy Manager over HTTPS (SSL mode Full/Strict) and the proxy host has no certificate for the name: retrying from step 5 issues one.',
   526: 'The proxy host’s certificate isn’t valid for Cloudflare (expired, self-signed or for another name): retrying from step 5 issues a new one.',
 }
+
+const BY_HAND = 'add one there (SSL Certificates), then retry.'
 
 class FailedPath extends Error {
   constructor(
@@ -40,7 +43,7 @@ export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}):
   }
   const transient = (error: unknown) => error instanceof FailedPath && error.result.transient
   await withRetry(context, pass, { transient, secondMs }).catch(error => {
-    throw error instanceof FailedPath ? explained(error, plan) : error
+    throw error instanceof FailedPath ? explained(error, context) : error
   })
   const page = lookup ? null : await renderCheck(context, base)
   // With one port for all versions, it may have been somebody else's that answered.
@@ -61,20 +64,19 @@ async function visit(
   if (result.error) throw new FailedPath(path, result)
 }
 
-function explained({ path, result }: FailedPath, plan: DeployPlan): StepError {
+function explained({ path, result }: FailedPath, context: StepContext): StepError {
   const { status, error } = result
   const atCloudflare = status !== null && status >= 520 && status <= 527
   const message =
     status === null
       ? `GET ${path} failed: ${error}`
       : `GET ${path} answered ${status}${atCloudflare ? ' (from Cloudflare)' : ''}`
-  return new StepError(message, smokeCauses(result, plan), atCloudflare ? { toolId: 'cloudflare' } : {})
+  return new StepError(message, smokeCauses(result, context), atCloudflare ? { toolId: 'cloudflare' } : {})
 }
 
-export function smokeCauses(
-  { status, error }: Pick<HttpCheckResult, 'status' | 'error'>,
-  { forwardHost, hostPort, container }: Pick<DeployPlan, 'forwardHost' | 'hostPort' | 'container'>,
-): string[] {
+function smokeCauses({ status, error }: HttpCheckResult, context: StepContext): string[] {
+  const { forwardHost, hostPort, container } = context.plan
+  const setup = setupName(context)
   if (status === null) {
     if (error?.endsWith('doesn’t resolve')) {
       return [
@@ -84,11 +86,15 @@ export function smokeCauses(
     }
     return error?.startsWith('TLS:')
       ? [
-          'Nginx Proxy Manager has no certificate for this name: add one there, or serve it through Cloudflare’s proxy (environment setup).',
+          `Nginx Proxy Manager has no certificate for this name: add one there, or serve it through Cloudflare’s proxy (${setup}).`,
         ]
       : []
   }
-  if (status >= 520 && status <= 527) return [CLOUDFLARE_CAUSES[status] ?? []].flat()
+  if (status >= 520 && status <= 527) {
+    const cause = CLOUDFLARE_CAUSES[status]
+    // While people are using production, none is issued.
+    return cause ? [context.environment === 'production' ? cause.replace(/retrying .*/, BY_HAND) : cause] : []
+  }
   if (status === 502 || status === 504) {
     return [
       `Nginx Proxy Manager can’t reach ${forwardHost}:${hostPort}: a firewall between them blocks it.`,
@@ -99,6 +105,6 @@ export function smokeCauses(
     ? []
     : [
         `The app answers ${status} at this path: its log on the host says why (docker logs ${container}).`,
-        'The path changed: update the smoke paths in the environment setup.',
+        `The path changed: update the smoke paths in the ${setup}.`,
       ]
 }

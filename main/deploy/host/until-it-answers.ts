@@ -4,8 +4,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { shellQuoted } from '../../core/process'
 import { Canceled, StepError } from '../steps/errors'
 import type { StepContext } from '../steps/records'
+import { setupName } from '../steps/text'
 import { overtaken } from './containers'
 import { onHost } from './on-host'
+import { silence } from './silence'
 
 const LONGEST_MS = 120_000
 /** The first look comes soon, and each later one after a longer wait. */
@@ -73,6 +75,7 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
         { toolId: null },
       )
     }
+    if (context.environment === 'production') throw await silence(context, port)
     throw new StepError(
       `Nothing answers on port ${containerPort} inside the container.`,
       [
@@ -106,7 +109,7 @@ docker stop -t 1 ${name} >/dev/null 2>&1 || true`,
   return new StepError(
     `The container exits with code ${exitCode} right after starting.`,
     [
-      'A variable the app needs isn’t set (environment setup → Variables).',
+      `A variable the app needs isn’t set (${setupName(context)} → Variables).`,
       'It crashes at startup: its last log lines tell why.',
     ],
     { toolId: null },

@@ -7,6 +7,7 @@ import { cloudflareReady, recordFor } from '../dns/records'
 import { StepError } from '../steps/errors'
 import { recordComment } from '../steps/names'
 import type { StepContext, StepResult } from '../steps/records'
+import { setupName } from '../steps/text'
 import { ensureTls } from './certificate'
 import type { Pace } from './proxy-session'
 
@@ -17,7 +18,7 @@ export async function createDns(context: StepContext, pace: Pace = {}, tls = ens
   const target = setup?.dnsTarget || (login && new URL(login.url).hostname.replace(/^\[|\]$/g, ''))
   if (!target) {
     throw new StepError('Plovin doesn’t know where the DNS record should point.', [
-      'Set the DNS target in the environment setup (Nginx Proxy Manager’s public address).',
+      `Set the DNS target in the ${setupName(context)} (Nginx Proxy Manager’s public address).`,
     ])
   }
   if (!(await cloudflareReady())) return withoutCloudflare(context, target)

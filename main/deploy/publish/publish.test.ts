@@ -78,6 +78,43 @@ test('an address behind Cloudflare gets its certificate past Cloudflare’s prox
   expect(proxy.hosts).toMatchObject([{ certificate_id: proxy.certificates[1]!.id, ssl_forced: true }])
 })
 
+test('production behind Cloudflare doesn’t lose its HTTPS for a certificate', async () => {
+  const { account, proxy, hostname } = await published()
+  const setup = testSetup({ proxied: true, dnsTarget: '203.0.113.10' })
+  const given = { environment: 'production', setup } as const
+  const first = await version('one', given)
+  await configureProxy(first)
+  await createDns(first, soon)
+  expect(proxy.hosts).toMatchObject([{ certificate_id: 1, ssl_forced: false }])
+
+  // It is gone, and people are using the product.
+  proxy.certificates.length = 0
+  proxy.hosts[0]!.certificate_id = 0
+  const calls = proxy.calls.length
+  const next = await version('two', { ...given, liveVersion: 'one' })
+  await configureProxy(next)
+  expect(await createDns(next, soon)).toMatchObject({ detail: 'A shop.test → 203.0.113.10 · proxied' })
+  expect(proxy.calls.slice(calls)).not.toContain('POST /api/nginx/certificates')
+  expect(next.plan.changes.filter(({ kind }) => kind === 'dns')).toEqual([])
+
+  // A certificate is found there, and Cloudflare comes over HTTP.
+  account.sslMode = 'flexible'
+  proxy.certificates.push({ id: 7, nice_name: hostname, domain_names: [hostname], expires_on: null })
+  const last = await version('three', { ...given, liveVersion: 'two' })
+  await configureProxy(last)
+  expect(proxy.hosts).toMatchObject([{ certificate_id: 7, ssl_forced: false }])
+
+  proxy.issues = false
+  account.sslMode = 'full'
+  const dev = await version('four', {
+    environment: 'production',
+    plan: { hostname: 'shop.example.dev', proxyId: 1 },
+  })
+  await expect(createDns({ ...dev, setup: { ...setup, proxied: false } }, soon)).rejects.toThrow(
+    'Couldn’t issue a certificate for shop.example.dev, and .dev names open only over HTTPS.',
+  )
+})
+
 test('without a certificate the address works over HTTP, and says so', async () => {
   const { account, proxy, hostname } = await published()
   proxy.issues = false

@@ -10,7 +10,7 @@ import { testSetup } from '../steps/testing'
 
 /** Without a host of its own, there is one that has no containers. */
 export async function published({ sshCommand = '/usr/bin/true' } = {}) {
-  const { account, server } = await cloudflare('example.com')
+  const { account, server } = await cloudflare('example.com', 'example.dev')
   const proxy = await startProxyManager()
   onTestFinished(() => proxy.close())
   const { hostname } = testSetup()

@@ -1,11 +1,15 @@
 // Small texts that the steps and their screens share.
 
 import { stripAnsi } from '../../core/process'
-import type { LineLevel } from './records'
+import type { LineLevel, StepContext } from './records'
 
 /** "12 MB", "1.2 GB" */
 export const sizeText = (bytes: number): string =>
   bytes >= 1e9 ? `${(bytes / 1e9).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / 1e6))} MB`
+
+/** Where the user changes what a step was given. */
+export const setupName = ({ environment }: Pick<StepContext, 'environment'>): string =>
+  environment === 'production' ? 'production setup' : 'environment setup'
 
 /** The last lines that say something. */
 export const tail = (text: string, lines: number): string =>

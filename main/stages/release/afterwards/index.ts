@@ -1,4 +1,4 @@
 // What follows a release by itself.
 
 export { lookAtStops, scheduleStop, unscheduleStop } from './stops'
-export { validateRelease } from './validate'
+export { endValidation, validateRelease } from './validate'

@@ -1,28 +1,52 @@
 // Stops a version that has gone out of production, once it is certain that nobody is led there any more.
 
 import { hostLabel, listProxyHosts, readProxyLogin, readTestHost, signIn } from '../../../connectors'
+import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import { getShellEnv, shellQuoted } from '../../../core/process'
-import { listContainers } from '../../../deploy/host/containers'
+import { type HostContainer, type HostContext, listContainers } from '../../../deploy/host/containers'
 import { onHost } from '../../../deploy/host/on-host'
 import { listDeployments } from '../../../deploy/service'
 import type { ContainerStop } from './stops'
 
-/** Whether there is nothing left to do. Whatever doesn't answer keeps the version running. */
-export async function retire({ projectId, container }: ContainerStop): Promise<boolean> {
+/** "later": something doesn't answer, and so the version runs on. "over": it serves again, or doesn't run any more. */
+export type Retired = 'stopped' | 'over' | 'later'
+
+const DAY_MS = 86_400_000
+
+export async function retire({ projectId, container }: ContainerStop): Promise<Retired> {
   const newest = await listDeployments(projectId, 'production', 1)
   const isDeleted = !newest.ok && newest.error.code === 'not_found'
   // A way back may be starting it just now.
-  if (!isDeleted && (!newest.ok || newest.data[0]?.result === 'in_progress')) return false
+  if (!isDeleted && (!newest.ok || newest.data[0]?.result === 'in_progress')) return 'later'
   const [host, login] = await Promise.all([readTestHost(), readProxyLogin()])
-  if (!host || !login) return false
-  const context = {
-    ...{ project: { id: projectId }, environment: 'production' as const, host, env: await getShellEnv() },
+  if (!host || !login) return 'later'
+  const context: HostContext = {
+    ...{ project: { id: projectId }, environment: 'production', host, env: await getShellEnv() },
     ...{ signal: new AbortController().signal, add: () => {}, plan: { host: hostLabel(host) } },
   }
-  const there = (await listContainers(context)).find(({ name }) => name === container)
-  if (!there?.running) return true
+  const containers = await listContainers(context)
+  const there = containers.find(({ name }) => name === container)
+  if (!there?.running) return 'over'
   const hosts = await listProxyHosts(await signIn(login))
-  if (hosts.some(({ enabled, forward_port }) => enabled && forward_port === there.port)) return true
+  if (hosts.some(({ enabled, forward_port }) => enabled && forward_port === there.port)) return 'over'
   const { code } = await onHost(context, `docker stop -t 10 ${shellQuoted(container)}`, { echo: false })
-  return code === 0
+  if (code !== 0) return 'later'
+  await removeForgotten(context, containers).catch(() => {})
+  return 'stopped'
+}
+
+/** Nobody can go back to what was live so long ago. */
+async function removeForgotten(context: HostContext, containers: readonly HostContainer[]): Promise<void> {
+  const stopped = containers.filter(({ running }) => !running).map(({ name }) => shellQuoted(name))
+  if (!stopped.length) return
+  const inspect = `docker inspect --format '{{.Name}} {{.State.FinishedAt}}' ${stopped.join(' ')}`
+  const { stdout } = await onHost(context, inspect, { echo: false })
+  const old = stdout.split('\n').flatMap(line => {
+    const [name = '', at = ''] = line.replace(/^\//, '').split(' ')
+    return Date.now() - Date.parse(at) > ROLLBACK_DAYS * DAY_MS ? [name] : []
+  })
+  for (const name of old) {
+    const files = ['.env', '.env.sh'].map(end => `"$HOME"/.plovin/${shellQuoted(name + end)}`)
+    await onHost(context, `docker rm ${shellQuoted(name)} && rm -f ${files.join(' ')}`, { echo: false })
+  }
 }

@@ -4,10 +4,14 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../core/replace-file'
+import { ok } from '../../../core/result'
 import { shell } from '../../../core/shell'
 import { activeUser, inWorkspace } from '../../../session'
+import type { Run } from '../../../session/records'
 import { parseJson } from '../../common/text'
 import type { Stage10Memory } from '../memory'
+import { eventChunk } from '../record/log'
+import { store } from '../store'
 import { retire } from './retire'
 
 export interface ContainerStop {
@@ -94,12 +98,13 @@ export async function runStops(now = Date.now()): Promise<void> {
   try {
     for (const stop of read()) {
       if (Date.parse(stop.at) > now || stop.userId !== activeUser()) continue
-      const isOver = await inWorkspace(stop.workspaceId, () => retire(stop)).catch(() => false)
+      const done = await inWorkspace(stop.workspaceId, () => retire(stop)).catch(() => 'later')
+      if (done === 'stopped') void inWorkspace(stop.workspaceId, () => tell(stop))
       const isSame = isFor(stop.projectId, stop.container)
       const later = { ...stop, at: new Date(now + AGAIN_MS).toISOString() }
       // Another release may have given it more time meanwhile.
       const replaced = (each: ContainerStop) => (isSame(each) && each.at === stop.at ? null : each)
-      change(stops => stops.flatMap(each => replaced(each) ?? (isOver ? [] : [later])))
+      change(stops => stops.flatMap(each => replaced(each) ?? (done === 'later' ? [later] : [])))
     }
   } finally {
     isRunning = false
@@ -109,3 +114,15 @@ export async function runStops(now = Date.now()): Promise<void> {
     timer = null
   }
 }
+
+/** Whoever looks for the container later finds out where it went. */
+const tell = ({ projectId, container, deploymentId }: ContainerStop): Promise<unknown> =>
+  store.use(projectId, r => {
+    const released = r.deployments.find(({ id }) => id === deploymentId)
+    const id = released?.runIds.at(-1)
+    if (released && id)
+      store.log(r, { id } as Run, [
+        eventChunk({ type: 'stopped-previous', deploymentId: released.id, container }),
+      ])
+    return ok(null)
+  })

@@ -10,7 +10,7 @@ import { close } from '../../common/runs'
 import { isTakenOver, messageOf, QUITTING, start } from '../../common/work'
 import { returnedTo } from '../../starters'
 import { openRepository } from '../../test-deploy'
-import { unscheduleStop, validateRelease } from '../afterwards'
+import { endValidation, unscheduleStop, validateRelease } from '../afterwards'
 import type { Stage10Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
 import { liveDeployment, rollbackTarget } from '../record/versions'
@@ -42,6 +42,7 @@ export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): R
   const begun = (one: Journey) => {
     journey = one
   }
+  endValidation(r)
   if (mode !== 'rollback') r.postValidation = null
   return start(
     store,

@@ -206,7 +206,7 @@ function readPostValidation(r: Stage10Memory): void {
   if (!event) return
   const { passed, total, failed } = event
   const note = failed.length ? `Failed on production: ${failed.join(', ')}` : null
-  r.postValidation = { status: failed.length ? 'failed' : 'passed', passed, total, note }
+  r.postValidation = { status: failed.length ? 'failed' : total ? 'passed' : 'skipped', passed, total, note }
 }
 
 /** Of the newest release, from the run that worked on it last. */

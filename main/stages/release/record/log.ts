@@ -49,7 +49,7 @@ const EVENTS = {
     ...{ type: z.literal('undone'), deploymentId },
     undone: z.array(
       z.object({
-        ...{ kind: z.enum(['proxy', 'alias', 'stack', 'container', 'dns']), name: Text },
+        ...{ kind: z.enum(['proxy', 'alias', 'stack', 'container', 'started', 'dns']), name: Text },
         ...{ to: Text.nullable(), error: z.string().nullable() },
       }),
     ),

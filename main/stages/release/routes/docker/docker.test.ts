@@ -5,6 +5,8 @@ import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../../../test/deploy-host'
 import { config, setConfig } from '../../../../core/config'
+import { runSingle } from '../../../../deploy/host/run-single'
+import { silence } from '../../../../deploy/host/silence'
 import { ENDS } from '../../../../deploy/host/testing'
 import { published } from '../../../../deploy/publish/testing'
 import { Canceled } from '../../../../deploy/steps/errors'
@@ -132,12 +134,25 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
     expect(await world.visit()).toBe(`200 newer ${KEY}`)
   })
 
+  test('a version that nobody reaches in its container is told from one that doesn’t answer', async () => {
+    const told = async (listens: string) => {
+      const step = await version(`${ENDS}require('http').createServer().listen(${listens})\n`)
+      await runSingle(step, await freePort())
+      const message = async () => (await silence(step, 1)).message
+      await expect.poll(message, { timeout: 30_000 }).not.toMatch(/container\.$/)
+      return message()
+    }
+    expect(await told(`3000, '127.0.0.1'`)).toContain('The app listens on 127.0.0.1:3000 inside')
+    expect(await told('4000')).toContain('on port 3000 inside the new container: the app listens on 4000.')
+  })
+
   test('another product’s address isn’t taken', async () => {
     const first = await version(server(1))
     await release(first)
     const sha = first.plan.sha
     const other = releaseStep({
       ...{ ...given(), sha, project: { ...first.project, id: `other-${first.project.id}` } },
+      setup: testSetup(),
     })
     await expect(release(other)).rejects.toThrow('is the address of another product')
     await undoChanges(other)

@@ -1,0 +1,62 @@
+// The version before a release, on a real host: it is stopped in its time, and never while somebody is led to it.
+
+import { expect, test } from 'vitest'
+import { describeOnHost } from '../../../../test/deploy-host'
+import { ENDS } from '../../../deploy/host/testing'
+import { activeWorkspaceId } from '../../../session'
+import { testedShop } from '../../test-deploy/drive/testing'
+import { runStops, scheduleStop, unscheduleStop } from './stops'
+
+const HOUR_MS = 3_600_000
+
+await describeOnHost('earlier versions', host => {
+  const { docker } = host.engine
+
+  test('are stopped after their hour, unless somebody has gone back to them', async () => {
+    const t = await testedShop(host)
+    const r = { project: { id: t.id }, workspaceId: activeWorkspaceId(), deployments: [] } as never
+    const start = (name: string, port: number) => {
+      const labels = { project: t.id, environment: 'production', version: name, port }
+      const args = Object.entries(labels).flatMap(([key, value]) => ['--label', `plovin.${key}=${value}`])
+      docker(
+        'run',
+        '-d',
+        '--name',
+        name,
+        ...args,
+        'node:22-slim',
+        'node',
+        '-e',
+        `${ENDS}setInterval(() => {}, 1e6)`,
+      )
+    }
+    const running = () => docker('ps', '--format', '{{.Names}}').split('\n').filter(Boolean).sort()
+    start('one', 24_000)
+    start('two', 24_001)
+    start('three', 24_002)
+    const target = { forward_scheme: 'http', forward_host: '127.0.0.1', forward_port: 24_001 }
+    const served = { certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true }
+    t.proxy.hosts.push({ id: 1, domain_names: ['shop.example.com'], ...target, ...served })
+    scheduleStop(r, 'one', false)
+    scheduleStop(r, 'two', false)
+    scheduleStop(r, 'three', true)
+
+    await runStops()
+    expect(running()).toEqual(['one', 'three', 'two'])
+    const later = Date.now() + HOUR_MS + 1
+    t.proxy.plan('GET /api/nginx/proxy-hosts', 500, 500)
+    await runStops(later)
+    expect(running()).toEqual(['one', 'three', 'two'])
+    await runStops(later + HOUR_MS)
+    expect(running()).toEqual(['three', 'two'])
+
+    // Nobody asks for the one that serves again any more.
+    t.proxy.hosts[0]!.forward_port = 24_002
+    unscheduleStop(r, 'three')
+    await runStops(later + 24 * HOUR_MS)
+    expect(running()).toEqual(['three', 'two'])
+    scheduleStop(r, 'two', false)
+    await runStops(later + HOUR_MS)
+    expect(running()).toEqual(['three'])
+  })
+})
