@@ -13,7 +13,10 @@ const KEPT_MS = 30 * 86_400_000
 export const passedName = (image: string): string => `${image}${PASSED}`
 
 /** To production goes what has passed the test environment, whatever was built of the same commit since. */
-export const imageToRun = ({ plan, environment }: Pick<StepContext, 'plan' | 'environment'>): string =>
+export const imageToRun = ({
+  plan,
+  environment,
+}: Pick<StepContext, 'environment'> & { plan: Pick<StepContext['plan'], 'image' | 'version'> }): string =>
   environment === 'production' && isBuilt(plan) ? passedName(plan.image) : plan.image
 
 /** From the repository, and not taken from a registry. */

@@ -15,8 +15,9 @@ import { type Env, OS } from '../../../core/platform'
 import { shellQuoted } from '../../../core/process'
 import { hostPortsCheck } from '../../../deploy/compose/host-ports'
 import { cloudflareReady, zoneInfo } from '../../../deploy/dns/records'
-import { passedName } from '../../../deploy/host/passed'
+import { imageToRun } from '../../../deploy/host/passed'
 import type { PreflightKey } from '../../../deploy/records'
+import type { DeployPlan } from '../../../deploy/steps/records'
 import type { Stage10Memory } from '../memory'
 import type { LocalCheck, ProductionConfig } from '../records'
 import { cloudflareItem } from './cloudflare'
@@ -45,10 +46,19 @@ export async function dockerChecks(r: Stage10Memory, env: Env): Promise<Checks> 
 
 // ── Images ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** What has passed keeps a second name, under which it outlives its container. */
-async function isOnHost(host: SshHost, image: string, env: Env) {
-  const names = [image, passedName(image)].map(shellQuoted)
-  const inspect = names.map(name => `docker image inspect ${name} >/dev/null 2>&1`).join(' || ')
+/** `container`: where it is still there, nothing else is needed. */
+async function isOnHost(
+  host: SshHost,
+  plan: Pick<DeployPlan, 'image' | 'version'>,
+  env: Env,
+  container?: string,
+) {
+  const image = shellQuoted(imageToRun({ plan, environment: 'production' }))
+  const looks = [
+    `image inspect ${image}`,
+    ...(container ? [`container inspect ${shellQuoted(container)}`] : []),
+  ]
+  const inspect = looks.map(look => `docker ${look} >/dev/null 2>&1`).join(' || ')
   const answer = await ssh(host, `{ ${inspect}; } && echo present`, env, { timeoutMs: ON_HOST_MS })
   return { there: answer.stdout.includes('present'), answer }
 }
@@ -65,7 +75,7 @@ async function imageCheck({ image, host }: Stage10Memory, env: Env): Promise<Loc
     const detail = `${version} was tested on ${service}, so there’s no image for ${host.host}: add ${service} to this stage to release it there, or deploy to test with Docker.`
     return { passed: false, detail, toolId: null }
   }
-  const { there, answer } = await isOnHost(host, name, env)
+  const { there, answer } = await isOnHost(host, { image: name, version }, env)
   if (sshFailed(answer) || answer.timedOut)
     return { passed: false, detail: sshProblem(answer, host).message, toolId: 'docker' }
   const detail = there
@@ -84,7 +94,7 @@ async function rollbackCheck(r: Stage10Memory, env: Env): Promise<LocalCheck | n
     const detail = `${version} was released on Vercel: Vercel keeps its deployment (roll back to it with Vercel on the stage)`
     return { passed: true, detail, toolId: null }
   }
-  if (!(await isOnHost(host, entry.plan.image, env)).there) {
+  if (!(await isOnHost(host, entry.plan, env, entry.plan.container)).there) {
     const detail = `${version}’s image is gone from ${host.host}: a rollback couldn’t start it.`
     return { passed: false, detail, toolId: null }
   }
