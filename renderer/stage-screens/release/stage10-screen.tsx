@@ -66,7 +66,7 @@ function Loaded({ s, project, title }: Stage10ScreenProps & { s: LoadedStage10 }
         {phase !== 'locked' ? (
           <Panes className={styles.panes}>
             <Pane aria-label="Pre-flight and release">
-              <PaneBody flush>
+              <PaneBody flush label={hasButtons(s) ? undefined : 'Plan'}>
                 <Plan s={s} />
               </PaneBody>
             </Pane>
@@ -94,6 +94,10 @@ function Loaded({ s, project, title }: Stage10ScreenProps & { s: LoadedStage10 }
 
 /** The longest name in both lists, so that what explains them stands under each other. Those of a release have numbers. */
 const NAME_WIDTH = { plan: 252, release: 274 }
+
+/** Logs to open, or a way to mend what the checklist has found. */
+const hasButtons = ({ state }: LoadedStage10): boolean =>
+  isShowingRelease(state) || state.preflight.some(({ passed, toolId }) => !passed && toolId)
 
 /** What happens comes first; what was looked at before it, behind it. */
 function Plan({ s }: { s: LoadedStage10 }) {

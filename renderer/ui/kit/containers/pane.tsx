@@ -15,13 +15,15 @@ export const Pane = ({ className, ...rest }: ComponentProps<'section'>) => (
 interface PaneBodyProps {
   /** The content reaches from edge to edge, as lists and sections do. */
   flush?: boolean
+  /** There is nothing in it that takes the focus, so it takes that itself, by this name: else the keyboard couldn’t scroll it. */
+  label?: string
   className?: string
   children: ReactNode
 }
 
 /** What scrolls in a pane. Its width stays when a scroll bar appears, so that no line breaks anew. */
-export const PaneBody = ({ flush = false, className, children }: PaneBodyProps) => (
-  <div className={styles.scroller}>
+export const PaneBody = ({ flush = false, label, className, children }: PaneBodyProps) => (
+  <div className={styles.scroller} {...(label && { role: 'group', 'aria-label': label, tabIndex: 0 })}>
     <div className={cx(styles.scrolled, flush && styles.flush, className)}>{children}</div>
   </div>
 )
