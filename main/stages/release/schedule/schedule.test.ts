@@ -1,71 +1,22 @@
-import { expect, test, vi } from 'vitest'
-import { STANDARD } from '../../../../services/pipeline/template-store'
-import { runDeployWorkflow } from '../../../deploy/github-actions/steps'
-import { createDeployment, finishDeployment, listDeployments, updateStep } from '../../../deploy/service'
-import { ROUTE_STEPS } from '../../../deploy/steps/table'
-import { approveStage, call, patchRun, startRun } from '../../../session'
+import { expect, test } from 'vitest'
+import { call } from '../../../session'
 import { must } from '../../../session/testing'
 import { resolve } from '../../../session/workspace/access'
-import { isIdle } from '../../common/work'
-import { testStages } from '../../testing'
-import { RELEASE_STEPS } from '../routes'
-import { saveSetup } from '../setup/save'
+import { hostedShop } from '../routes/hosted/testing'
 import { store } from '../store'
 import { cancelSchedule, runScheduled, schedule } from '.'
 import { lookAtSchedules } from './clock'
 import { allSchedules } from './file'
 
 const MINUTE = 60_000
-const soon = { secondMs: 1 }
-
 async function shop() {
-  const stages = STANDARD.map(stage =>
-    stage.kind === 'deploy_production' ? { ...stage, tools: ['github_actions'] } : stage,
-  )
-  const t = await testStages({
-    ...{ upTo: 'validation', github: true },
-    pipelineFile: { content: JSON.stringify({ apiVersion: 'plovin/v1', spec: { kind: 'linear', stages } }) },
-  })
-  must(await resolve())
-  vi.spyOn(RELEASE_STEPS.github_actions, 'github_actions_run').mockImplementation(step =>
-    runDeployWorkflow(step, soon),
-  )
-  // The address itself would have to be there for the whole world.
-  vi.spyOn(RELEASE_STEPS.github_actions, 'smoke_test').mockResolvedValue({ detail: 'GET / → 200' })
-  const connected = { connectionType: 'mcp', status: 'connected', config: {} }
-  must(await call('PUT', '/integrations/github_actions', connected))
-  t.seed.commit('.github/workflows/deploy.yml', 'name: Deploy\non: workflow_dispatch\n')
-  /** Gives the version that has passed the test environment. */
-  const tested = async (content: string) => {
-    t.seed.commit('a.txt', content)
-    t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
-    const commit = t.seed.git('rev-parse', 'HEAD')
-    const imageTag = commit.slice(0, 7)
-    const made = { environment: 'test', route: 'github_actions', imageTag, commit } as const
-    const { id } = must(await createDeployment(t.id, made))
-    for (const key of ROUTE_STEPS.github_actions) must(await updateStep(id, key, { status: 'succeeded' }))
-    must(await finishDeployment(id, 'succeeded'))
-    const run = must(await startRun(t.id, 9, { trigger: 'user' }))
-    must(await patchRun(run.id, { status: 'needs_review' }))
-    must(await approveStage(t.id, 9, {}))
-    return imageTag
-  }
-  const view = async () => must(store.reply(must(await store.recordOf(t.id, true))))
+  const t = await hostedShop('github_actions')
   const scheduleIn = async (ms: number) => {
-    const { approves } = await view()
+    const { approves } = await t.view()
     const at = new Date(Date.now() + ms).toISOString()
     return schedule(t.id, at, 'DEPLOY', null, approves?.mark)
   }
-  const version = await tested('1')
-  must(await store.use(t.id, r => saveSetup(r, { hostname: 'shop.example.com' }), true))
-  const rest = async () => {
-    const r = must(await store.recordOf(t.id))
-    expect(await isIdle(r, 60_000)).toBe(true)
-    return view()
-  }
-  const released = async () =>
-    must(await listDeployments(t.id, 'production')).map(({ imageTag, result }) => `${imageTag} ${result}`)
-  return { ...t, version, tested, view, scheduleIn, rest, released }
+  return { ...t, scheduleIn }
 }
 
 test('a release waits for its time and goes out by itself, whether anybody looks at the stage or not', async () => {

@@ -9,6 +9,7 @@ import { buildOnVercel, knownDeployment, ready } from '../../../../deploy/vercel
 import type { Pace } from '../../../../deploy/vercel/on-vercel'
 import { findPass } from '../../../../deploy/vercel/smoke-test'
 import type { ReleaseContext } from '../records'
+import { bringCommit } from './commit'
 
 const TRIES = 3
 const WAIT_S = 3
@@ -23,6 +24,7 @@ export async function buildRelease(
   { origin = url => `https://${url}`, ...pace }: Options = {},
 ): Promise<StepResult> {
   const { mode, plan, add } = context
+  if (mode !== 'rollback') await bringCommit(context)
   const result = mode === 'rollback' ? await keptBuild(context, pace) : await buildOnVercel(context, pace)
   add(`${plan.hostname} stays where it is until this deployment answers.`)
   const answer = await probe(context, origin(plan.vercel?.url ?? ''), pace)

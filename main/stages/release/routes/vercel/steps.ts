@@ -9,6 +9,7 @@ import { smokeCauses, vercelSmokeTest } from '../../../../deploy/vercel/smoke-te
 import { appliedBy } from '../../setup/fingerprint'
 import type { ReleaseContext, ReleaseStep } from '../records'
 import { buildRelease } from './build'
+import { bringCommit } from './commit'
 
 export async function prepareRelease(context: ReleaseContext, pace: Pace = {}): Promise<StepResult> {
   const { mode, notes, plan, setup, entry, add, savePlan } = context
@@ -16,6 +17,7 @@ export async function prepareRelease(context: ReleaseContext, pace: Pace = {}): 
     const { team, project } = plan.vercel
     return { skipped: true, detail: `${team} · ${project} · a rollback keeps its variables` }
   }
+  await bringCommit(context)
   for (const note of notes) add(`Production variables: ${note}`)
   const result = await prepareProject(context, pace)
   if (setup) entry.applied = appliedBy(setup, null)

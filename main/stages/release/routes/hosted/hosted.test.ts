@@ -1,0 +1,61 @@
+// Whole releases of a product that a service hosts, told to the real pipeline service.
+
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startHostedMcp } from '../../../../../test/doubles/hosted-mcp'
+import { vercelAccount } from '../../../../../test/doubles/hosted-mcp/vercel'
+import { StepError } from '../../../../deploy/steps/errors'
+import { writeSealed } from '../../../../integrations'
+import { must } from '../../../../session/testing'
+import { deploy, redeploy, retry, rollback } from '../../operations/control'
+import { RELEASE_STEPS } from '..'
+import { buildRelease } from '../vercel/build'
+import { hostedShop, soon } from './testing'
+
+const HOSTNAME = 'shop.example.com'
+
+test('on Vercel, a version goes live, one that fails gives the name back, and a rollback builds nothing', async () => {
+  const t = await hostedShop('vercel')
+  const account = vercelAccount()
+  const server = await startHostedMcp({ log: join(t.folder, 'vercel.jsonl'), tools: account.tools })
+  onTestFinished(() => server.close())
+  t.settings({ PLOVIN_VERCEL_MCP_URL: server.url })
+  await writeSealed('vercel', 'oauth', { tokens: server.issueTokens() })
+  const site = createServer((_, response) => response.end())
+  await new Promise<void>(done => site.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void site.close())
+  const origin = () => `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+  vi.spyOn(RELEASE_STEPS.vercel, 'vercel_deploy').mockImplementation(step =>
+    buildRelease(step, { ...soon, origin }),
+  )
+  const release = async () => {
+    const { approves } = await t.view()
+    must(await deploy(t.id, 'DEPLOY', null, approves?.mark))
+    return t.rest()
+  }
+
+  expect(await release()).toMatchObject({ phase: 'live', error: null })
+  expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_1' })
+
+  const two = await t.tested('2')
+  t.smoke.mockRejectedValueOnce(new StepError('GET / answered 500'))
+  expect(await release()).toMatchObject({ phase: 'failed', leftovers: [] })
+  expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_1' })
+  must(await retry(t.id))
+  const live = await t.rest()
+  expect(live).toMatchObject({ phase: 'live', production: { live: { version: two } } })
+  expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_2' })
+  expect(account.deployments).toHaveLength(2)
+
+  must(await rollback(t.id, live.production.previous?.deploymentId))
+  expect(await t.rest()).toMatchObject({ production: { live: { version: t.version } } })
+  expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_1' })
+  expect(account.deployments).toHaveLength(2)
+
+  const again = await t.view()
+  must(await redeploy(t.id, 'DEPLOY', null, again.redeploy?.deploymentId))
+  expect(await t.rest()).toMatchObject({ phase: 'live', production: { live: { version: t.version } } })
+  expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_3' })
+})
