@@ -3,6 +3,7 @@
 import { registerBuildStages } from './build'
 import { registerTestingStage } from './checks'
 import { registerDefinitionStages } from './definition'
+import { registerRelease } from './release'
 import { registerTestDeployment } from './test-deploy'
 import { registerValidation } from './validation'
 
@@ -15,4 +16,5 @@ export function registerStages(): void {
   registerTestingStage()
   registerTestDeployment()
   registerValidation()
+  registerRelease()
 }

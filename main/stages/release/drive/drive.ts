@@ -12,6 +12,7 @@ import { returnedTo } from '../../starters'
 import { openRepository } from '../../test-deploy'
 import { endValidation, unscheduleStop, validateRelease } from '../afterwards'
 import type { Stage10Memory } from '../memory'
+import { postReleaseNotes } from '../notes'
 import { putDeployment } from '../record/deployments'
 import { liveDeployment, rollbackTarget } from '../record/versions'
 import type { ReleaseMode, Stage10View, Stage10Working } from '../records'
@@ -136,7 +137,8 @@ function whatFollows({ r, run, context }: Journey): void {
   const ended = r.deployments.find(({ id }) => id === deployment.id)
   if (ended?.result === 'succeeded') {
     if (mode === 'rollback') return
-    const { runFullValidation = true } = ended.options ?? {}
+    const { postReleaseNotes: posts, runFullValidation = true } = ended.options ?? {}
+    if (posts && mode === 'deploy') void postReleaseNotes(r, entry.plan.version)
     const place = { url: addressOf(entry), env, runId: run.run.id, deploymentId: deployment.id }
     if (runFullValidation) validateRelease(r, place)
     return

@@ -1,0 +1,91 @@
+// Applications that die in the middle of a release. Whatever they had begun, customers find a version that answers.
+
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { describeOnHost, freePort } from '../../../../test/deploy-host'
+import { type Clicks, click, Died, startApplication } from '../../harness'
+import { server } from '../../test-deploy/drive/testing'
+import { validatedShop } from './testing'
+
+const LONG = { timeout: 60_000 }
+const EVERY = process.env.PLOVIN_EVERY_KILL ? 1 : 4
+
+await describeOnHost('production', host => {
+  type Shop = Awaited<ReturnType<typeof validatedShop>>
+  const folder = host.engine.folder
+  const dies = join(folder, 'dies')
+  const count = join(folder, 'count')
+  /** Ends the application before its so many-th command on the host when the number is odd, right behind it when it is even. */
+  const deadly = join(folder, 'deadly-ssh')
+  writeFileSync(
+    deadly,
+    `#!/bin/sh
+printf .. >> ${count}
+at=$(wc -c < ${count})
+dies=$(cat ${dies})
+if [ $((at - 1)) -eq "$dies" ]; then kill -9 $PPID; exit 1; fi
+if [ "$at" -ne "$dies" ]; then exec ${host.sshCommand} "$@"; fi
+${host.sshCommand} "$@"
+kill -9 $PPID
+`,
+    { mode: 0o755 },
+  )
+  const options = { runFullValidation: false }
+  const clicks: Clicks<'deploy_production'> = ({ phase, approves, blockers, error }) => {
+    if (phase === 'failed' || phase === 'interrupted') return ['retry']
+    if (!approves) return null
+    expect({ phase, blockers, error }).toMatchObject({ blockers: [] })
+    return ['deploy', 'DEPLOY', options, approves.mark]
+  }
+
+  /** Gives how often it was ended. */
+  async function releaseThrough(t: Shop, answered: () => Promise<unknown>): Promise<number> {
+    const settings = { ...t.addresses, PLOVIN_SSH_COMMAND: deadly }
+    for (let life = 1; ; life++) {
+      expect(life).toBeLessThan(100)
+      writeFileSync(dies, String(life * EVERY))
+      writeFileSync(count, '')
+      try {
+        const app = await startApplication(t, { settings })
+        await click(app, t.id, 'deploy_production', clicks)
+        app.end()
+        return life - 1
+      } catch (error) {
+        if (!(error instanceof Died)) throw error
+        await answered()
+      }
+    }
+  }
+
+  test('customers are served at every moment of a release, whichever command is the last', async () => {
+    const t = await validatedShop(host)
+    await t.validated(server('one'))
+    expect(await releaseThrough(t, async () => {})).toBeGreaterThan(1)
+    expect(await t.buy()).toBe('200 one')
+    await t.validated(server('two'))
+    const served = async () => expect(await t.buy()).toMatch(/^200 (?:one|two)$/)
+    expect(await releaseThrough(t, served)).toBeGreaterThan(1)
+    expect(await t.buy()).toBe('200 two')
+  })
+
+  test('where a new version takes the place of the old one, the next start brings an answer back', async () => {
+    const port = await freePort()
+    const t = await validatedShop(host, { ports: [{ container: 3000, host: port }] })
+    await t.validated(server('one'))
+    writeFileSync(dies, '0')
+    await releaseThrough(t, async () => {})
+    expect(await t.buy()).toBe('200 one')
+    await t.validated(server('two'))
+    const comesBack = async () => {
+      writeFileSync(dies, '0')
+      // Nobody opens the project.
+      const app = await startApplication(t, { settings: t.addresses })
+      await expect.poll(t.buy, LONG).toMatch(/^200 (?:one|two)$/)
+      await app.idle('deploy_production')
+      app.end()
+    }
+    expect(await releaseThrough(t, comesBack)).toBeGreaterThan(1)
+    expect(await t.buy()).toBe('200 two')
+  })
+})

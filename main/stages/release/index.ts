@@ -1,0 +1,15 @@
+// The release to production. No other stage needs anything of it.
+
+import { registerStage } from '../../pipeline'
+import { lookAtStops } from './afterwards'
+import { lookAtCutOff } from './drive/leftovers'
+import { stage10 } from './operations'
+import { watchSchedules } from './schedule'
+
+/** Once, at start-up. What was begun before the application ended goes on without anybody opening the project. */
+export function registerRelease(): void {
+  registerStage('deploy_production', stage10)
+  lookAtCutOff()
+  lookAtStops()
+  watchSchedules()
+}
