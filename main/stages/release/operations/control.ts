@@ -13,7 +13,7 @@ import type { Stage10Memory } from '../memory'
 import { readPreflight } from '../preflight/read'
 import { stageRoute } from '../record/deployments'
 import { readLive } from '../record/live'
-import { blockers, driverElsewhere, phaseOf } from '../record/standing'
+import { blockers, driverElsewhere, phaseOf, redeployBlockers } from '../record/standing'
 import { liveRelease, rollbackTarget } from '../record/versions'
 import type { Stage10View } from '../records'
 import { dropSchedule } from '../schedule/file'
@@ -44,9 +44,9 @@ export function refuse(r: Stage10Memory, words = 'A deployment is already runnin
 }
 
 /** With what can be told now: the last look may have been hours ago. */
-export async function blocked(r: Stage10Memory): Promise<Result<never> | null> {
+export async function blocked(r: Stage10Memory, reasonsOf = blockers): Promise<Result<never> | null> {
   await readPreflight(r)
-  const reasons = blockers(r)
+  const reasons = reasonsOf(r)
   if (!reasons.length) return null
   store.emit(r)
   return fail('gate_not_satisfied', reasons.join(' '))
@@ -126,7 +126,8 @@ export async function redeploy(
       if (deployment.id !== shown)
         return changedSince(r, 'Another version is live by now. Look at it, then redeploy.')
       const given = { ...optionsOf(r, options), postReleaseNotes: false }
-      return (await blocked(r)) ?? refuse(r) ?? drive(r, 'redeploy', { options: given, confirmed: BY_TYPING })
+      const problem = (await blocked(r, redeployBlockers)) ?? refuse(r)
+      return problem ?? drive(r, 'redeploy', { options: given, confirmed: BY_TYPING })
     },
     true,
   )

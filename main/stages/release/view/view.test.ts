@@ -7,6 +7,7 @@ import { fakeShell } from '../../../core/testing/fake-shell'
 import type { newestRun } from '../../common/record'
 import { approves } from '../approves'
 import type { Stage10Memory } from '../memory'
+import { redeployBlockers } from '../record/standing'
 import { appliedBy } from '../setup/fingerprint'
 import { setupForSteps } from '../setup/for-steps'
 import { entryFor, logged, memory, release, testProduction } from '../testing'
@@ -113,6 +114,8 @@ test('what the checklist says is the service’s, then this computer’s', () =>
   ])
   expect(preflightPassed).toBe(false)
   expect(blockers).toEqual(['image_signed_scanned: Not tested.', 'cloudflare_token_valid: Expired.'])
+  // What is live already needs nothing of the next version.
+  expect(redeployBlockers(r)).toEqual(['cloudflare_token_valid: Expired.'])
 })
 
 test('without a validation stage, the stage before stands for it', () => {
