@@ -4,7 +4,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../../test/deploy-host'
-import { type Clicks, click, Died, startApplication } from '../../harness'
+import { type Application, type Clicks, click, Died, startApplication } from '../../harness'
 import { server } from '../../test-deploy/drive/testing'
 import { validatedShop } from './testing'
 
@@ -39,6 +39,13 @@ kill -9 $PPID
     return ['deploy', 'DEPLOY', options, approves.mark]
   }
 
+  /** The application puts production in order by itself as well, and then a click comes too early. */
+  const clickThrough = (app: Application, t: Shop): Promise<void> =>
+    click(app, t.id, 'deploy_production', clicks).catch(error => {
+      if (!/^busy: /.test(error.message)) throw error
+      return clickThrough(app, t)
+    })
+
   /** Gives how often it was ended. */
   async function releaseThrough(t: Shop, answered: () => Promise<unknown>): Promise<number> {
     const settings = { ...t.addresses, PLOVIN_SSH_COMMAND: deadly }
@@ -48,7 +55,7 @@ kill -9 $PPID
       writeFileSync(count, '')
       try {
         const app = await startApplication(t, { settings })
-        await click(app, t.id, 'deploy_production', clicks)
+        await clickThrough(app, t)
         app.end()
         return life - 1
       } catch (error) {
