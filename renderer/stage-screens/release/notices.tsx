@@ -5,7 +5,7 @@ import type { PostValidation } from '../../../main/stages/release/records'
 import { when } from '../../ui/format'
 import { Button, InlineAlert, type NoticeTone } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { WayOn } from '../common'
+import { SetupProblem, WayOn } from '../common'
 import { Leftovers } from './leftovers'
 import type { LoadedStage10 } from './use-stage10'
 
@@ -29,18 +29,7 @@ export function Notices10({ s, onRedeploy }: Notices10Props) {
           {error}
         </InlineAlert>
       )}
-      {configProblem !== null && (
-        <InlineAlert
-          tone="danger"
-          actions={
-            <Button size="sm" onClick={s.reload}>
-              Try again
-            </Button>
-          }
-        >
-          {configProblem}
-        </InlineAlert>
-      )}
+      <SetupProblem s={s} problem={configProblem} />
       <ScheduleBanner s={s} />
       {redeploy?.changed != null && redeploy.changed.length > 0 && !working && (
         <InlineAlert

@@ -8,7 +8,7 @@ import { integrationPath } from '../../integrations/catalog'
 import { OS, pad2 } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { WayOn } from '../common'
+import { SetupProblem, WayOn } from '../common'
 import { isNew } from './standing'
 import type { LoadedStage08 } from './use-stage08'
 
@@ -41,18 +41,7 @@ export function Notices08({ s, upstream, onSetup }: Notices08Props) {
           {error}
         </InlineAlert>
       )}
-      {configProblem !== null && (
-        <InlineAlert
-          tone="danger"
-          actions={
-            <Button size="sm" onClick={s.reload}>
-              Try again
-            </Button>
-          }
-        >
-          {configProblem}
-        </InlineAlert>
-      )}
+      <SetupProblem s={s} problem={configProblem} />
       {phase === 'setup' && !isNew(s.state) && configProblem === null && (
         <InlineAlert
           tone="warning"
