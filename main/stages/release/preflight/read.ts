@@ -45,7 +45,8 @@ async function read(r: Stage10Memory, isNewest: () => boolean): Promise<void> {
       return null
     }),
   ])
-  if (!isNewest()) return
+  // Whoever waits for it wants to know what is true now.
+  if (!isNewest()) return readings.get(r)?.ends
   r.checklist = checklist
   if (local) {
     r.local = local

@@ -23,7 +23,7 @@ const Place = z.string().regex(/^[A-Za-z\d:][\w.:-]{0,252}$/)
 const Image = z.string().regex(/^[A-Za-z\d][\w./:@-]{0,254}$/)
 export const isImage = (name: unknown): boolean => Image.safeParse(name).success
 /** Of the repository. */
-const File = z.string().regex(/^(?!.*\.\.)[\w][\w ./@()[\]-]{0,254}$/)
+const File = z.string().regex(/^(?!-|\/)(?!.*\.\.)[^\p{Cc}\\]{1,254}$/u)
 const Commit = z.string().regex(/^[\da-f]{7,40}$/i)
 const Port = z.int().min(1).max(65_535)
 const Id = z.int().min(0)

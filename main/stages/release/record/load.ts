@@ -28,9 +28,9 @@ import { stepKey } from './log'
 import { readRunning } from './on-host/running'
 import { readImage } from './releasable'
 import { readLastRollback, readSummary } from './summary'
-import { endOf, passed } from './versions'
+import { endOf, passed, versionOf } from './versions'
 
-const LISTED = 20
+const LISTED = 50
 /** So many versions back, the logs are read: one of them may be asked back. */
 const READ_BACK = 3
 
@@ -161,14 +161,14 @@ async function readChannel(r: Stage10Memory): Promise<void> {
 
 // ── The logs ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** The newest, what is live, and what a rollback may bring back. */
+/** The newest, what is live, and what a rollback may bring back: a version may have gone out several times. */
 function toldOf(r: Stage10Memory): Deployment[] {
   const released = passed(r)
-  const newest = released[0] && endOf(released[0])
-  const since = r.deployments.filter(deployment => !newest || endOf(deployment) >= newest)
-  return [
-    ...new Set([...r.deployments.slice(0, 1), ...since.slice(0, READ_BACK), ...released.slice(0, READ_BACK)]),
-  ]
+  const newest = new Map(released.toReversed().map(deployment => [versionOf(r, deployment), deployment]))
+  const versions = released.filter(deployment => newest.get(versionOf(r, deployment)) === deployment)
+  const end = released[0] && endOf(released[0])
+  const since = r.deployments.filter((deployment, at) => at === 0 || !end || endOf(deployment) > end)
+  return [...new Set([...since.slice(0, READ_BACK), ...versions.slice(0, READ_BACK)])]
 }
 
 /** A log that can't be read now tells nothing: what this computer has written down has to do. */
