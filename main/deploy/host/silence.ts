@@ -12,11 +12,12 @@ export async function silence(context: StepContext, hostPort: number): Promise<S
   const { plan, setup, add } = context
   const { container, containerPort } = plan
   const name = shellQuoted(container)
-  const { stdout } = await onHost(
-    context,
-    `docker logs --tail 30 ${name} 2>&1; echo '#'; docker exec ${name} cat /proc/net/tcp /proc/net/tcp6 2>/dev/null`,
-    { echo: false, isPrivate: true },
-  )
+  // Small images have no program that could read it inside.
+  const script = `docker logs --tail 30 ${name} 2>&1
+echo '#'
+net=/proc/$(docker inspect --format '{{.State.Pid}}' ${name})/net
+cat $net/tcp $net/tcp6 2>/dev/null || docker exec ${name} cat /proc/net/tcp /proc/net/tcp6 2>/dev/null`
+  const { stdout } = await onHost(context, script, { echo: false, isPrivate: true })
   const at = stdout.lastIndexOf('#\n')
   for (const line of stdout.slice(0, at).split('\n')) if (line.trim()) add(line, 'dim')
   const sockets = stdout.slice(at + 2)

@@ -28,6 +28,7 @@ export async function createDns(context: StepContext, pace: Pace = {}, tls = ens
   const { proxied, note } = await tls(context, point, pace)
   const { zone, action, record, before } = await point(proxied)
   plan.https = Boolean(plan.tls) || record.proxied
+  plan.elsewhere = undefined
   await context.savePlan()
 
   const was = action === 'updated' && before
@@ -45,7 +46,10 @@ export async function createDns(context: StepContext, pace: Pace = {}, tls = ens
 }
 
 /** The user looks after the name. */
-async function withoutCloudflare({ plan, add, savePlan }: StepContext, target: string): Promise<StepResult> {
+async function withoutCloudflare(
+  { plan, setup, add, savePlan }: StepContext,
+  target: string,
+): Promise<StepResult> {
   const { hostname } = plan
   const addresses = await resolveName(hostname)
   if (!addresses) {
@@ -59,14 +63,17 @@ async function withoutCloudflare({ plan, add, savePlan }: StepContext, target: s
   }
   add(`Cloudflare isn’t connected; ${hostname} already resolves to ${addresses.join(', ')}.`, 'warn')
   const isThere = (await addressesOf(target)).some(address => addresses.includes(address))
+  // Behind somebody's Cloudflare it has Cloudflare's addresses.
+  const isElsewhere = !isThere && !setup?.proxied
+  plan.elsewhere = isElsewhere ? addresses[0] : undefined
   if (isThere) {
     // Nothing is before the proxy, whatever the setup would have Cloudflare do.
     plan.https = Boolean(plan.tls)
-    await savePlan()
   } else
     add(`${target}, where the record should lead, has another address: something else may answer.`, 'warn')
+  await savePlan()
   const [first] = addresses
   const fact = { kind: 'dns', value: `resolves · ${first}`, tone: isThere ? 'default' : 'warning' } as const
-  const elsewhere = isThere ? '' : `, not to ${target}: what visitors see may be another server’s`
+  const elsewhere = isElsewhere ? `, not to ${target}: what visitors see may be another server’s` : ''
   return { skipped: true, detail: `Cloudflare not connected · resolves to ${first}${elsewhere}`, fact }
 }

@@ -74,6 +74,8 @@ export interface DeployPlan {
   /** The host as people read it. */
   host: string
   https: boolean
+  /** Where the name leads, if that isn't the proxy: what visitors see may be another server's. */
+  elsewhere?: string
   dockerfile: string
   compose: ComposePlan | null
   marks?: SetupMarks

@@ -57,7 +57,7 @@ const Plan = z.object({
   ...{ sha: Commit.nullable(), version: Name, image: Image, platform: File.or(NoName) },
   ...{ container: Name.or(NoName), hostname: Place.or(NoName) },
   ...{ containerPort: Port.or(z.literal(0)), hostPort: Port.nullable(), forwardHost: Place.or(NoName) },
-  ...{ host: Text, https: z.boolean(), dockerfile: File.or(NoName) },
+  ...{ host: Text, https: z.boolean(), elsewhere: Place.optional(), dockerfile: File.or(NoName) },
   compose: z
     .object({
       ...{ file: File, service: Name, project: Name },

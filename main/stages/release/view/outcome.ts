@@ -35,8 +35,12 @@ function stopped(r: Stage10Memory, newest: Deployment): Outcome {
         : 'The release stopped'
       : `Deployment stopped at step ${at + 1} of ${steps.length}`
   const reason = isCanceled ? [] : [sentence(steps[at]?.error || 'It failed')]
-  return { tone: 'danger', title, body: [...reason, meanwhile(r, newest)].join(' ') }
+  const stay = hasMigrated(newest) ? ['Its migrations have run, and stay.'] : []
+  return { tone: 'danger', title, body: [...reason, meanwhile(r, newest), ...stay].join(' ') }
 }
+
+const hasMigrated = ({ route, steps }: Deployment): boolean =>
+  route === 'docker' && steps.some(({ key, status }) => key === 'push' && status === 'succeeded')
 
 /** What visitors see after a failure. */
 function meanwhile(r: Stage10Memory, newest: Deployment): string {
@@ -64,6 +68,11 @@ function released(r: Stage10Memory, newest: Deployment): Outcome {
     const now = isDown ? 'nothing answers' : `visitors see ${r.live.version}`
     const body = `It went out, but now ${now} at ${address ?? 'the production address'}.`
     return { tone: isDown ? 'danger' : 'warning', title: `${version} isn’t live any more`, body }
+  }
+  if (entry?.plan.elsewhere) {
+    const { elsewhere } = entry.plan
+    const body = `${address} leads to ${elsewhere}, where another server may answer: point it at ${entry.config.dnsTarget}.`
+    return { tone: 'warning', title: `${version} is out, but its name leads elsewhere`, body }
   }
   if (newest.rollbackTargetDeploymentId) {
     const body = `${version} is live again on ${address ?? 'production'}.`

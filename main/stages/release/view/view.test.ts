@@ -133,10 +133,10 @@ test.each<[string, Partial<Stage10Memory>, RegExp]>([
   [
     'nothing was moved',
     { live: running('v2') },
-    /^The proxy said no\. Nothing new was exposed: v2 is still live\.$/,
+    /^The proxy said no\. Nothing new was exposed: v2 is still live\. Its migrations have run, and stay\.$/,
   ],
-  ['nothing answers', { live: running(null) }, /Nothing answers at shop\.example\.com\.$/],
-  ['the failed one is what visitors see', { live: running('v3') }, /shop\.example\.com shows v3\.$/],
+  ['nothing answers', { live: running(null) }, /Nothing answers at shop\.example\.com\./],
+  ['the failed one is what visitors see', { live: running('v3') }, /shop\.example\.com shows v3\./],
 ])('a failure tells what visitors see when %s', (_when, more, body) => {
   const { outcome, leftovers } = view(memory({ deployments: [failed, v2], ...more }))
   expect(outcome).toMatchObject({ tone: 'danger', title: 'Deployment stopped at step 4 of 6' })
