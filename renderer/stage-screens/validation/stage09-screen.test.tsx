@@ -95,6 +95,7 @@ test('the first failure shows what the browser saw, and is ignored with a reason
   await dialog.getByRole('button', { name: 'Ignore scenario' }).click()
   await expect.element(dialog).not.toBeInTheDocument()
   await expect.element(failure).toHaveTextContent('Ignored: The test forecast has one level only.')
+  await expect.element(failure.getByRole('button').first()).toHaveFocus()
   await expect.element(page.getByText('failed · 1 ignored')).toBeVisible()
   // What only follows from its scenarios is taken back with them.
   await expect.element(button('Stop ignoring R-01')).not.toBeInTheDocument()

@@ -54,7 +54,7 @@ export function Requirements({ s, onIgnore }: RequirementsProps) {
             <li key={id}>
               <Sign state="passed" label="verified" />
               <span className={styles.text}>{text}</span>
-              <Evidence s={s} keys={evidence} />
+              <Evidence s={s} keys={evidence} brief />
             </li>
           ))}
         </ul>
@@ -118,13 +118,27 @@ function Unproven({ s, requirement, onIgnore }: UnprovenProps) {
   )
 }
 
-function Evidence({ s, keys }: { s: LoadedStage09; keys: readonly string[] }) {
+interface EvidenceProps {
+  s: LoadedStage09
+  keys: readonly string[]
+  /** In one line, which has room for few. */
+  brief?: boolean
+}
+
+function Evidence({ s, keys, brief = false }: EvidenceProps) {
   const names = s.state.scenarios
     .filter(({ key }) => keys.includes(key))
     .map(each => `${each.key} · ${each.name}`)
+  const shown = brief && keys.length > 3 ? keys.slice(0, 2) : keys
   return (
     <span title={names.join('\n') || undefined} className={styles.evidence}>
-      {keys.join(', ')}
+      {shown.map((key, index) => (
+        <span key={key}>
+          {index > 0 && ', '}
+          <span className={styles.key}>{key}</span>
+        </span>
+      ))}
+      {shown.length < keys.length && ` +${keys.length - shown.length}`}
     </span>
   )
 }

@@ -17,7 +17,7 @@ export interface ResultsPanelProps {
 }
 
 export function ResultsPanel({ s, changeRequest, onIgnore }: ResultsPanelProps) {
-  const { scenarios } = s.state
+  const { scenarios, run } = s.state
   const [tab, setTab] = useState<'scenarios' | 'screenshots' | 'report'>('scenarios')
   const [viewed, setViewed] = useState<ScenarioView | null>(null)
   const shots = scenarios.filter(hasPicture)
@@ -38,7 +38,7 @@ export function ResultsPanel({ s, changeRequest, onIgnore }: ResultsPanelProps) 
         }
       />
       <PaneBody flush={tab === 'scenarios'}>
-        {tab === 'scenarios' && <ScenarioList s={s} onView={setViewed} onIgnore={onIgnore} />}
+        {tab === 'scenarios' && <ScenarioList key={run?.id} s={s} onView={setViewed} onIgnore={onIgnore} />}
         {tab === 'screenshots' && <ShotGrid s={s} shots={shots} onView={setViewed} />}
         {tab === 'report' && <ReportTab state={s.state} changeRequest={changeRequest} />}
       </PaneBody>
