@@ -49,6 +49,7 @@ export interface BrowserAnswer {
 
 export class BrowserSession {
   tools: (BrowserTool & { description?: string })[] = []
+  private hasBrowser = false
   private hasClosed = false
 
   constructor(
@@ -83,13 +84,15 @@ export class BrowserSession {
     const answer = await this.client.callTool({ name, arguments: args }, undefined, options).catch(error => {
       throw this.hasClosed ? new Error('Playwright MCP stopped by itself.') : error
     })
-    return { text: answerText(answer), isError: answer.isError === true, image: imageIn(answer) }
+    const isError = answer.isError === true
+    if (!isError) this.hasBrowser = true
+    return { text: answerText(answer), isError, image: imageIn(answer) }
   }
 
   /** Never fails. */
   async close(): Promise<void> {
-    // A call that was canceled goes on in the server, which would answer only afterwards.
-    if (!this.hasClosed && !this.signal?.aborted)
+    // Without a browser the server would start one to close it, and a call that was canceled still keeps it busy.
+    if (this.hasBrowser && !this.hasClosed && !this.signal?.aborted)
       await this.client.callTool({ name: 'browser_close' }, undefined, { timeout: CLOSE_MS }).catch(() => {})
     await this.client.close().catch(() => {})
     await removeFolder(this.folder)
@@ -121,7 +124,7 @@ export async function startSession(
     if (files.secrets) await writeFile(files.secrets, dotenv(secrets!), { mode: 0o600 })
     const program = {
       ...{ command: bin, args: serverArgs(channel, folder, files), cwd: folder },
-      env: { PLAYWRIGHT_MCP_TIMEOUT_SETTLE: `${SETTLE_MS}`, ...env },
+      env: { PLAYWRIGHT_MCP_TIMEOUT_SETTLE: `${SETTLE_MS}`, ...env, ...temporaryFiles(folder) },
     }
     const { client } = await startMcpProgram(program, { signal, timeoutMs: CALL_MS })
     session = new BrowserSession(channel, folder, client, signal)
@@ -134,6 +137,13 @@ export async function startSession(
     throw error instanceof ServerError ? startFailure(error) : error
   }
 }
+
+/** Of a path in which a browser can still make its sockets, which no system allows to be long. */
+const LONGEST_FOLDER = 60
+
+/** The browser's profile, with the sessions in it, goes with the folder, also when nobody is left to remove it. */
+const temporaryFiles = (folder: string) =>
+  Buffer.byteLength(folder) <= LONGEST_FOLDER ? { TMPDIR: folder, TEMP: folder, TMP: folder } : {}
 
 const dotenv = (secrets: Record<string, string>): string =>
   Object.entries(secrets)

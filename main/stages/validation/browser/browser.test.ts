@@ -1,7 +1,12 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { listProcesses } from '../../../core/process'
+import { ensureBrowser } from '../../../integrations'
 import type { ValidationStep } from '../records'
+import { BrowserMissing, BrowserRefused } from './browser'
 import { ANA, testShop, testValidationBrowser } from './testing'
 
 const goto = (path: string): ValidationStep => ({ action: 'goto', path })
@@ -82,3 +87,80 @@ test('the test account signs in, and visitors know nothing of it', async () => {
   expect(lines.join()).toContain('PLOVIN_TEST_PASSWORD')
   expect(lines.join()).not.toContain(ANA.password)
 }, 120_000)
+
+type Given = ReturnType<typeof testValidationBrowser>
+
+/** The list of processes leaves accents out of their names. */
+const running = async ({ folder }: Given) =>
+  (await listProcesses()).filter(({ command }) => command.includes(folder.split(' ').at(-1)!))
+
+/** Of browsers, their servers and their folders. */
+const left = async (given: Given) => [
+  ...readdirSync(given.env.TMPDIR!),
+  ...(await running(given)).map(({ command }) => command),
+]
+
+async function killServer(given: Given) {
+  const server = (await running(given)).find(({ command }) => command.includes('cli.js mcp'))
+  process.kill(server!.pid, 'SIGKILL')
+}
+
+test.each<[how: string, end: (given: Given) => unknown, error: string]>([
+  ['it is canceled', ({ cancel }) => cancel(), 'Canceled.'],
+  ['its server is killed', killServer, 'Playwright MCP stopped by itself.'],
+])('an attempt fails for good when %s, and nothing is left', async (_, end, error) => {
+  const { shop, asked } = await testShop()
+  const given = testValidationBrowser(shop)
+  await given.browser.open()
+  const attempt = given.browser.attempt('S-01', [goto('/endless'), answers(200)])
+  const outcome = expect(attempt).rejects.toThrow(error)
+  await vi.waitFor(() => expect(asked.map(({ path }) => path)).toContain('/endless'), 20_000)
+  await end(given)
+  await outcome
+  const started = performance.now()
+  await given.browser.dispose()
+  expect(performance.now() - started).toBeLessThan(5000)
+  await vi.waitFor(async () => expect(await left(given)).toEqual([]), 10_000)
+})
+
+test('an application that was killed leaves no browser, and its folder goes with the next one', async () => {
+  const { shop } = await testShop()
+  const given = testValidationBrowser(shop)
+  await ensureBrowser(given.bin, given.env)
+  const fixture = JSON.stringify(join(import.meta.dirname, 'killed.fixture.ts'))
+  const script = `await (await import('vite')).runnerImport(${fixture})`
+  const earlier = spawn(process.execPath, ['--input-type=module', '-e', script], {
+    ...{ cwd: import.meta.dirname, env: { ...given.env, BASE: shop }, stdio: 'inherit' },
+  })
+  expect(await once(earlier, 'exit')).toEqual([null, 'SIGKILL'])
+  await vi.waitFor(async () => expect(await running(given)).toEqual([]), 10_000)
+  await given.browser.open()
+  await given.browser.dispose()
+  expect(await left(given)).toEqual([])
+})
+
+test('a server that can’t be used says what to do, and nothing is left', async () => {
+  const refused = testValidationBrowser('http://127.0.0.1:1')
+  await ensureBrowser(refused.bin, refused.env)
+  refused.plan('playwright-mcp --headless', { stderr: "error: unknown option '--isolated'\n", code: 1 })
+  await expect(refused.browser.open()).rejects.toThrow(
+    new BrowserRefused(
+      "Playwright MCP refused to start (error: unknown option '--isolated'). Check its version in Integrations → Playwright.",
+    ),
+  )
+  expect(await left(refused)).toEqual([])
+  refused.remove('playwright-mcp')
+  const missing = await refused.browser.open().catch(error => error)
+  expect(missing).toBeInstanceOf(BrowserMissing)
+  expect(missing.message).toMatch(
+    /^Playwright isn’t installed on this .*: install it in Integrations → Playwright\.$/,
+  )
+})
+
+test('a browser that can’t be had says what to do, and nothing is left', async () => {
+  const without = testValidationBrowser('http://127.0.0.1:1', null)
+  await expect(without.browser.open()).rejects.toThrow(
+    /^Chrome for Testing isn’t downloaded .* See Integrations → Playwright\.$/,
+  )
+  expect(await left(without)).toEqual([])
+})

@@ -84,6 +84,7 @@ export async function testShop() {
       return response.end(isUnchanged ? undefined : html('Tickets', body, 'pt-BR'))
     }
     const isKnown = request.headers.cookie?.includes('customer=')
+    if (pathname === '/endless') return
     const moves: Record<string, string> = { '/login': `${signIn}/`, '/back': '/?code=42' }
     if (pathname === '/account' && !isKnown) moves[pathname] = '/empty'
     if (moves[pathname]) {
@@ -99,8 +100,8 @@ export async function testShop() {
   return { shop, signIn, asked, typed }
 }
 
-export function testValidationBrowser(base: string) {
-  const tools = testBrowser()
+export function testValidationBrowser(base: string, executable?: string | null) {
+  const tools = testBrowser(executable)
   const lines: string[] = []
   const stop = new AbortController()
   const browser = new ValidationBrowser({
