@@ -7,7 +7,7 @@ import { commitMended, type FixResult, fixSubject, mend, parseOutcome, replyText
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { isBusy, targetOf } from '../../common/record'
-import { askAgent, inCheckout } from '../../common/turn'
+import { askAgent, bringCheckout, inCheckout } from '../../common/turn'
 import { isIdle, isStopped, messageOf } from '../../common/work'
 import type { Stage09Memory } from '../memory'
 import { readTarget } from '../record/target'
@@ -29,8 +29,14 @@ export const following = {
 
 /** False: nothing follows, and a note tells why. */
 export async function attempt(r: Stage09Memory, drive: Drive, open: Results): Promise<boolean> {
-  const product = AGENT_PRODUCT[r.agent]
-  drive.say(`${product} is fixing the app…`)
+  try {
+    await bringCheckout(store, r, drive)
+  } catch (error) {
+    drive.signal.throwIfAborted()
+    tell(r, 'Couldn’t open the checkout', messageOf(error))
+    return false
+  }
+  drive.say(`${AGENT_PRODUCT[r.agent]} is fixing the app…`)
   const sha = await inCheckout(store, r, drive, tree => changeCode(r, drive, tree, open))
   if (!sha) return false
 
@@ -66,7 +72,7 @@ async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Resu
   const [head, before] = [await tree.head(), await tree.changed()]
   try {
     const result = await takeTurn(r, drive, tree, open)
-    if (head) await joinCommits(r, drive, head)
+    if (head) await joinCommits(r, drive, tree, head)
     if (isStopped(drive) || !isMended(r, result)) return null
     await drive.check()
     drive.say('Committing the fix…')
@@ -75,11 +81,15 @@ async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Resu
     else tell(r, 'Couldn’t commit the fix', 'See the branch note.')
     return sha
   } finally {
-    // It must not come along with what is committed here later.
-    const left = (await tree.changed()).filter(path => !before.includes(path))
-    const stash = await tree.stash('validation fix (not committed)', left).catch(() => null)
-    if (stash) store.log(r, drive.run, [line.tool(`What the agent left changed is in git stash: ${stash}`)])
+    await setAside(r, drive, tree, before).catch(() => {})
   }
+}
+
+/** What is left changed must not come along with what is committed here later. */
+async function setAside(r: Stage09Memory, { run }: Drive, tree: Tree, before: string[]): Promise<void> {
+  const left = (await tree.changed()).filter(path => !before.includes(path))
+  const stash = await tree.stash('validation fix (not committed)', left)
+  if (stash) store.log(r, run, [line.tool(`What the agent left changed is in git stash: ${stash}`)])
 }
 
 async function takeTurn(r: Stage09Memory, drive: Drive, tree: Tree, open: Results): Promise<FixResult> {
@@ -110,10 +120,11 @@ async function takeTurn(r: Stage09Memory, drive: Drive, tree: Tree, open: Result
 }
 
 /** Agents aren't to commit by themselves. Those that have done so get one commit all the same: only one is copied to the base branch. */
-const joinCommits = (r: Stage09Memory, { env }: Drive, head: string): Promise<void> =>
+const joinCommits = (r: Stage09Memory, { env }: Drive, tree: Tree, head: string): Promise<void> =>
   lockedGit(
     r.checkout as Checkout,
     async handle => {
+      if ((await plumbing.currentBranch(handle)) !== tree.branch) return
       if ((await plumbing.sha(handle, 'HEAD')) === head) return
       await plumbing.must(handle, ['reset', '--quiet', '--soft', head])
     },

@@ -11,6 +11,7 @@ export const FIX_PROTOCOL = [
   `- ${NO_GIT} Plovin commits your change, deploys it to the test environment and runs the validation again.`,
   '- Don’t edit .vask/ (specs, tasks, reports, validation artifacts).',
   `- Fix the cause in the app. Don’t silence tests, skip scenarios or change ${REPORT}.`,
+  '- When a scenario failed for a reason outside the app, such as a missing test account, leave the app as it is for it. With nothing else to fix, end with BLOCKED.',
   '- Keep the change small and in the project’s style, and keep the existing tests passing.',
   `- ${NO_LEFTOVERS}`,
   `- ${NO_SECRETS}`,
