@@ -19,7 +19,7 @@ const ON_HOSTS = [
   'connectors/docker',
   'deploy/host',
   'deploy/way-back',
-  'stages/release/afterwards',
+  'stages/release/afterwards/stops',
   'stages/release/routes/docker',
   'stages/checks/kinds/docker',
   'stages/release/drive',

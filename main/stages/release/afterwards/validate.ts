@@ -74,7 +74,7 @@ async function walk(r: Stage10Memory, released: ReleasedAt, signal: AbortSignal)
     Boolean,
   )
   const status = !total ? 'skipped' : failed.length ? 'failed' : 'passed'
-  show({ status, passed, total, note: notes.join(' ') || null })
+  show({ status, passed, total, note: notes.join('. ') || null })
   const { runId, deploymentId } = released
   const run = r.runs.find(({ id }) => id === runId) ?? ({ id: runId } as Run)
   store.log(r, run, [eventChunk({ type: 'post-validation', deploymentId, passed, total, failed })])

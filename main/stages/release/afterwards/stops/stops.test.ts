@@ -1,10 +1,10 @@
 // The version before a release, on a real host: it is stopped in its time, and never while somebody is led to it.
 
 import { expect, test } from 'vitest'
-import { describeOnHost } from '../../../../test/deploy-host'
-import { ENDS } from '../../../deploy/host/testing'
-import { activeWorkspaceId } from '../../../session'
-import { testedShop } from '../../test-deploy/drive/testing'
+import { describeOnHost } from '../../../../../test/deploy-host'
+import { ENDS } from '../../../../deploy/host/testing'
+import { activeWorkspaceId } from '../../../../session'
+import { testedShop } from '../../../test-deploy/drive/testing'
 import { runStops, scheduleStop, unscheduleStop } from './stops'
 
 const HOUR_MS = 3_600_000

@@ -1,11 +1,11 @@
 // Stops a version that has gone out of production, once it is certain that nobody is led there any more.
 
-import { hostLabel, listProxyHosts, readProxyLogin, readTestHost, signIn } from '../../../connectors'
-import { ROLLBACK_DAYS } from '../../../core/bridge/release'
-import { getShellEnv, shellQuoted } from '../../../core/process'
-import { type HostContainer, type HostContext, listContainers } from '../../../deploy/host/containers'
-import { onHost } from '../../../deploy/host/on-host'
-import { listDeployments } from '../../../deploy/service'
+import { hostLabel, listProxyHosts, readProxyLogin, readTestHost, signIn } from '../../../../connectors'
+import { ROLLBACK_DAYS } from '../../../../core/bridge/release'
+import { getShellEnv, shellQuoted } from '../../../../core/process'
+import { type HostContainer, type HostContext, listContainers } from '../../../../deploy/host/containers'
+import { onHost } from '../../../../deploy/host/on-host'
+import { listDeployments } from '../../../../deploy/service'
 import type { ContainerStop } from './stops'
 
 /** "later": something doesn't answer, and so the version runs on. "over": it serves again, or doesn't run any more. */

@@ -1,0 +1,36 @@
+// The validation's scenarios once more, in a real browser at the address of a release.
+
+import { expect, test } from 'vitest'
+import { must } from '../../../session/testing'
+import { deployedShop, planOf } from '../../validation/testing'
+import { store } from '../store'
+import { endValidation, validateRelease } from './validate'
+
+const LONG = { timeout: 60_000 }
+
+test('what a visitor does is tried on production, until the next release', async () => {
+  const t = await deployedShop({ '/': '<h1>Tickets</h1>', '/prices': '<h1>Prices</h1>' })
+  const r = must(await store.recordOf(t.id))
+  const released = { url: t.url, env: process.env, runId: 'run_0', deploymentId: 'dep_0' }
+  const ended = () => (r.beside.size ? 'running' : r.postValidation)
+
+  validateRelease(r, released)
+  await expect.poll(ended, LONG).toMatchObject({ status: 'skipped', note: 'No validation scenarios to run.' })
+
+  const plan = planOf(['/', 'Tickets'], ['/prices', 'Prices'], ['/', 'Ana'])
+  plan.scenarios[2]!.as = 'user'
+  plan.signIn = { path: '/login', click: null }
+  t.plan(plan)
+  await t.validate()
+  t.pages['/prices'] = [500, 'It has another database here.']
+  validateRelease(r, released)
+  await expect.poll(ended, LONG).toEqual({
+    ...{ status: 'failed', passed: 1, total: 2 },
+    note: 'Failed on production: S-02. 1 signed-in scenario not run on production.',
+  })
+
+  validateRelease(r, released)
+  await expect.poll(() => r.postValidation?.passed, LONG).toBe(1)
+  endValidation(r)
+  await expect.poll(ended, LONG).toBeNull()
+})
