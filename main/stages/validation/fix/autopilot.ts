@@ -15,7 +15,7 @@ import { waiversOf } from '../record/waivers-file'
 import type { Stage09View } from '../records'
 import type { RunOutcome } from '../run/later'
 import { store } from '../store'
-import { openItems, type Results } from '../verdict/waivers'
+import { openItems, type Results, scenarioProblem } from '../verdict/waivers'
 import { attempt } from './attempt'
 import { fixes, forgetGuidance, isOn, note } from './state'
 
@@ -31,13 +31,11 @@ export function canFix(r: Stage09Memory): boolean {
   return phaseOf(r) === 'review' && scenarios.length + requirements.length > 0
 }
 
-const LONGEST_ERROR = 80
+const LONGEST_PROBLEM = 80
 
 /** The same for failures that have come back. */
 export function signatureOf({ scenarios, requirements }: Results): string {
-  const failed = scenarios.map(
-    ({ key, error }) => `${key}:${(error ?? '').replace(/\d+/g, '#').slice(0, LONGEST_ERROR)}`,
-  )
+  const failed = scenarios.map(each => `${each.key}:${scenarioProblem(each).slice(0, LONGEST_PROBLEM)}`)
   return `${failed.join(';')}|${requirements.map(({ id }) => id).join(',')}`
 }
 

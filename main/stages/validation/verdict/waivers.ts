@@ -9,10 +9,12 @@ export interface Results {
   requirements: readonly RequirementCheck[]
 }
 
-/** The same for a failure that has come back. */
-export const problemOf = (error: string | null): string => (error ?? '').replace(/\d+/g, '#')
+/** The pipeline service keeps no more of a reason than its beginning. */
+const LONGEST_PROBLEM = 400
 
-export const scenarioProblem = ({ error }: Pick<ScenarioResult, 'error'>): string => problemOf(error)
+/** The same for a failure that has come back. */
+export const scenarioProblem = ({ error }: Pick<ScenarioResult, 'error'>): string =>
+  (error ?? '').replace(/\d+/g, '#').slice(0, LONGEST_PROBLEM)
 
 /** What failed of that which would prove it. How an agent words its doubts is another matter each time. */
 export const requirementProblem = (
