@@ -54,8 +54,8 @@ export function Notices10({ s, onRedeploy }: Notices10Props) {
         </InlineAlert>
       )}
       {postValidation && (
-        <InlineAlert tone={VALIDATION_TONE[postValidation.status]} title="Validation on production">
-          {validationText(postValidation)}
+        <InlineAlert tone={VALIDATION_TONE[postValidation.status]}>
+          <strong>Validation on production</strong> · {validationText(postValidation)}
         </InlineAlert>
       )}
     </>

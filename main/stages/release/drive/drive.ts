@@ -44,7 +44,8 @@ export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): R
     journey = one
   }
   endValidation(r)
-  if (mode !== 'rollback') r.postValidation = null
+  // It tells of the version that visitors see no longer.
+  r.postValidation = null
   return start(
     store,
     r,
