@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { ok, type Result } from '../../core/result'
-import { pauseProject, startRun } from '../../session'
+import { pauseProject, resumeProject, startRun } from '../../session'
 import { must } from '../../session/testing'
 import { testStages } from '../testing'
 import { line } from './log'
@@ -44,10 +44,10 @@ test('callers share one load, and work that begins meanwhile is never lost', asy
     finish = resolve
   })
   const task = { run: () => finished, failed: async () => {} }
-  expect(must(start(store, r!, work, task))).toMatchObject({ stage: { number: 9 }, working: work })
+  expect(must(start(store, r!, work, task))).toMatchObject({ stage: { number: 3 }, working: work })
   loaded()
   expect(must(await reload)).toBe(r)
-  expect(store.driver.running()).toMatchObject([{ projectId: id, stage: 9, activity: 'Working' }])
+  expect(store.driver.running()).toMatchObject([{ projectId: id, stage: 3, activity: 'Working' }])
 
   // It is forgotten when its work is over.
   store.driver.forget(id)
@@ -69,6 +69,14 @@ test('a record is loaded again when the project has changed, and goes on without
   loaded()
   expect(must(await second)).toBe(r)
   expect(r.project.paused).toBe(true)
+
+  // What goes on beside keeps the record, and nobody from seeing what others change.
+  const task = { run: () => new Promise<void>(() => {}), failed: async () => {} }
+  must(start(store, r, work, task, 'chat'))
+  must(await resumeProject(id))
+  expect(must(await store.recordOf(id, true))).toBe(r)
+  expect(r.project.paused).toBe(false)
+  r.beside.clear()
   await stop()
   const [reloaded, known] = await Promise.all([store.recordOf(id, true), store.recordOf(id)])
   expect([reloaded.ok, must(known)]).toEqual([false, r])

@@ -26,7 +26,7 @@ import type { Artifact, Project, Run, RunLogChunk, RunLogLine, Stage, StageKind 
 import { takeUpMerge } from './approval'
 import { isStamp, type LogLine, parseLine } from './log'
 import { readyHere } from './ready'
-import { elsewhereOf, isInUse, newestRun, type StageRecord, type Work } from './record'
+import { elsewhereOf, isBusy, isInUse, newestRun, type StageRecord, type Work } from './record'
 import { CUT_OFF, close, isOpen } from './runs'
 import { QUITTING, refusedNow, STOPPED } from './work'
 
@@ -147,7 +147,11 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
 
   async function recordOf(projectId: string, reload = false): Promise<Result<R>> {
     const known = records.get(projectId)
-    if (known && isInUse(known)) return ok(known)
+    if (known && isInUse(known)) {
+      // What goes on beside may take long, and keeps nobody else from changing things.
+      if (reload && !isBusy(known)) await store.refresh(known)
+      return ok(known)
+    }
     if (known && !reload) {
       // One that is being read again is outdated already.
       const loaded = await loads.get(projectId)

@@ -15,15 +15,23 @@ const ASK_MS = 4000
 const hostnameOf = ({ config, deployments, entries }: Stage10Memory): string | null =>
   config?.hostname ?? deployments.map(({ id }) => entries[id]?.plan.hostname).find(Boolean) ?? null
 
+/** By record: how often it was looked. */
+const looks = new WeakMap<Stage10Memory, number>()
+
 /** Null: they can't be asked, or nothing was ever released. Never throws. */
 export async function readLive(r: Stage10Memory): Promise<Stage10Memory['live']> {
   const route = (passed(r)[0] ?? r.deployments[0])?.route
   const hostname = hostnameOf(r)
   if (!route || !hostname || route === 'github_actions') return null
+  const look = (looks.get(r) ?? 0) + 1
+  looks.set(r, look)
   const signal = AbortSignal.timeout(ASK_MS)
-  return (route === 'vercel' ? liveOnVercel(r, hostname, signal) : liveOnHost(r, hostname, signal)).catch(
-    () => null,
-  )
+  const found = await (route === 'vercel'
+    ? liveOnVercel(r, hostname, signal)
+    : liveOnHost(r, hostname, signal)
+  ).catch(() => null)
+  // The address may have been moved since: who has looked later knows better.
+  return looks.get(r) === look ? found : r.live
 }
 
 export async function contextFor(
