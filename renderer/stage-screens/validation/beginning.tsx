@@ -54,7 +54,11 @@ export function ValidationEmpty({ s }: { s: LoadedStage09 }) {
         {...frame}
         icon={Globe}
         title="No live test environment"
-        description="The scenarios run against the test URL that stage 08 deploys. Deploy to test, then run the validation."
+        description={`The scenarios run against the test URL that ${
+          upstream?.kind === 'deploy_test'
+            ? `stage ${pad2(upstream.number)} deploys`
+            : 'a test deployment has'
+        }. Deploy to test, then run the validation.`}
       >
         {before}
       </PlannedWork>

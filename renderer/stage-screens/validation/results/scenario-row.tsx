@@ -101,7 +101,7 @@ export function ScenarioRow({ s, scenario, open, onTurn, onView, onIgnore }: Sce
           )}
         </span>
       }
-      time={<span className={styles.time}>{seconds(durationMs)}</span>}
+      time={<span className={styles.time}>{durationMs ? seconds(durationMs) : null}</span>}
       tone={failed ? 'danger' : status === 'running' ? 'accent' : undefined}
       muted={status === 'queued'}
       expanded={error === null ? undefined : opened}
