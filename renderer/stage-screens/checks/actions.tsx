@@ -1,10 +1,10 @@
 /** What can be done with stage 07 as a whole, in the top bar. */
-import { Check, Play, RefreshCw, Settings2, Share2, Square } from 'lucide-react'
+import { Check, Play, RefreshCw, Share2, Square } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import { useCopied } from '../../ui/data'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApprovedActions } from '../common'
+import { ApprovedActions, TestSettingsButton } from '../common'
 import { needsRerun } from './standing'
 import type { LoadedStage07 } from './use-stage07'
 
@@ -18,16 +18,7 @@ export interface Actions07Props {
 export function Actions07({ s, next, onApprove, onSettings }: Actions07Props) {
   const { phase, checks } = s.state
   if (phase === 'locked') return null
-  const settings = (
-    <Button
-      variant="ghost"
-      icon={Settings2}
-      title="Time limit per test step and the LLM review (this project, this computer)"
-      onClick={onSettings}
-    >
-      Test settings
-    </Button>
-  )
+  const settings = <TestSettingsButton onClick={onSettings} />
   if (phase === 'approved') {
     return (
       <>

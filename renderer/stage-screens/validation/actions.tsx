@@ -1,11 +1,11 @@
 /** What can be done with stage 09 as a whole, in the top bar. */
-import { Check, Download, RefreshCw, Rocket, Settings2, Sparkles, Square } from 'lucide-react'
+import { Check, Download, RefreshCw, Rocket, Sparkles, Square } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { Stage } from '../../../main/session/records'
 import { pad2 } from '../../ui/format'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { useApprove } from '../common'
+import { TestSettingsButton, useApprove } from '../common'
 import { canStart09, isNew, wayOn } from './standing'
 import type { LoadedStage09 } from './use-stage09'
 
@@ -19,16 +19,7 @@ export function Actions09({ s, next, onSettings }: Actions09Props) {
   const navigate = useNavigate()
   const { phase, report } = s.state
   if (phase === 'locked') return null
-  const settings = (
-    <Button
-      variant="ghost"
-      icon={Settings2}
-      title="Time limit per test step and the LLM review (this project, this computer)"
-      onClick={onSettings}
-    >
-      Test settings
-    </Button>
-  )
+  const settings = <TestSettingsButton onClick={onSettings} />
   if (phase === 'no_target') return settings
   // What runs the validation for the first time stands in the middle of the page.
   if (isNew(s.state)) {
