@@ -75,7 +75,7 @@ test.runIf(host)(
       await Promise.all([proxy.close(), dns.close()])
     })
     const { DOCKER_HOST = '', DOCKER_CONFIG = '' } = engine.env
-    const { repository, programs, application, project } = await openBegunProject({
+    const { repository, programs, application } = await openBegunProject({
       approved: {
         premise: ['SPEC.md', SPEC],
         features: ['PRODUCT.md', PRODUCT],
@@ -101,6 +101,26 @@ test.runIf(host)(
     const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
     const dialog = page.getByRole('dialog')
     const buy = () => proxy.visit(PUBLIC)
+    const release = async () => {
+      await button('Deploy to production').and(page.locator(':enabled')).click(LONG)
+      await picture(page, 'production-word')
+      await dialog.getByLabel('Type DEPLOY to confirm').fill('DEPLOY')
+      await dialog.getByRole('button', { name: 'Deploy to production' }).click()
+      await dialog.waitFor({ state: 'detached' })
+    }
+    const open = async (stage: string) => {
+      await page.getByRole('link', { name: 'Pipeline' }).first().click()
+      await page.getByTitle(`Open stage ${stage}`).click()
+    }
+    /** From the test address to production's door. */
+    const validateAgain = async () => {
+      await open('05')
+      await button('Deploy again').click(LONG)
+      await button('Deploy again').and(page.locator(':enabled')).waitFor(LONG)
+      await open('06')
+      await button('Re-run validation').and(page.locator(':enabled')).click(LONG)
+      await button('Approve and go to production').and(page.locator(':enabled')).click(LONG)
+    }
 
     await button('Set up the environment').first().click()
     await page.getByLabel('Test address').fill(TESTED)
@@ -137,7 +157,34 @@ test.runIf(host)(
       .waitFor(LONG)
     expect(await buy()).toContain('one')
     await picture(page, 'production-live')
-    void [repository, project]
+
+    // A second version works on the test address, and fails where it counts.
+    await button('Setup').click()
+    await page.getByLabel('Production variables').fill('SHOP=production')
+    await button('Save').click()
+    await repository.commit({ 'server.js': server('two', PRICES, 'process.env.SHOP') })
+    await validateAgain()
+    await release()
+    await page
+      .getByText(/Deployment stopped at step/)
+      .first()
+      .waitFor(LONG)
+    await picture(page, 'production-failed')
+    expect(await buy()).toContain('one')
+
+    await repository.commit({ 'server.js': server('three', PRICES) })
+    await validateAgain()
+    await release()
+    await expect.poll(buy, LONG).toContain('three')
+    await button('Roll back').and(page.locator(':enabled')).first().click(LONG)
+    await picture(page, 'production-roll-back')
+    await dialog.getByRole('button', { name: /^Roll back/ }).click()
+    await expect.poll(buy, LONG).toContain('one')
+    await page
+      .getByText(/^Rolled back to/)
+      .first()
+      .waitFor(LONG)
+    await picture(page, 'production-back')
     expect(await application.quit()).toBe(0)
   },
   600_000,

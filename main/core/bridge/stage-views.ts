@@ -17,6 +17,8 @@ export interface Work {
   activity: string
   /** How long its stop may take when something must be put in order first. Without it, a few seconds. */
   windDownMs?: number
+  /** Nothing is lost when the application ends meanwhile: nobody is asked because of it. */
+  harmless?: true
 }
 
 export interface StageView {

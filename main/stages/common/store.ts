@@ -451,12 +451,14 @@ const worksOf = ({ working, beside }: StageRecord): Work[] => [
 
 /** The main work has a run, or is about to. */
 const workOf = (r: StageRecord): WorkItem[] =>
-  worksOf(r).map(work => ({
-    projectId: r.project.id,
-    project: r.project.name,
-    stage: r.stage.number,
-    activity: work.activity,
-    windDownMs: work.windDownMs,
-    ...(work === r.working && { runId: r.driving }),
-    ...(r.workspaceId && { workspaceId: r.workspaceId }),
-  }))
+  worksOf(r)
+    .filter(({ harmless }) => !harmless)
+    .map(work => ({
+      projectId: r.project.id,
+      project: r.project.name,
+      stage: r.stage.number,
+      activity: work.activity,
+      windDownMs: work.windDownMs,
+      ...(work === r.working && { runId: r.driving }),
+      ...(r.workspaceId && { workspaceId: r.workspaceId }),
+    }))

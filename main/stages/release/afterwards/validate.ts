@@ -27,7 +27,12 @@ const TRIES = 2
 
 /** Goes on by itself, until the next release ends it. */
 export function validateRelease(r: Stage10Memory, released: ReleasedAt): void {
-  const work = { ...workNow(`Validating ${released.url}…`), step: null, kind: 'deploy' as const }
+  const work = {
+    ...workNow(`Validating ${released.url}…`),
+    step: null,
+    kind: 'deploy' as const,
+    harmless: true as const,
+  }
   const task = {
     run: ({ signal }: { signal: AbortSignal }) => walk(r, released, signal),
     async failed({ message, stopped }: { message: string; stopped: boolean }) {

@@ -43,7 +43,7 @@ export function DeployDialog({ s, onClose }: ReleaseDialogProps) {
       subtitle={
         shown.live
           ? `${host} will switch from ${shown.live} to ${shown.version}; the switch is zero-downtime: ${SWITCH[route]}.`
-          : `${host} goes live with ${shown.version}. Nothing is exposed until the smoke test passes.`
+          : `${host} goes live with ${shown.version}. Nothing is exposed until it answers.`
       }
       width={520}
       labels={['Deploy to production', 'Starting…']}
