@@ -15,6 +15,12 @@ export function pageIn(text: string): { address: string; named: NamedStatus | nu
   return { address, named: named ? { status: Number.parseInt(named, 10), text: named } : null }
 }
 
+/** The number of the newest tab, when the browser still stands on another. */
+export function newTabIn(text: string): number | null {
+  const [, index, isCurrent] = [...text.matchAll(/^- (\d+): (\(current\) )?\[.*\]\(.*\)/gm)].at(-1) ?? []
+  return index && !isCurrent ? Number(index) : null
+}
+
 export const snapshotIn = (text: string): string => /^```yaml\n([\s\S]*?)^```$/m.exec(text)?.[1] ?? ''
 
 /** What a script of ours has returned; undefined when there is nothing. */

@@ -30,23 +30,34 @@ const SCENARIOS: [steps: ValidationStep[], error: string | null][] = [
   [[goto('/help'), click('Pay')], 'Step 2, click “Pay” on /help: nothing with that text'],
   [[goto('/cart'), click('Pay'), shows('Thank you')], null],
   [[goto('/slow'), click('Start'), shows('Done at last')], null],
+  [[goto('/news'), click('Read more'), shows('Thank you')], null],
   [[goto('/ask'), click('Delete'), shows('Deleted')], null],
   [[goto('/\\evil.example/login')], expect.stringMatching(/^Step 1, goto .*: it leads away from 127/)],
   [[answers(200)], 'Step 1, expect_status before any page was opened'],
 ]
 
 test('a scenario passes only on the page that it means', async () => {
-  const { shop } = await testShop()
-  const { browser } = testValidationBrowser(shop)
+  const { shop, asked } = await testShop()
+  const { browser, lines } = testValidationBrowser(shop)
   expect(await browser.open()).toMatch(/^Playwright \d/)
   for (const [steps, error] of SCENARIOS) {
     const attempt = await browser.attempt('S-01', steps)
     expect.soft(attempt.error, JSON.stringify(steps)).toEqual(error)
     expect(attempt.ok).toBe(attempt.error === null)
   }
-}, 120_000)
+  expect(asked.some(({ isKnown }) => isKnown)).toBe(true)
 
-const greeting = 'Hello Ana, known here and in this tab'
+  const { calls, screenshot } = await browser.attempt('S-02', [goto('/paid'), answers(500)])
+  expect(calls.map(({ tool, ok }) => [tool, ok])).toEqual([
+    ['browser_navigate', true],
+    ['http_get', false],
+    ['browser_take_screenshot', true],
+  ])
+  expect(lines.at(-2)).toBe(`error: GET ${shop}/paid → 200`)
+  expect(Buffer.from(screenshot!).toString('latin1', 1, 4)).toBe('PNG')
+})
+
+const GREETING = 'Hello Ana, known here and in this tab'
 
 test('the test account signs in, and visitors know nothing of it', async () => {
   const { shop, typed, asked } = await testShop()
@@ -54,6 +65,7 @@ test('the test account signs in, and visitors know nothing of it', async () => {
   await browser.open()
   expect(await browser.useLocale(null)).toEqual({ locale: 'pt-BR', from: 'app' })
   const entry = { path: '/', click: 'Sign in' }
+  expect(await browser.signIn(entry)).toBe('No test account.')
   await browser.useAccount({ ...ANA, password: 'wrong-one' })
   expect(await browser.signIn(entry)).toMatch(/^127.* didn’t accept the test account: Wrong password\.$/)
 
@@ -61,32 +73,28 @@ test('the test account signs in, and visitors know nothing of it', async () => {
   typed.length = 0
   expect(await browser.signIn({ ...entry, path: '/\\evil.example/login' })).toMatch(/it leads away from/)
   expect(await browser.signIn(entry)).toBeNull()
-  expect(typed).toEqual([
-    { user: ANA.username },
-    { user: ANA.username, password: ANA.password },
-    { allow: '1' },
-  ])
+  const { username: user, password } = ANA
+  expect(typed).toEqual([{ user }, { user, password }, { allow: '1' }])
   expect(asked.at(-1)!.language).toMatch(/^pt-BR/)
 
   const walk = async (who: 'user' | 'visitor', ...steps: ValidationStep[]) => {
     await browser.as(who)
     return (await browser.attempt('S-01', steps)).error
   }
-  for (const _ of ['once', 'again']) {
-    expect(await walk('visitor', goto('/'), shows(greeting))).toContain('not on the page')
-    expect(await walk('visitor', goto('/account'), answers(200))).toBeNull()
-    expect(await walk('visitor', goto('/orders'), answers(200))).toContain('it answered 403')
-    expect(await walk('user', goto('/'), shows(greeting))).toBeNull()
-    // Whoever asks without the session sees a page that works.
-    expect(await walk('user', goto('/account'), answers(200))).toContain('it answered 500')
-    expect(await walk('user', goto('/orders'), answers(200), shows('Orders of Ana'))).toBeNull()
-  }
+  // Whoever asks without the session sees a page that works.
+  expect(await walk('visitor', goto('/account'), answers(200))).toBeNull()
+  expect(await walk('user', goto('/account'), answers(200))).toContain('it answered 500')
+  expect(await walk('visitor', goto('/'), shows(GREETING))).toContain('not on the page')
+  // Their name stands in this text, and the server hides it there.
+  expect(await walk('user', goto('/'), shows(GREETING), shows('Welcome to the shop'))).toBeNull()
+  expect(await walk('user', goto('/'), click('Sign out'), answers(200))).toBeNull()
+  expect(await walk('user', goto('/orders'), answers(200), goto('/'), shows(GREETING))).toBeNull()
 
   const folder = readdirSync(env.TMPDIR!).find(name => name.startsWith('plovin-validation-'))!
   expect(readdirSync(join(env.TMPDIR!, folder))).not.toContain('plovin-secrets.env')
   expect(lines.join()).toContain('PLOVIN_TEST_PASSWORD')
-  expect(lines.join()).not.toContain(ANA.password)
-}, 120_000)
+  expect(lines.join()).not.toContain(password)
+})
 
 type Given = ReturnType<typeof testValidationBrowser>
 

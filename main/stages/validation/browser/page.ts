@@ -11,7 +11,7 @@ import {
   refFor,
 } from '../../../integrations'
 import type { BrowserCall, TestAccount } from '../records'
-import { type NamedStatus, pageIn, problemIn, resultIn, snapshotIn } from './answers'
+import { type NamedStatus, newTabIn, pageIn, problemIn, resultIn, snapshotIn } from './answers'
 import { STATUS } from './scripts'
 
 export type LineLevel = 'cmd' | 'info' | 'ok' | 'error'
@@ -127,7 +127,11 @@ export class BrowserPage {
     const ref = (await find()) ?? ((await this.waitFor(text)) ? await find() : null)
     if (!ref) return 'nothing with that text'
     const answer = await this.call('browser_click', clickArgs(this.session.tools, text, ref))
-    return answer.isError ? problemIn(answer.text) : null
+    if (answer.isError) return problemIn(answer.text)
+    // What opens in a tab of its own is what a person would look at next.
+    const index = newTabIn(answer.text)
+    if (index !== null) await this.call('browser_tabs', { action: 'select', index })
+    return null
   }
 
   /** For as long as the server waits for anything. */

@@ -96,14 +96,15 @@ export const STATUS = `async page => {
   return String((await page.evaluate(got)) || (await page.request.get(page.url())).status())
 }`
 
-/** Each tab has a storage of its own beside the one that a site has in the whole browser. */
-const OF_TAB = `own => (location.origin === own ? { ...sessionStorage } : {})`
+/** What the product keeps in its own pages. The tab has a storage of its own. */
+const STORED = `own => (location.origin === own ? { site: { ...localStorage }, tab: { ...sessionStorage } } : null)`
 
 /** Keeps what makes this browser a signed-in one, inside the server. */
 export const keepSession = (origin: string): string => `async page => {
   const context = page.context()
   const state = await context.storageState({ indexedDB: true }).catch(() => context.storageState())
-  context.plovinSession = { state, tab: await page.evaluate(${OF_TAB}, ${text(origin)}), isUser: true }
+  const { tab } = (await page.evaluate(${STORED}, ${text(origin)})) ?? { tab: {} }
+  context.plovinSession = { state, tab, isUser: true }
   return 'kept'
 }`
 
@@ -114,30 +115,30 @@ export const keepSession = (origin: string): string => `async page => {
 export const switchTo = (who: 'user' | 'visitor', origin: string): string => `async page => {
   const context = page.context()
   const session = (context.plovinSession ??= { state: null, tab: {}, isUser: true })
+  const { state } = session
   const isUser = ${who === 'user'}
-  if (isUser && !session.state) throw new Error('nobody is signed in')
-  const now = await context.storageState()
-  const tab = await page.evaluate(${OF_TAB}, ${text(origin)})
+  if (isUser && !state) throw new Error('nobody is signed in')
+  const cookies = await context.cookies()
+  const stored = await page.evaluate(${STORED}, ${text(origin)})
 
-  let isComplete = true
-  const renewed = (kept, found, key) => {
-    const gone = kept.filter(each => !found.some(one => key(one) === key(each)))
-    if (gone.length) isComplete = false
-    return [...gone, ...found]
-  }
-  if (session.isUser && session.state) {
-    const { state } = session
-    state.cookies = renewed(state.cookies, now.cookies, each => [each.name, each.domain, each.path].join())
-    for (const { origin, localStorage } of now.origins)
-      if (!state.origins.some(each => each.origin === origin)) state.origins.push({ origin, localStorage })
-    for (const known of state.origins) {
-      const found = now.origins.find(each => each.origin === known.origin)
-      known.localStorage = renewed(known.localStorage, found?.localStorage ?? [], each => each.name)
+  let isAsBefore = stored !== null && session.isUser === isUser
+  if (!session.isUser) isAsBefore &&= !cookies.length && !Object.keys({ ...stored?.site, ...stored?.tab }).length
+  else if (state) {
+    const renewed = (kept, found, key) => {
+      const gone = kept.filter(each => !found.some(one => key(one) === key(each)))
+      if (gone.length) isAsBefore = false
+      return [...gone, ...found]
     }
-    session.tab = { ...session.tab, ...tab }
+    state.cookies = renewed(state.cookies, cookies, each => [each.name, each.domain, each.path].join())
+    if (stored) {
+      const site = Object.entries(stored.site).map(([name, value]) => ({ name, value }))
+      const known = state.origins.find(each => each.origin === ${text(origin)})
+      if (known) known.localStorage = renewed(known.localStorage, site, each => each.name)
+      else state.origins.push({ origin: ${text(origin)}, localStorage: site })
+      session.tab = { ...session.tab, ...stored.tab }
+    }
   }
-  const isEmpty = !now.cookies.length && !now.origins.length && !Object.keys(tab).length
-  if (session.isUser === isUser && (isUser ? isComplete : isEmpty)) return 'as before'
+  if (isAsBefore) return 'as before'
 
   for (const other of context.pages()) if (other !== page) await other.close()
   // While the storage changes, nothing of the product may run.
@@ -150,7 +151,7 @@ export const switchTo = (who: 'user' | 'visitor', origin: string): string => `as
     Object.assign(sessionStorage, items)
   }
   await page.evaluate(replace, isUser ? session.tab : {})
-  await context.setStorageState(isUser ? session.state : { cookies: [], origins: [] })
+  await context.setStorageState(isUser ? state : { cookies: [], origins: [] })
   session.isUser = isUser
   return isUser ? 'signed in' : 'signed out'
 }`

@@ -32,6 +32,7 @@ async function formOf(request: IncomingMessage): Promise<URLSearchParams> {
 /** Its customer is greeted by what the page finds in its own storage, and known to the server by a cookie. */
 const HOME = `<h1>Welcome  to the
   shop</h1><a href="/login">Sign in</a> <a href="/empty">About</a> <a href="/gone">Our team</a><p id="hello"></p>
+<a href="/leave" onclick="localStorage.clear(); sessionStorage.clear()">Sign out</a>
 <script>
   const code = new URLSearchParams(location.search).get('code')
   if (code) { localStorage.token = code; sessionStorage.token = code; history.replaceState(null, '', '/') }
@@ -42,6 +43,7 @@ const HOME = `<h1>Welcome  to the
 const PAGES: Record<string, [body: string, status?: number]> = {
   '/': [HOME],
   '/pricing': ['<h1>Pricing</h1>', 404],
+  '/news': ['<a href="/paid" target="_blank">Read more</a>'],
   '/empty': ['<h2>Nothing</h2><a href="/contact"><img alt=""></a>'],
   '/help': ['<a href="/gone">Payments help</a>'],
   '/cart': ['<a href="/gone">Payments help</a> <a href="/paid">Pay</a>'],
@@ -53,7 +55,8 @@ const PAGES: Record<string, [body: string, status?: number]> = {
 }
 
 export async function testShop() {
-  const asked: { path: string; language: string | undefined }[] = []
+  /** `isKnown`: the browser has the page already, and only asks whether it has changed. */
+  const asked: { path: string; language: string | undefined; isKnown: boolean }[] = []
   const typed: Record<string, string>[] = []
   const signIn = await serve(async (request, response) => {
     const answer = (body: string) =>
@@ -77,23 +80,25 @@ export async function testShop() {
   })
   const shop = await serve((request, response) => {
     const { pathname } = new URL(request.url!, 'http://shop')
-    asked.push({ path: request.url!, language: request.headers['accept-language'] })
+    const { 'accept-language': language, 'if-none-match': known, cookie } = request.headers
+    asked.push({ path: request.url!, language, isKnown: known !== undefined })
     const send = (status: number, body: string) => {
-      const isUnchanged = status === 200 && request.headers['if-none-match'] === `"${pathname}"`
+      const isUnchanged: boolean = status === 200 && known === `"${pathname}"`
       response.writeHead(isUnchanged ? 304 : status, { 'content-type': 'text/html', etag: `"${pathname}"` })
       return response.end(isUnchanged ? undefined : html('Tickets', body, 'pt-BR'))
     }
-    const isKnown = request.headers.cookie?.includes('customer=')
+    const isCustomer = cookie?.includes('customer=')
     if (pathname === '/endless') return
-    const moves: Record<string, string> = { '/login': `${signIn}/`, '/back': '/?code=42' }
-    if (pathname === '/account' && !isKnown) moves[pathname] = '/empty'
+    const moves: Record<string, string> = { '/login': `${signIn}/`, '/back': '/?code=42', '/leave': '/' }
+    if (pathname === '/account' && !isCustomer) moves[pathname] = '/empty'
     if (moves[pathname]) {
-      const cookie = pathname === '/back' ? { 'set-cookie': 'customer=ana; HttpOnly' } : {}
-      return response.writeHead(302, { location: moves[pathname], ...cookie }).end()
+      const customer = { '/back': 'customer=ana; HttpOnly', '/leave': 'customer=; Max-Age=0' }[pathname]
+      const headers = { location: moves[pathname], ...(customer && { 'set-cookie': customer }) }
+      return response.writeHead(302, headers).end()
     }
     if (pathname === '/account') return send(500, '<h1>Your account</h1>')
     if (pathname === '/orders')
-      return send(isKnown ? 200 : 403, `<h1>Orders of ${isKnown ? 'Ana' : 'nobody'}</h1>`)
+      return send(isCustomer ? 200 : 403, `<h1>Orders of ${isCustomer ? 'Ana' : 'nobody'}</h1>`)
     const [body, status = 200] = PAGES[pathname] ?? ['<h1>Not found</h1>', 404]
     return send(status, body)
   })
