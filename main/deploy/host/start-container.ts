@@ -1,13 +1,12 @@
 // The third step: starts the new version beside the one that is live, which goes on answering until the address is
 // pointed to the new one.
 
-import { findProxyHost, type ProxySession, readProxyLogin, signIn } from '../../connectors'
 import { shellQuoted } from '../../core/process'
-import { onProxy } from '../publish/proxy-session'
-import { StepError, throwIfCanceled } from '../steps/errors'
-import { containerMark, portPair, shortHash } from '../steps/names'
-import type { LiveContainer, StepContext, StepResult } from '../steps/records'
+import { StepError } from '../steps/errors'
+import { containerMark, shortHash } from '../steps/names'
+import type { StepContext, StepResult } from '../steps/records'
 import { tail } from '../steps/text'
+import { isLive, isPrevious, liveBeside, nextPort, routedPort, routedPorts, type Starting } from './beside'
 import { shortHost } from './build-image'
 import { allContainers, type HostContainer, isNewer, overtaken, removeContainer } from './containers'
 import { onHost } from './on-host'
@@ -25,14 +24,6 @@ interface Options {
   asItIs?: boolean
 }
 
-interface Starting extends StepContext {
-  /**
-   * The port that the address leads to, once the proxy was asked: what production shows isn't guessed from records. Undefined:
-   * the service's word has to do.
-   */
-  routed?: number | null
-}
-
 export const startContainer = (context: StepContext): Promise<StepResult> => startBeside(context, runSingle)
 
 export async function startBeside(
@@ -42,7 +33,7 @@ export async function startBeside(
 ): Promise<StepResult> {
   const { plan, setup, environment, add } = given
   const context: Starting =
-    environment === 'production' ? { ...given, routed: await routedNow(given) } : given
+    environment === 'production' ? { ...given, routed: await routedPorts(given) } : given
   const containers = known ?? (await allContainers(context))
   await takeName(context, containers, asItIs)
   const own = containers.filter(({ own }) => own)
@@ -133,30 +124,6 @@ async function startNew(
   }
 }
 
-const isLive = (
-  { running, version, port }: HostContainer,
-  { liveVersion, routed }: Pick<Starting, 'liveVersion' | 'routed'>,
-): boolean => running && (routed === undefined ? version === liveVersion : port !== null && port === routed)
-
-const isPrevious = ({ plan }: StepContext, { name }: HostContainer): boolean =>
-  name === plan.previous?.container
-
-/** The container that the address leads to, as far as that can be told here. */
-function liveBeside(own: readonly HostContainer[], context: Starting): LiveContainer | null {
-  const { plan, liveVersion, routed } = context
-  const others = own.filter(({ name, port }) => name !== plan.container && port)
-  const live =
-    others.find(one => isLive(one, context)) ??
-    // When this version is the live one, it has no other before it.
-    (own.some(one => isLive(one, context))
-      ? undefined
-      : // Somebody else's deployment may have stopped it.
-        (others.find(
-          ({ version, port }) => version === liveVersion && (routed === undefined || port === routed),
-        ) ?? (routed === undefined ? others.find(one => one.running && !isNewer(one, context)) : undefined)))
-  return live ? { container: live.name, version: live.version, port: live.port } : null
-}
-
 /** Whether the container of this version had to go, since it would be another one if it were started now. */
 async function makeRoom(context: Starting, there: HostContainer, fixedPort?: number): Promise<boolean> {
   const { plan, setup, add } = context
@@ -239,35 +206,4 @@ async function startAgain(context: StepContext): Promise<boolean> {
   const name = shellQuoted(context.plan.container)
   const { code } = await onHost(context, `docker start ${name} || { docker rm -f ${name}; exit 1; }`)
   return code === 0
-}
-
-/** Where the address leads. Null: nowhere, or nobody can tell. */
-async function routedPort(context: StepContext): Promise<number | null> {
-  const { signal } = context
-  try {
-    const login = await readProxyLogin()
-    return login && (await portIn(await signIn(login, signal), context))
-  } catch {
-    throwIfCanceled(signal)
-    return null
-  }
-}
-
-/** The same, asked patiently. Throws when nobody can tell: then no version can be stopped for another. */
-const routedNow = (context: StepContext): Promise<number | null> =>
-  onProxy(context, {}, (session, _, patiently) => patiently(() => portIn(session, context)))
-
-async function portIn(session: ProxySession, { plan, signal }: StepContext): Promise<number | null> {
-  const host = await findProxyHost(session, plan.hostname, signal)
-  return host?.enabled ? host.forward_port : null
-}
-
-/** The project's two ports take turns. One that visitors may be on, or that somebody else has, is passed over. */
-function nextPort(context: StepContext, containers: readonly HostContainer[], ...routed: number[]): number {
-  const { plan, project, environment } = context
-  const inUse = containers.filter(one => !one.own || isLive(one, context) || isNewer(one, context))
-  const taken = new Set([plan.previous?.port, ...routed, ...inUse.map(one => one.port)])
-  let [port] = portPair(project.id, environment)
-  while (taken.has(port)) port++
-  return port
 }

@@ -85,10 +85,15 @@ export async function undoChanges(given: StepContext): Promise<Undone[]> {
   return undone
 }
 
-/** For a deployment that has passed: what it has changed stays. */
-export async function keepChanges({ plan, savePlan }: Pick<StepContext, 'plan' | 'savePlan'>): Promise<void> {
+/** For a deployment that has passed: what it has changed stays, but for what an earlier one has left running. */
+export async function keepChanges(context: StepContext): Promise<void> {
+  const { plan, savePlan } = context
+  const left = plan.changes.flatMap(change =>
+    change.kind === 'started' && change.name !== plan.container ? [change] : [],
+  )
   plan.changes = []
   await savePlan()
+  for (const change of left) await undoStart(context, [change]).catch(() => {})
 }
 
 export const leadsTo = (host: ProxyHost, { forwardHost, forwardPort }: ProxyTarget): boolean =>

@@ -14,6 +14,7 @@ import { type TestStep, testSetup } from '../../../../deploy/steps/testing'
 import { undoChanges } from '../../../../deploy/way-back/undo'
 import { type GitProject, gitProject } from '../../../../git/testing'
 import { releaseStep, type TestRelease } from '../testing'
+import { DOCKER_STEPS } from '.'
 import { migrate } from './migrate'
 import { passedVersion, release, wayBack } from './testing'
 
@@ -146,9 +147,15 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
     expect(await told('4000')).toContain('on port 3000 inside the new container: the app listens on 4000.')
   })
 
-  test('another product’s address isn’t taken', async () => {
+  test('neither another product’s address is taken, nor the one that production had before', async () => {
     const first = await version(server(1))
     await release(first)
+    const moved = await version(server(2), { setup: testSetup({ hostname: 'new.example.com' }) })
+    await DOCKER_STEPS.start_container!(moved)
+    expect(await world.visit()).toBe(`200 1 ${KEY}`)
+    await undoChanges(moved)
+    expect([first, moved].map(stateOf)).toEqual(['running', 'exited'])
+
     const sha = first.plan.sha
     const other = releaseStep({
       ...{ ...given(), sha, project: { ...first.project, id: `other-${first.project.id}` } },
