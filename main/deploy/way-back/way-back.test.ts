@@ -99,11 +99,12 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
     await expect.poll(world.visit, { timeout: 30_000 }).toBe('200 1')
 
     // Two people at once: each may find the live one stopped by the other.
-    const two = ['older', 'newer'].map(answer =>
+    // Docker takes files of one size from one second for the same.
+    const two = ['older', 'newest'].map(answer =>
       version(server(answer), { setup, liveVersion: first.plan.version }),
     )
     await Promise.allSettled(two.map(start))
-    await expect.poll(world.visit, { timeout: 30_000 }).toBe('200 newer')
+    await expect.poll(world.visit, { timeout: 30_000 }).toBe('200 newest')
     await Promise.all(two.map(undoChanges))
     await expect.poll(world.visit, { timeout: 30_000 }).toBe('200 1')
   })
