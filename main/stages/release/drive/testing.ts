@@ -7,6 +7,7 @@ import { isIdle } from '../../common/work'
 import { BY_HAND, PUBLIC, testedShop } from '../../test-deploy/drive/testing'
 import { stage08 } from '../../test-deploy/operations'
 import { store as testStore } from '../../test-deploy/store'
+import type { StagesInput } from '../../testing'
 import type { ProductionSetupInput } from '../records'
 import { saveSetup } from '../setup/save'
 import { store } from '../store'
@@ -16,8 +17,9 @@ export const LONG_MS = 300_000
 export async function validatedShop(
   host: Pick<DeployHost, 'login' | 'sshCommand'>,
   setup: Partial<ProductionSetupInput> = {},
+  input: StagesInput = BY_HAND,
 ) {
-  const t = await testedShop(host, {}, BY_HAND)
+  const t = await testedShop(host, {}, input)
   const approve = async (number: number) => {
     const run = must(await startRun(t.id, number, { trigger: 'user' }))
     must(await patchRun(run.id, { status: 'needs_review' }))

@@ -1,0 +1,71 @@
+// Two people at one production: one releases, the other can watch and wait, and brings an earlier version back from a computer on
+// which production was never set up.
+
+import { cpSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { STANDARD } from '../../../../services/pipeline/template-store'
+import { describeOnHost } from '../../../../test/deploy-host'
+import { startIteration } from '../../../session'
+import { must } from '../../../session/testing'
+import { startApplication } from '../../harness'
+import { server } from '../../test-deploy/drive/testing'
+import { validatedShop } from './testing'
+
+const LONG = { timeout: 120_000 }
+const OPTIONS = { runFullValidation: false }
+
+/** A release leads to the next iteration. */
+const LOOP = {
+  pipelineFile: {
+    content: JSON.stringify({
+      apiVersion: 'plovin/v1',
+      spec: {
+        ...{ kind: 'loop', stages: STANDARD.map(stage => ({ ...stage, gate: 'approval' })) },
+        loop: { reentryStageId: STANDARD[1]?.id, phases: [] },
+      },
+    }),
+  },
+}
+
+await describeOnHost('production', host => {
+  test('a colleague waits for a release, and rolls back in the next iteration', async () => {
+    const t = await validatedShop(host, {}, LOOP)
+    const settings = t.addresses
+    const person = await t.colleague()
+    // The host and the proxy are set up there, production isn't.
+    for (const name of readdirSync(t.userData))
+      if (name.startsWith('integration-')) cpSync(join(t.userData, name), join(person.userData, name))
+    const ines = await startApplication(t, { settings })
+    const ben = await startApplication(t, { person, settings })
+    const release = async () => {
+      const { approves } = await ines.view('deploy_production', true)
+      await ines.ask('deploy_production.deploy', t.id, 'DEPLOY', OPTIONS, approves?.mark)
+    }
+    const look = () => ben.view('deploy_production', true)
+
+    const one = await t.validated(server('one'))
+    await release()
+    await expect.poll(async () => (await look()).phase, LONG).toBe('running')
+    expect(await look()).toMatchObject({ working: null, elsewhere: { quietMs: expect.any(Number) } })
+    await expect(ben.ask('deploy_production.cancel', t.id)).rejects.toThrow('Another computer')
+    expect(await ines.idle('deploy_production')).toMatchObject({ phase: 'live', error: null })
+    await t.validated(server('two'))
+    await release()
+    expect(await ines.idle('deploy_production')).toMatchObject({ phase: 'live', error: null })
+    expect(await t.buy()).toBe('200 two')
+
+    must(await startIteration(t.id, true))
+    const bad = await look()
+    expect(bad).toMatchObject({ phase: 'locked', production: { previous: { version: one } } })
+    await ben.ask('deploy_production.rollback', t.id, bad.production.previous?.deploymentId)
+    await expect.poll(t.buy, LONG).toBe('200 one')
+    expect(await ben.idle('deploy_production')).toMatchObject({
+      error: null,
+      production: { live: { version: one } },
+    })
+    expect(await ines.view('deploy_production', true)).toMatchObject({
+      production: { live: { version: one } },
+    })
+  })
+})
