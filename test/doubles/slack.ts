@@ -40,6 +40,17 @@ const channelOf = (id: string, name: string, more: Partial<SlackDoubleChannel> =
   ...more,
 })
 
+const LONGEST: Record<string, number> = { header: 150, section: 3000, context: 3000 }
+
+/** Slack takes neither empty texts nor long ones, and no more than fifty blocks. */
+const fits = (blocks: { type: string; text?: { text: string }; elements?: { text: string }[] }[]): boolean =>
+  blocks.length <= 50 &&
+  blocks.every(({ type, text, elements = [] }) =>
+    [...(text ? [text] : []), ...elements].every(
+      ({ text }) => text.length > 0 && text.length <= (LONGEST[type] ?? 0),
+    ),
+  )
+
 export async function startSlack(): Promise<SlackDouble> {
   const plans = makePlans<Planned>()
   const app = new Hono()
@@ -111,8 +122,10 @@ export async function startSlack(): Promise<SlackDouble> {
         if (channel.is_archived) return refuse('is_archived')
         if (!channel.is_member && (channel.is_private || !may('chat:write.public')))
           return refuse('not_in_channel')
-        const { text = '', blocks } = form
-        world.messages.push({ channel: channel.name, text, blocks: blocks && JSON.parse(blocks) })
+        const { text = '', blocks: sent } = form
+        const blocks = sent && JSON.parse(sent)
+        if (blocks && !fits(blocks)) return refuse('invalid_blocks')
+        world.messages.push({ channel: channel.name, text, blocks })
         return c.json({ ok: true, channel: channel.id })
       }
       default:

@@ -33,7 +33,9 @@ export async function containerVariables(
 ): Promise<Record<string, string>> {
   const command = `docker inspect --format '{{json .Config.Env}}' ${shellQuoted(container)}`
   const { stdout } = await onHost(context, command, { echo: false, isPrivate: true })
-  return variablesIn(JSON.parse(stdout.trim() || '[]') ?? [])
+  // A login may print lines of its own.
+  const list = stdout.split('\n').find(line => /^\[.*\]\s*$/.test(line))
+  return variablesIn(JSON.parse(list ?? '[]'))
 }
 
 /** The same, also of one that is gone: what it was started with still lies there. */

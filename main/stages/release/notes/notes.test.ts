@@ -113,6 +113,10 @@ test('after a release its notes go to Slack, and a failure only says so', async 
   expect(t.r.error).toBeNull()
   expect(slack.messages.at(-1)).toMatchObject({ channel: 'releases', text: 'Shop v1 is live.' })
   expect(JSON.stringify(slack.messages.at(-1)?.blocks)).toContain('• *Pay* by phone')
+  // As long as they may be, and each sign is longer in Slack.
+  must(await saveNotes(t.id, { version: 'v2', body: '<'.repeat(10_000) }))
+  await postReleaseNotes(t.r, 'v2')
+  expect(t.r.error).toBeNull()
 })
 
 test.each([

@@ -3,7 +3,6 @@
 import { CONFIRM_WORD, ROLLBACK_DAYS } from '../../../core/bridge/release'
 import { fail, ok, type Result } from '../../../core/result'
 import type { Deployment, ReleaseOptions } from '../../../deploy/records'
-import { mustBeShown } from '../../common/approval'
 import { refusedElsewhere, refusedNow } from '../../common/work'
 import { ROUTE_WORDS } from '../drive/choose'
 import { drive } from '../drive/drive'
@@ -57,6 +56,14 @@ const changedSince = (r: Stage10Memory, message: string): Result<never> => {
   return fail('conflict', message)
 }
 
+/** Only what was on the screen when the word was typed goes out. Null: that it is. */
+export function isAnother(r: Stage10Memory, mark: unknown): Result<never> | null {
+  const now = store.approves(r)
+  if (!now) return changedSince(r, 'There’s no new version to release any more.')
+  if (now.mark === mark) return null
+  return changedSince(r, `${now.what} has passed the test environment by now. Look at it, then release it.`)
+}
+
 // ── Releasing ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** `mark` stands for the version that was shown when the word was typed. */
@@ -71,8 +78,8 @@ const release = (
     async r => {
       const refused = refuse(r) ?? (await blocked(r)) ?? refuse(r)
       if (refused) return refused
-      const shown = mustBeShown(store, r, mark)
-      if (!shown.ok) return shown
+      const other = isAnother(r, mark)
+      if (other) return other
       // It takes the place of one that waits for its time.
       dropSchedule(r)
       return drive(r, 'deploy', { options: optionsOf(r, options), confirmed: how })

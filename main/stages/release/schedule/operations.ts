@@ -4,11 +4,10 @@ import { randomUUID } from 'node:crypto'
 import { fail, type Result } from '../../../core/result'
 import type { ReleaseOptions } from '../../../deploy/records'
 import { activeUser } from '../../../session'
-import { mustBeShown } from '../../common/approval'
 import { mayDeploy } from '../../common/may-deploy'
 import { newestRun } from '../../common/record'
 import type { Stage10Memory } from '../memory'
-import { blocked, confirmed, optionsOf, refuse } from '../operations/control'
+import { blocked, confirmed, isAnother, optionsOf, refuse } from '../operations/control'
 import { eventChunk } from '../record/log'
 import type { ReleaseSchedule, Stage10Event, Stage10View } from '../records'
 import { store } from '../store'
@@ -44,8 +43,8 @@ export async function schedule(
       // At its time, nobody would be there to hear it.
       if (!(await mayDeploy()))
         return fail('forbidden', 'Reviewers can view and comment, but not change this.')
-      const shown = mustBeShown(store, r, mark)
-      if (!shown.ok) return shown
+      const other = isAnother(r, mark)
+      if (other) return other
       if (!r.image) return fail('invalid_state', 'No image passed the test environment.')
       const { version } = r.image
       const planned: ReleaseSchedule = {

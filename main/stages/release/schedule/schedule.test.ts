@@ -28,7 +28,12 @@ test('a release waits for its time and goes out by itself, whether anybody looks
     ['soon', 'DEPLOY', approves?.mark, 'Pick a date and time.'],
     [at(10_000), 'DEPLOY', approves?.mark, 'Pick a time in the future.'],
     [at(31 * 24 * 60 * MINUTE), 'DEPLOY', approves?.mark, 'Schedule it within the next 30 days.'],
-    [at(MINUTE), 'DEPLOY', 'another', `${t.version} changed. Look at it, then approve.`],
+    [
+      at(MINUTE),
+      'DEPLOY',
+      'another',
+      `${t.version} has passed the test environment by now. Look at it, then release it.`,
+    ],
   ] as const)
     expect(await schedule(t.id, when, word, null, mark)).toMatchObject({ error: { message } })
   expect(await cancelSchedule(t.id)).toMatchObject({ error: { message: 'Nothing is scheduled.' } })
