@@ -80,7 +80,7 @@ export async function deployedShop(pages: Pages = { '/': '<h1>Tickets</h1>' }, i
     pages: shown,
     /** Another version is live then. */
     deploy,
-    plan: (plan: ValidationPlan) => t.planTurn(/as the planner of stage 09/, [answer(plan)]),
+    planScenarios: (plan: ValidationPlan) => t.planTurn(/as the planner of stage 09/, [answer(plan)]),
     idle,
     /** Waits for the end of the run. */
     async validate(

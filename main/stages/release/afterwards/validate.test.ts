@@ -20,7 +20,7 @@ test('what a visitor does is tried on production, until the next release', async
   const plan = planOf(['/', 'Tickets'], ['/prices', 'Prices'], ['/', 'Ana'])
   plan.scenarios[2]!.as = 'user'
   plan.signIn = { path: '/login', click: null }
-  t.plan(plan)
+  t.planScenarios(plan)
   await t.validate()
   t.pages['/prices'] = [500, 'It has another database here.']
   validateRelease(r, released)

@@ -1,0 +1,40 @@
+// Ends the application at one moment after the other. After each start the user does what the screen offers them.
+
+import { expect, test } from 'vitest'
+import { call, getProject, listStageRuns } from '../../session'
+import { must } from '../../session/testing'
+import { type Clicks, type Death, GIT_WRITES, startApplication, survives } from '../harness'
+import { deployedShop, planOf } from './testing'
+
+const clicks: Clicks<'validation'> = ({ phase, approves }) => {
+  if (phase === 'approved') return null
+  expect(phase).not.toBe('review')
+  return approves ? ['approve', null, approves.mark] : ['start']
+}
+
+test.each<[what: string, by: Death, every: number]>([
+  ['request', 'request', 7],
+  ['git', GIT_WRITES, 5],
+])(
+  'a kill at any %s costs a click, and approves nothing that wasn’t verified',
+  async (_, by, every) => {
+    const t = await deployedShop()
+    t.planScenarios(planOf(['/', 'Tickets']))
+    expect(await survives(t, { stage: 'validation', clicks, by, every })).toBeGreaterThan(1)
+
+    const runs = must(await listStageRuns(t.id, 9))
+    expect(runs.at(-1)?.status).toBe('done')
+    for (const run of runs.slice(0, -1))
+      expect(run).toMatchObject({ status: 'failed', error: { code: 'interrupted' } })
+    expect(must(await call('GET', `/runs/${runs.at(-1)?.id}/requirement-checks`))).toMatchObject([
+      { requirementId: 'R-01', verified: true },
+    ])
+    expect(must(await getProject(t.id)).stages[8]).toMatchObject({ status: 'done' })
+    // Whatever wasn't merged yet is, once somebody looks at the stage again.
+    await (await startApplication(t)).view('validation')
+    const merged = () => t.remote.git('ls-tree', '-r', '--name-only', 'main', '.vask/validation/')
+    await expect.poll(merged, { timeout: 60_000 }).toContain('screenshots/S-01.png')
+    expect(merged()).toContain('Validation-report.md')
+  },
+  900_000,
+)
