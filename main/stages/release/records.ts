@@ -191,7 +191,8 @@ export interface LocalCheck {
 export interface PreflightRow {
   key: PreflightKey
   label: string
-  passed: boolean
+  /** Null: nobody has looked yet. */
+  passed: boolean | null
   detail: string | null
   toolId: string | null
   /** Whose verdict it is. */

@@ -98,24 +98,24 @@ const SET_UP: Record<DeployRoute, string> = {
 }
 
 export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => void): GateCardProps {
-  const { phase, route, preflight, blockers, schedule, outcome, error, production } = state
+  const { phase, route, preflight, preflightPassed, blockers, schedule, outcome, error, production } = state
   switch (phase) {
     case 'ready':
       return canDeploy
         ? {
             icon: Hand,
-            title: 'Pre-flight passed · waiting for you',
+            title: preflightPassed ? 'Pre-flight passed · waiting for you' : 'Pre-flight is under way',
             description:
               'Production deploys never start automatically. Confirm below; the previous image stays available for a one-click rollback.',
           }
         : {
             icon: Hand,
-            title: 'Pre-flight passed · waiting for a builder',
+            title: preflightPassed ? 'Pre-flight passed · waiting for a builder' : 'Pre-flight is under way',
             description:
               'A product builder or an admin confirms the production deploy. The previous image stays available for a one-click rollback.',
           }
     case 'blocked': {
-      const failed = preflight.find(({ passed }) => !passed)
+      const failed = preflight.find(({ passed }) => passed === false)
       return {
         ...{ icon: OctagonAlert, tone: 'danger' },
         title: failed ? `Pre-flight failed: ${failed.label}` : 'Not ready for production',

@@ -77,22 +77,22 @@ async function localChecks(r: Stage10Memory): Promise<Checks> {
 
 const FILE = 'checks.json'
 
+/** What they were made for: of another version, way or address they tell nothing. */
+const madeFor = (r: Stage10Memory): string => [stageRoute(r), r.image?.version, r.config?.hostname].join(' ')
+
 /** For the next start of the application. */
 function keepChecks(r: Stage10Memory): void {
   try {
-    writeOwnFile(r.project.id, FILE, { route: stageRoute(r), version: r.image?.version, local: r.local })
+    writeOwnFile(r.project.id, FILE, { madeFor: madeFor(r), local: r.local })
   } catch (error) {
     console.error('[plovin] The checks before a release can’t be kept:', error)
   }
 }
 
-/** Of the same version on the same way: what was found out about another one tells nothing. */
 export async function lastChecks(r: Stage10Memory): Promise<Checks> {
-  const { route, version, local } = (await readOwnFile(r.project.id, FILE)) ?? {}
-  if (route !== stageRoute(r) || version !== r.image?.version || !isObject(local)) return {}
-  return Object.fromEntries(
-    Object.entries(local).filter((check): check is [string, LocalCheck] => isCheck(check[1])),
-  )
+  const written = await readOwnFile(r.project.id, FILE)
+  if (written?.madeFor !== madeFor(r) || !isObject(written.local)) return {}
+  return Object.fromEntries(Object.entries(written.local).filter(([, check]) => isCheck(check)))
 }
 
 const isCheck = (value: unknown): value is LocalCheck =>

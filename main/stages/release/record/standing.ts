@@ -45,7 +45,7 @@ export function blockers(r: Stage10Memory): string[] {
   if (!config) reasons.push(setupProblem ?? 'Set up the production address first.')
   if (!image) reasons.push('No image passed the test environment: deploy to test first.')
   for (const { passed, label, detail } of preflightItems(r))
-    if (!passed) reasons.push(`${label}: ${detail ?? 'failed'}`)
+    if (passed === false) reasons.push(`${label}: ${detail ?? 'failed'}`)
   if (!checklist && !locked) reasons.push('The pre-flight checklist couldn’t be read.')
   return reasons
 }
@@ -56,6 +56,6 @@ const CONCERNS_THE_LIVE_ONE: readonly PreflightKey[] = ['cloudflare_token_valid'
 export function redeployBlockers(r: Stage10Memory): string[] {
   if (!r.config) return [r.setupProblem ?? 'Set up the production address first.']
   return preflightItems(r).flatMap(({ key, passed, label, detail }) =>
-    passed || !CONCERNS_THE_LIVE_ONE.includes(key) ? [] : `${label}: ${detail ?? 'failed'}`,
+    passed !== false || !CONCERNS_THE_LIVE_ONE.includes(key) ? [] : `${label}: ${detail ?? 'failed'}`,
   )
 }

@@ -6,9 +6,15 @@ import { placeConfig } from '../record/load'
 import { writeSetup } from './store'
 
 export async function saveSetup(r: Stage10Memory, input: unknown): Promise<Result<null>> {
+  const before = r.config?.hostname
   const saved = await writeSetup(r.project.id, input, r.testSetup)
   if (!saved.ok) return saved
   Object.assign(r, { setup: saved.data, setupProblem: null })
   placeConfig(r)
+  if (r.config?.hostname !== before) {
+    // What was found out about another address says nothing about this one.
+    const { cloudflare_token_valid: _account, dns_tunnel_ready: _way, ...local } = r.local
+    r.local = local
+  }
   return ok(null)
 }

@@ -118,6 +118,12 @@ test('what the checklist says is the service’s, then this computer’s', () =>
   expect(redeployBlockers(r)).toEqual(['cloudflare_token_valid: Expired.'])
 })
 
+test('what nobody has looked at yet has neither passed nor failed', () => {
+  const { phase, preflight, preflightPassed, blockers } = view(memory({ checking: true }))
+  expect(preflight.map(({ passed }) => passed)).toEqual([null, true, true, true, null, null])
+  expect([phase, preflightPassed, blockers]).toEqual(['ready', false, []])
+})
+
 test('without a validation stage, the stage before stands for it', () => {
   const r = memory()
   r.upstream = { ...r.upstream!, kind: 'deploy_test', number: 8, name: 'Deploy' }

@@ -31,7 +31,7 @@ export function view(r: Stage10Memory): OwnView<'deploy_production'> {
     runs: [...r.runs].reverse(),
     nextRunNumber: run ? run.number + Number(run.status !== 'queued') : 1,
     ...{ image, testUrl: r.testUrl, preflight, checking: r.checking },
-    preflightPassed: preflight.length > 0 && preflight.every(({ passed }) => passed),
+    preflightPassed: preflight.length > 0 && preflight.every(({ passed }) => passed === true),
     steps: stepsOf(r, phase),
     deployment: newest ? releaseOf(r, newest) : null,
     production: productionOf(r, route),

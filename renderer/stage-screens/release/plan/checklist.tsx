@@ -8,6 +8,9 @@ import { Reason } from '../../common/deploy/step-row'
 import { awaited } from '../standing'
 import styles from './plan.module.css'
 
+/** Null: it is being looked at for the first time. */
+const SIGNS = { true: 'passed', false: 'failed', null: 'running' } as const
+
 export interface ChecklistProps {
   state: Stage10View
   nameWidth: number
@@ -17,14 +20,15 @@ export function Checklist({ state, nameWidth }: ChecklistProps) {
   const { preflight, checking } = state
   const navigate = useNavigate()
   const passed = preflight.filter(row => row.passed).length
-  const isPassed = passed === preflight.length
+  const hasFailed = preflight.some(row => row.passed === false)
+  const isOver = preflight.length > 0 && preflight.every(row => row.passed !== null)
   return (
     <section aria-label="Pre-flight checklist">
       <PaneHead title="Pre-flight checklist">
         <span className={styles.verdict}>
           {checking && <Loading>Checking again…</Loading>}
-          {preflight.length > 0 && (
-            <Pill tone={isPassed ? 'success' : 'danger'} icon={isPassed ? Check : X}>
+          {(isOver || hasFailed) && (
+            <Pill tone={hasFailed ? 'danger' : 'success'} icon={hasFailed ? X : Check}>
               {passed} of {preflight.length} passed
             </Pill>
           )}
@@ -35,13 +39,13 @@ export function Checklist({ state, nameWidth }: ChecklistProps) {
           {preflight.map(row => (
             <ListRow
               key={row.key}
-              sign={<Sign state={row.passed ? 'passed' : 'failed'} />}
+              sign={<Sign state={SIGNS[String(row.passed) as keyof typeof SIGNS]} />}
               name={row.label}
-              detail={row.passed || !row.detail ? row.detail : <Reason>{row.detail}</Reason>}
-              detailTone={row.passed ? undefined : 'danger'}
-              tone={row.passed ? undefined : 'danger'}
+              detail={row.passed !== false || !row.detail ? row.detail : <Reason>{row.detail}</Reason>}
+              detailTone={row.passed === false ? 'danger' : undefined}
+              tone={row.passed === false ? 'danger' : undefined}
             >
-              {!row.passed && row.toolId && (
+              {row.passed === false && row.toolId && (
                 <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(row.toolId!))}>
                   Open Integrations
                 </Button>
