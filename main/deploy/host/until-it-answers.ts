@@ -18,11 +18,12 @@ const UNASKED_MS = 10_000
 
 const STATE = '{{.State.Status}}|{{if .State.Health}}{{.State.Health.Status}}{{end}}|{{.RestartCount}}'
 
-/** Prints the status of the application's first page: 0 without an answer, "none" where nothing can ask. */
-export const probeScript = (port: number): string => {
-  const address = `http://127.0.0.1:${port}/`
-  return `if command -v curl >/dev/null; then curl -s -o /dev/null -m 4 -w '%{http_code}' ${address}
-elif command -v wget >/dev/null; then wget -S -O /dev/null -T 4 -t 1 ${address} 2>&1 | awk '/HTTP\\//{code=$2} END{print code+0}'
+/** Prints the status of a page of the application: 0 without an answer, "none" where nothing can ask. */
+export function probeScript(port: number, path = '/', hostname = `127.0.0.1:${port}`): string {
+  const address = shellQuoted(`http://127.0.0.1:${port}${path}`)
+  const header = shellQuoted(`Host: ${hostname}`)
+  return `if command -v curl >/dev/null; then curl -s -o /dev/null -m 4 -H ${header} -w '%{http_code}' ${address}
+elif command -v wget >/dev/null; then wget -S -O /dev/null -T 4 -t 1 --header ${header} ${address} 2>&1 | awk '/HTTP\\//{code=$2} END{print code+0}'
 else echo none; fi`
 }
 

@@ -50,7 +50,11 @@ await describeOnHost('production', host => {
     const says = `process.env.SHOP ? 500 : 200`
     await t.validated(server('two').replace('writeHead(200)', `writeHead(${says})`))
     await t.setUp({ env: 'SHOP=production' })
+    const seen = new Set<string>()
+    const customer = setInterval(() => void t.buy().then(answer => seen.add(answer)), 50)
     const second = await release(t)
+    clearInterval(customer)
+    expect([...seen]).toEqual(['200 one'])
     expect(second).toMatchObject({ phase: 'failed', leftovers: [], production: { live: { version: one } } })
     expect(await t.buy()).toBe('200 one')
 
