@@ -96,6 +96,22 @@ test('the test account signs in, and visitors know nothing of it', async () => {
   expect(lines.join()).not.toContain(password)
 })
 
+test('a sign-in takes what forms do, and says where it can’t go on', async () => {
+  const { shop } = await testShop()
+  const { host } = new URL(shop)
+  const { browser } = testValidationBrowser(shop)
+  await browser.useAccount(ANA)
+  await browser.open()
+  const signIn = (path: string) => browser.signIn({ path, click: null })
+  expect(await signIn('/code')).toBe(
+    `${host} asks for a verification code: use a test account without two-step verification.`,
+  )
+  expect(await signIn('/empty')).toBe(
+    `Signing in stopped at ${host}/empty: no sign-in form, consent or way back to ${host}.`,
+  )
+  expect(await signIn('/members')).toBeNull()
+})
+
 type Given = ReturnType<typeof testValidationBrowser>
 
 /** The list of processes leaves accents out of their names. */

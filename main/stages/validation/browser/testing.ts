@@ -51,6 +51,20 @@ const PAGES: Record<string, [body: string, status?: number]> = {
   '/slow': [
     `<button onclick="setTimeout(() => { document.body.append('Done at last') }, 900)">Start</button>`,
   ],
+  // Sends itself, at its leisure, and stays where it is.
+  '/members': [
+    `<p role="alert">Demo</p><form><input name="login"><input type="password"><button>Log in</button></form>
+    <script>
+      const form = document.querySelector('form')
+      form.onsubmit = () => {
+        const isRight = form.querySelector('[type=password]').value.startsWith("it's")
+        for (const field of form.querySelectorAll('input')) field.disabled = true
+        setTimeout(() => { form.outerHTML = isRight ? 'Members only' : 'Go away <input type="password">' }, 1500)
+        return false
+      }
+    </script>`,
+  ],
+  '/code': ['<input autocomplete="one-time-code">'],
   '/ask': [`<button onclick="document.body.append(confirm('Sure?') ? 'Deleted' : 'Kept')">Delete</button>`],
 }
 
