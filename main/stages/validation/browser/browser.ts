@@ -127,9 +127,8 @@ export class ValidationBrowser {
   async as(who: 'user' | 'visitor'): Promise<void> {
     if (!this.hasSession || this.isOutdated) return
     const page = await this.ready()
-    const code = switchTo(who, new URL(this.options.base).origin)
-    const { isError, text } = await page.call('browser_run_code_unsafe', { code })
     const whose = who === 'user' ? 'the user’s session' : 'a visitor’s session'
+    const { isError, text } = await page.run(switchTo(who, new URL(this.options.base).origin), whose)
     this.wrongSession = isError ? `The browser couldn’t be given ${whose}: ${problemIn(text)}` : null
   }
 

@@ -20,8 +20,6 @@ export type LineLevel = 'cmd' | 'info' | 'ok' | 'error'
 export const SECRETS = { username: 'PLOVIN_TEST_USERNAME', password: 'PLOVIN_TEST_PASSWORD' } as const
 
 const LONGEST_TEXT = 2000
-/** A whole script would fill the log. */
-const LONGEST_LINE = 300
 
 const ASKS = /: can be handled by browser_handle_dialog$/m
 
@@ -59,9 +57,17 @@ export class BrowserPage {
     return isExpected ? null : this.named.text
   }
 
+  /** A script of ours; the log says what it is for. */
+  run = (code: string, purpose: string): Promise<BrowserAnswer> =>
+    this.call('browser_run_code_unsafe', { code }, `(${purpose})`)
+
   /** Whatever goes wrong is an answer too. */
-  async call(tool: string, args: Record<string, unknown> = {}): Promise<BrowserAnswer> {
-    this.line(`${tool} ${JSON.stringify(args)}`.slice(0, LONGEST_LINE), 'cmd')
+  async call(
+    tool: string,
+    args: Record<string, unknown> = {},
+    shown = JSON.stringify(args),
+  ): Promise<BrowserAnswer> {
+    this.line(`${tool} ${shown}`, 'cmd')
     const answer = await this.ask(tool, args)
     if (!ASKS.test(answer.text)) return answer
     // As long as the page waits for a yes, the browser does nothing else.

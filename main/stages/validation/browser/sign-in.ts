@@ -39,7 +39,6 @@ export async function signIn(
     (click ? await takeStep(page, { action: 'click', text: click }, base) : null)
   if (entry) return entry
 
-  const run = (code: string) => page.call('browser_run_code_unsafe', { code })
   let submits = 0
   let last = ''
   let repeats = 0
@@ -60,9 +59,9 @@ export async function signIn(
       return `${host} asks for a verification code: use a test account without two-step verification.`
     if (found.busy) {
       if (stays(place) >= LONGEST_BUSY) return `${place} kept signing in without moving on.`
-      await run(SETTLE)
+      await page.run(SETTLE, 'wait for the page')
     } else if (host === own.host && submits && !isForm && !found.consent) {
-      const kept = await run(keepSession(own.origin))
+      const kept = await page.run(keepSession(own.origin), 'keep the session')
       return kept.isError ? `Signed in, but the session couldn’t be kept: ${problemIn(kept.text)}` : null
     } else if (isForm) {
       if (submits >= 2 && place === last) return refused(found)
@@ -70,26 +69,26 @@ export async function signIn(
         (user && (await type(page, 'username', USERNAME_FIELD))) ||
         (password && (await type(page, 'password', PASSWORD_FIELD)))
       if (failed) return `Couldn’t type the ${failed.what} on ${place}: ${failed.reason}`
-      const sent = await run(SUBMIT)
+      const sent = await page.run(SUBMIT, 'send the form')
       if (sent.isError) return `Couldn’t submit the sign-in on ${place}: ${whyFailed(sent.text)}`
       submits++
       last = place
       repeats = 0
     } else if (found.consent) {
-      const given = await run(CONSENT)
+      const given = await page.run(CONSENT, 'allow')
       if (given.isError) return `Couldn’t accept the consent on ${place}: ${whyFailed(given.text)}`
       repeats = 0
     } else {
       if (stays(place) >= LONGEST_IDLE)
         return `Signing in stopped at ${place}: no sign-in form, consent or way back to ${own.host}.`
-      await run(SETTLE)
+      await page.run(SETTLE, 'wait for the page')
     }
   }
   return `Signing in took more than ${ROUNDS} pages.`
 }
 
 async function look(page: BrowserPage): Promise<Probe | null> {
-  const { isError, text } = await page.call('browser_run_code_unsafe', { code: PROBE })
+  const { isError, text } = await page.run(PROBE, 'see what the page asks for')
   const result = isError ? null : resultIn(page.plain(text))
   if (typeof result !== 'string') return null
   try {
