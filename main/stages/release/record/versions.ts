@@ -2,8 +2,11 @@
 
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
+import { endOf, hasAddress, passed } from '../../test-deploy/record/versions'
 import type { Stage10Memory } from '../memory'
 import type { ReleaseEntry } from '../records'
+
+export { endOf, passed }
 
 type Known = Pick<Stage10Memory, 'deployments' | 'entries' | 'live'>
 
@@ -14,21 +17,6 @@ export const versionOf = (
   { entries }: Pick<Known, 'entries'>,
   { id, imageTag }: Pick<Deployment, 'id' | 'imageTag'>,
 ): string => imageTag ?? entries[id]?.plan.version ?? '—'
-
-export const endOf = ({ finishedAt, createdAt }: Deployment): string => finishedAt ?? createdAt
-
-/** The newest first. */
-export const passed = ({ deployments }: Pick<Known, 'deployments'>): Deployment[] =>
-  deployments
-    .filter(({ result }) => result === 'succeeded')
-    .sort((one, other) => endOf(other).localeCompare(endOf(one)))
-
-/** It was cut off after the address had been moved to it. */
-const hasAddress = ({ result, steps }: Deployment): boolean =>
-  result === 'in_progress' &&
-  steps.some(
-    ({ key, status }) => status === 'succeeded' && (key === 'configure_proxy' || key === 'vercel_domain'),
-  )
 
 /** Null: nothing answers, or something that no release has made. The records have a say only while the address can't be asked. */
 export function liveDeployment(r: Known): Deployment | null {

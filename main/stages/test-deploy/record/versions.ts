@@ -36,7 +36,7 @@ export const passed = ({ deployments }: Pick<Known, 'deployments'>): Deployment[
 export const endOf = ({ finishedAt, createdAt }: Deployment): string => finishedAt ?? createdAt
 
 /** It was cut off after the address had been moved to it. */
-const hasAddress = ({ result, steps }: Deployment): boolean =>
+export const hasAddress = ({ result, steps }: Deployment): boolean =>
   result === 'in_progress' &&
   steps.some(
     ({ key, status }) => status === 'succeeded' && (key === 'configure_proxy' || key === 'vercel_domain'),
