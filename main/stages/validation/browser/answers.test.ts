@@ -39,7 +39,7 @@ TimeoutError: locator.fill: Timeout 5000ms exceeded.
 Call log:
   - waiting for locator('input')
   - element is not enabled`
-  expect(whyFailed(stuck)).toBe('TimeoutError: locator.fill: Timeout 5000ms exceeded.')
+  expect(whyFailed(stuck)).toBe('Timeout 5000ms exceeded.')
   expect(whyFailed('```\nawait page.click()\n```\nError: locator.click: detached')).toBe('detached')
   expect(whyFailed('')).toBe('it failed')
 })

@@ -37,7 +37,7 @@ const LONGEST_REASON = 200
 /** Without the name of the operation that has failed: "page.goto: " */
 const reasonAlone = (line: string): string =>
   line
-    .replace(/^Error:\s*/, '')
+    .replace(/^\w*Error:\s*/, '')
     .replace(/^\w+\.\w+:\s+/, '')
     .slice(0, LONGEST_REASON)
 
