@@ -76,8 +76,14 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
 
     // Its container is gone: its variables aren't.
     engine.docker('rm', '-f', one.plan.container)
-    await release(wayBack(one, back))
+    const further = wayBack(one, back)
+    await release(further)
     expect(await world.visit()).toBe(`200 1 ${KEY}`)
+
+    // The live version has the port that it had.
+    expect(further.plan.hostPort).toBe(three.plan.hostPort)
+    await release(wayBack(three, further))
+    expect(await world.visit()).toBe(`200 3 ${KEY}`)
   })
 
   test('a version that fails behind the switch is stopped, and a retry starts it again', async () => {
@@ -98,6 +104,19 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
     })
     await release(again, 'start_container')
     expect(again.lines.join('\n')).not.toContain('docker run')
+    expect(await world.visit()).toBe(`200 2 ${KEY}`)
+
+    // The same version once more: whoever releases next must know which of the two is live.
+    const other = testSetup({ env: { KEY: 'other' }, smokePaths: ['/missing'] })
+    const liveVersion = plan.version
+    const twin = releaseStep({ ...given(), sha: plan.sha, setup: other, mode: 'redeploy', liveVersion })
+    await expect(release(twin)).rejects.toThrow('GET /missing answered 404')
+    expect(await world.visit()).toBe('200 2 other')
+    await putBack(twin)
+    expect(await world.visit()).toBe(`200 2 ${KEY}`)
+    const third = await version(server(3), { liveVersion })
+    await DOCKER_STEPS.start_container!(third)
+    expect(third.plan.previous?.container).toBe(plan.container)
     expect(await world.visit()).toBe(`200 2 ${KEY}`)
   })
 

@@ -22,7 +22,7 @@ const FORMAT = '{{.State.Status}}|{{index .Config.Labels "plovin.migration"}}'
 const EXIT = '#exit '
 
 export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {}): Promise<StepResult> {
-  const { project, plan, mode, migrationCommand, notes, add } = context
+  const { project, plan, mode, migrationCommand, add } = context
   const skipped = (detail: string): StepResult => ({ skipped: true, detail: `${detail}: skipped` })
   if (mode === 'rollback') return skipped('A rollback doesn’t undo migrations')
   if (mode === 'redeploy') return skipped('A redeploy of the live version doesn’t run its migrations again')
@@ -30,7 +30,6 @@ export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {})
 
   const container = `${stackName(project, 'production')}-migrations-${shortHash(project.id)}`
   const mark = markOf(context, migrationCommand)
-  for (const note of notes) add(`Production variables: ${note}`)
   for (;;) {
     const there = await lookFor(context, container)
     if (there) {

@@ -9,8 +9,9 @@ import { appliedBy } from '../../setup/fingerprint'
 import type { ReleaseContext } from '../records'
 
 export async function startRelease(context: ReleaseContext): Promise<StepResult> {
-  const { plan, entry, mode, setup } = context
+  const { plan, entry, mode, setup, notes, add } = context
   const isBack = mode === 'rollback'
+  for (const note of notes) add(`Production variables: ${note}`)
   const result = await (isBack ? startEarlier(context) : startContainer(context))
   if (!isBack && setup) {
     entry.applied = appliedBy(setup, plan.hostPort)
