@@ -204,7 +204,7 @@ function runningGate({ working, deployment, redeploy, production }: Stage10View)
     title: titles[kind],
     description: (
       <>
-        {working?.activity || 'Working…'}
+        {kind === 'undo' ? 'Undoing what the last release changed' : working?.activity || 'Working…'}
         {working && (
           <>
             {' '}

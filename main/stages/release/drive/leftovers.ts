@@ -91,6 +91,8 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
           if (isOpen) giveUp(journey, CUT_OFF)
           noteUnfinished(r, journey.context.plan.changes.length > 0)
         }
+        // Whoever reads the release anew right after this finds how it has ended.
+        await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
       },
       async failed({ message, stopped }) {
         if (!stopped) r.error = message

@@ -56,14 +56,15 @@ function noteOf(state: Stage10View): string {
 }
 
 function Steps({ s }: { s: LoadedStage10 }) {
-  const { steps, phase, deployment } = s.state
+  const { steps, phase, deployment, working } = s.state
+  const isCutOff = phase === 'interrupted' || working?.kind === 'undo'
   /** The step that the user has opened, or "none" once they have closed one. */
   const [chosen, setChosen] = useState<ReleaseStepView['key'] | 'none' | null>(null)
   const own = ['failed', 'running'].map(status => steps.find(step => step.status === status)).find(Boolean)
   const open = chosen ?? own?.key
   return steps.map((step, index) => {
     const { key, label, status, detail, error, likelyCauses } = step
-    const isHalted = status === 'running' && phase === 'interrupted'
+    const isHalted = status === 'running' && isCutOff
     return (
       <StepRow
         key={key}
