@@ -63,9 +63,9 @@ test('a name leads to the version that it was pointed at last', async () => {
   expect(proxy.hosts).toMatchObject([{ advanced_config: 'client_max_body_size 1g;', certificate_id: 7 }])
   expect(await visit(proxy.port)).toBe(`200 two ${SHOP}`)
 
-  await pointProxyHost(session, host.id, one.forwardHost, one.forwardPort)
+  await pointProxyHost(session, host.id, { forward_host: one.forwardHost, forward_port: one.forwardPort })
   expect(await visit(proxy.port)).toBe(`200 one ${SHOP}`)
-  await pointProxyHost(session, host.id, '127.0.0.1', 1)
+  await pointProxyHost(session, host.id, { forward_host: '127.0.0.1', forward_port: 1 })
   expect(await visit(proxy.port)).toMatch(/^502 /)
 })
 

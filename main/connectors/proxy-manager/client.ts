@@ -12,6 +12,7 @@ export interface ProxySession {
 export interface ProxyHost {
   id: number
   domain_names: string[]
+  forward_scheme?: 'http' | 'https'
   forward_host: string
   forward_port: number
   /** 0: none. */
@@ -143,10 +144,9 @@ export const setCertificate = (
 export const pointProxyHost = (
   session: ProxySession,
   id: number,
-  forwardHost: string,
-  forwardPort: number,
+  target: Pick<ProxyHost, 'forward_scheme' | 'forward_host' | 'forward_port'>,
   signal?: AbortSignal,
-): Promise<ProxyHost> => change(session, id, { forward_host: forwardHost, forward_port: forwardPort }, signal)
+): Promise<ProxyHost> => change(session, id, target, signal)
 
 export const disableProxyHost = (
   { base, token }: ProxySession,

@@ -5,6 +5,7 @@ import { allContainers, isTaken, overtaken } from '../host/containers'
 import { StepError } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
 import { tail } from '../steps/text'
+import type { ProxyTarget } from '../way-back/records'
 import { leadsTo } from '../way-back/undo'
 import { onProxy, type Pace } from './proxy-session'
 
@@ -21,18 +22,19 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     // It gets another one, if only with the next step.
     const isBare = !existing?.certificate_id || (await hasExpired(session, existing.certificate_id, signal))
     const now = { forwardHost, forwardPort: hostPort }
-    const before = existing?.enabled
-      ? { forwardHost: existing.forward_host, forwardPort: existing.forward_port }
-      : null
+    const before = existing?.enabled ? targetOf(existing) : null
     if (existing) await mustBeFree(context, existing, hostPort)
     // A new test address may go on showing what has failed: nobody relies on it yet.
     const hasWayBack = existing ? !existing.enabled || !leadsTo(existing, now) : isProduction
-    if (hasWayBack) await context.before({ kind: 'proxy', name: hostname, before, now })
+    const announce = async () => hasWayBack && context.before({ kind: 'proxy', name: hostname, before, now })
+    await announce()
 
     const target = `${forwardHost}:${hostPort}`
     const path = `${session.base}/api/nginx/proxy-hosts`
     add(`${existing ? `PUT ${path}/${existing.id}` : `POST ${path}`} → ${target}`, 'cmd')
     const host = await patiently(async attempt => {
+      // The computer may have slept meanwhile, and somebody else has the address.
+      if (attempt) await announce()
       // The one that wasn't answered may have been done.
       const found = attempt ? await findProxyHost(session, hostname, signal) : existing
       const known = found && isBare ? { ...found, certificate_id: 0 } : found
@@ -53,6 +55,11 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     const value = plan.tls ? `${target} · TLS` : target
     return { detail, fact: { kind: 'proxy', value, tone: 'default' }, used: true }
   })
+
+const targetOf = ({ forward_scheme, forward_host, forward_port }: ProxyHost): ProxyTarget => ({
+  ...{ forwardHost: forward_host, forwardPort: forward_port },
+  ...(forward_scheme === 'https' && { forwardScheme: forward_scheme }),
+})
 
 async function mustBeFree(context: StepContext, existing: ProxyHost, hostPort: number): Promise<void> {
   const { plan, project, environment, host } = context

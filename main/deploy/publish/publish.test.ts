@@ -212,6 +212,28 @@ test('a first release that fails goes out of service, and its name leads where i
   expect(later.saved.changes).toEqual([])
 })
 
+test('a website that was there before gets back all of its target, and one that somebody has put there since stays', async () => {
+  const { proxy, hostname } = await published()
+  const target = { forward_scheme: 'https', forward_host: 'old.example.com/shop', forward_port: 8443 }
+  const served = { certificate_id: 1, ssl_forced: true, http2_support: true, enabled: true }
+  proxy.hosts.push({ id: 1, domain_names: [hostname], ...target, ...served })
+  const step = await version('new', { environment: 'production' })
+  await configureProxy(step)
+  expect(proxy.hosts).toMatchObject([{ forward_scheme: 'http', forward_port: step.plan.hostPort }])
+  expect(await undoChanges(step)).toMatchObject([{ kind: 'proxy', error: null }])
+  expect(proxy.hosts).toMatchObject([{ ...target, ...served }])
+
+  const { before } = step
+  let asked = 0
+  step.before = async change => {
+    if (asked++) throw new Error('overtaken')
+    return before(change)
+  }
+  proxy.plan('PUT /api/nginx/proxy-hosts/1', 503)
+  await expect(configureProxy(step, soon)).rejects.toThrow('overtaken')
+  expect(proxy.hosts).toMatchObject([target])
+})
+
 test('what answers where the name led before doesn’t pass for the new version', async () => {
   const { account, proxy, dns, hostname } = await published()
   const server = createServer((_, response) => response.end('old')).listen(proxy.port, '127.0.0.2')

@@ -3,6 +3,8 @@ import type { DnsRecord } from '../dns/records'
 export interface ProxyTarget {
   forwardHost: string
   forwardPort: number
+  /** What stood there before may be reached by HTTPS; versions aren't. */
+  forwardScheme?: 'http' | 'https'
 }
 
 /**

@@ -117,10 +117,11 @@ async function undoProxy(context: StepContext, changes: Changes<'proxy'>) {
     return 'out of service (first release)'
   }
   if (!host) return TAKEN
-  const { forwardHost, forwardPort } = before
+  const { forwardHost, forwardPort, forwardScheme = 'http' } = before
   if (!leadsTo(host, before)) {
     if (!ours) return TAKEN
-    await pointProxyHost(session, host.id, forwardHost, forwardPort, signal)
+    const target = { forward_scheme: forwardScheme, forward_host: forwardHost, forward_port: forwardPort }
+    await pointProxyHost(session, host.id, target, signal)
   }
   return `${forwardHost}:${forwardPort}`
 }

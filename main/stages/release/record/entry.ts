@@ -33,7 +33,12 @@ const HostPorts = z.array(z.object({ container: Port, host: Port })).max(10)
 const ExtraHosts = z.array(z.string().regex(/^[\w.-]+:[\da-f.:]+$|^[\w.-]+:host-gateway$/i)).max(20)
 const SmokePaths = z.array(z.string().regex(/^\/(?![/\\])[^\s\\]*$/)).max(10)
 
-const ProxyTarget = z.object({ forwardHost: Place, forwardPort: Port })
+/** What stood there before may lead to a folder of a host. */
+const Target = z.string().regex(/^[A-Za-z\d:][\w.:/-]{0,252}$/)
+const ProxyTarget = z.object({
+  ...{ forwardHost: Target, forwardPort: Port },
+  forwardScheme: z.enum(['http', 'https']).optional(),
+})
 const DnsRecord = z.object({ type: z.enum(['A', 'AAAA', 'CNAME']), content: Place, proxied: z.boolean() })
 
 const CHANGES = {
