@@ -114,7 +114,7 @@ const lookAt = (projectId: string): Promise<Result<Stage10View>> =>
     projectId,
     r => {
       // Whoever is at it, here or elsewhere, puts it in order.
-      if (!refusedNow(r, '')) tidyUp(r)
+      if (!refusedNow(r, '') && !tidyUp(r)) noteUnfinished(r, false)
       return store.reply(r)
     },
     true,

@@ -177,15 +177,21 @@ const isThrough = ({ result, steps }: Deployment): boolean =>
 
 /** `shown` is the deployment whose version the user was offered. It asks for no word and no checklist: it is for emergencies. */
 export const rollback = (projectId: string, shown: unknown): Answer =>
-  store.use(projectId, async r => {
-    const refused = refuse(r, 'A deployment is running.')
-    if (refused) return refused
-    const target = rollbackTarget(r)
-    if (!target) return no(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
-    if (target.id !== shown)
-      return changedSince(r, 'The version to roll back to changed. Look at it, then roll back.')
-    return drive(r, 'rollback')
-  })
+  store.use(
+    projectId,
+    async r => {
+      // Somebody may have released since the screen was last told.
+      r.live = (await readLive(r)) ?? r.live
+      const refused = refuse(r, 'A deployment is running.')
+      if (refused) return refused
+      const target = rollbackTarget(r)
+      if (!target) return no(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
+      if (target.id !== shown)
+        return changedSince(r, 'The version to roll back to changed. Look at it, then roll back.')
+      return drive(r, 'rollback')
+    },
+    true,
+  )
 
 /** Stops a release, and puts back what it has changed; also for one that was cut off. */
 export const cancel = (projectId: string): Answer =>
