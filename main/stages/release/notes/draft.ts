@@ -11,6 +11,7 @@ import { mayDeploy } from '../../common/may-deploy'
 import { newestRun, workNow } from '../../common/record'
 import { type Job, start } from '../../common/work'
 import { READS_ONLY } from '../../test-deploy/diagnosis/investigate'
+import { fetchNewest, hasCommit } from '../../test-deploy/drive/commit'
 import { NOTES, type Stage10Memory } from '../memory'
 import { phaseOf } from '../record/standing'
 import { readProduct } from '../record/summary'
@@ -67,6 +68,10 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   const document = await readProduct(r)
   const live = liveRelease(r)
   const previous = before.data?.version ?? (live && versionOf(r, live.deployment)) ?? 'none (first release)'
+  // It may have been tested from another computer.
+  if (r.image?.commit && !(await hasCommit(checkout, r.image.commit)))
+    await fetchNewest(checkout, signal).catch(() => {})
+  signal.throwIfAborted()
   const { commit, commits } = await released(r, checkout)
   const agent = await chooseAgent(null, env, r.stage.tools)
   signal.throwIfAborted()

@@ -6,11 +6,9 @@ import { activeUser, inWorkspace } from '../../../session'
 import type { ReleaseSchedule } from '../records'
 import { store } from '../store'
 import { beginNow } from './begin'
-import { allSchedules } from './file'
+import { allSchedules, isMissed } from './file'
 
 const LOOK_MS = 30_000
-/** Later than this, nobody expects it any more. */
-const LATEST_MS = 2 * 60_000
 
 let timer: NodeJS.Timeout | null = null
 
@@ -34,9 +32,9 @@ export async function lookAtSchedules(now = Date.now()): Promise<void> {
       timer = null
     }
     for (const planned of all) {
-      const lateMs = now - Date.parse(planned.at)
-      if (lateMs < 0 || !planned.by || planned.by !== activeUser() || missed.has(planned.id)) continue
-      await inWorkspace(planned.workspaceId, () => (lateMs > LATEST_MS ? tellMissed : start)(planned))
+      const { id, at, by, workspaceId } = planned
+      if (Date.parse(at) > now || !by || by !== activeUser() || missed.has(id)) continue
+      await inWorkspace(workspaceId, () => (isMissed(planned, now) ? tellMissed : start)(planned))
     }
   } catch (error) {
     console.error('[plovin] A scheduled release:', error)

@@ -32,6 +32,13 @@ export async function allSchedules(): Promise<ReleaseSchedule[]> {
   return (await Promise.all(own.map(readSchedule))).filter(schedule => schedule !== null)
 }
 
+/** Later than this, nobody expects it any more. */
+const LATEST_MS = 2 * 60_000
+
+/** It waits for its user now. Until then it is about to begin. */
+export const isMissed = ({ at }: Pick<ReleaseSchedule, 'at'>, now = Date.now()): boolean =>
+  now - Date.parse(at) > LATEST_MS
+
 /** In place of an earlier one. Throws when it can't be kept. */
 export function keepSchedule(r: Stage10Memory, schedule: ReleaseSchedule): void {
   writeOwnFile(r.project.id, FILE, schedule)

@@ -8,6 +8,7 @@ import { stageRoute } from '../record/deployments'
 import { blockers, driverElsewhere, phaseOf } from '../record/standing'
 import { liveRelease, versionOf } from '../record/versions'
 import type { Stage10Phase, Stage10View } from '../records'
+import { isMissed } from '../schedule/file'
 import { changesForLive, differencesOf } from '../setup/changes'
 import { variablesFor } from '../setup/for-steps'
 import { leftoversOf } from './leftovers'
@@ -44,7 +45,7 @@ export function view(r: Stage10Memory): OwnView<'deploy_production'> {
     ...{ notesError: r.notesError, featuresDoc: r.featuresDoc, summary: r.summary, channel: r.channel },
     schedule: schedule && {
       ...{ id: schedule.id, at: schedule.at, version: schedule.version, options: schedule.options },
-      ...{ createdAt: schedule.createdAt, overdue: Date.parse(schedule.at) <= Date.now() },
+      ...{ createdAt: schedule.createdAt, overdue: isMissed(schedule) },
     },
     postValidation: r.postValidation,
     blockers: phase === 'live' ? [] : blockers(r),
