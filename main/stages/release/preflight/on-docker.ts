@@ -19,6 +19,7 @@ import { imageToRun } from '../../../deploy/host/passed'
 import type { PreflightKey } from '../../../deploy/records'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import type { Stage10Memory } from '../memory'
+import { hostnameOf } from '../record/live'
 import type { LocalCheck, ProductionConfig } from '../records'
 import { cloudflareItem } from './cloudflare'
 import { keptForRollback, keptText, rolledBackDays } from './rollback'
@@ -32,7 +33,7 @@ const ASK_MS = 20_000
 export async function dockerChecks(r: Stage10Memory, env: Env): Promise<Checks> {
   const [image, cloudflare, route, rollback] = await Promise.all([
     imageCheck(r, env),
-    cloudflareItem(r.config?.hostname),
+    cloudflareItem(hostnameOf(r)),
     proxyCheck(r, env),
     rollbackCheck(r, env),
   ])

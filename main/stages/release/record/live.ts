@@ -12,7 +12,7 @@ import { passed, versionOf } from './versions'
 const ASK_MS = 4000
 
 /** Also on a computer where production isn't set up. */
-const hostnameOf = ({ config, deployments, entries }: Stage10Memory): string | null =>
+export const hostnameOf = ({ config, deployments, entries }: Stage10Memory): string | null =>
   config?.hostname ?? deployments.map(({ id }) => entries[id]?.plan.hostname).find(Boolean) ?? null
 
 /** By record: how often it was looked. */
