@@ -11,6 +11,8 @@ import { blank, load, lookAround, placeConfig, refresh } from './record/load'
 import { view } from './view/view'
 
 const PACE_MS = 250
+/** Of each step, for a support session. */
+const SUPPORT_LINES = 200
 
 export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   'deploy_production',
@@ -43,7 +45,7 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
     ...{ live: old.live, running: old.running, summary: old.summary, lastRollback: old.lastRollback },
     local: Object.keys(local).length ? local : old.local,
     ...{ checking: old.checking, notesError: old.notesError, notesTried: old.notesTried },
-    notes: notes ?? old.notes,
+    ...(!notes && { notes: old.notes, drafted: old.drafted }),
     ...(newest?.id === old.deployments[0]?.id && {
       lines: old.lines,
       // Why a scheduled release didn't begin, say: nothing else tells.
@@ -54,6 +56,8 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   loaded: r => void lookAgain(r),
   paceMs: PACE_MS,
   view,
+  localLogs: ({ lines }) =>
+    Object.fromEntries([...lines].map(([key, said]) => [key, said.slice(-SUPPORT_LINES)])),
   approves,
 })
 
