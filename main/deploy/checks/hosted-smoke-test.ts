@@ -2,7 +2,7 @@
 // its name and its certificate are known everywhere, and its home page opens.
 
 import { setTimeout as wait } from 'node:timers/promises'
-import { movedLookup } from '../dns/lookup'
+import { addressesOf, movedLookup } from '../dns/lookup'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
 import { type HttpCheckResult, httpCheck, tellCheck } from './http-check'
@@ -33,7 +33,7 @@ export async function hostedSmokeTest(
   base: string,
   { causes, findPass, mark, secondMs = 1000 }: Options,
 ): Promise<StepResult> {
-  const { setup, tools, signal, add, activity } = context
+  const { plan, setup, tools, signal, add, activity } = context
   const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
   const end = performance.now() + PATIENCE_S * secondMs
   const lookup = await movedLookup(context)
@@ -63,13 +63,18 @@ export async function hostedSmokeTest(
     return visit(path)
   }
   for (const path of paths) await visit(path)
+  const { hostname } = new URL(base)
   const note = isForeign ? ` · not from ${mark?.service}` : ''
   if (note) {
-    const { host } = new URL(base)
     add(
-      `It wasn’t ${mark?.service} that answered: ${host} may lead somewhere else (see its DNS record).`,
+      `It wasn’t ${mark?.service} that answered: ${hostname} may lead somewhere else (see its DNS record).`,
       'warn',
     )
+  }
+  const elsewhere = isForeign ? (await addressesOf(hostname))[0] : undefined
+  if (plan.elsewhere !== elsewhere) {
+    plan.elsewhere = elsewhere
+    await context.savePlan()
   }
 
   const withBrowser = tools.includes('playwright')

@@ -162,6 +162,7 @@ test('a protected deployment is tested with a secret that nobody gets to see', a
   expect(seen).toEqual([undefined])
   const parked = `http://127.0.0.2:${port}`
   expect((await hostedSmokeTest(given, parked, options)).detail).toBe('GET / → 200 · not from Vercel')
+  expect(given.saved.elsewhere).toBe('127.0.0.2')
   const locked = { ...given, setup: testSetup({ smokePaths: ['/locked'] }) }
   await expect(hostedSmokeTest(locked, parked, options)).rejects.toThrow('GET /locked answered 401')
   expect(seen).toEqual([undefined, undefined, undefined])

@@ -54,6 +54,8 @@ function meanwhile(r: Stage10Memory, newest: Deployment): string {
       return `${left.name} ${what}: ${sentence(left.error ?? 'it failed')}`
     }
   }
+  if (r.entries[newest.id]?.plan.githubActions?.runId)
+    return `What the workflow has deployed by then stays: see what ${address} shows.`
   if (r.live?.version === null && passed(r).length) return `Nothing answers at ${address}.`
   if (r.live && live === version) return `${address} shows ${version}.`
   return `Nothing new was exposed${live === null ? '' : `: ${live} is still live`}.`

@@ -135,6 +135,8 @@ test('without a validation stage, the stage before stands for it', () => {
   ])
 })
 
+const WORKFLOW = { workflow: 'deploy.yml', workflowId: 1, runId: null, runUrl: null, url: null }
+
 test.each<[string, Partial<Stage10Memory>, RegExp]>([
   [
     'nothing was moved',
@@ -143,6 +145,11 @@ test.each<[string, Partial<Stage10Memory>, RegExp]>([
   ],
   ['nothing answers', { live: running(null) }, /Nothing answers at shop\.example\.com\./],
   ['the failed one is what visitors see', { live: running('v3') }, /shop\.example\.com shows v3\./],
+  [
+    'a workflow has run',
+    { entries: { [failed.id]: entryFor(failed, { githubActions: { ...WORKFLOW, runId: 7 } }) } },
+    /What the workflow has deployed by then stays: see what shop\.example\.com shows\./,
+  ],
 ])('a failure tells what visitors see when %s', (_when, more, body) => {
   const { outcome, leftovers } = view(memory({ deployments: [failed, v2], ...more }))
   expect(outcome).toMatchObject({ tone: 'danger', title: 'Deployment stopped at step 4 of 6' })
