@@ -1,8 +1,6 @@
 // A deployed product is validated in a real browser, mended where it falls short, and goes to production once its user has typed
 // the word; a version that breaks there doesn't stay, and one click brings an earlier one back.
 
-import { join } from 'node:path'
-import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../../scripts/browser.mjs'
 import { startDeployHost } from '../deploy-host'
@@ -10,6 +8,7 @@ import { SPEC } from '../doubles/agents/sample-product.mjs'
 import { startDns } from '../doubles/dns'
 import { startProxyManager } from '../doubles/proxy-manager'
 import { openBegunProject } from './begun-project'
+import { picture } from './picture'
 
 const host = await startDeployHost()
 
@@ -189,14 +188,3 @@ test.runIf(host)(
   },
   600_000,
 )
-
-async function picture(page: Page, name: string) {
-  if (!process.env.PICTURES) return
-  for (const [width, height] of [
-    [1440, 900],
-    [1120, 720],
-  ] as const) {
-    await page.setViewportSize({ width, height })
-    await page.screenshot({ path: join(process.env.PICTURES, `${name}-${width}.png`) })
-  }
-}

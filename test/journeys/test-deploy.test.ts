@@ -1,14 +1,13 @@
 // A tested product goes live on a host of its user's own, outlives a version that doesn't start, and a power cut.
 
 import { spawnSync } from 'node:child_process'
-import { join } from 'node:path'
-import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { addHelloWorld, startDeployHost } from '../deploy-host'
 import { SPEC } from '../doubles/agents/sample-product.mjs'
 import { startDns } from '../doubles/dns'
 import { startProxyManager } from '../doubles/proxy-manager'
 import { openBegunProject } from './begun-project'
+import { picture } from './picture'
 
 const host = await startDeployHost()
 
@@ -125,14 +124,3 @@ test.runIf(host)(
   },
   600_000,
 )
-
-async function picture(page: Page, name: string) {
-  if (!process.env.PICTURES) return
-  for (const [width, height] of [
-    [1440, 900],
-    [1120, 720],
-  ] as const) {
-    await page.setViewportSize({ width, height })
-    await page.screenshot({ path: join(process.env.PICTURES, `${name}-${width}.png`) })
-  }
-}

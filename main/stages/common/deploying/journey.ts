@@ -130,9 +130,9 @@ const LONGEST_LINE = 2000
 
 const clock = () => new Date().toTimeString().slice(0, 8)
 
-/** Shows what a step says, and has it written every few seconds. */
+/** Shows what a step says, and why it fails, and has it written every few seconds. */
 export async function withStepLog<T>(
-  { r, store, mask }: Pick<Journey, 'r' | 'store' | 'mask'>,
+  { r, store, run, mask }: Pick<Journey, 'r' | 'store' | 'run' | 'mask'>,
   key: DeployStepKey,
   write: (lines: readonly StepLine[]) => void,
   work: (add: StepContext['add']) => Promise<T>,
@@ -152,6 +152,10 @@ export async function withStepLog<T>(
   const timer = setInterval(flush, WRITTEN_MS).unref()
   try {
     return await work(add)
+  } catch (error) {
+    if (run.signal.aborted) add('Canceled.', 'warn')
+    else add(problemOf(error, key).message, 'error')
+    throw error
   } finally {
     clearInterval(timer)
     flush()

@@ -4,7 +4,7 @@ import type { DeployStepKey } from '../../../deploy/records'
 import { StepError } from '../../../deploy/steps/errors'
 import { STEP_META } from '../../../deploy/steps/table'
 import { markUnreachable, recordUse } from '../../../integrations'
-import { endSteps, type Problem, problemOf, setStep, stepsOf } from '../../common/deploying/journey'
+import { endSteps, type Problem, setStep, stepsOf } from '../../common/deploying/journey'
 import { mustBeOurs } from '../../common/deploying/ours'
 import { RELEASE_STEPS } from '../routes'
 import { store } from '../store'
@@ -34,15 +34,7 @@ async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {
   if (r.working) r.working = { ...r.working, activity: `${stepLabel(r, route, key)}…`, step: key }
   setStep(journey, key, 'running')
   store.emit(r)
-  const { skipped, detail, used } = await withLog(journey, key, async add => {
-    try {
-      return await step({ ...context, add })
-    } catch (error) {
-      if (run.signal.aborted) add('Canceled.', 'warn')
-      else add(problemOf(error, key).message, 'error')
-      throw error
-    }
-  })
+  const { skipped, detail, used } = await withLog(journey, key, add => step({ ...context, add }))
   // From the end of the last step on, nothing can be canceled any more.
   if (key === stepsOf(journey).at(-1)?.key) run.signal.throwIfAborted()
   const status = skipped ? 'skipped' : 'succeeded'
