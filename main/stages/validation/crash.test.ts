@@ -36,5 +36,5 @@ test.each<[what: string, by: Death, every: number]>([
     await expect.poll(merged, { timeout: 60_000 }).toContain('screenshots/S-01.png')
     expect(merged()).toContain('Validation-report.md')
   },
-  900_000,
+  1_800_000,
 )

@@ -17,6 +17,7 @@ import { approves } from './approves'
 import type { Stage09Memory } from './memory'
 import { readAccount } from './record/account'
 import { fold, ofNoRun } from './record/fold'
+import { laterViews } from './record/later'
 import { REPORT, REPORT_PATH } from './record/paths'
 import { layOver, NOTHING_SERVED, readServed } from './record/served'
 import { NO_TARGET, readTarget } from './record/target'
@@ -42,6 +43,7 @@ export const store: StageStore<'validation', Stage09Memory> = stageStore<'valida
   paceMs: PACE_MS,
   view,
   approves,
+  waits: r => (laterViews().autoFix(r).question ? 'Your answer to the agent' : null),
   approvedFiles: async ({ report }) => (report ? [await fileOf(REPORT_PATH, report)] : []),
 })
 
@@ -101,7 +103,21 @@ function keep(old: Stage09Memory, loaded: Stage09Memory): Partial<Stage09Memory>
 }
 
 /** What is read on to find something by: a secret may be called the same. */
-const NAMES = ['key', 'sha', 'branch', 'deploymentId', 'productHash', 'artifactId', 'sha256', 'url', 'agent']
+const NAMES = [
+  'product',
+  'version',
+  'screenshot',
+  'trace',
+  'key',
+  'sha',
+  'branch',
+  'deploymentId',
+  'productHash',
+  'artifactId',
+  'sha256',
+  'url',
+  'agent',
+]
 
 /** Into the record at once, and into the run's log in time. */
 export const log = (r: Stage09Memory, run: Run, ...events: Stage09Event[]): void =>

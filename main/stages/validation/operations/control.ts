@@ -5,6 +5,7 @@ import type { ValidationOptions } from '../../../core/bridge/validation'
 import { closedRun } from '../../../pipeline'
 import { patchRun } from '../../../session'
 import { runOverride, testingPolicy } from '../../checks'
+import { mayDeploy } from '../../common/may-deploy'
 import { isBusy, newestRun } from '../../common/record'
 import { isOpen, put } from '../../common/runs'
 import { refusedElsewhere, STOPPED } from '../../common/work'
@@ -19,11 +20,11 @@ import { type Answer, refuseRun } from './refuse'
 export const state = (projectId: string, reload = false): Answer =>
   store.use(
     projectId,
-    r => {
+    async r => {
       if (!isBusy(r) && !isFixing(r)) {
         // The settings may be other ones by now.
         r.policy = testingPolicy(projectId, r.override)
-        beginQueued(r)
+        await beginQueued(r)
       }
       return store.reply(r)
     },
@@ -33,11 +34,12 @@ export const state = (projectId: string, reload = false): Answer =>
 /** The runs that were begun here without anybody asking. */
 const begun = new Set<string>()
 
-/** Somebody has approved the test deployment, perhaps elsewhere: whoever looks first has it validated. */
-function beginQueued(r: Stage09Memory): void {
+/** Somebody has approved the test deployment, perhaps elsewhere: whoever looks first, and may, has it validated. */
+async function beginQueued(r: Stage09Memory): Promise<void> {
   const run = newestRun(r)
-  const waits = run?.status === 'queued' && !r.plan && phaseOf(r) === 'not_started'
-  if (!waits || begun.has(run.id)) return
+  const waits = () =>
+    run?.status === 'queued' && !r.plan && phaseOf(r) === 'not_started' && !begun.has(run.id)
+  if (!run || !waits() || !(await mayDeploy()) || isBusy(r) || !waits()) return
   begun.add(run.id)
   drive(r, { isAsked: false })
 }

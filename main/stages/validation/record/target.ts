@@ -26,8 +26,7 @@ export async function readTarget(r: Stage09Memory): Promise<void> {
     return
   }
   // The one who has deployed may not have told the service yet.
-  const view = live && (await driverOf('deploy_test')?.state(id))
-  const shown = view?.ok ? view.data.environment : null
+  const shown = live && driverOf('deploy_test')?.peek(id)?.environment
   r.target =
     shown?.url && shown.live
       ? {

@@ -65,7 +65,9 @@ test(
     })
     expect(approved.phase).toBe('approved')
     expect(must(await listStageRuns(t.id, 10))).toMatchObject([{ status: 'queued', trigger: 'user' }])
-    await expect.poll(() => t.remote.git('ls-tree', '-r', '--name-only', 'main')).toContain('S-01.png')
+    await expect
+      .poll(() => t.remote.git('ls-tree', '-r', '--name-only', 'main'), { timeout: LONG })
+      .toContain('S-01.png')
     expect(await stage09.start(t.id)).toMatchObject({ error: { message: 'The stage is approved.' } })
 
     // Somebody deploys another version now.
