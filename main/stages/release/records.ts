@@ -284,7 +284,7 @@ export interface Stage10View extends StageView {
     | (Pick<ReleaseSchedule, 'id' | 'at' | 'version' | 'options' | 'createdAt'> & { overdue: boolean })
     | null
   postValidation: PostValidation | null
-  /** Empty while the stage is live. */
+  /** Empty while the stage is live and nothing newer has passed. */
   blockers: string[]
   outcome: { tone: 'danger' | 'warning' | 'success'; title: string; body: string } | null
   /** What a failed or cut-off release has left behind. */

@@ -2,6 +2,7 @@
 
 import { newestRun } from '../../common/record'
 import type { OwnView } from '../../common/store'
+import { approves } from '../approves'
 import { NOTES, type Stage10Memory } from '../memory'
 import { preflightItems } from '../preflight/rows'
 import { stageRoute } from '../record/deployments'
@@ -48,7 +49,7 @@ export function view(r: Stage10Memory): OwnView<'deploy_production'> {
       ...{ createdAt: schedule.createdAt, overdue: isMissed(schedule) },
     },
     postValidation: r.postValidation,
-    blockers: phase === 'live' ? [] : blockers(r),
+    blockers: phase === 'live' && !approves(r) ? [] : blockers(r),
     ...{ outcome: outcomeOf(r, phase), leftovers: leftoversOf(r), error: r.error },
   }
 }
