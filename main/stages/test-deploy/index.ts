@@ -3,14 +3,14 @@
 import { handInToAgents } from '../../agents'
 import { registerStage } from '../../pipeline'
 import { afterTesting } from '../checks'
+import { readEnvExample } from '../common/deploying/setup/variables'
 import { lookAtStopped } from './drive/stopped'
 import { stage08 } from './operations'
 import { autoStart } from './operations/control'
 import { readSetup } from './setup/store'
-import { readEnvExample } from './setup/variables'
 
+export { openRepository } from '../common/deploying/commit'
 export { deployChanges } from './chat/deploy-changes'
-export { openRepository } from './drive/commit'
 export { isMendable, reportFailure } from './drive/report'
 
 /** Once, at start-up. Agents are told how the product will be deployed, from the first stage on. */

@@ -3,7 +3,7 @@
 
 import { createHash } from 'node:crypto'
 import type { DeploySetup } from '../../../deploy/setup'
-import { isStoreHost, isStoreUrl } from '../../test-deploy/setup/services'
+import { isStoreHost, isStoreUrl } from '../../common/deploying/setup/services'
 import type { RunningVariables, Stage10Memory } from '../memory'
 import { stageRoute } from '../record/deployments'
 import { liveRelease } from '../record/versions'

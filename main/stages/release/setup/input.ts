@@ -4,9 +4,9 @@
 import { isIP } from 'node:net'
 import { parseExtraHosts } from '../../../deploy/compose/extra-hosts'
 import type { DeploySetup, HostPort } from '../../../deploy/setup'
+import { MOST_VARIABLES, parseEnv, VariablesError } from '../../common/deploying/setup/variables'
 import { placeOf, SetupError } from '../../test-deploy/setup/input'
 import { type Ports, rowsOf } from '../../test-deploy/setup/ports'
-import { MOST_VARIABLES, parseEnv, VariablesError } from '../../test-deploy/setup/variables'
 import type { ProductionSetup, ProductionSetupInput } from '../records'
 
 const MOST_SMOKE_PATHS = 10

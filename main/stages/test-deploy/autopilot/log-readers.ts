@@ -2,7 +2,7 @@
 // Anybody who visits the product can have a part in that log, so nothing here is more than a hint.
 
 import type { ListeningPort } from '../../../deploy/compose/listening-ports'
-import { isVariableName } from '../setup/variables'
+import { isVariableName } from '../../common/deploying/setup/variables'
 
 const LOOPBACK = String.raw`localhost|127\.0\.0\.1|\[?::1\]?`
 const IS_LOOPBACK = new RegExp(`^(?:${LOOPBACK})$`, 'i')

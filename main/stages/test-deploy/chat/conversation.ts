@@ -4,11 +4,11 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../core/replace-file'
 import { shell } from '../../../core/shell'
+import { masker, secretsOf } from '../../common/deploying/setup/secrets'
 import { isObject, parseJson } from '../../common/text'
 import type { DriveMode } from '../drive/drive'
 import { CHAT, type Stage08Memory } from '../memory'
 import type { AgentCommit, DeployChatMessage, DeployChatView, UndeployedChange } from '../records'
-import { masker, secretsOf } from '../setup/secrets'
 import { fileNameOf } from '../setup/store'
 
 const MOST_MESSAGES = 100

@@ -2,6 +2,14 @@
 
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
+import { MASK, masker, secretsOf } from '../../common/deploying/setup/secrets'
+import {
+  isOneLine,
+  isVariableName,
+  type Message,
+  takeVariables,
+  VariablesError,
+} from '../../common/deploying/setup/variables'
 import { refuseReviewers } from '../../common/may-deploy'
 import { isBusy, workNow } from '../../common/record'
 import { isObject } from '../../common/text'
@@ -11,8 +19,6 @@ import { no, refuse } from '../drive/refuse'
 import { CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
 import type { DeployChatMessage, Stage08View } from '../records'
-import { MASK, masker, secretsOf } from '../setup/secrets'
-import { isOneLine, isVariableName, type Message, takeVariables, VariablesError } from '../setup/variables'
 import { store } from '../store'
 import { dropBranch, publish } from './commit'
 import { conversationOf, heldBack, hideSecrets, newMessage, save } from './conversation'

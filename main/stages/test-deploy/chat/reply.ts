@@ -1,9 +1,9 @@
 // What the agent has answered, as the user reads it.
 
+import { isVariableName } from '../../common/deploying/setup/variables'
 import { jsonAnswer, textOf, textsOf } from '../../common/json-answer'
 import { isObject } from '../../common/text'
 import type { DeployChatMessage } from '../records'
-import { isVariableName } from '../setup/variables'
 import { type Proposal, proposalIn } from './proposal'
 
 const LONGEST_REPLY = 6000

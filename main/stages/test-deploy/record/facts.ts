@@ -11,9 +11,9 @@ import { withVercel } from '../../../deploy/vercel/client'
 import { listTeams, type Team } from '../../../deploy/vercel/projects'
 import { github, githubRepo, readInside } from '../../../git'
 import { hasGrant, hostedServer } from '../../../integrations'
+import { readEnvExample } from '../../common/deploying/setup/variables'
 import type { Stage08Memory } from '../memory'
 import type { DeployFacts } from '../records'
-import { readEnvExample } from '../setup/variables'
 import { stageRoute } from './deployments'
 
 export const NO_FACTS: DeployFacts = {

@@ -5,8 +5,8 @@ import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { loadConfig, setConfig } from '../../../core/config'
 import type { ComposeModel } from '../../../deploy/compose/model'
 import { readInside } from '../../../git'
+import { localhostFixes } from '../../common/deploying/setup/services'
 import { type DeriveFrom, derive, variableNeeds } from './derive'
-import { localhostFixes } from './services'
 
 beforeAll(() => setConfig(loadConfig({})))
 

@@ -4,10 +4,15 @@ import { randomBytes } from 'node:crypto'
 import { posix } from 'node:path'
 import { siteOrigin } from '../../../core/config'
 import type { ComposeModel } from '../../../deploy/compose/model'
+import { isAppSecret, isCredential, isProviders, isPublic } from '../../common/deploying/setup/names'
+import {
+  builtUrl,
+  rewriteLocal,
+  type ServiceSummary,
+  servicesOf,
+} from '../../common/deploying/setup/services'
+import { EXAMPLE_FILES, isVariableName, linesOf, parseVariable } from '../../common/deploying/setup/variables'
 import type { VariableNeed } from '../records'
-import { isAppSecret, isCredential, isProviders, isPublic } from './names'
-import { builtUrl, rewriteLocal, type ServiceSummary, servicesOf } from './services'
-import { EXAMPLE_FILES, isVariableName, linesOf, parseVariable } from './variables'
 
 // ── What is needed ───────────────────────────────────────────────────────────────────────────────────────────────
 

@@ -5,10 +5,16 @@ import { isIP } from 'node:net'
 import { parseExtraHosts } from '../../../deploy/compose/extra-hosts'
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
+import {
+  isOneLine,
+  isVariableName,
+  limited,
+  parseEnv,
+  VariablesError,
+} from '../../common/deploying/setup/variables'
 import { isObject } from '../../common/text'
 import type { SetupInput } from '../records'
 import { portsOf } from './ports'
-import { isOneLine, isVariableName, limited, parseEnv, VariablesError } from './variables'
 
 const MOST_SMOKE_PATHS = 10
 const LONGEST_HOST = 253

@@ -9,9 +9,9 @@ import { fakeShell } from '../../../core/testing/fake-shell'
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
 import { testSetup } from '../../../deploy/steps/testing'
+import { masker, secretsOf } from '../../common/deploying/setup/secrets'
 import type { SetupInput } from '../records'
 import { setupFrom } from './input'
-import { masker, secretsOf } from './secrets'
 import { addDerived, readSetup, saveSetup, viewSetup } from './store'
 
 const folder = mkdtempSync(join(tmpdir(), 'setup '))

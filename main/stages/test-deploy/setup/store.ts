@@ -9,11 +9,11 @@ import { PortsError, parsePorts, portOf } from '../../../deploy/compose/ports'
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
 import { serialized } from '../../../git'
+import { keepFormer } from '../../common/deploying/setup/secrets'
+import { isOneLine, isVariableName, VariablesError } from '../../common/deploying/setup/variables'
 import { isObject } from '../../common/text'
 import type { SetupInput, SetupView } from '../records'
 import { SetupError, setupFrom } from './input'
-import { keepFormer } from './secrets'
-import { isOneLine, isVariableName, VariablesError } from './variables'
 
 /** Ids come from the service, and stand in names of files. */
 export const fileNameOf = (projectId: string, ending: string, folder = 'stage08'): string =>

@@ -3,7 +3,7 @@
 import { randomBytes } from 'node:crypto'
 import { shellQuoted } from '../../../../core/process'
 import { onHost } from '../../../../deploy/host/on-host'
-import { isVariableName } from '../../../test-deploy/setup/variables'
+import { isVariableName } from '../../../common/deploying/setup/variables'
 import type { RunningVariables, Stage10Memory } from '../../memory'
 import { contextFor } from '../live'
 

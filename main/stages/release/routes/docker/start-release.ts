@@ -4,7 +4,7 @@ import { runSingle } from '../../../../deploy/host/run-single'
 import { variablesOf } from '../../../../deploy/host/running-variables'
 import { startBeside, startContainer } from '../../../../deploy/host/start-container'
 import type { StepResult } from '../../../../deploy/steps/records'
-import { masker, secretsOf } from '../../../test-deploy/setup/secrets'
+import { masker, secretsOf } from '../../../common/deploying/setup/secrets'
 import { appliedBy } from '../../setup/fingerprint'
 import type { ReleaseContext } from '../records'
 

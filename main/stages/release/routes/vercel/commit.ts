@@ -2,8 +2,8 @@
 
 import { StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
 import { lockedGit, plumbing } from '../../../../git'
+import { fetchNewest } from '../../../common/deploying/commit'
 import { messageOf } from '../../../common/work'
-import { fetchNewest } from '../../../test-deploy/drive/commit'
 import type { ReleaseContext } from '../records'
 
 /** From here on, the plan has its whole name. */

@@ -1,6 +1,6 @@
 // Variables as people write them: lines "NAME=value", in the setup's dialog, in a message and in a repository's example file.
 
-import { readInside } from '../../../git'
+import { readInside } from '../../../../git'
 
 export const MOST_VARIABLES = 200
 const LONGEST_NAME_SHOWN = 40

@@ -1,7 +1,7 @@
 // The services beside the application in its compose file, and how it reaches them: by their names instead of "localhost".
 
-import { type ComposeModel, type ServiceDefinition, servicePorts } from '../../../deploy/compose/model'
-import { isObject } from '../../common/text'
+import { type ComposeModel, type ServiceDefinition, servicePorts } from '../../../../deploy/compose/model'
+import { isObject } from '../../text'
 import { isPublic } from './names'
 
 type Values = Readonly<Record<string, string>>
