@@ -8,8 +8,9 @@ import { runOverride, testingPolicy } from '../../checks'
 import { mayDeploy } from '../../common/may-deploy'
 import { isBusy, newestRun } from '../../common/record'
 import { isOpen, put } from '../../common/runs'
-import { refusedElsewhere, STOPPED } from '../../common/work'
-import { AUTOPILOT, isFixing, type Stage09Memory } from '../memory'
+import { refusedElsewhere } from '../../common/work'
+import { stopFixing } from '../fix/autopilot'
+import { isFixing, type Stage09Memory } from '../memory'
 import { phaseOf } from '../record/standing'
 import { drive } from '../run/drive'
 import { log, store } from '../store'
@@ -66,10 +67,8 @@ export const cancel = (projectId: string): Answer =>
   store.use(projectId, async r => {
     const refused = refusedElsewhere(r)
     if (refused) return refused
-    const fixing = r.beside.get(AUTOPILOT)
-    if (fixing) fixing.work = { ...fixing.work, activity: 'Stopping…' }
-    if (r.working || fixing) {
-      fixing?.controller.abort(STOPPED)
+    if (r.working || isFixing(r)) {
+      stopFixing(r)
       store.cancel(projectId)
       store.emit(r)
       const until = Date.now() + LONGEST_STOP_MS
