@@ -6,7 +6,7 @@ import type { StepContext } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
 import { type Journey as AnyJourney, withStepLog } from '../../common/deploying/journey'
 import { mustBeOurs } from '../../common/deploying/ours'
-import { masker, secretsOf } from '../../common/deploying/setup/secrets'
+import { masker, secretsIn, secretsOf } from '../../common/deploying/setup/secrets'
 import { unfinishedDeployments } from '../../common/deploying/unfinished'
 import type { Stage10Memory } from '../memory'
 import { remember } from '../record/index-file'
@@ -72,7 +72,9 @@ export function journeyOf(r: Stage10Memory, run: Releasing, { deployment, entry,
       await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
     },
   }
-  const journey: Journey = { r, store, run, context, mask: masker(secretsOf(setup)) }
+  // Programs repeat what they were called with.
+  const secrets = [...secretsOf(setup), ...secretsIn(r.config?.migrationCommand ?? '')]
+  const journey: Journey = { r, store, run, context, mask: masker(secrets) }
   return journey
 }
 

@@ -9,7 +9,7 @@ import { fakeShell } from '../../../core/testing/fake-shell'
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
 import { testSetup } from '../../../deploy/steps/testing'
-import { masker, secretsOf } from '../../common/deploying/setup/secrets'
+import { masker, secretsIn, secretsOf } from '../../common/deploying/setup/secrets'
 import type { SetupInput } from '../records'
 import { setupFrom } from './input'
 import { addDerived, readSetup, saveSetup, viewSetup } from './store'
@@ -187,4 +187,17 @@ test('only what nobody may know is hidden, in every form that a log has it in', 
   const key = '-----BEGIN PRIVATE KEY-----\r\nMIIEvQIBADANBgkq\r\n-----END PRIVATE KEY-----'
   expect(masker([key])('MIIEvQIBADANBgkq')).toBe('«secret»')
   expect(masker([])('3000')).toBe('3000')
+})
+
+test.each([
+  ['npm run migrate -- --env production', []],
+  ['PGPASSWORD=hunter2 psql -f up.sql', ['hunter2']],
+  [
+    `export DB_PASSWORD='two words'; migrate --token "k3y!" --password-file /run/it`,
+    ['two words', 'k3y!', '/run/it'],
+  ],
+  ['migrate postgres://shop:p%40ss@db/shop?ssl=1 && echo $DB_PASSWORD done', ['p%40ss', 'p@ss']],
+  ['PASSWORD=$DB_PASSWORD migrate --password --force', []],
+])('%s has the secrets %j', (command, secrets) => {
+  expect(secretsIn(command)).toEqual(secrets)
 })

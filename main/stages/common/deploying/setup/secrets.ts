@@ -38,6 +38,18 @@ export function secretsOf(setup: Secretive): string[] {
   return [...new Set([...secrets, ...(setup.former ?? [])])].filter(value => !isShown(value))
 }
 
+const GIVEN = /(?<![\w$-])(?:([\w-]+)=|(--?[\w-]+)\s+)(?![-$])(["']?)(.+?)\3(?=[\s;&|)]|$)/g
+
+/** What stands in a command: "PGPASSWORD=… psql postgres://shop:…@db/shop" */
+export function secretsIn(command: string): string[] {
+  const values = [...command.matchAll(GIVEN)].flatMap(([, variable, option = '', , value = '']) => {
+    const name = (variable ?? option).replaceAll('-', '_')
+    return isCredential(name) && value.length >= SHORTEST_CREDENTIAL && !isPlain(name, value) ? [value] : []
+  })
+  const addresses = command.match(/[a-z][a-z\d+.:-]*:\/\/[^\s'"]+/gi) ?? []
+  return [...values, ...addresses.flatMap(passwordIn)]
+}
+
 const KEPT_FORMER = 50
 
 /** A replaced password may go on opening doors, and the container that had it goes on logging. */

@@ -1,5 +1,6 @@
 // Releases on a real host behind a proxy that really forwards: whatever happens to one, a version that works answers.
 
+import { execFileSync } from 'node:child_process'
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
@@ -236,5 +237,30 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
     expect(
       readdirSync(join(engine.folder, 'ssh/home/.plovin')).filter(name => name.includes('migrations')),
     ).toEqual([])
+  })
+
+  test('migrations end as they end, whatever they print, and nobody else on the host reads their command', async () => {
+    const soon = { secondMs: 10 }
+    const ends = async (migrationCommand: string) => {
+      const step = await version(server(migrationCommand.length), { migrationCommand })
+      return migrate(step, soon).then(
+        () => step.lines.join('\n'),
+        (error: Error) => error.message,
+      )
+    }
+    expect(await ends('printf "no end of the line"')).toContain('no end of the line')
+    expect(await ends('printf "#exit 0\n"; exit 4')).toBe('The migrations failed: exit 4')
+
+    const seen = new Set<string>()
+    const neighbour = setInterval(() => {
+      const lines = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n')
+      for (const line of lines) if (line.includes('migrations')) seen.add(line)
+    }, 50)
+    expect(
+      await ends(`WORD="it's secret" node -e 'setTimeout(() => console.log(process.env.WORD), 2000)'`),
+    ).toContain("it's secret")
+    clearInterval(neighbour)
+    expect([...seen].join('\n')).toContain('docker run')
+    expect([...seen].join('\n')).not.toContain('secret')
   })
 })

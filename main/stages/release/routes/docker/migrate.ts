@@ -1,6 +1,7 @@
 // The second step: brings production's data to where the new version needs it. The container that does it works on whatever
 // happens to this computer or to the connection, so whoever comes next waits for it: two at once could ruin the data.
 
+import { randomUUID } from 'node:crypto'
 import { shellQuoted } from '../../../../core/process'
 import { onHost } from '../../../../deploy/host/on-host'
 import { imageToRun } from '../../../../deploy/host/passed'
@@ -19,7 +20,9 @@ const START_MS = 120_000
 const PASSED: StepResult = { detail: 'Migrations run → exit 0', used: true }
 const FORMAT = '{{.State.Status}}|{{index .Config.Labels "plovin.migration"}}'
 
-const EXIT = '#exit '
+/** Others on the host can read the command lines, also those inside of containers. */
+const COMMAND = 'PLOVIN_MIGRATION'
+const RUNS_IT = `command=$${COMMAND}; unset ${COMMAND}; eval "$command"`
 
 export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {}): Promise<StepResult> {
   const { project, plan, mode, migrationCommand, add } = context
@@ -73,18 +76,18 @@ async function begin(
   command: string,
 ): Promise<boolean> {
   const { plan, project, setup, add } = context
-  const { files, args } = variables(container, setup?.env ?? {})
+  const { files, args } = variables(container, { ...setup?.env, [COMMAND]: command })
   const run = [
     ...[`docker run -d --name ${shellQuoted(container)}`, '--pull=never'],
     // Not those of the versions: what looks for one of them isn't to find it.
     `--label ${shellQuoted(`plovin.migrates=${project.id}`)}`,
     `--label ${shellQuoted(`plovin.migration=${mark}`)}`,
     ...(setup?.extraHosts ?? []).map(entry => `--add-host ${shellQuoted(entry)}`),
-    ...[...args, shellQuoted(imageToRun(context)), 'sh -c'],
+    ...[...args, shellQuoted(imageToRun(context)), 'sh -c', shellQuoted(RUNS_IT)],
   ].join(' ')
-  add(`${run} …`, 'cmd')
+  add(run, 'cmd')
   // The container has them by then.
-  const input = `${files}\n${run} ${shellQuoted(command)}\ncode=$?\n${variables(container, {}).files}\nexit $code\n`
+  const input = `${files}\n${run}\ncode=$?\n${variables(container, {}).files}\nexit $code\n`
   const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input, timeoutMs: START_MS })
   throwIfNotWritten(context, { stdout, stderr })
   if (code === 0) return true
@@ -101,14 +104,17 @@ async function exitOf(context: ReleaseContext, container: string, secondMs: numb
   const name = shellQuoted(container)
   const late = new StepError('They still run.')
   let shown = 'all'
+  // Nothing that the migrations print can look like it.
+  const mark = `#${randomUUID()} `
   const attempt = async () => {
-    const command = `docker logs --follow --tail ${shown} ${name} 2>&1; echo "${EXIT}$(docker wait ${name})"`
+    // Their last line may have no end.
+    const command = `docker logs --follow --tail ${shown} ${name} 2>&1; echo; echo "${mark}$(docker wait ${name})"`
     let exit = ''
     const { code } = await onHost(context, command, {
       ...{ echo: false, isPrivate: true, timeoutMs: WAIT_MS, late },
       onLine(_, line) {
         shown = '0'
-        if (line.startsWith(EXIT)) exit = line.slice(EXIT.length)
+        if (line.startsWith(mark)) exit = line.slice(mark.length)
         else if (line.trim()) add(line, lineLevel(line))
       },
     })
