@@ -48,6 +48,8 @@ export interface Stage10Memory extends StageRecord {
   deployments: Deployment[]
   /** By the deployment's id, from the runs' logs and from this computer's file. */
   entries: Record<string, ReleaseEntry>
+  /** Ids of the releases that were begun on this computer. */
+  begunHere: string[]
   environment: EnvironmentRecord | null
   /** Which version the address leads to; a null version: none. Null: that couldn't be asked. */
   live: { version: string | null; container: string | null } | null

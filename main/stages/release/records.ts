@@ -271,7 +271,13 @@ export interface Stage10View extends StageView {
     testStores: string[]
   } | null
   /** The live version, which can go out once more with the present setup. The deployment's id goes back with the click. */
-  redeploy: { version: string; deploymentId: string; changed: string[] | null } | null
+  redeploy: {
+    version: string
+    deploymentId: string
+    changed: string[] | null
+    /** It went out from this computer, so what is different now has been changed since. */
+    isFromHere: boolean
+  } | null
   testHostname: string | null
   releaseNotes: (ReleaseNotes & { drafted: string | null }) | null
   draftingNotes: boolean

@@ -1,8 +1,8 @@
 /** What has to be said over the steps: what couldn't be put back, a release at a time, how the last one went. */
 import { CalendarClock, RefreshCw, Rocket, X } from 'lucide-react'
 import { CONFIRM_WORD } from '../../../main/core/bridge/release'
-import type { PostValidation } from '../../../main/stages/release/records'
-import { when } from '../../ui/format'
+import type { PostValidation, Stage10View } from '../../../main/stages/release/records'
+import { OS, when } from '../../ui/format'
 import { Button, InlineAlert, type NoticeTone } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { SetupProblem, WayOn } from '../common'
@@ -31,23 +31,7 @@ export function Notices10({ s, onRedeploy }: Notices10Props) {
       )}
       <SetupProblem s={s} problem={configProblem} />
       <ScheduleBanner s={s} />
-      {redeploy?.changed != null && redeploy.changed.length > 0 && !working && (
-        <InlineAlert
-          tone="info"
-          icon={RefreshCw}
-          title={`The production setup changed since ${redeploy.version} went live`}
-          actions={
-            <StageActionsGuard allow="canDeploy">
-              <Button size="sm" icon={RefreshCw} disabled={s.held} onClick={onRedeploy}>
-                Redeploy {redeploy.version}
-              </Button>
-            </StageActionsGuard>
-          }
-        >
-          {redeploy.changed.join(' · ')}. The live release still runs with what it started with: redeploy it
-          to apply the change.
-        </InlineAlert>
-      )}
+      {redeploy && !working && <SetupChanged s={s} redeploy={redeploy} onRedeploy={onRedeploy} />}
       {outcome && outcome.tone !== 'success' && phase !== 'failed' && !working && (
         <InlineAlert tone={outcome.tone} title={outcome.title}>
           {outcome.body}
@@ -59,6 +43,41 @@ export function Notices10({ s, onRedeploy }: Notices10Props) {
         </InlineAlert>
       )}
     </>
+  )
+}
+
+interface SetupChangedProps extends Notices10Props {
+  redeploy: NonNullable<Stage10View['redeploy']>
+}
+
+/** The setup of another computer is none that the live version should get: nobody is led to that. */
+function SetupChanged({ s, redeploy, onRedeploy }: SetupChangedProps) {
+  const { version, changed, isFromHere } = redeploy
+  if (!changed?.length) return null
+  const changes = changed.join(' · ')
+  if (!isFromHere) {
+    return (
+      <InlineAlert tone="info" title={`Production is set up otherwise on ${OS.thisDevice}`}>
+        {version} went out from another one. From here, the next release or redeploy would change this:{' '}
+        {changes}.
+      </InlineAlert>
+    )
+  }
+  return (
+    <InlineAlert
+      tone="info"
+      icon={RefreshCw}
+      title={`The production setup changed since ${version} went live`}
+      actions={
+        <StageActionsGuard allow="canDeploy">
+          <Button size="sm" icon={RefreshCw} disabled={s.held} onClick={onRedeploy}>
+            Redeploy {version}
+          </Button>
+        </StageActionsGuard>
+      }
+    >
+      {changes}. The live release still runs with what it started with: redeploy it to apply the change.
+    </InlineAlert>
   )
 }
 

@@ -202,6 +202,12 @@ test('a changed setup is applied by starting the live version once more', async 
   expect(callsOf('stage10:redeploy')[0]!.slice(3)).toEqual(['dep_14'])
 })
 
+test('nobody is led to put another computer’s setup into production', async () => {
+  await open({ ...outdated, redeploy: { ...outdated.redeploy!, isFromHere: false } })
+  await expect.element(page.getByText(/^Production is set up otherwise on /)).toBeVisible()
+  await expect.element(button('Redeploy 9c3e07b')).not.toBeInTheDocument()
+})
+
 test('a release that was cut off is undone or gone on with', async () => {
   await open(interrupted)
   answer({ 'stage10:cancel': () => refused('The host doesn’t answer.'), 'stage10:retry': () => ok(running) })

@@ -372,7 +372,7 @@ export const inProduction = view10({
     ...{ hostname: ADDRESS, url: URL, live: live(OUT), health: 'healthy', host: HOST },
     previous: { version: OLD.version, deploymentId: OLD.deploymentId, until: ago(-5800) },
   },
-  redeploy: { version: OUT.version, deploymentId: OUT.deploymentId, changed: [] },
+  redeploy: { version: OUT.version, deploymentId: OUT.deploymentId, changed: [], isFromHere: true },
   outcome: {
     ...{ tone: 'success', title: '9c3e07b is in production' },
     body: `${ADDRESS} switched with no downtime. The previous release stays available for a rollback for 7 days.`,

@@ -9,6 +9,7 @@ import type { Stage10Memory } from '../memory'
 import { putDeployment, stageRoute } from '../record/deployments'
 import { isLocked } from '../record/standing'
 import type { ReleaseMode } from '../records'
+import { noteBegun } from '../setup/confirmed'
 import type { Released } from './context'
 import { entryAgain, entryBack, newEntry } from './plan'
 
@@ -84,6 +85,7 @@ async function create(
   })
   if (!created.ok) throw new Error(refusalOf(r, created.error))
   putDeployment(r, created.data)
+  noteBegun(r, created.data.id)
   if (created.data.route === route) return created.data
   // A service that doesn't know the stage's way makes every release one with Docker.
   await finishDeployment(created.data.id, 'failed')

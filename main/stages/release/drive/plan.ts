@@ -7,6 +7,8 @@ import { containerName, slugOf } from '../../../deploy/steps/names'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import type { Stage10Memory } from '../memory'
 import type { ReleaseEntry } from '../records'
+import { appliedBy } from '../setup/fingerprint'
+import { setupForSteps } from '../setup/for-steps'
 
 /** A version, as the test environment has shown it or as production has it. */
 interface Version {
@@ -51,7 +53,9 @@ export function newEntry(
       }
     },
   }
-  return { plan: plans[route](), config, applied: null, redeploy }
+  // The repository's workflow has variables of its own.
+  const applied = route === 'github_actions' ? null : appliedBy(setupForSteps(r), null)
+  return { plan: plans[route](), config, applied, redeploy }
 }
 
 /** Goes on with what was begun, where and how the setup says now. */

@@ -9,7 +9,7 @@ import { describeOnHost } from '../../../../test/deploy-host'
 import { startIteration } from '../../../session'
 import { must } from '../../../session/testing'
 import { startApplication } from '../../harness'
-import { server } from '../../test-deploy/drive/testing'
+import { PUBLIC, server } from '../../test-deploy/drive/testing'
 import { validatedShop } from './testing'
 
 const LONG = { timeout: 120_000 }
@@ -67,5 +67,28 @@ await describeOnHost('production', host => {
     expect(await ines.view('deploy_production', true)).toMatchObject({
       production: { live: { version: one } },
     })
+  })
+
+  test('nobody goes on with a release with a setup that its word wasn’t typed for', async () => {
+    const t = await validatedShop(host, { env: 'SHOP=production' })
+    const settings = t.addresses
+    const person = await t.colleague()
+    for (const name of readdirSync(t.userData))
+      if (name.startsWith('integration-')) cpSync(join(t.userData, name), join(person.userData, name))
+    const ines = await startApplication(t, { settings })
+    const ben = await startApplication(t, { person, settings })
+    // Ben's computer would start it without any variables.
+    await t.validated(server('one').replace('writeHead(200)', 'writeHead(process.env.SHOP ? 500 : 200)'))
+    const { approves } = await ines.view('deploy_production', true)
+    await ines.ask('deploy_production.deploy', t.id, 'DEPLOY', OPTIONS, approves?.mark)
+    expect(await ines.idle('deploy_production')).toMatchObject({ phase: 'failed' })
+
+    await ben.ask('deploy_production.saveSetup', t.id, { hostname: PUBLIC })
+    const retry = ben.ask('deploy_production.retry', t.id)
+    await expect(retry).rejects.toThrow('This release was begun on another computer')
+    await t.setUp({ envRemove: ['SHOP'] })
+    await ines.ask('deploy_production.retry', t.id)
+    expect(await ines.idle('deploy_production')).toMatchObject({ phase: 'live' })
+    expect(await t.buy()).toBe('200 one')
   })
 })

@@ -1,6 +1,7 @@
 // What the user does with production: release a version, release it anew, go on after a failure, go back, stop.
 
 import { CONFIRM_WORD, ROLLBACK_DAYS } from '../../../core/bridge/release'
+import { OS } from '../../../core/platform'
 import { fail, ok, type Result } from '../../../core/result'
 import type { Deployment, ReleaseOptions } from '../../../deploy/records'
 import { refusedElsewhere, refusedNow } from '../../common/work'
@@ -16,6 +17,7 @@ import { blockers, driverElsewhere, phaseOf, redeployBlockers } from '../record/
 import { liveRelease, rollbackTarget } from '../record/versions'
 import type { Stage10View } from '../records'
 import { dropSchedule } from '../schedule/file'
+import { isAsConfirmed } from '../setup/confirmed'
 import { store } from '../store'
 
 export type Answer = Promise<Result<Stage10View>>
@@ -160,6 +162,13 @@ export const retry = (projectId: string): Answer => {
       if (!isBack && newest.route !== route) {
         return no(
           `The stage deploys ${ROUTE_WORDS[route]} now (its tools changed): deploy again instead of retrying the earlier release.`,
+        )
+      }
+      if (!isBack && !isAsConfirmed(r, newest)) {
+        const way = phase === 'failed' ? 'Deploy anew' : 'Put production back, then deploy anew'
+        return changedSince(
+          r,
+          `This release was begun on another computer, and production is set up otherwise on ${OS.thisDevice}. ${way}: that shows first what changes.`,
         )
       }
       // A way back has no checklist: it leads to a version that was live.

@@ -18,6 +18,7 @@ import { readNotes } from '../notes/file'
 import { lastChecks, readChecklist, readPreflight } from '../preflight/read'
 import type { StepLine } from '../records'
 import { readSchedule } from '../schedule/file'
+import { readBegun } from '../setup/confirmed'
 import { resolveConfig } from '../setup/resolve'
 import { readSetup } from '../setup/store'
 import { runsOfDeployment, stageRoute } from './deployments'
@@ -36,7 +37,14 @@ const READ_BACK = 3
 
 export function blank(): Omit<Stage10Memory, keyof StageRecord> {
   return {
-    ...{ upstream: null, featuresDoc: 'PRODUCT.md', deployments: [], entries: {}, environment: null },
+    ...{
+      upstream: null,
+      featuresDoc: 'PRODUCT.md',
+      deployments: [],
+      entries: {},
+      begunHere: [],
+      environment: null,
+    },
     ...{ live: null, running: null, image: null, testUrl: null, testSetup: null },
     ...{ setup: null, setupProblem: null, config: null, host: null, proxyHost: null },
     ...{ checklist: null, local: {}, checking: false, events: [], lines: new Map() },
@@ -49,21 +57,24 @@ export function blank(): Omit<Stage10Memory, keyof StageRecord> {
 /** Each answer that is waited for before the next question keeps the page waiting, so as much as can be is asked at once. */
 export async function load(r: Stage10Memory): Promise<Result<unknown>> {
   const { id } = r.project
-  const [deployments, tested, environment, test, entries, schedule, checklist] = await Promise.all([
-    listDeployments(id, 'production', LISTED),
-    listDeployments(id, 'test', LISTED),
-    getEnvironment(id, 'production'),
-    getEnvironment(id, 'test'),
-    readIndex(id),
-    readSchedule(id),
-    readChecklist(r),
-    readPlace(r),
-    readNotes(r),
-    readChannel(r),
-  ])
+  const [deployments, tested, environment, test, entries, begunHere, schedule, checklist] = await Promise.all(
+    [
+      listDeployments(id, 'production', LISTED),
+      listDeployments(id, 'test', LISTED),
+      getEnvironment(id, 'production'),
+      getEnvironment(id, 'test'),
+      readIndex(id),
+      readBegun(id),
+      readSchedule(id),
+      readChecklist(r),
+      readPlace(r),
+      readNotes(r),
+      readChannel(r),
+    ],
+  )
   // Without them, what is live would look as if it had never been released.
   if (!deployments.ok) return deployments
-  Object.assign(r, { deployments: deployments.data, entries, schedule, checklist })
+  Object.assign(r, { deployments: deployments.data, entries, begunHere, schedule, checklist })
   if (environment.ok) r.environment = environment.data
   const { hostname, proxied = false } = r.testSetup ?? {}
   r.testUrl = (test.ok && test.data.url) || (hostname ? siteOrigin(proxied, hostname) : null)

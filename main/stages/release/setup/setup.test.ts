@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { testSetup } from '../../../deploy/steps/testing'
+import { placeConfig } from '../record/load'
 import type { ProductionSetupInput } from '../records'
-import { testProduction } from '../testing'
+import { entryFor, memory, release, testProduction } from '../testing'
 import { sharedStores } from './changes'
+import { isAsConfirmed, isFromHere } from './confirmed'
 import { runtimeFingerprint } from './fingerprint'
 import { setupFrom } from './input'
 import { type Fallbacks, resolveConfig } from './resolve'
@@ -140,4 +142,26 @@ test.each([
     ...{ DB_HOST: 'db.lan', DB_NAME: 'shop', APP_URL: 'https://db.lan/shop' },
   }
   expect(sharedStores(test, env as Record<string, string>).length > 0).toBe(expected)
+})
+
+test('a release goes on with the setup that it was confirmed with, or with what its own computer has made of that', () => {
+  const v1 = release('v1', { result: 'failed' })
+  const applied = { env: runtimeFingerprint({ KEY: 'one' }), names: ['KEY'], extraHosts: [], mapping: null }
+  const r = (env: Record<string, string>, hostname = 'shop.example.com', begunHere: string[] = []) => {
+    const known = memory({
+      ...{ deployments: [v1], entries: { [v1.id]: { ...entryFor(v1), applied } }, begunHere },
+      ...{ testSetup: testSetup({ env: {} }), setup: testProduction({ hostname, env }) },
+    })
+    placeConfig(known)
+    return known
+  }
+  expect(isAsConfirmed(r({ KEY: 'one' }), v1)).toBe(true)
+  expect(isAsConfirmed(r({ KEY: 'two' }), v1)).toBe(false)
+  expect(isAsConfirmed(r({}), v1)).toBe(false)
+  expect(isAsConfirmed(r({ KEY: 'one' }, 'other.example.com'), v1)).toBe(false)
+  expect(isAsConfirmed(r({ KEY: 'two' }, 'other.example.com', [v1.id]), v1)).toBe(true)
+
+  const live = { deployment: release('back', { rollbackTargetDeploymentId: v1.id }), entry: entryFor(v1) }
+  expect(isFromHere(r({}), live)).toBe(false)
+  expect(isFromHere(r({}, undefined, [v1.id]), live)).toBe(true)
 })

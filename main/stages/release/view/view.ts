@@ -11,6 +11,7 @@ import { liveRelease, versionOf } from '../record/versions'
 import type { Stage10Phase, Stage10View } from '../records'
 import { isMissed } from '../schedule/file'
 import { changesForLive, differencesOf } from '../setup/changes'
+import { isFromHere } from '../setup/confirmed'
 import { variablesFor } from '../setup/for-steps'
 import { leftoversOf } from './leftovers'
 import { outcomeOf } from './outcome'
@@ -68,5 +69,8 @@ function redeployView(r: Stage10Memory, phase: Stage10Phase): Stage10View['redep
   const isPossible = phase === 'live' && r.config !== null && route !== 'github_actions'
   if (!isPossible || live?.deployment.route !== route) return null
   const { deployment } = live
-  return { version: versionOf(r, deployment), deploymentId: deployment.id, changed: changesForLive(r) }
+  return {
+    ...{ version: versionOf(r, deployment), deploymentId: deployment.id, changed: changesForLive(r) },
+    isFromHere: isFromHere(r, live),
+  }
 }

@@ -1,0 +1,49 @@
+// Which releases this computer has begun, and so with its own setup. Another one has another setup: what goes on from there with a
+// click, or looks like a change of the setup, could take production's database away.
+
+import type { Deployment } from '../../../deploy/records'
+import type { Stage10Memory } from '../memory'
+import { readOwnFile, writeOwnFile } from '../record/index-file'
+import type { LiveRelease } from '../record/versions'
+import { runtimeFingerprint } from './fingerprint'
+import { setupForSteps } from './for-steps'
+
+const FILE = 'begun.json'
+const KEPT = 50
+
+export async function readBegun(projectId: string): Promise<string[]> {
+  const written = await readOwnFile(projectId, FILE)
+  return Array.isArray(written?.releases) ? written.releases.filter(id => typeof id === 'string') : []
+}
+
+/** The word was typed here. Throws when that can't be kept. */
+export function noteBegun(r: Pick<Stage10Memory, 'project' | 'begunHere'>, deploymentId: string): void {
+  r.begunHere = [...r.begunHere, deploymentId].slice(-KEPT)
+  writeOwnFile(r.project.id, FILE, { releases: r.begunHere })
+}
+
+/** Also after a way back, which starts a container as it was. */
+export const isFromHere = (
+  { begunHere, entries }: Pick<Stage10Memory, 'begunHere' | 'entries'>,
+  { deployment, entry }: LiveRelease,
+): boolean =>
+  begunHere.some(
+    id =>
+      id === deployment.id || (entry?.plan.container && entries[id]?.plan.container === entry.plan.container),
+  )
+
+/**
+ * Whether a release goes on with what its word was typed for. A change of the setup since is fine on the same computer: whoever has
+ * made it knows.
+ */
+export function isAsConfirmed(r: Stage10Memory, { id, route }: Pick<Deployment, 'id' | 'route'>): boolean {
+  const entry = r.entries[id]
+  // Without either, there is nothing to go on with.
+  if (!entry || !r.config || r.begunHere.includes(id)) return true
+  if (entry.config.hostname !== r.config.hostname) return false
+  // Until its name leads somewhere, nobody knows whether it will be reached over HTTPS.
+  return (
+    route === 'github_actions' ||
+    [entry, undefined].some(known => runtimeFingerprint(setupForSteps(r, known).env) === entry.applied?.env)
+  )
+}
