@@ -4,7 +4,7 @@ import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
 import type { Stage10Memory } from '../memory'
 import { lastEvent } from '../record/fold'
-import { liveVersion, passed, versionOf } from '../record/versions'
+import { liveVersion, passed, rollbackTarget, versionOf } from '../record/versions'
 import type { Stage10Phase, Stage10View } from '../records'
 import { stepsOf } from './steps'
 
@@ -15,7 +15,10 @@ export function outcomeOf(r: Stage10Memory, phase: Stage10Phase): Outcome {
   if (!newest) return null
   if (phase === 'failed') return stopped(r, newest)
   // A way back during the next iteration ends like any other.
-  const isShown = phase === 'live' || (phase === 'locked' && newest.rollbackTargetDeploymentId)
+  const isBack = phase === 'locked' && newest.rollbackTargetDeploymentId
+  // Whatever could be released now, customers have nothing: somebody has stopped or removed it, say.
+  const isDown = r.live?.version === null && !r.working && phase !== 'interrupted'
+  const isShown = phase === 'live' || isBack || isDown
   return isShown && newest.result === 'succeeded' ? released(r, newest) : null
 }
 
@@ -68,7 +71,9 @@ function released(r: Stage10Memory, newest: Deployment): Outcome {
   if (r.live && r.live.version !== version) {
     const isDown = r.live.version === null
     const now = isDown ? 'nothing answers' : `visitors see ${r.live.version}`
-    const body = `It went out, but now ${now} at ${address ?? 'the production address'}.`
+    const target = isDown && rollbackTarget(r)
+    const wayOn = target && versionOf(r, target) === version ? ' Roll back to start it again.' : ''
+    const body = `It went out, but now ${now} at ${address ?? 'the production address'}.${wayOn}`
     return { tone: isDown ? 'danger' : 'warning', title: `${version} isn’t live any more`, body }
   }
   if (entry?.plan.elsewhere) {

@@ -189,6 +189,11 @@ test('what goes live is told, and when it isn’t live any more', () => {
   expect(outcome(back)?.title).toBe('Rolled back to v1')
   expect(outcome({ ...back, validation: 'running' })?.title).toBe('Rolled back to v1')
   expect(outcome({ deployments: [v2, v1], live: running('v1') })).toMatchObject({ tone: 'warning' })
+  // Somebody has stopped its container: the next version could go out, and customers have nothing.
+  expect(outcome({ deployments: [v2, v1], live: { version: null, container: null } })).toMatchObject({
+    ...{ tone: 'danger', title: 'v2 isn’t live any more' },
+    body: expect.stringContaining('nothing answers at shop.example.com. Roll back to start it again.'),
+  })
 })
 
 test('before the word is typed, the differences to what is live are shown, and no value', () => {
