@@ -138,7 +138,9 @@ test('who can mend a failure is told', async () => {
   const step = await version('hello', { setup: testSetup({ proxied: true }) })
   const cause = (text: string) => expect.arrayContaining([expect.stringContaining(text)])
   proxy.plan('GET /api/nginx/proxy-hosts', 503)
+  proxy.plan('POST /api/nginx/proxy-hosts', 'lose')
   await configureProxy(step, soon)
+  expect(proxy.hosts).toHaveLength(1)
   expect(step.lines).toContain('retry retry 1/3 in 5s — answered')
   proxy.plan('PUT /api/nginx/proxy-hosts/1', 403)
   await expect(configureProxy(step)).rejects.toMatchObject({

@@ -46,10 +46,13 @@ export interface World {
   takesEmail: boolean
 }
 
+/** 'lose': it is carried out, and its answer gets lost. */
+type Planned = number | 'silence' | 'lose'
+
 export interface Admin {
   app: Hono<Bindings>
   calls: string[]
-  plan: Plans<number | 'silence'>['plan']
+  plan: Plans<Planned>['plan']
 }
 
 type Bindings = { Bindings: { outgoing: import('node:http').ServerResponse } }
@@ -60,7 +63,7 @@ const DAY_MS = 86_400_000
 export function adminOf(world: World, password: string): Admin {
   const { user, hosts, certificates } = world
   const calls: string[] = []
-  const plans = makePlans<number | 'silence'>()
+  const plans = makePlans<Planned>()
   const app = new Hono<Bindings>()
   const refuse = (c: Context, code: number, message: string) =>
     c.json({ error: { code, message } }, code as 400)
@@ -70,8 +73,9 @@ export function adminOf(world: World, password: string): Admin {
     calls.push(call)
     const planned = plans.take(call)
     if (planned === 'silence') return new Promise<never>(() => {})
-    if (planned) return refuse(c, planned, 'As planned')
-    return next()
+    if (planned && planned !== 'lose') return refuse(c, planned, 'As planned')
+    await next()
+    if (planned === 'lose') c.env.outgoing.destroy()
   })
   app.get('/api/', c => c.json({ status: 'OK', version: { major: 2, minor: 13, revision: 5 } }))
   app.post('/api/tokens', async c => {

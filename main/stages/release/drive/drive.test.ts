@@ -1,6 +1,6 @@
 // Whole releases of a validated product: on a real host, behind a proxy that really forwards, told to the real services.
 
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { describeOnHost } from '../../../../test/deploy-host'
 import type { Result } from '../../../core/result'
 import { getProject } from '../../../session'
@@ -75,5 +75,57 @@ await describeOnHost('production', host => {
       outcome: { title: `Rolled back to ${one}` },
     })
     void [cancel, redeploy, retry]
+  })
+
+  test('what couldn’t be put back stays to be done, also when the next try doesn’t even begin', async () => {
+    const t = await validatedShop(host)
+    await t.validated(server('one'))
+    await release(t)
+    // It works until somebody comes through the proxy.
+    const says = `process.env.SHOP && _.headers['x-forwarded-host'] ? 500 : 200`
+    const two = await t.validated(server('two').replace('writeHead(200)', `writeHead(${says})`))
+    await t.setUp({ env: 'SHOP=production' })
+    must(await deploy(t.id, 'DEPLOY', null, await ready(t)))
+    await expect.poll(t.buy, { timeout: 60_000, interval: 20 }).toBe('500 two')
+    t.proxy.plan('PUT', 500, 500)
+    const left = [{}, { text: `shop.example.com was pointed at ${two}.` }]
+    expect(await rest(t)).toMatchObject({ phase: 'failed', leftovers: left })
+
+    const { fetch } = globalThis
+    const away = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+      if (/retry$/.test(String(request[0]))) throw new TypeError('fetch failed')
+      return fetch(...request)
+    })
+    must(await retry(t.id))
+    const r = must(await store.recordOf(t.id))
+    expect(await isIdle(r, LONG_MS)).toBe(true)
+    away.mockRestore()
+    expect(must(store.reply(r))).toMatchObject({ phase: 'failed', leftovers: left })
+    must(await cancel(t.id))
+    expect(await rest(t)).toMatchObject({ phase: 'failed', leftovers: [] })
+    expect(await t.buy()).toBe('200 one')
+  })
+
+  test.each([
+    ['run', /"needs_review"/],
+    ['approval', /approve$/],
+  ])('a version is live also when the service is away for the last words: the %s', async (_, about) => {
+    const t = await validatedShop(host)
+    const one = await t.validated(server('one'))
+    const { fetch } = globalThis
+    const away = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+      const [url, init] = request
+      if (about.test(String(url)) || about.test(String(init?.body))) throw new TypeError('fetch failed')
+      return fetch(...request)
+    })
+    const unsaid = await release(t)
+    away.mockRestore()
+    expect(await t.buy()).toBe('200 one')
+    expect(unsaid).toMatchObject({
+      ...{ phase: 'interrupted', error: expect.stringContaining('ouldn’t'), leftovers: [] },
+      ...{ deployment: { result: 'succeeded' }, production: { live: { version: one } } },
+    })
+    expect(await after(t, retry(t.id))).toMatchObject({ phase: 'live', error: null })
+    expect(must(await getProject(t.id)).stages[9]?.status).toBe('done')
   })
 })

@@ -85,12 +85,12 @@ async function release(
       begun(one)
     })
     // The compiler doesn't see that it has been set by now.
-    const going = journey as unknown as Journey
-    await runSteps(going)
-    await succeed(going, wanted.asked.confirmed ?? null)
+    await runSteps(journey as unknown as Journey)
   } catch (error) {
-    await endEarly(r, run, journey, error)
+    return endEarly(r, run, journey, error)
   }
+  // It is live, whatever becomes of its last words: they can be said later.
+  await succeed(journey as unknown as Journey, wanted.asked.confirmed ?? null)
 }
 
 async function begin(
@@ -110,8 +110,7 @@ async function begin(
   store.post(r, { method: 'PATCH', path: path`/deployments/${deployment.id}`, body: { runId: run.run.id } })
   run.begins(deployment.id)
   // Whatever couldn't be put back yet is this release's to put back should it fail.
-  const own = plan.changes.filter(change => !left.includes(change))
-  plan.changes = [...left, ...own]
+  plan.changes = left
   const journey = journeyOf(r, run, chosen)
   begun(journey)
   run.tell({

@@ -4,6 +4,7 @@
 import { CONFIRM_WORD } from '../../../core/bridge/release'
 import { environmentFact } from '../../../deploy/service'
 import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
+import { isStageDone } from '../../../pipeline'
 import { approveStage, path } from '../../../session'
 import type { Problem } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
@@ -47,7 +48,7 @@ export async function succeed(journey: Journey, confirmed: string | null): Promi
     scheduleStop(r, plan.previous.container, known?.options?.keepOldContainer24h === true)
   if (!run.isBorrowed) await approve(journey, confirmed)
   await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
-  noteUnfinished(r, false)
+  noteUnfinished(r, !run.isBorrowed && !isStageDone(r.stage))
 }
 
 async function approve({ r, run, context }: Journey, confirmed: string | null): Promise<void> {

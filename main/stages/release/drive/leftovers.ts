@@ -4,11 +4,10 @@
 import type { Result } from '../../../core/result'
 import type { Deployment } from '../../../deploy/records'
 import type { Change } from '../../../deploy/way-back/records'
-import { isStageDone } from '../../../pipeline'
 import { workNow } from '../../common/record'
 import { refusedNow, start } from '../../common/work'
 import type { Stage10Memory } from '../memory'
-import { remember } from '../record/index-file'
+import { isUnsaid } from '../record/standing'
 import { versionOf } from '../record/versions'
 import type { Stage10View } from '../records'
 import { store } from '../store'
@@ -39,12 +38,11 @@ export async function takeLeftovers(r: Stage10Memory, run: Releasing): Promise<C
   const journey = goneOnWith(r, run, newest)
   let left: Change[] = []
   if (journey) {
-    const { entry, plan } = journey.context
+    const { plan } = journey.context
     if (plan.changes.length) run.say('Putting back what was changed…')
     await putBack(journey)
+    // They stay on its list until the next release has them on its own: it may not even begin.
     left = plan.changes
-    plan.changes = []
-    if (hasLeft(r, newest)) await remember(r, newest.id, entry)
   }
   if (newest.result !== 'in_progress') return left
   if (journey) giveUp(journey, CUT_OFF)
@@ -53,16 +51,6 @@ export async function takeLeftovers(r: Stage10Memory, run: Releasing): Promise<C
   await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
   return left
 }
-
-/** It is live, and the end of the application came before its approval. Not one of an earlier iteration. */
-const isUnsaid = (
-  { runs, stage }: Stage10Memory,
-  { result, runIds, rollbackTargetDeploymentId }: Deployment,
-) =>
-  result === 'succeeded' &&
-  !rollbackTargetDeploymentId &&
-  !isStageDone(stage) &&
-  runs.some(({ id }) => runIds.includes(id))
 
 /** Null: nothing was left half-way. */
 export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {

@@ -13,7 +13,7 @@ import type { Stage10Memory } from '../memory'
 import { readPreflight } from '../preflight/read'
 import { stageRoute } from '../record/deployments'
 import { readLive } from '../record/live'
-import { blockers, driverElsewhere, phaseOf, redeployBlockers } from '../record/standing'
+import { blockers, driverElsewhere, isUnsaid, phaseOf, redeployBlockers } from '../record/standing'
 import { liveRelease, rollbackTarget } from '../record/versions'
 import type { Stage10View } from '../records'
 import { dropSchedule } from '../schedule/file'
@@ -156,7 +156,7 @@ export const retry = (projectId: string): Answer => {
         return no('The latest deployment didn’t fail: there’s nothing to retry.')
       if (shown && shown !== newest.id)
         return changedSince(r, 'Somebody else has deployed since. Look at it, then go on.')
-      if (isThrough(newest)) return tidyUp(r) ?? store.reply(r)
+      if (isThrough(newest) || isUnsaid(r, newest)) return tidyUp(r) ?? store.reply(r)
       const route = stageRoute(r)
       const isBack = newest.rollbackTargetDeploymentId !== null
       if (!isBack && newest.route !== route) {

@@ -23,6 +23,19 @@ export const isLocked = ({ upstream }: Pick<Stage10Memory, 'upstream'>): boolean
 const isRollback = ({ rollbackTargetDeploymentId }: Deployment): boolean =>
   rollbackTargetDeploymentId !== null
 
+/**
+ * It is live, and its approval is missing: the application has ended, or the service was away in that moment. Not one of an earlier
+ * iteration, nor one that was approved before the code was worked on again.
+ */
+export function isUnsaid(
+  { runs, stage }: Pick<Stage10Memory, 'runs' | 'stage'>,
+  deployment: Deployment,
+): boolean {
+  const own = runs.filter(({ id }) => deployment.runIds.includes(id))
+  const isApproved = isStageDone(stage) || own.some(({ status }) => status === 'done')
+  return deployment.result === 'succeeded' && !isRollback(deployment) && own.length > 0 && !isApproved
+}
+
 export function phaseOf(r: Stage10Memory): Stage10Phase {
   const [newest] = r.deployments
   if (r.working || driverElsewhere(r)) return 'running'
@@ -30,6 +43,7 @@ export function phaseOf(r: Stage10Memory): Stage10Phase {
   if (newest?.result === 'in_progress') return 'interrupted'
   if (newest?.result === 'failed' && (isRollback(newest) || !isLocked(r))) return 'failed'
   if (isLocked(r)) return 'locked'
+  if (newest && isUnsaid(r, newest)) return 'interrupted'
   if (isStageDone(r.stage) && liveVersion(r) !== null) return 'live'
   if (!r.config || (stageRoute(r) === 'docker' && !r.host)) return 'setup'
   if (r.schedule) return 'scheduled'
