@@ -66,7 +66,9 @@ function judge(
   { passed, failed }: Seen,
   mode: LlmReviewMode,
 ): Pick<RequirementCheck, 'verified' | 'evidence' | 'note'> {
-  const evidence = answer?.evidence.length ? answer.evidence : [...planned]
+  // Others may show more of it, but not when all that were planned for it have failed.
+  const hasFailed = planned.length > 0 && !planned.some(key => passed.has(key))
+  const evidence = answer?.evidence.length && !hasFailed ? answer.evidence : [...planned]
   const proof = evidence.filter(key => passed.has(key))
   const open = (note: string | null) => ({ verified: false, evidence, note })
 
