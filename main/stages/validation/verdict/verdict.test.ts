@@ -51,6 +51,13 @@ test.each<[string, string[], string | null, LlmReviewMode, Judged]>([
     is(false, ['S-02'], 'No passing scenario proves it (S-02 failed).'),
   ],
   [
+    'a yes on something else than what failed',
+    ['S-02'],
+    says(true, ['S-01']),
+    'balanced',
+    is(false, ['S-02'], 'No passing scenario proves it (S-02 failed).'),
+  ],
+  [
     'a yes on what expected nothing',
     ['S-04'],
     says(true),
@@ -153,7 +160,8 @@ Also not verified, as their scenarios were ignored: R-01.`)
 
 test.each<[string, Partial<ScenarioResult>, boolean]>([
   ['the same failure', {}, true],
-  ['other numbers', { error: 'Step 3: it answered 502' }, true],
+  ['other numbers', { error: 'Step 3: it answered 500' }, true],
+  ['another status', { error: 'Step 2: it answered 404' }, false],
   ['another failure', { error: 'Step 2: not on the page' }, false],
   ['another scenario', { name: 'Pays' }, false],
   ['a success', { status: 'passed', error: null }, false],

@@ -12,9 +12,11 @@ export interface Results {
 /** The pipeline service keeps no more of a reason than its beginning. */
 const LONGEST_PROBLEM = 400
 
-/** The same for a failure that has come back. */
+/** The same for a failure that has come back. A page that is missing is another one than a page that breaks. */
 export const scenarioProblem = ({ error }: Pick<ScenarioResult, 'error'>): string =>
-  (error ?? '').replace(/\d+/g, '#').slice(0, LONGEST_PROBLEM)
+  (error ?? '')
+    .replace(/(answered \d{3})|\d+/g, (_, status?: string) => status ?? '#')
+    .slice(0, LONGEST_PROBLEM)
 
 /** What failed of that which would prove it. How an agent words its doubts is another matter each time. */
 export const requirementProblem = (
