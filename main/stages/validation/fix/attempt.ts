@@ -73,7 +73,10 @@ async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Resu
   try {
     const result = await takeTurn(r, drive, tree, open)
     if (head) await joinCommits(r, drive, tree, head)
-    if (isStopped(drive) || !isMended(r, result)) return null
+    if (isStopped(drive)) return null
+    const earlier = isDone(result) ? await notLive(r, drive) : null
+    if (earlier) return earlier
+    if (!isMended(r, result)) return null
     await drive.check()
     drive.say('Committing the fix…')
     const sha = await commitMended(drive, tree, targetOf(r), wordingOf(r, result, open), result.changed)
@@ -84,6 +87,27 @@ async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Resu
     await setAside(r, drive, tree, before).catch(() => {})
   }
 }
+
+const FIXED = 'Fixes the failed automated validation.'
+
+/** The agent finds nothing left to change, and wants nothing of the user. */
+function isDone({ outcome, changed, text }: FixResult): boolean {
+  const { question, blocked } = parseOutcome(text, LONGEST.question)
+  return outcome === 'blocked' && !changed.length && !question && !blocked
+}
+
+/** A fix that never got to the test environment: its deployment failed, or the application ended before. */
+const notLive = (r: Stage09Memory, { env }: Drive): Promise<string | null> =>
+  lockedGit(
+    r.checkout as Checkout,
+    async handle => {
+      const live = r.target.version && (await plumbing.sha(handle, r.target.version))
+      const range = live ? ['--cherry-pick', '--right-only', `${live}...HEAD`] : ['HEAD']
+      const which = ['--no-merges', '--fixed-strings', `--grep=${FIXED}`, '--max-count=1']
+      return (await plumbing.must(handle, ['log', '--format=%H', ...which, ...range])).trim() || null
+    },
+    { env, by: targetOf(r), inFolder: true },
+  )
 
 /** What is left changed must not come along with what is committed here later. */
 async function setAside(r: Stage09Memory, { run }: Drive, tree: Tree, before: string[]): Promise<void> {
@@ -170,7 +194,7 @@ function wordingOf({ stage }: Stage09Memory, result: FixResult, { scenarios }: R
   const files = result.changed.slice(0, MOST_FILES).join(', ')
   return {
     subject: fixSubject(subject, { title }, stage.number),
-    body: `Fixes the failed automated validation.\n${files}`,
+    body: `${FIXED}\n${files}`,
   }
 }
 

@@ -164,6 +164,20 @@ test('it ends where the next attempt would be the same, and where only the user 
     expect.stringMatching(/^applied agent: Claude Code committed/),
     'gave_up plovin: The same failure came back',
   ])
+
+  // What the deployment lacked is there by now, and the fix still waits for it.
+  fixes.reset(t.id)
+  t.planTurn(FIXER, changes('4'))
+  t.next({ title: 'The test deployment didn’t take the fix', detail, outcome: 'asked' })
+  startFixing(t.r)
+  expect((await t.notes()).slice(5)).toEqual(['asked plovin: The test deployment didn’t take the fix'])
+  t.planTurn(FIXER, [{ say: 'It is fixed already.' }])
+  t.next('passes')
+  startFixing(t.r)
+  expect((await t.notes()).slice(6)).toEqual([
+    `applied agent: Claude Code committed ${t.remote.git('rev-parse', 'main').slice(0, 7)}`,
+    'applied plovin: Passed after 2 automatic fixes',
+  ])
 })
 
 test('by itself it begins only where the user wants it, and switching it off ends nothing else', async () => {
