@@ -217,6 +217,10 @@ test.each<[string, PriorPlan | null, boolean, boolean, string | null]>([
   ...[
     { ...PLAN, scenarios: [] },
     { ...PLAN, scenarios: [{ ...PLAN.scenarios[0]!, steps: [HOME, { action: 'hover' }] }] },
+    { ...PLAN, scenarios: [{ ...PLAN.scenarios[0]!, key: '../S-01' }] },
+    { ...PLAN, scenarios: [PLAN.scenarios[0]!, PLAN.scenarios[0]!] },
+    { ...PLAN, requirements: [] },
+    { ...PLAN, requirements: [{ id: 'R-01', text: 'It opens' }] },
     // It would pass on any page.
     { ...PLAN, scenarios: [{ ...PLAN.scenarios[0]!, steps: [HOME] }] },
   ].map((plan): [string, PriorPlan, boolean, boolean, string] => [

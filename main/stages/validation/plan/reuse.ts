@@ -54,10 +54,24 @@ export function decideReuse(prior: PriorPlan | null, now: FeaturesText, replan: 
   return { reuse: true, line }
 }
 
-/** It comes out of a log that other versions write too. */
+const KEY = /^S-\d+$/
+
+/** It comes out of a log that other versions write too, and everybody who works on the project. */
 function isUsable(plan: unknown): boolean {
   if (!isObject(plan) || !Array.isArray(plan.scenarios) || !Array.isArray(plan.requirements)) return false
   const canRun = (scenario: unknown) =>
-    isObject(scenario) && Boolean(scenario.key) && typeof stepsOf(scenario.steps) !== 'string'
-  return plan.scenarios.length > 0 && plan.scenarios.every(canRun)
+    isObject(scenario) &&
+    [scenario.key, scenario.name, scenario.feature].every(text => typeof text === 'string') &&
+    KEY.test(String(scenario.key)) &&
+    typeof stepsOf(scenario.steps) !== 'string'
+  const canJudge = (requirement: unknown) =>
+    isObject(requirement) &&
+    Boolean(requirement.id && requirement.text) &&
+    Array.isArray(requirement.scenarioIds)
+  const { scenarios, requirements } = plan
+  return [
+    scenarios.length > 0 && scenarios.every(canRun),
+    new Set(scenarios.map(({ key }) => key)).size === scenarios.length,
+    requirements.length > 0 && requirements.every(canJudge),
+  ].every(Boolean)
 }
