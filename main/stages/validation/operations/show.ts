@@ -1,6 +1,6 @@
 // What is read beside the stage's view: pictures, the report as a file, folders.
 
-import { existsSync } from 'node:fs'
+import { realpathSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { OS } from '../../../core/platform'
@@ -40,6 +40,16 @@ const OUTPUTS: Record<string, string> = {
   traces: TRACES_DIR,
 }
 
+/** A link in a repository may lead to a program, and what opens a folder would start that. */
+function ownPlace(folder: string, path: string): string | null {
+  try {
+    const place = join(realpathSync(folder), path)
+    return realpathSync(place) === place ? place : null
+  } catch {
+    return null
+  }
+}
+
 /** In the system's file manager. */
 export const reveal = (projectId: string, what: string): Promise<Result<null>> =>
   store.use(projectId, async r => {
@@ -50,7 +60,8 @@ export const reveal = (projectId: string, what: string): Promise<Result<null>> =
     const path = OUTPUTS[what]!
     // The checkout may show another stage's branch now.
     const places = [checkout.path, ...(run ? [resultsOfRun(project.id, run.id)] : [])]
-    const place = places.map(folder => join(folder, path)).find(existsSync) ?? join(checkout.path, path)
+    const place = places.flatMap(folder => ownPlace(folder, path) ?? []).at(0)
+    if (!place) return fail('not_found', `There’s no ${path} on ${OS.thisDevice} yet.`)
     await (what === 'report' ? shell().system.reveal(place) : shell().system.openFolder(place))
     return ok(null)
   })
