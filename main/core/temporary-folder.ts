@@ -28,4 +28,4 @@ export async function temporaryFolder(name: string): Promise<string> {
 }
 
 export const removeFolder = (folder: string): Promise<void> =>
-  rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
+  rm(folder, { recursive: true, force: true, maxRetries: 10 }).catch(() => {})

@@ -24,6 +24,9 @@ const CLOSE_MS = 15_000
 /** How long the server waits after an action for what it sets off. Whoever looks for a text waits for that anyway. */
 const SETTLE_MS = 100
 
+/** How long a page may take. It is the server that must give up, before nobody waits for its answer: else it goes on opening it. */
+const OPEN_MS = 30_000
+
 /** There is no browser where the server looks for it, and none to be had. */
 export class BrowserMissing extends Error {}
 
@@ -91,11 +94,19 @@ export class BrowserSession {
 
   /** Never fails. */
   async close(): Promise<void> {
+    const wasKilled = this.hasClosed
     // Without a browser the server would start one to close it, and a call that was canceled still keeps it busy.
     if (this.hasBrowser && !this.hasClosed && !this.signal?.aborted)
       await this.client.callTool({ name: 'browser_close' }, undefined, { timeout: CLOSE_MS }).catch(() => {})
     await this.client.close().catch(() => {})
     await removeFolder(this.folder)
+    if (wasKilled) this.removeAgain()
+  }
+
+  /** A browser without its server ends by itself, and may still write into its profile then. */
+  private removeAgain(looks = 8): void {
+    const look = () => void removeFolder(this.folder).then(() => looks > 1 && this.removeAgain(looks - 1))
+    setTimeout(look, 1000).unref()
   }
 }
 
@@ -124,7 +135,12 @@ export async function startSession(
     if (files.secrets) await writeFile(files.secrets, dotenv(secrets!), { mode: 0o600 })
     const program = {
       ...{ command: bin, args: serverArgs(channel, folder, files), cwd: folder },
-      env: { PLAYWRIGHT_MCP_TIMEOUT_SETTLE: `${SETTLE_MS}`, ...env, ...temporaryFiles(folder) },
+      env: {
+        PLAYWRIGHT_MCP_TIMEOUT_SETTLE: `${SETTLE_MS}`,
+        PLAYWRIGHT_MCP_TIMEOUT_NAVIGATION: `${OPEN_MS}`,
+        ...env,
+        ...temporaryFiles(folder),
+      },
     }
     const { client } = await startMcpProgram(program, { signal, timeoutMs: CALL_MS })
     session = new BrowserSession(channel, folder, client, signal)
