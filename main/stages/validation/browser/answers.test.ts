@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { newTabIn, pageIn, problemIn, snapshotIn, whyFailed } from './answers'
+import { pageIn, problemIn, snapshotIn, tabsIn, whyFailed } from './answers'
 
 test('an answer names the page, its failure and what stands there', () => {
   const page = `### Ran Playwright code
@@ -22,8 +22,7 @@ await page.goto('http://shop/x');
     named: { status: 503, text: '503 Service Unavailable' },
   })
   expect(snapshotIn(page)).toBe('- text: "- Page URL: http://other/"\n')
-  expect(newTabIn(page)).toBe(1)
-  expect(newTabIn(page.replace('0: (current)', '0:').replace('1:', '1: (current)'))).toBeNull()
+  expect([page, '### Page'].map(tabsIn)).toEqual([2, 1])
   expect(pageIn('### Result\n"kept"')).toBeNull()
 })
 
@@ -39,6 +38,10 @@ TimeoutError: locator.fill: Timeout 5000ms exceeded.
 Call log:
   - waiting for locator('input')
   - element is not enabled`
+  expect([stuck, 'MCP error -32001: Request timed out'].map(problemIn)).toEqual([
+    'it’s disabled',
+    'it took too long',
+  ])
   expect(whyFailed(stuck)).toBe('Timeout 5000ms exceeded.')
   expect(whyFailed('```\nawait page.click()\n```\nError: locator.click: detached')).toBe('detached')
   expect(whyFailed('')).toBe('it failed')

@@ -1,5 +1,7 @@
 // What the answers of the browser's server mean.
 
+import { plainText } from '../../../integrations'
+
 /** Only those of a page that isn't a success are named. */
 export interface NamedStatus {
   status: number
@@ -15,13 +17,22 @@ export function pageIn(text: string): { address: string; named: NamedStatus | nu
   return { address, named: named ? { status: Number.parseInt(named, 10), text: named } : null }
 }
 
-/** The number of the newest tab, when the browser still stands on another. */
-export function newTabIn(text: string): number | null {
-  const [, index, isCurrent] = [...text.matchAll(/^- (\d+): (\(current\) )?\[.*\]\(.*\)/gm)].at(-1) ?? []
-  return index && !isCurrent ? Number(index) : null
-}
+/** How many tabs are open. A single one isn't listed. */
+export const tabsIn = (text: string): number =>
+  [...text.matchAll(/^- \d+: (?:\(current\) )?\[/gm)].length || 1
 
 export const snapshotIn = (text: string): string => /^```yaml\n([\s\S]*?)^```$/m.exec(text)?.[1] ?? ''
+
+/** Of scripts in which a word begins behind a space. */
+const LETTER = '\\p{Script=Latin}\\p{Script=Greek}\\p{Script=Cyrillic}\\p{N}'
+
+/** A pattern for a text as it may stand on a page: "Paid" isn't in "Unpaid", nor "3 tickets" in "13 tickets". */
+export function saying(text: string): string {
+  const words = plainText(text).replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+  const begins = new RegExp(`^[${LETTER}]`, 'u').test(words) ? `(?<![${LETTER}])` : ''
+  const ends = /\p{N}$/u.test(words) ? '(?!\\p{N})' : ''
+  return begins + words.replaceAll(' ', '\\s+') + ends
+}
 
 /** What a script of ours has returned; undefined when there is nothing. */
 export function resultIn(text: string): unknown {
@@ -41,9 +52,13 @@ const reasonAlone = (line: string): string =>
     .replace(/^\w+\.\w+:\s+/, '')
     .slice(0, LONGEST_REASON)
 
+const TOO_LATE = /Timeout \d+ms exceeded|Request timed out/
+
 /** Why a page couldn't be opened or used. */
 export function problemIn(text: string): string {
   const line = text.split('\n').find(each => each.trim() && !/^(?:###|Call log)/.test(each))
+  if (line && TOO_LATE.test(line))
+    return /element is not enabled/.test(text) ? 'it’s disabled' : 'it took too long'
   return line ? reasonAlone(line.trim()) : 'the page didn’t load'
 }
 

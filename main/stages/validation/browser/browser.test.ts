@@ -32,6 +32,17 @@ const SCENARIOS: [steps: ValidationStep[], error: string | null][] = [
   [[goto('/slow'), click('Start'), shows('Done at last')], null],
   [[goto('/news'), click('Read more'), shows('Thank you')], null],
   [[goto('/ask'), click('Delete'), shows('Deleted')], null],
+  [[goto('/unpaid'), shows('unpaid'), shows('ticket'), shows('for Ana, Ben')], null],
+  [[goto('/sold-out'), click('Buy')], 'Step 2, click “Buy” on /sold-out: it’s disabled'],
+  [[goto('/unpaid'), shows('Paid')], 'Step 2, expect_text “Paid” on /unpaid: not on the page'],
+  [[goto('/unpaid'), shows('3 tickets')], expect.stringContaining('not on the page')],
+  // What one page has left behind is in no other's way.
+  [[goto('/upload'), click('Choose'), shows('Choose')], null],
+  [[goto('/advert'), click('Go on'), shows('Nothing')], null],
+  [[goto('/loop'), answers(200)], expect.stringContaining('Step 1, goto /loop: net::ERR_TOO_MANY_REDIRECTS')],
+  [[goto('/paid'), shows('Thank you')], null],
+  [[goto('/tickets.csv'), answers(200)], null],
+  [[goto('/tickets.csv'), shows('Thank you')], expect.stringContaining('not on the page')],
   [[goto('/\\evil.example/login')], expect.stringMatching(/^Step 1, goto .*: it leads away from 127/)],
   [[answers(200)], 'Step 1, expect_status before any page was opened'],
 ]
@@ -66,8 +77,8 @@ test('the test account signs in, and visitors know nothing of it', async () => {
   expect(await browser.useLocale(null)).toEqual({ locale: 'pt-BR', from: 'app' })
   const entry = { path: '/', click: 'Sign in' }
   expect(await browser.signIn(entry)).toBe('No test account.')
-  await browser.useAccount({ ...ANA, password: 'wrong-one' })
-  expect(await browser.signIn(entry)).toMatch(/^127.* didn’t accept the test account: Wrong password\.$/)
+  await browser.useAccount({ ...ANA, password: 'wrong "one"' })
+  expect(await browser.signIn(entry)).toMatch(/^127.* didn’t accept the test account: Nobody has password\.$/)
 
   await browser.useAccount(ANA)
   typed.length = 0
@@ -84,6 +95,8 @@ test('the test account signs in, and visitors know nothing of it', async () => {
   // Whoever asks without the session sees a page that works.
   expect(await walk('visitor', goto('/account'), answers(200))).toBeNull()
   expect(await walk('user', goto('/account'), answers(200))).toContain('it answered 500')
+  expect(await walk('visitor', goto('/expired'), answers(200))).toBeNull()
+  expect(await walk('user', goto('/expired'), answers(200))).toContain('it asks the user to sign in again')
   expect(await walk('visitor', goto('/'), shows(GREETING))).toContain('not on the page')
   // Their name stands in this text, and the server hides it there.
   expect(await walk('user', goto('/'), shows(GREETING), shows('Welcome to the shop'))).toBeNull()

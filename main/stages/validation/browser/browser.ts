@@ -18,6 +18,7 @@ import { BrowserPage, type LineLevel, SECRETS } from './page'
 import { switchTo } from './scripts'
 import { signIn } from './sign-in'
 import { failedPage, takeSteps } from './steps'
+import { strayed } from './strayed'
 
 /** Neither gets better by trying again. */
 export { BrowserMissing, BrowserRefused }
@@ -25,6 +26,8 @@ export { BrowserMissing, BrowserRefused }
 export interface BrowserOptions {
   /** The address that is validated. */
   base: string
+  /** Where customers are, while another address is validated. */
+  production?: string | null
   env: Env
   signal: AbortSignal
   line(text: string, level: LineLevel): void
@@ -75,7 +78,8 @@ export class ValidationBrowser {
     const session = await starting.catch(error => {
       throw this.options.signal.aborted ? new Error('Canceled.') : explained(error)
     })
-    this.page = new BrowserPage(session, this.account, this.options.line)
+    const { base, production = null, line } = this.options
+    this.page = new BrowserPage(session, this.account, line, address => strayed(address, base, production))
     this.isOutdated = false
     this.hasSession = false
     this.wrongSession = null
@@ -128,6 +132,7 @@ export class ValidationBrowser {
     if (!this.hasSession || this.isOutdated) return
     const page = await this.ready()
     const whose = who === 'user' ? 'the user’s session' : 'a visitor’s session'
+    page.isUser = who === 'user'
     const { isError, text } = await page.run(switchTo(who, new URL(this.options.base).origin), whose)
     this.wrongSession = isError ? `The browser couldn’t be given ${whose}: ${problemIn(text)}` : null
   }
@@ -139,16 +144,18 @@ export class ValidationBrowser {
   async attempt(name: string, steps: readonly ValidationStep[]): Promise<Attempt> {
     const { base, signal } = this.options
     const page = await this.ready()
-    page.forget()
+    await page.clear()
     const started = performance.now()
     let error = this.wrongSession ?? (await takeSteps(page, steps, base, signal))
     const durationMs = Math.round(performance.now() - started)
     const screenshot = await page.picture(name)
     // The last click may lead somewhere only now.
-    error ??= failedPage(page, steps)
+    error ??= await failedPage(page, steps)
     if (signal.aborted) throw new Error('Canceled.')
     if (page.session.hasEnded) throw new Error('Playwright MCP stopped by itself.')
-    return { ok: error === null, error, durationMs, screenshot, calls: page.calls }
+    // It may be of something private, and the repository gets it.
+    const shown = page.strayed ? null : screenshot
+    return { ok: error === null, error, durationMs, screenshot: shown, calls: page.calls }
   }
 
   /** Never fails. */

@@ -7,12 +7,11 @@ import {
   type BrowserSession,
   clickArgs,
   pageElements,
-  plainText,
   refFor,
 } from '../../../integrations'
 import type { BrowserCall, TestAccount } from '../records'
-import { type NamedStatus, newTabIn, pageIn, problemIn, resultIn, snapshotIn } from './answers'
-import { STATUS } from './scripts'
+import { type NamedStatus, pageIn, problemIn, resultIn, saying, snapshotIn, tabsIn } from './answers'
+import { BLANK, countOf, statusOf } from './scripts'
 
 export type LineLevel = 'cmd' | 'info' | 'ok' | 'error'
 
@@ -21,27 +20,61 @@ export const SECRETS = { username: 'PLOVIN_TEST_USERNAME', password: 'PLOVIN_TES
 
 const LONGEST_TEXT = 2000
 
-const ASKS = /: can be handled by browser_handle_dialog$/m
+/** As long as a page waits for a yes or for a file, the browser does nothing else, for this scenario or the next. */
+const ASKS = /: can be handled by (browser_handle_dialog|browser_file_upload)$/m
+/** People would close the page then. */
+const MOST_ASKED = 10
+
+/** "shop.example/login" */
+const placeOf = (address: string): string => {
+  const { host, pathname } = URL.parse(address) ?? { host: '', pathname: '' }
+  return host + pathname
+}
+
+/** How a password is written in an address, and within quotes. */
+function otherForms(password: string): string[] {
+  const quoted = (text: string) => JSON.stringify(text).slice(1, -1)
+  const inAddress = new URLSearchParams({ '': password }).toString().slice(1)
+  const forms = [
+    ...[quoted(quoted(password)), quoted(password), password.replaceAll("'", "''")],
+    ...[encodeURIComponent(password), inAddress],
+  ]
+  return forms.filter(form => form !== password)
+}
 
 export class BrowserPage {
   calls: BrowserCall[] = []
   /** Null before any page was opened. */
   address: string | null = null
   private named: NamedStatus | null = null
+  private tabs = 1
+  /** The server hides the password only as it was typed. */
+  private readonly written: readonly string[]
+  /** Whose pages these are. */
+  isUser = false
+  /** The pages on which the account was typed in, by host and path. */
+  readonly forms = new Set<string>()
+  /** Where the scenario has asked to go, until it clicks something. */
+  private asked: string | null = null
   private expected: { status: number; address: string } | null = null
 
   constructor(
     readonly session: BrowserSession,
     private readonly account: TestAccount | null,
     private readonly line: (text: string, level: LineLevel) => void,
-  ) {}
+    private readonly strays: (address: string) => string | null,
+  ) {
+    this.written = account ? otherForms(account.password) : []
+  }
 
-  /** For the next attempt. */
-  forget(): void {
+  /** For the next attempt, which begins on an empty page: nothing that an earlier one has seen counts for it. */
+  async clear(): Promise<void> {
+    await this.answered('browser_run_code_unsafe', { code: BLANK })
     this.calls = []
     this.address = null
     this.named = null
     this.expected = null
+    this.asked = null
   }
 
   /** For messages: its path. */
@@ -57,6 +90,18 @@ export class BrowserPage {
     return isExpected ? null : this.named.text
   }
 
+  /** Why what it shows doesn't count, wherever it comes from. */
+  get strayed(): string | null {
+    return this.address && this.strays(this.address)
+  }
+
+  /** Instead of the page that a user wanted, there is one on which the account was typed in. */
+  get isSentToSignIn(): boolean {
+    if (!this.isUser || !this.asked || !this.address) return false
+    const place = placeOf(this.address)
+    return place !== placeOf(this.asked) && this.forms.has(place)
+  }
+
   /** A script of ours; the log says what it is for. */
   run = (code: string, purpose: string): Promise<BrowserAnswer> =>
     this.call('browser_run_code_unsafe', { code }, `(${purpose})`)
@@ -68,11 +113,19 @@ export class BrowserPage {
     shown = JSON.stringify(args),
   ): Promise<BrowserAnswer> {
     this.line(`${tool} ${shown}`, 'cmd')
+    return this.answered(tool, args)
+  }
+
+  private async answered(tool: string, args: Record<string, unknown>): Promise<BrowserAnswer> {
     const answer = await this.ask(tool, args)
-    if (!ASKS.test(answer.text)) return answer
-    // As long as the page waits for a yes, the browser does nothing else.
-    await this.ask('browser_handle_dialog', { accept: true })
-    return answer.isError ? this.ask(tool, args) : answer
+    let { text } = answer
+    for (let asked = 0; asked < MOST_ASKED; asked++) {
+      const handler = ASKS.exec(text)?.[1]
+      if (!handler) return asked && answer.isError ? this.ask(tool, args) : answer
+      // Without a file, nothing is chosen.
+      text = (await this.ask(handler, handler === 'browser_handle_dialog' ? { accept: true } : {})).text
+    }
+    return answer
   }
 
   private async ask(tool: string, args: Record<string, unknown>): Promise<BrowserAnswer> {
@@ -82,11 +135,14 @@ export class BrowserPage {
       .call(tool, args)
       .catch((error: Error) => ({ text: error.message, isError: true, image: null }))
     const ms = Math.round(performance.now() - started)
+    for (const form of this.written)
+      answer.text = answer.text.replaceAll(form, `<secret>${SECRETS.password}</secret>`)
     this.calls.push({ at, tool, args, ms, ok: !answer.isError, text: answer.text.slice(0, LONGEST_TEXT) })
     const page = pageIn(answer.text)
     if (page) {
       this.address = this.plain(page.address)
       this.named = page.named
+      this.tabs = tabsIn(answer.text)
     }
     return answer
   }
@@ -105,9 +161,11 @@ export class BrowserPage {
 
   /** Null when a page was opened, whatever its status. */
   async open(address: string): Promise<string | null> {
+    this.asked = address
     const { isError, text } = await this.call('browser_navigate', { url: address })
     if (isError) return problemIn(text)
-    if (!pageIn(text)) this.address = address
+    // A download leaves the empty page where it is.
+    if (!pageIn(text) || this.address === 'about:blank') this.address = address
     return null
   }
 
@@ -118,13 +176,18 @@ export class BrowserPage {
 
   /** Whether a name or a text says so. The page's title, its address and the roles of its elements don't count. */
   async shows(text: string): Promise<boolean> {
-    const wanted = plainText(text)
+    const pattern = saying(text)
+    const says = new RegExp(pattern, 'iu')
     const isThere = async () =>
-      pageElements(await this.look()).some(element =>
-        [element.name, element.text].some(said => plainText(said).includes(wanted)),
-      )
+      pageElements(await this.look()).some(({ name, text }) => [name, text].some(said => says.test(said)))
     if (await isThere()) return true
-    return !this.failure && ((await this.waitFor(text)) || (await isThere()))
+    if (this.failure) return false
+    const hasWaited = await this.waitFor(text)
+    if (await isThere()) return true
+    if (!hasWaited) return false
+    // It may stand there in several pieces, or the browser has found its letters within other words.
+    const { isError, text: answer } = await this.run(countOf(pattern), 'look for the whole text')
+    return !isError && Number(resultIn(answer)) > 0
   }
 
   /** Null when it was clicked. */
@@ -132,13 +195,18 @@ export class BrowserPage {
     const find = async () => refFor(await this.look(), text)
     const ref = (await find()) ?? ((await this.waitFor(text)) ? await find() : null)
     if (!ref) return 'nothing with that text'
+    const known = this.tabs
+    this.asked = null
     const answer = await this.call('browser_click', clickArgs(this.session.tools, text, ref))
     if (answer.isError) return problemIn(answer.text)
     // What opens in a tab of its own is what a person would look at next.
-    const index = newTabIn(answer.text)
-    if (index !== null) await this.call('browser_tabs', { action: 'select', index })
+    if (this.tabs > known) await this.call('browser_tabs', { action: 'select', index: this.tabs - 1 })
     return null
   }
+
+  /** For people. */
+  withoutPassword = (text: string): string =>
+    this.plain(text.replaceAll(`<secret>${SECRETS.password}</secret>`, 'password'))
 
   /** For as long as the server waits for anything. */
   private async waitFor(text: string): Promise<boolean> {
@@ -163,7 +231,9 @@ export class BrowserPage {
 
   private async askStatus(): Promise<string> {
     try {
-      const { isError, text } = await this.session.call('browser_run_code_unsafe', { code: STATUS })
+      const { isError, text } = await this.session.call('browser_run_code_unsafe', {
+        code: statusOf(this.address!),
+      })
       return isError ? problemIn(text) : String(resultIn(text))
     } catch (error) {
       return (error as Error).message

@@ -90,10 +90,32 @@ export const SETTLE = `async page => {
   return 'waited'
 }`
 
-/** The status that the browser got for the page. Where it doesn't remember, the page is asked for once more. */
-export const STATUS = `async page => {
+/** The status that the browser got for the address. Where it doesn't remember, it is asked for once more. */
+export const statusOf = (address: string): string => `async page => {
   const got = () => performance.getEntriesByType('navigation')[0]?.responseStatus
-  return String((await page.evaluate(got)) || (await page.request.get(page.url())).status())
+  return String((await page.evaluate(got)) || (await page.request.get(${text(address)})).status())
+}`
+
+/** How many elements say what the pattern means, be it in several pieces. */
+export const countOf = (pattern: string): string =>
+  `async page => page.getByText(new RegExp(${text(pattern)}, 'iu')).filter({ visible: true }).count()`
+
+/** An address that couldn't be opened takes the place of the next one, as long as the browser still makes its error page. */
+const GO = `const go = async (address, tries = 20) => {
+    try {
+      await page.goto(address)
+    } catch (error) {
+      if (!tries || !/interrupted by another navigation/.test(error.message)) throw error
+      await page.waitForTimeout(100)
+      await go(address, tries - 1)
+    }
+  }`
+
+/** Leaves one tab, with nothing in it. */
+export const BLANK = `async page => {
+  ${GO}
+  for (const other of page.context().pages()) if (other !== page) await other.close()
+  await go('about:blank')
 }`
 
 /** What the product keeps in its own pages. The tab has a storage of its own. */
@@ -113,6 +135,7 @@ export const keepSession = (origin: string): string => `async page => {
  * scenario has removed, by signing out, comes back.
  */
 export const switchTo = (who: 'user' | 'visitor', origin: string): string => `async page => {
+  ${GO}
   const context = page.context()
   const session = (context.plovinSession ??= { state: null, tab: {}, isUser: true })
   const { state } = session
@@ -144,7 +167,7 @@ export const switchTo = (who: 'user' | 'visitor', origin: string): string => `as
   // While the storage changes, nothing of the product may run.
   const nothing = route => route.fulfill({ contentType: 'text/html', body: '' })
   await page.route('**/*', nothing)
-  await page.goto(${text(origin)})
+  await go(${text(origin)})
   await page.unroute('**/*', nothing)
   const replace = items => {
     sessionStorage.clear()

@@ -2,24 +2,11 @@
 // left. The password is typed by the browser's server, which alone knows it.
 
 import type { SignInEntry } from '../records'
-import { problemIn, resultIn, whyFailed } from './answers'
+import { problemIn, whyFailed } from './answers'
 import { type BrowserPage, SECRETS } from './page'
-import { CONSENT, keepSession, PASSWORD_FIELD, PROBE, SETTLE, SUBMIT, USERNAME_FIELD } from './scripts'
+import { look, type Probe } from './probe'
+import { CONSENT, keepSession, PASSWORD_FIELD, SETTLE, SUBMIT, USERNAME_FIELD } from './scripts'
 import { takeStep } from './steps'
-
-/** What a look at the page finds. */
-interface Probe {
-  host: string
-  path: string
-  /** A field for it is there. */
-  user: boolean
-  password: boolean
-  twoFactor: boolean
-  /** A form is being sent. */
-  busy: boolean
-  consent: boolean
-  alert: string | null
-}
 
 const ROUNDS = 10
 /** So often a page may stay as it is, while it sends a form and otherwise. */
@@ -65,6 +52,7 @@ export async function signIn(
       return kept.isError ? `Signed in, but the session couldn’t be kept: ${problemIn(kept.text)}` : null
     } else if (isForm) {
       if (submits >= 2 && place === last) return refused(found)
+      page.forms.add(place)
       const failed =
         (user && (await type(page, 'username', USERNAME_FIELD))) ||
         (password && (await type(page, 'password', PASSWORD_FIELD)))
@@ -85,18 +73,6 @@ export async function signIn(
     }
   }
   return `Signing in took more than ${ROUNDS} pages.`
-}
-
-async function look(page: BrowserPage): Promise<Probe | null> {
-  const { isError, text } = await page.run(PROBE, 'see what the page asks for')
-  const result = isError ? null : resultIn(page.plain(text))
-  if (typeof result !== 'string') return null
-  try {
-    const probe = JSON.parse(result)
-    return typeof probe?.host === 'string' ? probe : null
-  } catch {
-    return null
-  }
 }
 
 async function type(page: BrowserPage, what: keyof typeof SECRETS, target: string) {

@@ -2,6 +2,7 @@
 
 import type { ValidationStep } from '../records'
 import type { BrowserPage } from './page'
+import { look } from './probe'
 
 interface Kind<Step> {
   name(step: Step): string
@@ -73,16 +74,30 @@ export async function takeSteps(
     const error = await takeStep(page, step, base)
     if (error) return `Step ${at + 1}, ${error}`
     const next = steps.slice(at + 1).find(({ action }) => action !== 'screenshot')
-    const failed = next?.action === 'expect_status' ? null : failedPage(page, steps.slice(0, at + 1))
+    const failed = next?.action === 'expect_status' ? null : await failedPage(page, steps.slice(0, at + 1))
     if (failed) return failed
   }
   return null
 }
 
-/** A page that isn't there fails the scenario, whatever it says, unless the scenario expects just that. */
-export function failedPage(page: BrowserPage, taken: readonly ValidationStep[]): string | null {
+/**
+ * A page that isn't there fails the scenario, whatever it says, unless the scenario expects just that. Nor is the sign-in what a
+ * user has asked for.
+ */
+export async function failedPage(
+  page: BrowserPage,
+  taken: readonly ValidationStep[],
+): Promise<string | null> {
   const step = taken.at(-1)
-  if (!step || !page.failure) return null
+  if (!step) return null
   const kind = STEPS[step.action] as Kind<ValidationStep>
-  return `Step ${taken.length}, ${kind.name(step)}: ${page.where} answered ${page.failure}`
+  const name = `Step ${taken.length}, ${kind.name(step)}`
+  if (page.failure) return `${name}: ${page.where} answered ${page.failure}`
+  if (page.strayed) return `${name}: ${page.strayed}`
+  if (!page.isSentToSignIn) return null
+  // Other products show both at the same address.
+  const found = await look(page)
+  return found?.user || found?.password
+    ? `${name}: it asks the user to sign in again, on ${page.where}`
+    : null
 }

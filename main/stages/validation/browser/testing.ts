@@ -48,9 +48,13 @@ const PAGES: Record<string, [body: string, status?: number]> = {
   '/help': ['<a href="/gone">Payments help</a>'],
   '/cart': ['<a href="/gone">Payments help</a> <a href="/paid">Pay</a>'],
   '/paid': ['<p>Thank you</p>'],
+  '/unpaid': ['<p>Unpaid: 13 tickets for <b>Ana</b>, <i>Ben</i></p>'],
   '/slow': [
     `<button onclick="setTimeout(() => { document.body.append('Done at last') }, 900)">Start</button>`,
   ],
+  '/sold-out': ['<button disabled>Buy</button>'],
+  '/upload': ['<button onclick="file.click()">Choose</button><input id="file" type="file" hidden>'],
+  '/advert': ['<script>open("/paid")</script><a href="/empty">Go on</a>'],
   // Sends itself, at its leisure, and stays where it is.
   '/members': [
     `<p role="alert">Demo</p><form><input name="login"><input type="password"><button>Log in</button></form>
@@ -83,7 +87,7 @@ export async function testShop() {
       answer('<form method="post"><input type="hidden" name="allow" value="1"><button>Allow</button></form>')
     else if (form.has('password') || !user)
       answer(
-        `${form.has('password') ? '<p role="alert">Wrong password!</p>' : ''}<form method="post">
+        `${form.has('password') ? `<p role="alert">Nobody has ${form.get('password')}!</p>` : ''}<form method="post">
         <input name="user" autocomplete="username"><button>Next</button></form>`,
       )
     else
@@ -103,7 +107,12 @@ export async function testShop() {
     }
     const isCustomer = cookie?.includes('customer=')
     if (pathname === '/endless') return
-    const moves: Record<string, string> = { '/login': `${signIn}/`, '/back': '/?code=42', '/leave': '/' }
+    if (pathname === '/tickets.csv')
+      return response.writeHead(200, { 'content-disposition': 'attachment' }).end('1;Ana')
+    const moves: Record<string, string> = {
+      ...{ '/login': `${signIn}/`, '/expired': `${signIn}/`, '/back': '/?code=42', '/leave': '/' },
+      '/loop': '/loop',
+    }
     if (pathname === '/account' && !isCustomer) moves[pathname] = '/empty'
     if (moves[pathname]) {
       const customer = { '/back': 'customer=ana; HttpOnly', '/leave': 'customer=; Max-Age=0' }[pathname]

@@ -1,6 +1,7 @@
 // Starts the browser of a run. It may take a second try.
 
 import { setTimeout as sleep } from 'node:timers/promises'
+import { getEnvironment } from '../../../deploy/service'
 import type { Drive } from '../../common/drive'
 import { messageOf } from '../../common/work'
 import { BrowserMissing, BrowserRefused, ValidationBrowser } from '../browser/browser'
@@ -17,9 +18,11 @@ export async function openBrowser(
   base: string,
 ): Promise<ValidationBrowser> {
   workOn(r, 'Opening Playwright…')
+  const environment = await getEnvironment(r.project.id, 'production')
+  const production = environment.ok ? environment.data.url : null
   for (let attempt = 1; ; attempt++) {
     const line = (text: string, level: Parameters<typeof tell>[3]) => tell(r, run, text, level)
-    const browser = new ValidationBrowser({ base, env, signal, line })
+    const browser = new ValidationBrowser({ base, production, env, signal, line })
     try {
       log(r, run, { type: 'browser', server: await browser.open() })
       return browser
