@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { findBrowser } from '../../../scripts/browser.mjs'
-import { createDeployment, finishDeployment } from '../../deploy/service'
+import { createDeployment, finishDeployment, updateStep } from '../../deploy/service'
 import { call } from '../../session'
 import { must } from '../../session/testing'
 import { isIdle } from '../common/work'
@@ -59,11 +59,13 @@ export async function deployedShop(pages: Pages = { '/': '<h1>Tickets</h1>' }, i
   })
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 
-  const deploy = async (imageTag: string) => {
+  const deploy = async (imageTag: string, result: 'succeeded' | 'failed' = 'succeeded') => {
     const made = must(
       await createDeployment(t.id, { environment: 'test', route: 'docker', imageTag, commit: null }),
     )
-    must(await finishDeployment(made.id, 'succeeded'))
+    for (const status of ['running', result] as const)
+      must(await updateStep(made.id, 'configure_proxy', { status }))
+    must(await finishDeployment(made.id, result))
   }
   must(await call('PATCH', `/projects/${t.id}/environments/test`, { url }))
   await deploy('v1')
@@ -78,7 +80,7 @@ export async function deployedShop(pages: Pages = { '/': '<h1>Tickets</h1>' }, i
     url,
     /** They change as the test changes this. */
     pages: shown,
-    /** Another version is live then. */
+    /** Another version is live then, unless it fails and is taken back. */
     deploy,
     planScenarios: (plan: ValidationPlan) => t.planTurn(/as the planner of stage 09/, [answer(plan)]),
     idle,

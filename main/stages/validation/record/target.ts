@@ -1,6 +1,6 @@
 // Which version answers at the test address: validation looks at that one, and at no other.
 
-import type { Deployment } from '../../../deploy/records'
+import type { Deployment, DeployStepKey } from '../../../deploy/records'
 import { getEnvironment, listDeployments } from '../../../deploy/service'
 import { driverOf } from '../../../pipeline'
 import type { Stage09Memory } from '../memory'
@@ -51,3 +51,24 @@ const shortened = (tag: string | null): string | null => tag?.slice(tag.lastInde
 /** Whether another version answers there by now. The same one may have been deployed again. */
 export const isAnother = (tested: ValidationTarget, live: ValidationTarget): boolean =>
   tested.version !== live.version && tested.deploymentId !== live.deploymentId
+
+/** By these, nothing changes at the address yet. */
+const BEFORE_THE_SWITCH: readonly DeployStepKey[] = [
+  ...(['build_image', 'push', 'vercel_project', 'vercel_deploy', 'github_actions_workflow'] as const),
+]
+
+/** Which other version has answered there since then, be it for a moment: one that fails is taken back. */
+export async function seenMeanwhile(
+  projectId: string,
+  tested: ValidationTarget,
+  since: string,
+): Promise<string | null> {
+  const deployments = await listDeployments(projectId, 'test')
+  const hasSwitched = ({ steps }: Deployment) =>
+    steps.some(
+      ({ key, startedAt, finishedAt }) =>
+        !BEFORE_THE_SWITCH.includes(key) && startedAt && (finishedAt ?? startedAt) > since,
+    )
+  const others = deployments.ok ? deployments.data.filter(hasSwitched) : []
+  return others.map(versionOf).find(version => version && version !== tested.version) ?? null
+}

@@ -131,20 +131,25 @@ test(
     expect(canceled).toMatchObject({ phase: 'not_started', error: null, working: null })
     expect(canceled.run).toMatchObject({ status: 'canceled', error: { message: 'Canceled by the user.' } })
 
-    t.planTurn(/as the planner of stage 09/, [
-      { run: 'touch ~/again; while ! test -e ~/go; do sleep 0.1; done' },
-      { say: `\`\`\`json\n${JSON.stringify(planOf(['/', 'Tickets']))}\n\`\`\`` },
-    ])
-    must(await stage09.start(t.id))
-    await expect.poll(() => existsSync(join(t.home, 'again')), { timeout: LONG }).toBe(true)
-    await t.deploy('v2')
-    writeFileSync(join(t.home, 'go'), '')
-    const failed = await t.idle()
-    expect(failed).toMatchObject({
-      phase: 'failed',
-      error: 'v2 was deployed to test while v1 was validated: run the validation again.',
-      run: { status: 'failed', error: { code: 'validation_failed' } },
-    })
+    for (const [version, result] of [
+      ['v2', 'failed'],
+      ['v3', 'succeeded'],
+    ] as const) {
+      const [planning, go] = [`planning-${version}`, `go-${version}`]
+      t.planTurn(/as the planner of stage 09/, [
+        { run: `touch ~/${planning}; while ! test -e ~/${go}; do sleep 0.1; done` },
+        { say: `\`\`\`json\n${JSON.stringify(planOf(['/', 'Tickets']))}\n\`\`\`` },
+      ])
+      must(await stage09.start(t.id, { replan: true }))
+      await expect.poll(() => existsSync(join(t.home, planning)), { timeout: LONG }).toBe(true)
+      await t.deploy(version, result)
+      writeFileSync(join(t.home, go), '')
+      expect(await t.idle()).toMatchObject({
+        phase: 'failed',
+        error: `${version} was deployed to test while v1 was validated: run the validation again.`,
+        run: { status: 'failed', error: { code: 'validation_failed' } },
+      })
+    }
     expect(must(await getProject(t.id)).stages.map(({ status }) => status)[7]).toBe('done')
   },
   LONG,
@@ -158,6 +163,8 @@ test(
     const link = join(t.seed.path, SCREENS_PATH)
     mkdirSync(dirname(link), { recursive: true })
     symlinkSync(join(t.home, 'private.json'), link)
+    mkdirSync(join(t.seed.path, FOLDER))
+    symlinkSync(t.home, join(t.seed.path, FOLDER, 'traces'))
     t.seed.git('add', '--all')
     t.seed.git('commit', '--quiet', '--message', 'Link')
     t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
@@ -165,6 +172,8 @@ test(
     expect(await t.validate()).toMatchObject({ phase: 'ready' })
     const asked = t.turns().map(({ prompt }) => prompt)
     expect(asked.join()).not.toContain('mine')
+    expect(await stage09.reveal(t.id, 'traces')).toMatchObject({ error: { code: 'not_found' } })
+    must(await stage09.reveal(t.id, 'screenshots'))
 
     t.remove('playwright-mcp')
     const missing = await t.validate()

@@ -2,6 +2,7 @@
 
 import { readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
+import type { Run } from '../../../session/records'
 import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
@@ -17,7 +18,7 @@ import { readAccount } from '../record/account'
 import { SCREENS_PATH } from '../record/paths'
 import { beginResults } from '../record/results'
 import { NO_ADDRESS } from '../record/standing'
-import { isAnother, readTarget } from '../record/target'
+import { isAnother, readTarget, seenMeanwhile } from '../record/target'
 import type { Stage09Event, ValidationPlan } from '../records'
 import { log, store, tell, workOn } from '../store'
 import { verify } from '../verdict/verify'
@@ -79,7 +80,7 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
   } finally {
     await browser.dispose()
   }
-  await mustBeSame(r)
+  await mustBeSame(r, run)
   await drive.check()
   await reportScenarios(r, drive)
 
@@ -95,7 +96,7 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
   await reportRequirements(r, drive)
   await drive.check()
   await writeReport(r, drive, plan, { since, former: prior?.event.plan ?? null })
-  await mustBeSame(r)
+  await mustBeSame(r, run)
   signal.throwIfAborted()
   await finish(store, r, run, { costUsd: r.costUsd, outputs: ownVersions(r.stage.number, [r.report]) })
 }
@@ -142,10 +143,15 @@ const accountNeeded = (count: number) =>
   `${count === 1 ? '1 scenario needs' : `${count} scenarios need`} a signed-in user and there’s no test account: add one in this stage, then re-run.`
 
 /** Half of the pages may have been another version's. */
-async function mustBeSame(r: Stage09Memory): Promise<void> {
+async function mustBeSame(r: Stage09Memory, { startedAt }: Run): Promise<void> {
   await readTarget(r)
-  if (!r.tested || !isAnother(r.tested, r.target)) return
+  const { tested, target } = r
+  if (!tested) return
+  const other = isAnother(tested, target)
+    ? (target.version ?? 'Another version')
+    : startedAt && (await seenMeanwhile(r.project.id, tested, startedAt))
+  if (!other) return
   throw new Error(
-    `${r.target.version ?? 'Another version'} was deployed to test while ${r.tested.version ?? 'the one before'} was validated: run the validation again.`,
+    `${other} was deployed to test while ${tested.version ?? 'the one before'} was validated: run the validation again.`,
   )
 }
