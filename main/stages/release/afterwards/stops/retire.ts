@@ -13,7 +13,7 @@ export type Retired = 'stopped' | 'over' | 'later'
 
 const DAY_MS = 86_400_000
 
-export async function retire({ projectId, container }: ContainerStop): Promise<Retired> {
+export async function retire({ projectId, container }: ContainerStop, now = Date.now()): Promise<Retired> {
   const newest = await listDeployments(projectId, 'production', 1)
   const isDeleted = !newest.ok && newest.error.code === 'not_found'
   // A way back may be starting it just now.
@@ -31,19 +31,23 @@ export async function retire({ projectId, container }: ContainerStop): Promise<R
   if (hosts.some(({ enabled, forward_port }) => enabled && forward_port === there.port)) return 'over'
   const { code } = await onHost(context, `docker stop -t 10 ${shellQuoted(container)}`, { echo: false })
   if (code !== 0) return 'later'
-  await removeForgotten(context, containers).catch(() => {})
+  await removeForgotten(context, containers, now).catch(() => {})
   return 'stopped'
 }
 
 /** Nobody can go back to what was live so long ago. */
-async function removeForgotten(context: HostContext, containers: readonly HostContainer[]): Promise<void> {
+async function removeForgotten(
+  context: HostContext,
+  containers: readonly HostContainer[],
+  now: number,
+): Promise<void> {
   const stopped = containers.filter(({ running }) => !running).map(({ name }) => shellQuoted(name))
   if (!stopped.length) return
   const inspect = `docker inspect --format '{{.Name}} {{.State.FinishedAt}}' ${stopped.join(' ')}`
   const { stdout } = await onHost(context, inspect, { echo: false })
   const old = stdout.split('\n').flatMap(line => {
     const [name = '', at = ''] = line.replace(/^\//, '').split(' ')
-    return Date.now() - Date.parse(at) > ROLLBACK_DAYS * DAY_MS ? [name] : []
+    return now - Date.parse(at) > ROLLBACK_DAYS * DAY_MS ? [name] : []
   })
   for (const name of old) {
     const files = ['.env', '.env.sh'].map(end => `"$HOME"/.plovin/${shellQuoted(name + end)}`)

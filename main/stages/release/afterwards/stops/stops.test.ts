@@ -58,5 +58,11 @@ await describeOnHost('earlier versions', host => {
     scheduleStop(r, 'two', false)
     await runStops(later + HOUR_MS)
     expect(running()).toEqual(['three'])
+
+    // Nobody can go back so far any more.
+    t.proxy.hosts[0]!.enabled = false
+    scheduleStop(r, 'three', false)
+    await runStops(later + 8 * 24 * HOUR_MS)
+    expect(docker('ps', '--all', '--format', '{{.Names}} {{.State}}')).toBe('three exited')
   })
 })

@@ -98,7 +98,7 @@ export async function runStops(now = Date.now()): Promise<void> {
   try {
     for (const stop of read()) {
       if (Date.parse(stop.at) > now || stop.userId !== activeUser()) continue
-      const done = await inWorkspace(stop.workspaceId, () => retire(stop)).catch(() => 'later')
+      const done = await inWorkspace(stop.workspaceId, () => retire(stop, now)).catch(() => 'later')
       if (done === 'stopped') void inWorkspace(stop.workspaceId, () => tell(stop))
       const isSame = isFor(stop.projectId, stop.container)
       const later = { ...stop, at: new Date(now + AGAIN_MS).toISOString() }
