@@ -1,8 +1,8 @@
 // Small JSON files of the user-data folder, each one object. Reading and writing never waits, so two changes can't undo
-// each other.
+// each other. Names may hold folders, as in "stage08/prj_1.index.json".
 
-import { readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { replaceFile } from './replace-file'
 import { shell } from './shell'
 
@@ -17,11 +17,17 @@ export function settingsFile<T extends object>(name: string) {
       return {}
     }
   }
+  /** Instead of all that was there. Throws when it can't be written. */
+  const write = (content: T | Partial<T>): void => {
+    mkdirSync(dirname(path()), { recursive: true })
+    replaceFile(path(), JSON.stringify(content, null, 2), 0o600)
+  }
   return {
+    path,
     read,
+    write,
     /** The other keys stay. */
-    change: (changes: Partial<T>): void =>
-      replaceFile(path(), JSON.stringify({ ...read(), ...changes }, null, 2), 0o600),
+    change: (changes: Partial<T>): void => write({ ...read(), ...changes }),
     remove: (): void => rmSync(path(), { force: true }),
   }
 }

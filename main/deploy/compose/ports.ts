@@ -1,7 +1,7 @@
 // The ports of a product's container that its host publishes, as people write them.
 
 import { MAX_PORTS } from '../../core/bridge/test-deploy'
-import type { HostPort } from '../setup'
+import type { DeploySetup, HostPort } from '../setup'
 
 export const LAST_PORT = 65_535
 
@@ -60,9 +60,40 @@ export function parsePorts(
 }
 
 /** One for each port: a text like "3000→8080", or an object. */
-export function portRows(raw: unknown, field: string): unknown[] {
+function portRows(raw: unknown, field: string): unknown[] {
   if (raw === null) return []
   if (Array.isArray(raw)) return raw
   if (typeof raw === 'string') return raw.replace(SEPARATOR, '→').split(/[\s,;]+/)
   throw new PortsError(`${field}: enter a list of container → host ports.`)
 }
+
+// ── With the application's own port ──────────────────────────────────────────────────────────────────────────────
+
+export type Ports = Required<Pick<DeploySetup, 'containerPort' | 'ports'>>
+
+const FIRST_ROW = 'Ports: the first row is the port the app listens on inside the container'
+
+/**
+ * The first row's host port may be missing: then the application chooses it, and no other row can be published, which `hostToo` says.
+ * Null: no row has anything in it.
+ */
+export function rowsOf(ports: unknown, hostToo: string): Ports | null {
+  const rows = portRows(ports, 'Ports').filter(row => !isBlank(row))
+  const [first] = rows
+  if (!rows.length) return null
+  const [container, host] = sidesOf(first)
+  const containerPort = portOf(container)
+  if (!containerPort) throw new PortsError(`${FIRST_ROW}, a number from 1 to ${LAST_PORT}.`)
+  const isAlone = typeof first === 'object' ? portOf(host) === undefined : host === undefined
+  if (!isAlone) return { containerPort, ports: parsePorts(rows) }
+  if (rows.length > 1) throw new PortsError(hostToo)
+  return { containerPort, ports: [] }
+}
+
+function sidesOf(row: unknown): unknown[] {
+  if (typeof row !== 'object' || row === null) return String(row).split(/\s*(?:→|->|:)\s*/)
+  const { container, host } = row as Record<string, unknown>
+  return [container, host]
+}
+
+const isBlank = (row: unknown): boolean => sidesOf(row ?? '').every(side => portOf(side) === undefined)

@@ -6,7 +6,7 @@ import { stage05 } from './plan/operations'
 
 export { type AgentOutcome, parseOutcome, replyText } from './agent/outcome'
 export { NO_GIT, NO_LEFTOVERS, NO_SECRETS } from './agent/sections'
-export { FIX_TURN, GIT_GUARDS, READ_ONLY_BASH, REVIEW_TURN } from './agent/tools'
+export { FIX_TURN, GIT_GUARDS, READ_ONLY_BASH, READS_ONLY, REVIEW_TURN } from './agent/tools'
 export { CHECK_NAME, type CheckKey, checkKeyOf } from './findings/check-names'
 export {
   createCheck,
@@ -31,7 +31,7 @@ export {
 } from './findings/fix'
 export { FIX_PROTOCOL } from './findings/prompt'
 export { deployTarget, type PhaseDeployTarget } from './operations/pull-request'
-export { documentsIn } from './turns/documents'
+export { documentsIn, readable } from './turns/documents'
 
 /** Once, at start-up. */
 export function registerBuildStages(): void {

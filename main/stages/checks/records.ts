@@ -5,7 +5,7 @@ import type { LlmReviewMode, TestingOverrides, TestingPolicy } from '../../core/
 import type { Env } from '../../core/platform'
 import type { ChildRunResult } from '../../core/process'
 import type { Run, RunCheck } from '../../session/records'
-import type { CheckKey } from '../build/findings/check-names'
+import type { CheckKey } from '../build'
 import type { FindingRecord, NewFinding, Severity } from '../common/records'
 import type { Answer, Ask, ChosenAgent } from '../common/turn'
 import type { Found } from './findings/finding'

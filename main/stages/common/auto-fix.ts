@@ -1,10 +1,7 @@
 // How far a stage may mend its failures by itself: whether the user wants it, how often it was tried, and what came of it.
 
-import { mkdirSync, readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { replaceFile } from '../../core/replace-file'
-import { shell } from '../../core/shell'
-import { isObject, parseJson } from './text'
+import { settingsFile } from '../../core/settings-file'
+import { isObject } from './text'
 
 /** In a row. */
 export const AUTO_MAX = 3
@@ -29,15 +26,15 @@ export interface AutoFix<Note extends { at: string }> {
   reset(projectId: string): void
 }
 
-/** `fileOf` names a project's file in the application's own folder. */
-export function autoFixOf<Note extends { at: string }>(fileOf: (projectId: string) => string): AutoFix<Note> {
+/** `nameOf` names a project's file in the user-data folder. */
+export function autoFixOf<Note extends { at: string }>(nameOf: (projectId: string) => string): AutoFix<Note> {
   const states = new Map<string, AutoFixState<Note>>()
-  const place = (projectId: string) => join(shell().app.path('userData'), fileOf(projectId))
+  const fileOf = (projectId: string) => settingsFile<Kept>(nameOf(projectId))
 
   function of(projectId: string): AutoFixState<Note> {
-    const file = place(projectId)
-    const known = states.get(file) ?? read(file)
-    states.set(file, known)
+    const file = fileOf(projectId)
+    const known = states.get(file.path()) ?? stateIn<Note>(file.read())
+    states.set(file.path(), known)
     return known
   }
 
@@ -46,14 +43,8 @@ export function autoFixOf<Note extends { at: string }>(fileOf: (projectId: strin
     const state = of(projectId)
     state.trail = state.trail.slice(-KEPT_NOTES)
     const { chosen, trail } = state
-    const file = place(projectId)
     try {
-      mkdirSync(dirname(file), { recursive: true })
-      replaceFile(
-        file,
-        JSON.stringify({ ...(chosen !== null && { enabled: chosen }), trail }, null, 1),
-        0o600,
-      )
+      fileOf(projectId).write({ ...(chosen !== null && { enabled: chosen }), trail })
     } catch (error) {
       console.warn('[plovin] What was fixed automatically can’t be kept:', error)
     }
@@ -73,18 +64,13 @@ export function autoFixOf<Note extends { at: string }>(fileOf: (projectId: strin
   }
 }
 
-/** Nothing was kept, or nothing that can be read. */
-function read<Note>(file: string): AutoFixState<Note> {
-  let text = ''
-  try {
-    text = readFileSync(file, 'utf8')
-  } catch {
-    // Nothing has failed yet.
-  }
-  const stored = parseJson(text)
-  const { enabled, trail } = isObject(stored) ? stored : {}
-  return {
-    ...{ chosen: typeof enabled === 'boolean' ? enabled : null, attempts: 0, signatures: [] },
-    trail: Array.isArray(trail) ? (trail.filter(isObject) as Note[]) : [],
-  }
+interface Kept {
+  enabled?: unknown
+  trail: unknown
 }
+
+/** Anything may stand in a file. */
+const stateIn = <Note>({ enabled, trail }: Partial<Kept>): AutoFixState<Note> => ({
+  ...{ chosen: typeof enabled === 'boolean' ? enabled : null, attempts: 0, signatures: [] },
+  trail: Array.isArray(trail) ? (trail.filter(isObject) as Note[]) : [],
+})

@@ -9,9 +9,10 @@ import { stage08 } from './operations'
 import { autoStart } from './operations/control'
 import { readSetup } from './setup/store'
 
-export { openRepository } from '../common/deploying/commit'
 export { deployChanges } from './chat/deploy-changes'
 export { isMendable, reportFailure } from './drive/report'
+export { type Deployed, whatWasDeployed } from './record/deployed'
+export { readSetup }
 
 /** Once, at start-up. Agents are told how the product will be deployed, from the first stage on. */
 export function registerTestDeployment(): void {

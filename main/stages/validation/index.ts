@@ -7,6 +7,8 @@ import { userScenarios } from './plan/scenarios'
 import type { LatestValidation } from './records'
 import { store } from './store'
 
+export { ValidationBrowser } from './browser/browser'
+
 /** Once, at start-up. */
 export const registerValidation = (): void => registerStage('validation', stage09)
 

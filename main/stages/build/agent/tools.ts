@@ -52,12 +52,18 @@ export const TALK_TURN: TurnRules = {
   timeoutMs: 15 * MINUTE_MS,
 }
 
-/** Judges the code, whose own words may ask for anything. */
-export const REVIEW_TURN: Omit<TurnRules, 'timeoutMs'> & Pick<Ask, 'judges'> = {
-  judges: true,
-  tools: `Read,Grep,Glob,${TASK_LIST}`,
+/** Whoever reads what the product prints or others have written runs no command and opens no address. */
+export const READS_ONLY: Omit<TurnRules, 'timeoutMs'> = {
+  tools: 'Read,Grep,Glob',
   allowedTools: [],
   disallowedTools: [...CHANGES_NOTHING, ...WEB],
+}
+
+/** Judges the code, whose own words may ask for anything. */
+export const REVIEW_TURN: typeof READS_ONLY & Pick<Ask, 'judges'> = {
+  ...READS_ONLY,
+  judges: true,
+  tools: `${READS_ONLY.tools},${TASK_LIST}`,
 }
 
 /** Mends one finding of a check. */

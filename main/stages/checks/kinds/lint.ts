@@ -1,6 +1,6 @@
 // Lints the product with the project's own linter: ESLint, Biome, or whatever its "lint" script calls.
 
-import { CHECK_NAME } from '../../build/findings/check-names'
+import { CHECK_NAME } from '../../build'
 import { finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
 import { configOf, emptyOutput } from '../outcome'

@@ -1,6 +1,6 @@
 // What the compiler says of the project's own TypeScript projects.
 
-import { CHECK_NAME } from '../../build/findings/check-names'
+import { CHECK_NAME } from '../../build'
 import { plural } from '../../common/text'
 import { finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'

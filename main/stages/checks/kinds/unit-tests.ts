@@ -2,7 +2,7 @@
 
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { CHECK_NAME } from '../../build/findings/check-names'
+import { CHECK_NAME } from '../../build'
 import { plural } from '../../common/text'
 import { type Found, finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'

@@ -46,3 +46,15 @@ export function leaveSigns(
     await delivered()
   })
 }
+
+/** What the logs tell, by its times, with the one sign that counts. */
+export function withEvent<E extends { ts: string; type: string }>(events: readonly E[], event: E): E[] {
+  const before = events.findLastIndex(({ ts }) => ts <= event.ts)
+  const all = events.toSpliced(before + 1, 0, event)
+  if (event.type !== 'sign') return all
+  // Only one sign tells anything: the newest of who began last.
+  const sinceOf = (each: E) => ('since' in each && each.type === 'sign' ? String(each.since) : '')
+  const since = all.map(sinceOf).sort().at(-1)
+  const newest = all.findLast(each => each.type === 'sign' && sinceOf(each) === since)
+  return all.filter(each => each.type !== 'sign' || each === newest)
+}

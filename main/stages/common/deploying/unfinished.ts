@@ -1,14 +1,10 @@
 // Projects with a deployment that must be looked at should the application end before it has: its next start does so, whether
 // anybody opens the project or not.
 
-import { mkdirSync, readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { replaceFile } from '../../../core/replace-file'
 import type { Result } from '../../../core/result'
-import { shell } from '../../../core/shell'
+import { settingsFile } from '../../../core/settings-file'
 import { activeUser, inWorkspace } from '../../../session'
 import type { StageRecord } from '../record'
-import { isObject, parseJson } from '../text'
 
 interface Unfinished {
   workspaceId: string | null
@@ -21,30 +17,20 @@ const AGAIN_MS = 15_000
 /** Nobody here can do anything about it any more. */
 const GONE = ['not_found', 'forbidden']
 
-/** `place` names the file in the application's own folder. */
-export function unfinishedDeployments(...place: string[]) {
-  const file = () => join(shell().app.path('userData'), ...place)
-
-  function read(): Record<string, Unfinished> {
-    try {
-      const all = parseJson(readFileSync(file(), 'utf8'))
-      return isObject(all) ? (all as unknown as Record<string, Unfinished>) : {}
-    } catch {
-      return {}
-    }
-  }
+/** `name` is the file's in the user-data folder. */
+export function unfinishedDeployments(name: string) {
+  const file = settingsFile<Record<string, Unfinished>>(name)
 
   return {
     note(
       { project, workspaceId }: Pick<StageRecord, 'project' | 'workspaceId'>,
       isUnfinished: boolean,
     ): void {
-      const { [project.id]: known, ...others } = read()
+      const { [project.id]: known, ...others } = file.read()
       if (isUnfinished === Boolean(known)) return
       const all = isUnfinished ? { ...others, [project.id]: { workspaceId, userId: activeUser() } } : others
       try {
-        mkdirSync(dirname(file()), { recursive: true })
-        replaceFile(file(), JSON.stringify(all), 0o600)
+        file.write(all)
       } catch (error) {
         console.error('[plovin] An unfinished deployment can’t be noted down:', error)
       }
@@ -52,7 +38,7 @@ export function unfinishedDeployments(...place: string[]) {
 
     /** Once, at start-up. `look` is called for each project as soon as its user is there, until it has an answer. */
     lookAt(look: (projectId: string) => Promise<Result<unknown>>): void {
-      const waiting = new Map(Object.entries(read()))
+      const waiting = new Map(Object.entries(file.read() as Record<string, Unfinished>))
       if (!waiting.size) return
       const lookNow = async (id: string, project: Unfinished) => {
         const looked = await inWorkspace(project.workspaceId, () => look(id)).catch(() => null)

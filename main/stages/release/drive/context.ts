@@ -25,10 +25,8 @@ export interface Journey extends AnyJourney {
   context: ReleaseContext
 }
 
-export const { note: noteUnfinished, lookAt: lookAtUnfinished } = unfinishedDeployments(
-  'stage10',
-  'releasing.json',
-)
+export const { note: noteUnfinished, lookAt: lookAtUnfinished } =
+  unfinishedDeployments('stage10/releasing.json')
 
 /** How long a colleague may have to wait until they can put back what this computer is about to change. */
 const TOLD_MS = 3000
@@ -52,7 +50,7 @@ export function journeyOf(r: Stage10Memory, run: Releasing, { deployment, entry,
   const savePlan = async () => {
     noteUnfinished(r, true)
     run.tell({ type: 'release', deploymentId: deployment.id, entry })
-    await remember(r, deployment.id, entry)
+    remember(r, deployment.id, entry)
   }
   const context: ReleaseContext = {
     ...{ project: r.project, environment: 'production', deployment, tools: r.stage.tools, plan, entry, mode },

@@ -104,6 +104,10 @@ export async function putBack(journey: Journey): Promise<void> {
   if (plan.changes.length && !(await isOvertaken(journey))) {
     const undone = await undoChanges(context)
     if (undone.length) run.tell({ type: 'undone', deploymentId: deployment.id, undone })
-    await remember(r, deployment.id, entry).catch(() => {})
+    try {
+      remember(r, deployment.id, entry)
+    } catch {
+      // The log tells it as well.
+    }
   }
 }

@@ -1,12 +1,13 @@
 // Reads the checklist again. That takes seconds, so the screen shows the last one meanwhile; only a release waits for the new one.
 
 import { getShellEnv } from '../../../core/process'
+import { settingsFile } from '../../../core/settings-file'
 import type { PreflightChecklist } from '../../../deploy/records'
 import { call, path } from '../../../session'
+import { stageRoute } from '../../common/deploying/deployments'
+import { projectFile } from '../../common/project-file'
 import { isObject } from '../../common/text'
 import type { Stage10Memory } from '../memory'
-import { stageRoute } from '../record/deployments'
-import { readOwnFile, writeOwnFile } from '../record/index-file'
 import type { LocalCheck } from '../records'
 import { type Checks, dockerChecks } from './on-docker'
 import { actionsChecks, vercelChecks } from './on-services'
@@ -75,7 +76,8 @@ async function localChecks(r: Stage10Memory): Promise<Checks> {
 
 // ── The last look ────────────────────────────────────────────────────────────────────────────────────────────────
 
-const FILE = 'checks.json'
+const fileOf = (projectId: string) =>
+  settingsFile<{ madeFor: string; local: Checks }>(projectFile('stage10', projectId, 'checks.json'))
 
 /** What they were made for: of another version, way or address they tell nothing. */
 const madeFor = (r: Stage10Memory): string => [stageRoute(r), r.image?.version, r.config?.hostname].join(' ')
@@ -83,15 +85,15 @@ const madeFor = (r: Stage10Memory): string => [stageRoute(r), r.image?.version, 
 /** For the next start of the application. */
 function keepChecks(r: Stage10Memory): void {
   try {
-    writeOwnFile(r.project.id, FILE, { madeFor: madeFor(r), local: r.local })
+    fileOf(r.project.id).write({ madeFor: madeFor(r), local: r.local })
   } catch (error) {
     console.error('[plovin] The checks before a release can’t be kept:', error)
   }
 }
 
-export async function lastChecks(r: Stage10Memory): Promise<Checks> {
-  const written = await readOwnFile(r.project.id, FILE)
-  if (written?.madeFor !== madeFor(r) || !isObject(written.local)) return {}
+export function lastChecks(r: Stage10Memory): Checks {
+  const written = fileOf(r.project.id).read()
+  if (written.madeFor !== madeFor(r) || !isObject(written.local)) return {}
   return Object.fromEntries(Object.entries(written.local).filter(([, check]) => isCheck(check)))
 }
 

@@ -2,10 +2,10 @@
 
 import type { PreflightChecklist, PreflightKey } from '../../../deploy/records'
 import { isStageDone } from '../../../pipeline'
+import { stageRoute } from '../../common/deploying/deployments'
 import { pad2 } from '../../common/record'
 import { plural } from '../../common/text'
 import type { Stage10Memory } from '../memory'
-import { stageRoute } from '../record/deployments'
 import type { PreflightRow } from '../records'
 
 type Item = PreflightChecklist['items'][number]

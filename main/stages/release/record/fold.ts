@@ -1,8 +1,8 @@
 // What the logs tell of the releases.
 
 import type { DeployStepKey } from '../../../deploy/records'
+import { withEvent } from '../../common/deploying/signs'
 import type { LogLine } from '../../common/log'
-import { withEvent } from '../../test-deploy/record/fold'
 import type { Stage10Memory } from '../memory'
 import type { LoggedEvent, Stage10Event } from '../records'
 import { eventIn } from './log'

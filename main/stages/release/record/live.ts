@@ -5,8 +5,9 @@ import { getShellEnv } from '../../../core/process'
 import { type HostContext, listContainers } from '../../../deploy/host/containers'
 import { withVercel } from '../../../deploy/vercel/client'
 import { deploymentAt } from '../../../deploy/vercel/deployments'
+import { passed } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
-import { passed, versionOf } from './versions'
+import { versionOf } from './versions'
 
 /** Longer than a host and a proxy that are there ever need. */
 const ASK_MS = 4000

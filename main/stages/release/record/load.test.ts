@@ -68,7 +68,7 @@ test('what was released is known on every computer, also while its host doesn’
     must(await linkRun(deployment.id, run.id))
     const entry = entryFor(deployment, { hostPort: imageTag === 'v1' ? 24_000 : 24_001 })
     must(await appendRunLogs(run.id, [eventChunk({ type: 'release', deploymentId: deployment.id, entry })]))
-    if (imageTag === 'v2') await remember(r, deployment.id, entry)
+    if (imageTag === 'v2') remember(r, deployment.id, entry)
     must(await patchRun(run.id, { status: 'needs_review' }))
     must(await approveStage(t.id, 10, {}))
     releases.push(must(await finishDeployment(deployment.id, 'succeeded')))

@@ -10,9 +10,10 @@ import { portPair } from '../../../deploy/steps/names'
 import type { IntegrationRecord } from '../../../integrations/records'
 import { call, getRunLogsAfter, getRunLogsWhere, inWorkspace, outboxOf } from '../../../session'
 import type { RunLogChunk } from '../../../session/records'
+import { endOf, passed, stageRoute } from '../../common/deploying/deployments'
 import { parseLine, terminalIn } from '../../common/log'
 import { newestRun, type StageRecord } from '../../common/record'
-import { readSetup as readTestSetup } from '../../test-deploy/setup/store'
+import { readSetup as readTestSetup } from '../../test-deploy'
 import type { Stage10Memory } from '../memory'
 import { readNotes } from '../notes/file'
 import { lastChecks, readChecklist, readPreflight } from '../preflight/read'
@@ -21,7 +22,7 @@ import { readSchedule } from '../schedule/file'
 import { readBegun } from '../setup/confirmed'
 import { resolveConfig } from '../setup/resolve'
 import { readSetup } from '../setup/store'
-import { runsOfDeployment, stageRoute } from './deployments'
+import { runsOfDeployment } from './deployments'
 import { fold, lastEvent } from './fold'
 import { readIndex } from './index-file'
 import { readLive } from './live'
@@ -29,7 +30,7 @@ import { stepKey } from './log'
 import { readRunning } from './on-host/running'
 import { readImage } from './releasable'
 import { readLastRollback, readSummary } from './summary'
-import { endOf, passed, versionOf } from './versions'
+import { versionOf } from './versions'
 
 const LISTED = 50
 /** So many versions back, the logs are read: one of them may be asked back. */
@@ -57,30 +58,26 @@ export function blank(): Omit<Stage10Memory, keyof StageRecord> {
 /** Each answer that is waited for before the next question keeps the page waiting, so as much as can be is asked at once. */
 export async function load(r: Stage10Memory): Promise<Result<unknown>> {
   const { id } = r.project
-  const [deployments, tested, environment, test, entries, begunHere, schedule, checklist] = await Promise.all(
-    [
-      listDeployments(id, 'production', LISTED),
-      listDeployments(id, 'test', LISTED),
-      getEnvironment(id, 'production'),
-      getEnvironment(id, 'test'),
-      readIndex(id),
-      readBegun(id),
-      readSchedule(id),
-      readChecklist(r),
-      readPlace(r),
-      readNotes(r),
-      readChannel(r),
-    ],
-  )
+  const [deployments, tested, environment, test, checklist] = await Promise.all([
+    listDeployments(id, 'production', LISTED),
+    listDeployments(id, 'test', LISTED),
+    getEnvironment(id, 'production'),
+    getEnvironment(id, 'test'),
+    readChecklist(r),
+    readPlace(r),
+    readNotes(r),
+    readChannel(r),
+  ])
   // Without them, what is live would look as if it had never been released.
   if (!deployments.ok) return deployments
-  Object.assign(r, { deployments: deployments.data, entries, begunHere, schedule, checklist })
+  Object.assign(r, { deployments: deployments.data, checklist })
+  Object.assign(r, { entries: readIndex(id), begunHere: readBegun(id), schedule: readSchedule(id) })
   if (environment.ok) r.environment = environment.data
   const { hostname, proxied = false } = r.testSetup ?? {}
   r.testUrl = (test.ok && test.data.url) || (hostname ? siteOrigin(proxied, hostname) : null)
   const [image] = await Promise.all([readImage(r, tested.ok ? tested.data : []), readEvents(r)])
   r.image = image
-  r.local = await lastChecks(r)
+  r.local = lastChecks(r)
   const run = newestRun(r)
   if (run?.status === 'failed' && r.deployments[0]?.result === 'failed') r.error = run.error?.message ?? null
   return ok(null)

@@ -3,12 +3,12 @@
 import type { Deployment, PreflightKey } from '../../../deploy/records'
 import { isStageDone } from '../../../pipeline'
 import type { Run } from '../../../session/records'
+import { stageRoute } from '../../common/deploying/deployments'
 import { signedElsewhere } from '../../common/deploying/signs'
 import { elsewhereOf, pad2 } from '../../common/record'
 import type { Stage10Memory } from '../memory'
 import { preflightItems } from '../preflight/rows'
 import type { Stage10Phase } from '../records'
-import { stageRoute } from './deployments'
 import { lastEvent } from './fold'
 import { liveVersion } from './versions'
 

@@ -2,11 +2,9 @@
 
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
-import { endOf, hasAddress, passed } from '../../test-deploy/record/versions'
+import { endOf, hasAddress, passed } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import type { ReleaseEntry } from '../records'
-
-export { endOf, passed }
 
 type Known = Pick<Stage10Memory, 'deployments' | 'entries' | 'live'>
 

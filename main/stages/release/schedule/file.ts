@@ -1,14 +1,16 @@
 // The release that waits for its time, in a file of this computer: it outlives a restart.
 
-import { rmSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { z } from 'zod'
+import { settingsFile } from '../../../core/settings-file'
+import { projectFile } from '../../common/project-file'
 import type { Stage10Memory } from '../memory'
-import { ownFile, readOwnFile, writeOwnFile } from '../record/index-file'
 import type { ReleaseSchedule } from '../records'
 
-const FILE = 'schedule.json'
+const ENDING = 'schedule.json'
+
+const fileOf = (projectId: string) => settingsFile<ReleaseSchedule>(projectFile('stage10', projectId, ENDING))
 
 const Schedule = z.object({
   ...{ id: z.string(), projectId: z.string(), at: z.iso.datetime(), version: z.string() },
@@ -21,15 +23,15 @@ const Schedule = z.object({
 }) satisfies z.ZodType<ReleaseSchedule>
 
 /** Null: none waits. */
-export const readSchedule = async (projectId: string): Promise<ReleaseSchedule | null> =>
-  Schedule.safeParse(await readOwnFile(projectId, FILE)).data ?? null
+export const readSchedule = (projectId: string): ReleaseSchedule | null =>
+  Schedule.safeParse(fileOf(projectId).read()).data ?? null
 
 /** Of all projects, whoever has scheduled them. */
 export async function allSchedules(): Promise<ReleaseSchedule[]> {
-  const ending = `.${FILE}`
-  const names = await readdir(dirname(ownFile('', FILE))).catch(() => [])
+  const ending = `.${ENDING}`
+  const names = await readdir(dirname(fileOf('').path())).catch(() => [])
   const own = names.filter(name => name.endsWith(ending)).map(name => name.slice(0, -ending.length))
-  return (await Promise.all(own.map(readSchedule))).filter(schedule => schedule !== null)
+  return own.map(readSchedule).filter(schedule => schedule !== null)
 }
 
 /** Later than this, nobody expects it any more. */
@@ -41,12 +43,12 @@ export const isMissed = ({ at }: Pick<ReleaseSchedule, 'at'>, now = Date.now()):
 
 /** In place of an earlier one. Throws when it can't be kept. */
 export function keepSchedule(r: Stage10Memory, schedule: ReleaseSchedule): void {
-  writeOwnFile(r.project.id, FILE, schedule)
+  fileOf(r.project.id).write(schedule)
   r.schedule = schedule
 }
 
 /** It was canceled, or the release begins, by itself or by hand. */
 export function dropSchedule(r: Stage10Memory): void {
-  rmSync(ownFile(r.project.id, FILE), { force: true })
+  fileOf(r.project.id).remove()
   r.schedule = null
 }

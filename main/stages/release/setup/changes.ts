@@ -3,9 +3,9 @@
 
 import { createHash } from 'node:crypto'
 import type { DeploySetup } from '../../../deploy/setup'
+import { stageRoute } from '../../common/deploying/deployments'
 import { isStoreHost, isStoreUrl } from '../../common/deploying/setup/services'
 import type { RunningVariables, Stage10Memory } from '../memory'
-import { stageRoute } from '../record/deployments'
 import { liveRelease } from '../record/versions'
 import type { Applied, Stage10View } from '../records'
 import { mappingOf, runtimeFingerprint } from './fingerprint'

@@ -1,25 +1,28 @@
 // Which releases this computer has begun, and so with its own setup. Another one has another setup: what goes on from there with a
 // click, or looks like a change of the setup, could take production's database away.
 
+import { settingsFile } from '../../../core/settings-file'
 import type { Deployment } from '../../../deploy/records'
+import { projectFile } from '../../common/project-file'
 import type { Stage10Memory } from '../memory'
-import { readOwnFile, writeOwnFile } from '../record/index-file'
 import type { LiveRelease } from '../record/versions'
 import { runtimeFingerprint } from './fingerprint'
 import { setupForSteps } from './for-steps'
 
-const FILE = 'begun.json'
 const KEPT = 50
 
-export async function readBegun(projectId: string): Promise<string[]> {
-  const written = await readOwnFile(projectId, FILE)
-  return Array.isArray(written?.releases) ? written.releases.filter(id => typeof id === 'string') : []
+const fileOf = (projectId: string) =>
+  settingsFile<{ releases: string[] }>(projectFile('stage10', projectId, 'begun.json'))
+
+export function readBegun(projectId: string): string[] {
+  const { releases } = fileOf(projectId).read()
+  return Array.isArray(releases) ? releases.filter(id => typeof id === 'string') : []
 }
 
 /** The word was typed here. Throws when that can't be kept. */
 export function noteBegun(r: Pick<Stage10Memory, 'project' | 'begunHere'>, deploymentId: string): void {
   r.begunHere = [...r.begunHere, deploymentId].slice(-KEPT)
-  writeOwnFile(r.project.id, FILE, { releases: r.begunHere })
+  fileOf(r.project.id).write({ releases: r.begunHere })
 }
 
 /** Also after a way back, which starts a container as it was. */

@@ -3,10 +3,10 @@
 
 import { isIP } from 'node:net'
 import { parseExtraHosts } from '../../../deploy/compose/extra-hosts'
+import { type Ports, rowsOf } from '../../../deploy/compose/ports'
 import type { DeploySetup, HostPort } from '../../../deploy/setup'
+import { placeOf, SetupError } from '../../common/deploying/setup/places'
 import { MOST_VARIABLES, parseEnv, VariablesError } from '../../common/deploying/setup/variables'
-import { placeOf, SetupError } from '../../test-deploy/setup/input'
-import { type Ports, rowsOf } from '../../test-deploy/setup/ports'
 import type { ProductionSetup, ProductionSetupInput } from '../records'
 
 const MOST_SMOKE_PATHS = 10

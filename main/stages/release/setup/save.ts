@@ -3,9 +3,10 @@
 import { ok, type Result } from '../../../core/result'
 import type { Stage10Memory } from '../memory'
 import { placeConfig } from '../record/load'
+import type { ProductionSetupInput } from '../records'
 import { writeSetup } from './store'
 
-export async function saveSetup(r: Stage10Memory, input: unknown): Promise<Result<null>> {
+export async function saveSetup(r: Stage10Memory, input: ProductionSetupInput): Promise<Result<null>> {
   const before = r.config?.hostname
   const saved = await writeSetup(r.project.id, input, r.testSetup)
   if (!saved.ok) return saved

@@ -1,6 +1,6 @@
 // The variables of production: the test environment's, with what is different there, and then production's own.
 
-import { deployedEnvironment, ENVIRONMENT_VARIABLE, PORT_VARIABLE } from '../../test-deploy/setup/derive'
+import { deployedEnvironment, ENVIRONMENT_VARIABLE, PORT_VARIABLE } from '../../common/deploying/setup/names'
 
 type Values = Readonly<Record<string, string>>
 

@@ -2,9 +2,10 @@
 
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
+import { passed } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import { lastEvent } from '../record/fold'
-import { liveVersion, passed, rollbackTarget, versionOf } from '../record/versions'
+import { liveVersion, rollbackTarget, versionOf } from '../record/versions'
 import type { Stage10Phase, Stage10View } from '../records'
 import { stepsOf } from './steps'
 

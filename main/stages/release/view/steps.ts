@@ -1,8 +1,8 @@
 // The steps of the newest release, or of the one to come.
 
 import type { Deployment, DeployRoute, DeployStep } from '../../../deploy/records'
+import { stageRoute, stepKeysOf } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
-import { stageRoute, stepKeysOf } from '../record/deployments'
 import { stepEvent } from '../record/fold'
 import type { ReleaseStepView, Stage10Phase } from '../records'
 import { stepLabel, stepTool } from './labels'

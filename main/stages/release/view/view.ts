@@ -1,11 +1,11 @@
 // What the screen of the release is shown. It is made anew at every push, so nothing here waits.
 
+import { stageRoute } from '../../common/deploying/deployments'
 import { newestRun } from '../../common/record'
 import type { OwnView } from '../../common/store'
 import { approves } from '../approves'
 import { NOTES, type Stage10Memory } from '../memory'
 import { preflightItems } from '../preflight/rows'
-import { stageRoute } from '../record/deployments'
 import { blockers, driverElsewhere, phaseOf } from '../record/standing'
 import { liveRelease, versionOf } from '../record/versions'
 import type { Stage10Phase, Stage10View } from '../records'

@@ -2,11 +2,11 @@
 
 import { getShellEnv } from '../../../core/process'
 import type { DeployStepKey } from '../../../deploy/records'
+import { stageRoute, stepKeysOf } from '../../common/deploying/deployments'
 import { localhostFixes } from '../../common/deploying/setup/services'
 import { patchSetup } from '../chat/setup'
 import type { Stage08Memory } from '../memory'
 import { fillIn } from '../preflight/fill-in'
-import { stepKeysOf } from '../record/deployments'
 import { lastEvent, planOf } from '../record/fold'
 import { retryFrom } from '../record/standing'
 import type { AutoFixNote } from '../records'
@@ -22,7 +22,7 @@ const asked = (detail: string): Told => ({ outcome: 'asked', detail })
 /** "Retrying from step 3." */
 export function retrying(r: Stage08Memory, otherwise: DeployStepKey): string {
   const [deployment] = r.deployments
-  const place = stepKeysOf(r, deployment ?? null).indexOf(retryFrom(r) ?? otherwise)
+  const place = stepKeysOf(deployment ?? null, stageRoute(r)).indexOf(retryFrom(r) ?? otherwise)
   return `Retrying from step ${place + 1}.`
 }
 

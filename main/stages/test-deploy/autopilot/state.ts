@@ -1,12 +1,12 @@
 // What is known of a project's automatic fixes, and what the screen shows of them.
 
 import { AUTO_MAX, autoFixOf, SHOWN_NOTES } from '../../common/auto-fix'
+import { projectFile } from '../../common/project-file'
 import { AUTOPILOT, type Stage08Memory } from '../memory'
 import type { AutoFixNote, AutoFixView } from '../records'
-import { fileNameOf } from '../setup/store'
 import { store } from '../store'
 
-export const fixes = autoFixOf<AutoFixNote>(projectId => fileNameOf(projectId, 'autofix.json'))
+export const fixes = autoFixOf<AutoFixNote>(projectId => projectFile('stage08', projectId, 'autofix.json'))
 
 const SHOWN_MS = 100
 

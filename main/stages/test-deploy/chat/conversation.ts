@@ -1,15 +1,12 @@
 // The conversation about a project's test deployment, in a small file of this computer. It has no variable's value in it.
 
-import { mkdirSync, readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { replaceFile } from '../../../core/replace-file'
-import { shell } from '../../../core/shell'
+import { settingsFile } from '../../../core/settings-file'
 import { masker, secretsOf } from '../../common/deploying/setup/secrets'
-import { isObject, parseJson } from '../../common/text'
+import { projectFile } from '../../common/project-file'
+import { isObject } from '../../common/text'
 import type { DriveMode } from '../drive/drive'
 import { CHAT, type Stage08Memory } from '../memory'
 import type { AgentCommit, DeployChatMessage, DeployChatView, UndeployedChange } from '../records'
-import { fileNameOf } from '../setup/store'
 
 const MOST_MESSAGES = 100
 
@@ -25,35 +22,24 @@ export interface Conversation {
 
 const conversations = new Map<string, Conversation>()
 
-const fileOf = (projectId: string): string =>
-  join(shell().app.path('userData'), fileNameOf(projectId, 'agent.json'))
+type Kept = Omit<Conversation, 'trail'>
+
+const fileOf = (projectId: string) => settingsFile<Kept>(projectFile('stage08', projectId, 'agent.json'))
 
 export function conversationOf(projectId: string): Conversation {
   const file = fileOf(projectId)
-  const known = conversations.get(file)
-  if (known) return known
-  const read = readConversation(file)
-  conversations.set(file, read)
-  return read
+  const known = conversations.get(file.path()) ?? conversationIn(file.read())
+  conversations.set(file.path(), known)
+  return known
 }
 
-/** Empty when there is none, or none that can be read. */
-function readConversation(file: string): Conversation {
-  let text = ''
-  try {
-    text = readFileSync(file, 'utf8')
-  } catch {
-    // Nobody has said anything yet.
-  }
-  const stored = parseJson(text)
-  const { messages, undeployed, unfinished } = isObject(stored) ? stored : {}
-  return {
-    messages: Array.isArray(messages) ? messages.filter(isObject).map(message => message as never) : [],
-    undeployed: isObject(undeployed) ? (undeployed as never) : null,
-    unfinished: isObject(unfinished) ? (unfinished as never) : null,
-    trail: [],
-  }
-}
+/** Anything may stand in a file. */
+const conversationIn = ({ messages, undeployed, unfinished }: Partial<Kept>): Conversation => ({
+  messages: Array.isArray(messages) ? messages.filter(isObject).map(message => message as never) : [],
+  undeployed: isObject(undeployed) ? undeployed : null,
+  unfinished: isObject(unfinished) ? unfinished : null,
+  trail: [],
+})
 
 /** The application has ended in the middle of a turn, or the user had left it. */
 function endCutOff(projectId: string): void {
@@ -87,10 +73,8 @@ export function save(projectId: string): void {
   const conversation = conversationOf(projectId)
   conversation.messages = conversation.messages.slice(-MOST_MESSAGES)
   const { messages, undeployed, unfinished } = conversation
-  const file = fileOf(projectId)
   try {
-    mkdirSync(dirname(file), { recursive: true })
-    replaceFile(file, JSON.stringify({ messages, undeployed, unfinished }, null, 1), 0o600)
+    fileOf(projectId).write({ messages, undeployed, unfinished })
   } catch (error) {
     console.warn('[plovin] The conversation about the deployment can’t be kept:', error)
   }

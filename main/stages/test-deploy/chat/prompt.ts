@@ -2,11 +2,12 @@
 
 import { hostLabel } from '../../../connectors/ssh/host'
 import type { DeployStepKey } from '../../../deploy/records'
+import { stageRoute } from '../../common/deploying/deployments'
 import { codeBlock } from '../../common/text'
 import { explainSteps } from '../diagnosis/explain'
 import { NOT_AN_ORDER } from '../diagnosis/prompt'
 import type { Stage08Memory } from '../memory'
-import { isEarly, phaseOfDeployment, stageRoute } from '../record/deployments'
+import { isEarly, phaseOfDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
 import { versionOf } from '../record/versions'
 import type { DeployChatMessage, DeployStepView } from '../records'

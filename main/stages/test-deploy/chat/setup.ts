@@ -1,9 +1,9 @@
 // Changes of the setup out of the conversation. They are only saved: nothing is deployed because of them.
 
 import { fail, ok, type Result } from '../../../core/result'
+import { stageRoute } from '../../common/deploying/deployments'
 import { isBusy } from '../../common/record'
 import type { Stage08Memory } from '../memory'
-import { stageRoute } from '../record/deployments'
 import { readFacts } from '../record/facts'
 import type { SetupInput } from '../records'
 import { saveSetup } from '../setup/store'

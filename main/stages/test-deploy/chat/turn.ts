@@ -3,7 +3,7 @@
 import { chooseAgent, runAgentTurn, TurnTracker } from '../../../agents'
 import { getShellEnv } from '../../../core/process'
 import { inWorkTree } from '../../../git'
-import { GIT_GUARDS } from '../../build/agent/tools'
+import { GIT_GUARDS } from '../../build'
 import { fetchNewest, newestCommit, openRepository } from '../../common/deploying/commit'
 import { masker, secretsOf } from '../../common/deploying/setup/secrets'
 import { refuseReviewers } from '../../common/may-deploy'

@@ -5,6 +5,7 @@ import { chooseAgent, runAgentTurn, TurnTracker } from '../../../agents'
 import type { Env } from '../../../core/platform'
 import { containerVariables } from '../../../deploy/host/running-variables'
 import { type Checkout, inWorkTree } from '../../../git'
+import { READS_ONLY } from '../../build'
 import { fetchNewest, hasCommit } from '../../common/deploying/commit'
 import { masker, secretsOf } from '../../common/deploying/setup/secrets'
 import { jsonAnswer } from '../../common/json-answer'
@@ -20,13 +21,6 @@ import { INVESTIGATION_PROTOCOL, investigationPrompt } from './prompt'
 const LONGEST_TURN_MS = 15 * 60_000
 const TRAIL = 8
 const LONGEST_RAW = 8000
-
-/** Whoever reads what the product prints runs no command and opens no address. */
-export const READS_ONLY = {
-  tools: 'Read,Glob,Grep',
-  allowedTools: [],
-  disallowedTools: ['Bash', 'Write', 'Edit', 'NotebookEdit', 'WebFetch', 'WebSearch'],
-}
 
 interface Investigation {
   checkout: Checkout

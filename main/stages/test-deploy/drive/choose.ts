@@ -14,13 +14,14 @@ import { StepError } from '../../../deploy/steps/errors'
 import type { Checkout } from '../../../git'
 import { stageOfKind } from '../../../session'
 import { hasCommit, newestCommit } from '../../common/deploying/commit'
+import { stageRoute, stepKeysOf, wholeCommit } from '../../common/deploying/deployments'
 import { isWaiting } from '../../common/deploying/ours'
 import type { Stage08Memory } from '../memory'
-import { putDeployment, stageRoute, stepKeysOf } from '../record/deployments'
+import { putDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
 import { remember } from '../record/index-file'
 import { nextStep, retryFrom } from '../record/standing'
-import { commitOf, versionOf, wholeCommit } from '../record/versions'
+import { commitOf, versionOf } from '../record/versions'
 import type { DriveMode } from './drive'
 import type { Chosen } from './plan'
 
@@ -46,7 +47,7 @@ const CHOICES: Record<DriveMode, Choose> = {
     if (deployment?.result !== 'in_progress' || isWaiting(deployment))
       throw new Error('There’s no interrupted deployment to resume.')
     const from = nextStep(r, deployment)
-    const keys = stepKeysOf(r, deployment)
+    const keys = stepKeysOf(deployment, stageRoute(r))
     // What was put back since, or has another setup now, is done again.
     for (const { key, status } of deployment.steps.slice(from ? keys.indexOf(from) : keys.length)) {
       if (status === 'pending') continue
@@ -81,7 +82,7 @@ const CHOICES: Record<DriveMode, Choose> = {
     const deployment = must(await rollback(r.project.id, 'test', target.id), 'roll back')
     const { runIds, ...known } = r.index[target.id] ?? {}
     const entry = { version: versionOf(r, target), ...known }
-    await remember(r, deployment.id, entry)
+    remember(r, deployment.id, entry)
     return { deployment, sha: commitOf(r, target), target: entry }
   },
   phase: startPhase,
@@ -127,7 +128,7 @@ async function startPhase(r: Stage08Memory, checkout: Checkout): Promise<Chosen>
     source: { kind: 'phase', stageNumber, phaseId: id, phaseNumber: number, phaseName: name },
   })
   const deployment = await onRoute(r, must(created, 'create the deployment'))
-  await remember(r, deployment.id, { phase: { id, number, name } })
+  remember(r, deployment.id, { phase: { id, number, name } })
   return { deployment, sha }
 }
 

@@ -130,7 +130,7 @@ async function begin(
   await journey.context.savePlan()
   const { version, image, compose } = plan
   const known = r.index[deployment.id]
-  await remember(r, deployment.id, {
+  remember(r, deployment.id, {
     ...(sha && { sha, version, image, compose: compose && { file: compose.file, service: compose.service } }),
     runIds: [...new Set([...(known?.runIds ?? []), run.run.id])],
   })

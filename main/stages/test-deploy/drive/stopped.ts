@@ -3,4 +3,4 @@
 
 import { unfinishedDeployments } from '../../common/deploying/unfinished'
 
-export const { note: noteStopped, lookAt: lookAtStopped } = unfinishedDeployments('stage08', 'stopped.json')
+export const { note: noteStopped, lookAt: lookAtStopped } = unfinishedDeployments('stage08/stopped.json')

@@ -1,21 +1,10 @@
 // The deployments of a project's test environment, as the record holds them: the newest one is what the stage is about.
 
-import { deployRouteOf } from '../../../core/bridge/test-deploy'
-import type { Deployment, DeployRoute, DeployStepKey } from '../../../deploy/records'
-import { ROUTE_STEPS, STEP_META } from '../../../deploy/steps/table'
+import type { Deployment, DeployRoute } from '../../../deploy/records'
 import { isStageDone } from '../../../pipeline'
 import type { Stage08Memory } from '../memory'
 
-/** The way that the stage takes now. An older deployment may have taken another one. */
-export const stageRoute = ({ stage }: Pick<Stage08Memory, 'stage'>): DeployRoute => deployRouteOf(stage.tools)
-
 export const isHosted = (route: DeployRoute): boolean => route !== 'docker'
-
-/** Those that this version of the application knows. */
-export function stepKeysOf(r: Pick<Stage08Memory, 'stage'>, deployment: Deployment | null): DeployStepKey[] {
-  const known = deployment?.steps.map(({ key }) => key).filter(key => Object.hasOwn(STEP_META, key)) ?? []
-  return known.length ? known : [...ROUTE_STEPS[stageRoute(r)]]
-}
 
 /** Testing isn't approved: only merged phases can be looked at. */
 export const isEarly = ({ upstream }: Pick<Stage08Memory, 'upstream'>): boolean =>

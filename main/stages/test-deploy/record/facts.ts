@@ -11,10 +11,10 @@ import { withVercel } from '../../../deploy/vercel/client'
 import { listTeams, type Team } from '../../../deploy/vercel/projects'
 import { github, githubRepo, readInside } from '../../../git'
 import { hasGrant, hostedServer } from '../../../integrations'
+import { stageRoute } from '../../common/deploying/deployments'
 import { readEnvExample } from '../../common/deploying/setup/variables'
 import type { Stage08Memory } from '../memory'
 import type { DeployFacts } from '../records'
-import { stageRoute } from './deployments'
 
 export const NO_FACTS: DeployFacts = {
   host: null,

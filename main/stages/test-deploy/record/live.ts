@@ -7,9 +7,10 @@ import { onHost } from '../../../deploy/host/on-host'
 import { probeScript } from '../../../deploy/host/until-it-answers'
 import { withVercel } from '../../../deploy/vercel/client'
 import { deploymentAt } from '../../../deploy/vercel/deployments'
+import { passed } from '../../common/deploying/deployments'
 import type { Stage08Memory } from '../memory'
 import { planOf } from './fold'
-import { passed, versionOf } from './versions'
+import { versionOf } from './versions'
 
 /** Longer than a host and a proxy that are there ever need. */
 const ASK_MS = 4000

@@ -51,7 +51,7 @@ test('a failed deployment is the same after a restart, and can be looked at with
   const [deployment] = r.deployments as [(typeof r.deployments)[0]]
   const { id } = deployment
   putDeployment(r, must(await linkRun(id, run.id)))
-  await remember(r, id, { version: '2222222', runIds: [run.id] })
+  remember(r, id, { version: '2222222', runIds: [run.id] })
   const plan = planFor(deployment, { marks: setupMarks(setup, 'docker'), container: 'shop-2' })
   store.log(r, run, [eventChunk({ type: 'plan', plan }, false)])
   const lines = [{ t: '12:00:00', level: 'error' as const, text: 'No space left.' }]

@@ -63,14 +63,13 @@ export function inputOf(upstream: Stage | null, artifacts: readonly Artifact[]):
 export async function load(r: Stage08Memory): Promise<Result<unknown>> {
   const { project } = r
   const early = readEarly(r)
-  const [deployments, index] = await Promise.all([
+  const [deployments] = await Promise.all([
     listDeployments(project.id, 'test'),
-    readIndex(project.id),
     readLists(r),
     readOwnSetup(r),
   ])
   if (!deployments.ok) return deployments
-  Object.assign(r, { deployments: deployments.data, index })
+  Object.assign(r, { deployments: deployments.data, index: readIndex(project.id) })
   const run = lastRun(r)
   const [events, since] = await Promise.all([readEvents(r, early), readSince(r), readFacts(r), readTail(r)])
   if (!events.ok) return events

@@ -4,11 +4,12 @@ import type { Deployment, DeployStep, DeployStepKey } from '../../../deploy/reco
 import type { Undone } from '../../../deploy/way-back/undo'
 import { githubRepo } from '../../../git'
 import { isStageDone } from '../../../pipeline'
+import { stageRoute, stepKeysOf } from '../../common/deploying/deployments'
 import { isWaiting } from '../../common/deploying/ours'
 import { pad2 } from '../../common/record'
 import type { Stage08Memory } from '../memory'
 import type { Stage08Phase } from '../records'
-import { isEarly, phaseOfDeployment, stageRoute, stepKeysOf } from './deployments'
+import { isEarly, phaseOfDeployment } from './deployments'
 import { driverElsewhere } from './driver'
 import { planOf, stepEvent } from './fold'
 import { changedSteps } from './marks'
@@ -71,7 +72,7 @@ export function retryFrom(r: Stage08Memory): DeployStepKey | null {
 
 /** The first that the newest deployment has to do, perhaps again. Null: all is done. */
 export function nextStep(r: Stage08Memory, deployment: Deployment): DeployStepKey | null {
-  const keys = stepKeysOf(r, deployment)
+  const keys = stepKeysOf(deployment, stageRoute(r))
   const { steps, route, result } = deployment
   // In one that goes on, a step was skipped because there was nothing to do.
   const isDone = ({ status }: DeployStep) =>

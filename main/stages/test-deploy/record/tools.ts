@@ -2,8 +2,8 @@
 
 import { listChecks } from '../../../integrations'
 import type { ConnectionCheck } from '../../../integrations/records'
+import { stageRoute } from '../../common/deploying/deployments'
 import type { Stage08Memory } from '../memory'
-import { stageRoute } from './deployments'
 
 const ON_HOST = ['docker', 'nginx_proxy_manager', 'cloudflare', 'playwright']
 const CHECKS = 10

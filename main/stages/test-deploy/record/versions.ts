@@ -2,6 +2,7 @@
 // back.
 
 import type { Deployment } from '../../../deploy/records'
+import { hasAddress, passed, wholeCommit } from '../../common/deploying/deployments'
 import type { Stage08Memory } from '../memory'
 
 type Known = Pick<Stage08Memory, 'deployments' | 'index' | 'live'>
@@ -17,30 +18,11 @@ export function versionOf(
   return index[id]?.version || tag || commit?.slice(0, 7) || '—'
 }
 
-/** Null: it is none, or only the beginning of one. */
-export const wholeCommit = (commit: string | null | undefined): string | null =>
-  commit && /^[\da-f]{40}$/i.test(commit) ? commit : null
-
 /** That a deployment brings, if it is known. */
 export const commitOf = (
   { index }: Pick<Known, 'index'>,
   { id, commit }: Pick<Deployment, 'id' | 'commit'>,
 ): string | null => wholeCommit(index[id]?.sha) ?? wholeCommit(commit)
-
-/** The newest first. */
-export const passed = ({ deployments }: Pick<Known, 'deployments'>): Deployment[] =>
-  deployments
-    .filter(({ result }) => result === 'succeeded')
-    .sort((one, other) => endOf(other).localeCompare(endOf(one)))
-
-export const endOf = ({ finishedAt, createdAt }: Deployment): string => finishedAt ?? createdAt
-
-/** It was cut off after the address had been moved to it. */
-export const hasAddress = ({ result, steps }: Deployment): boolean =>
-  result === 'in_progress' &&
-  steps.some(
-    ({ key, status }) => status === 'succeeded' && (key === 'configure_proxy' || key === 'vercel_domain'),
-  )
 
 /**
  * The one whose version answers at the address. As long as that wasn't asked, or can't be, it is the one that the records tell of.

@@ -4,7 +4,15 @@ import { randomBytes } from 'node:crypto'
 import { posix } from 'node:path'
 import { siteOrigin } from '../../../core/config'
 import type { ComposeModel } from '../../../deploy/compose/model'
-import { isAppSecret, isCredential, isProviders, isPublic } from '../../common/deploying/setup/names'
+import {
+  deployedEnvironment,
+  ENVIRONMENT_VARIABLE,
+  isAppSecret,
+  isCredential,
+  isProviders,
+  isPublic,
+  PORT_VARIABLE,
+} from '../../common/deploying/setup/names'
 import {
   builtUrl,
   rewriteLocal,
@@ -117,10 +125,6 @@ const originOf = ({ https, hostname }: Wanted) => hostname && siteOrigin(https, 
 /** Some applications listen at the address that they are given. */
 const listensEverywhere = ({ example }: Wanted) => example === '0.0.0.0' || example === '::'
 
-export const PORT_VARIABLE = /^(?:(?:SERVER|APP|HTTP|LISTEN)_)?PORT$/
-export const ENVIRONMENT_VARIABLE =
-  /^(?:(?:NODE|APP|RAILS|RACK|MIX|FLASK|GO)_ENV|ENVIRONMENT|ASPNETCORE_ENVIRONMENT|SPRING_PROFILES_ACTIVE)$/
-
 /** The first that fits counts. */
 const RULES: Rule[] = [
   {
@@ -165,12 +169,6 @@ const RULES: Rule[] = [
       example && !/^(?:dev|local|test)/i.test(example) ? example : deployedEnvironment(name),
   },
 ]
-
-/** How a variable of that name calls a deployed environment. */
-export function deployedEnvironment(name: string): string {
-  if (name === 'SPRING_PROFILES_ACTIVE') return 'prod'
-  return name.startsWith('ASPNETCORE') ? 'Production' : 'production'
-}
 
 function valueFor(wanted: Wanted): [value: string, reason: string] | null {
   const { name, example, services, running } = wanted

@@ -1,10 +1,10 @@
 // Makes the setup of an environment out of what its dialogs send. What they leave out keeps its value; what can't be is refused
 // with a sentence, which the dialog shows.
 
-import { isIP } from 'node:net'
 import { parseExtraHosts } from '../../../deploy/compose/extra-hosts'
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
+import { isHostname, placeOf, SetupError, typedText } from '../../common/deploying/setup/places'
 import {
   isOneLine,
   isVariableName,
@@ -17,11 +17,6 @@ import type { SetupInput } from '../records'
 import { portsOf } from './ports'
 
 const MOST_SMOKE_PATHS = 10
-const LONGEST_HOST = 253
-const LABEL = '[a-z\\d](?:[a-z\\d-]{0,61}[a-z\\d])?'
-const HOST = new RegExp(`^${LABEL}(?:\\.${LABEL})+$`)
-
-export class SetupError extends Error {}
 
 /** Throws a `SetupError`, or the error of the ports, the extra hosts or the variables. */
 export function setupFrom(input: SetupInput, stored: DeploySetup | null, route: DeployRoute): DeploySetup {
@@ -57,8 +52,6 @@ export function setupFrom(input: SetupInput, stored: DeploySetup | null, route: 
 
 // ── Addresses ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export const isHostname = (name: string): boolean => name.length <= LONGEST_HOST && HOST.test(name)
-
 function hostnameOf(typed: string, isHosted: boolean): string {
   const name = String(typed)
     .trim()
@@ -70,17 +63,9 @@ function hostnameOf(typed: string, isHosted: boolean): string {
   throw new SetupError('Enter the test address as a full host name, like shop-test.example.com.')
 }
 
-/** Null: none is given. */
-export function placeOf(typed: unknown, stored: string | null | undefined, field: string): string | null {
-  if (typed === undefined) return stored ?? null
-  const place = textOf(typed).toLowerCase().replace(/\.$/, '')
-  if (!place || place === 'localhost' || isIP(place) || isHostname(place)) return place || null
-  throw new SetupError(`${field}: enter a host name or an IP address.`)
-}
-
 function smokePathsOf(typed: readonly unknown[]): string[] {
   const paths = (Array.isArray(typed) ? typed : [])
-    .map(textOf)
+    .map(typedText)
     .filter(Boolean)
     .map(path => (path.startsWith('/') ? path : `/${path}`))
   if (!paths.every(path => /^\/[\w\-./~%?=&+:@!$'()*,;]*$/.test(path)))
@@ -91,11 +76,9 @@ function smokePathsOf(typed: readonly unknown[]): string[] {
 
 // ── Building ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
-const textOf = (value: unknown): string => (value === null ? '' : String(value).trim())
-
 /** Of the repository. */
 function fileOf(typed: unknown, what: string): string | null {
-  const path = textOf(typed).replace(/^\.\//, '')
+  const path = typedText(typed).replace(/^\.\//, '')
   if (/^(?:[/\\]|[a-z]:)/i.test(path) || path.split(/[/\\]/).includes('..'))
     throw new SetupError(`${what} is relative to the repository.`)
   return path || null
@@ -113,7 +96,9 @@ function composeOf(
   if (!file) return null
   if (!/\.(?:ya?ml|json)$/i.test(file))
     throw new SetupError('The compose file is a .yml, .yaml or .json file.')
-  const service = textOf(composeService === undefined ? (stored?.compose?.service ?? null) : composeService)
+  const service = typedText(
+    composeService === undefined ? (stored?.compose?.service ?? null) : composeService,
+  )
   if (!service) throw new SetupError('Pick the service the test address routes to.')
   if (!/^[A-Za-z\d][\w.-]*$/.test(service))
     throw new SetupError(`“${service.slice(0, 40)}” isn’t a compose service name.`)
@@ -134,7 +119,7 @@ function variablesOf({ env, envMerge }: SetupInput, stored: DeploySetup['env']):
 // ── Where a service hosts the product ────────────────────────────────────────────────────────────────────────────
 
 const given = (typed: string | null | undefined, stored: string | null | undefined): string | null =>
-  (typed === undefined ? stored : textOf(typed)) || null
+  (typed === undefined ? stored : typedText(typed)) || null
 
 function vercelOf(
   { vercelTeam, vercelProject }: SetupInput,
@@ -157,7 +142,7 @@ function githubActionsOf(
   stored: DeploySetup | null,
 ): DeploySetup['githubActions'] {
   if (githubActionsWorkflow === undefined) return stored?.githubActions
-  const workflow = textOf(githubActionsWorkflow).replace(/^\.github\/workflows\//i, '') || null
+  const workflow = typedText(githubActionsWorkflow).replace(/^\.github\/workflows\//i, '') || null
   if (workflow && !/^[\w.-]{1,100}\.ya?ml$/i.test(workflow))
     throw new SetupError('The workflow is a file name like deploy.yml.')
   return { workflow }

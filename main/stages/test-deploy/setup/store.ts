@@ -1,39 +1,30 @@
-// The setup of a project's test environment, sealed on this computer: nobody else's computer deploys with it, and the values of
-// its variables never leave it but for the host.
+// The setup of a project's test environment, on this computer.
 
-import { fail, ok, type Result } from '../../../core/result'
-import { openSealedFile, writeSealedFile } from '../../../core/sealed-file'
-import { ExtraHostsError } from '../../../deploy/compose/extra-hosts'
-import { HostPortsError } from '../../../deploy/compose/host-ports'
-import { PortsError, parsePorts, portOf } from '../../../deploy/compose/ports'
+import type { Result } from '../../../core/result'
+import { portOf } from '../../../deploy/compose/ports'
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
-import { serialized } from '../../../git'
-import { keepFormer } from '../../common/deploying/setup/secrets'
-import { isOneLine, isVariableName, VariablesError } from '../../common/deploying/setup/variables'
+import { SetupError } from '../../common/deploying/setup/places'
+import { sealedSetups, storedPorts } from '../../common/deploying/setup/sealed'
+import { isOneLine, isVariableName } from '../../common/deploying/setup/variables'
+import { projectFile } from '../../common/project-file'
 import { isObject } from '../../common/text'
 import type { SetupInput, SetupView } from '../records'
-import { SetupError, setupFrom } from './input'
+import { setupFrom } from './input'
 
-/** Ids come from the service, and stand in names of files. */
-export const fileNameOf = (projectId: string, ending: string, folder = 'stage08'): string =>
-  `${folder}/${projectId.replace(/[^\w-]/g, '_')}.${ending}`
+const setups = sealedSetups<DeploySetup>({
+  name: 'setup',
+  fileOf: projectId => projectFile('stage08', projectId, 'env.bin'),
+  complete: stored => migrated(stored as unknown as StoredSetup),
+})
 
-const fileOf = (projectId: string) => fileNameOf(projectId, 'env.bin')
-
-/** Fails when there is one that can't be opened now: that is not the same as none. */
-export async function readSetup(projectId: string): Promise<Result<DeploySetup | null>> {
-  const opened = await openSealedFile(fileOf(projectId))
-  if (opened.ok) return ok(isObject(opened.data) ? migrated(opened.data as unknown as StoredSetup) : null)
-  const { code, message } = opened.error
-  return fail(code, `The setup can’t be opened: ${message}`)
-}
+export const readSetup = setups.read
 
 /** As earlier versions have written it. */
 type StoredSetup = Omit<DeploySetup, 'buildOn'> & { buildOn?: string; hostPorts?: unknown }
 
 function migrated({ hostPorts, buildOn, ...stored }: StoredSetup): DeploySetup {
-  const ports = portsIn(stored.ports)
+  const ports = storedPorts(stored.ports)
   const [oldPort] = Array.isArray(hostPorts) ? hostPorts : []
   const host = ports.length ? null : portOf(oldPort)
   const container = ports[0]?.container ?? stored.containerPort
@@ -45,21 +36,13 @@ function migrated({ hostPorts, buildOn, ...stored }: StoredSetup): DeploySetup {
   }
 }
 
-function portsIn(stored: unknown): NonNullable<DeploySetup['ports']> {
-  try {
-    return Array.isArray(stored) ? parsePorts(stored) : []
-  } catch {
-    return []
-  }
-}
-
 /** What the input leaves out keeps its value. */
 export const saveSetup = (
   projectId: string,
   input: SetupInput,
   route: DeployRoute,
 ): Promise<Result<DeploySetup>> =>
-  changeSetup(projectId, stored => {
+  setups.change(projectId, stored => {
     if (!isObject(input)) throw new SetupError('Nothing to save.')
     return setupFrom(input, stored, route)
   })
@@ -69,7 +52,7 @@ export const addDerived = (
   projectId: string,
   values: Readonly<Record<string, string>>,
 ): Promise<Result<DeploySetup | null>> =>
-  changeSetup(projectId, stored => {
+  setups.change(projectId, stored => {
     if (!stored) return null
     const added = Object.entries(values).filter(
       ([name, value]) =>
@@ -82,33 +65,6 @@ export const addDerived = (
       derived: [...new Set([...(stored.derived ?? []), ...added.map(([name]) => name)])],
     }
   })
-
-const REFUSALS = [SetupError, PortsError, HostPortsError, ExtraHostsError, VariablesError]
-
-/** Its message is for the dialog. */
-export const isRefusal = (error: unknown): error is Error =>
-  REFUSALS.some(refusal => error instanceof refusal)
-
-/** One after the other: the agent and the user may both be at it. */
-function changeSetup<S extends DeploySetup | null>(
-  projectId: string,
-  change: (stored: DeploySetup | null) => S,
-): Promise<Result<S>> {
-  return serialized(fileOf(projectId), async () => {
-    const stored = await readSetup(projectId)
-    if (!stored.ok) return stored
-    try {
-      const changed = change(stored.data)
-      if (!changed || changed === stored.data) return ok(changed)
-      const setup = stored.data ? (keepFormer(stored.data, changed) as S & DeploySetup) : changed
-      const saved = await writeSealedFile(fileOf(projectId), setup)
-      return saved.ok ? ok(setup) : saved
-    } catch (error) {
-      if (!isRefusal(error)) throw error
-      return fail('validation_failed', error.message)
-    }
-  })
-}
 
 /** Without any variable's value. */
 export function viewSetup(setup: DeploySetup): SetupView {

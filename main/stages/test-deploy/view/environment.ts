@@ -2,11 +2,12 @@
 
 import { siteOrigin } from '../../../core/config'
 import type { DeployPlan, StepResult } from '../../../deploy/steps/records'
+import { passed } from '../../common/deploying/deployments'
 import { isWaiting } from '../../common/deploying/ours'
 import type { Stage08Memory } from '../memory'
 import { planOf } from '../record/fold'
 import { phaseOf } from '../record/standing'
-import { liveDeployment, passed, versionOf } from '../record/versions'
+import { liveDeployment, versionOf } from '../record/versions'
 import type { Stage08View, StepFact } from '../records'
 
 type Environment = Stage08View['environment']

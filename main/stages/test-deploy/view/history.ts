@@ -1,11 +1,12 @@
 // What was deployed before, and the merged phases that can be looked at.
 
 import type { Deployment } from '../../../deploy/records'
+import { endOf } from '../../common/deploying/deployments'
 import { isWaiting } from '../../common/deploying/ours'
 import type { Stage08Memory } from '../memory'
 import { phaseOfDeployment } from '../record/deployments'
 import { phaseOf } from '../record/standing'
-import { endOf, liveDeployment, versionOf } from '../record/versions'
+import { liveDeployment, versionOf } from '../record/versions'
 import type { PhaseDeploy, Stage08View } from '../records'
 import { environmentOf } from './environment'
 

@@ -5,12 +5,13 @@ import type { Deployment } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
 import type { Undone } from '../../../deploy/way-back/undo'
 import { isStageDone } from '../../../pipeline'
+import { passed, stageRoute, stepKeysOf } from '../../common/deploying/deployments'
 import { pad2 } from '../../common/record'
 import type { Stage08Memory } from '../memory'
-import { isHosted, phaseOfDeployment, stepKeysOf } from '../record/deployments'
+import { isHosted, phaseOfDeployment } from '../record/deployments'
 import { lastEvent, stepEvent } from '../record/fold'
 import { gateReasons, phaseOf, retryFrom } from '../record/standing'
-import { liveDeployment, passed, versionOf } from '../record/versions'
+import { liveDeployment, versionOf } from '../record/versions'
 import type { Stage08View } from '../records'
 import { heldTool, integration, toolContext, toolName } from './tools'
 import { atText, shortError } from './words'
@@ -19,7 +20,7 @@ type Outcome = NonNullable<Stage08View['outcome']>
 
 /** From 1. Where it stands, or stood when it ended. */
 function placeOf(r: Stage08Memory, deployment: Deployment): { number: number; total: number } {
-  const keys = stepKeysOf(r, deployment)
+  const keys = stepKeysOf(deployment, stageRoute(r))
   const status = (key: string) => deployment.steps.find(step => step.key === key)?.status
   const failed = keys.findIndex(key => status(key) === 'failed' || status(key) === 'running')
   const next = failed < 0 ? keys.findIndex(key => status(key) !== 'succeeded') : failed
@@ -60,7 +61,7 @@ function stopped(r: Stage08Memory, deployment: Deployment): Outcome {
   const title = `Deployment ${lastEvent(r, 'canceled') ? 'canceled' : 'stopped'} at step ${number} of ${total}`
   const from = retryFrom(r)
   const fix = from
-    ? `Retry from step ${stepKeysOf(r, deployment).indexOf(from) + 1} to go on.`
+    ? `Retry from step ${stepKeysOf(deployment, stageRoute(r)).indexOf(from) + 1} to go on.`
     : 'Deploy again to go on.'
   const old = liveDeployment(r)
   // The version that has failed is what visitors see.

@@ -2,8 +2,8 @@
 
 import type { DeployStep } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
+import { stageRoute, stepKeysOf } from '../../common/deploying/deployments'
 import type { Stage08Memory } from '../memory'
-import { stageRoute, stepKeysOf } from '../record/deployments'
 import { stepEvent } from '../record/fold'
 import type { DeployStepView, Stage08View } from '../records'
 import { plannedDetail } from './planned'
@@ -14,7 +14,7 @@ const LINES = { failed: 14, running: 10 }
 export function stepsOf(r: Stage08Memory): DeployStepView[] {
   const [deployment = null] = r.deployments
   const planned = plannedDetail(r, deployment, deployment?.route ?? stageRoute(r))
-  return stepKeysOf(r, deployment).map(key => {
+  return stepKeysOf(deployment, stageRoute(r)).map(key => {
     const step = deployment?.steps.find(each => each.key === key)
     const status = r.working?.step === key ? 'running' : (step?.status ?? 'pending')
     const isDone = status === 'succeeded' || status === 'skipped' || status === 'failed'

@@ -1,14 +1,15 @@
 // What the screen of the test deployment is shown. It is made anew at every push, so nothing here waits.
 
 import type { Deployment } from '../../../deploy/records'
+import { endOf, stageRoute } from '../../common/deploying/deployments'
 import { newestRun } from '../../common/record'
 import type { OwnView } from '../../common/store'
 import type { Stage08Memory } from '../memory'
-import { isEarly, phaseOfDeployment, stageRoute } from '../record/deployments'
+import { isEarly, phaseOfDeployment } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'
 import { lastEvent, planOf } from '../record/fold'
 import { gateReasons, phaseOf, retryFrom } from '../record/standing'
-import { endOf, rollbackTarget, versionOf } from '../record/versions'
+import { rollbackTarget, versionOf } from '../record/versions'
 import type { Stage08View } from '../records'
 import { viewSetup } from '../setup/store'
 import { diagnosisOf } from './diagnosis'

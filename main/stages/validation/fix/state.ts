@@ -1,12 +1,14 @@
 // What is known of a project's automatic fixes, and what the screen shows of them.
 
 import { AUTO_MAX, autoFixOf, SHOWN_NOTES } from '../../common/auto-fix'
+import { projectFile } from '../../common/project-file'
 import { AUTOPILOT, type Stage09Memory } from '../memory'
-import { fileNameOf } from '../record/paths'
 import type { ValidationFixNote, ValidationFixView } from '../records'
 import { store } from '../store'
 
-export const fixes = autoFixOf<ValidationFixNote>(projectId => fileNameOf(projectId, 'autofix.json'))
+export const fixes = autoFixOf<ValidationFixNote>(projectId =>
+  projectFile('stage09', projectId, 'autofix.json'),
+)
 
 const SHOWN_MS = 100
 

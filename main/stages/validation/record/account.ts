@@ -3,13 +3,13 @@
 import { fail, ok, type Result } from '../../../core/result'
 import { readSealedFile, removeSealedFile, writeSealedFile } from '../../../core/sealed-file'
 import { dotenvValue } from '../../../integrations'
+import { projectFile } from '../../common/project-file'
 import { isObject } from '../../common/text'
 import type { TestAccount } from '../records'
-import { fileNameOf } from './paths'
 
 const MAX = { username: 200, password: 500 }
 
-const fileOf = (projectId: string) => fileNameOf(projectId, 'account.bin')
+const fileOf = (projectId: string) => projectFile('stage09', projectId, 'account.bin')
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 

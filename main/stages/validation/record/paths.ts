@@ -2,6 +2,7 @@
 
 import { join } from 'node:path'
 import { shell } from '../../../core/shell'
+import { plainName, projectFile } from '../../common/project-file'
 
 /** The stage's own folder in the repository. */
 export const DIR = '.vask/validation'
@@ -13,20 +14,13 @@ export const TRACES_DIR = `${DIR}/traces`
 /** Of the screen flow. */
 export const SCREENS_PATH = '.vask/design/screens.json'
 
-/** Ids and keys come from the service, and stand in names of files. */
-const plain = (id: string) => id.replace(/[^\w-]/g, '_')
-
-export const shotPath = (key: string): string => `${SHOTS_DIR}/${plain(key)}.png`
-export const tracePath = (key: string): string => `${TRACES_DIR}/${plain(key)}.json`
-
-/** A file that this computer keeps for a project's validation. */
-export const fileNameOf = (projectId: string, ending: string): string =>
-  `stage09/${plain(projectId)}.${ending}`
+export const shotPath = (key: string): string => `${SHOTS_DIR}/${plainName(key)}.png`
+export const tracePath = (key: string): string => `${TRACES_DIR}/${plainName(key)}.json`
 
 /** The results of a project's runs. */
 export const resultsOf = (projectId: string): string =>
-  join(shell().app.path('userData'), fileNameOf(projectId, 'results'))
+  join(shell().app.path('userData'), projectFile('stage09', projectId, 'results'))
 
 /** Of one run. Below it, everything has the path that it gets in the repository. */
 export const resultsOfRun = (projectId: string, runId: string): string =>
-  join(resultsOf(projectId), plain(runId))
+  join(resultsOf(projectId), plainName(runId))

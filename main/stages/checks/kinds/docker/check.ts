@@ -1,6 +1,6 @@
 // Builds the product's image, and sees whether its container answers: the way in which it will be deployed.
 
-import { CHECK_NAME } from '../../../build/findings/check-names'
+import { CHECK_NAME } from '../../../build'
 import { type Found, finding, setupFinding } from '../../findings/finding'
 import { MISSING_RULE } from '../../findings/rules'
 import { configOf, emptyOutput } from '../../outcome'

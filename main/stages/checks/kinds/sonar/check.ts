@@ -3,7 +3,7 @@
 import { type ScannerAccess, scannerAccess } from '../../../../connectors'
 import { OS } from '../../../../core/platform'
 import { redact } from '../../../../core/process'
-import { CHECK_NAME } from '../../../build/findings/check-names'
+import { CHECK_NAME } from '../../../build'
 import { finding, setupFinding } from '../../findings/finding'
 import { MISSING_RULE, SETUP_RULE } from '../../findings/rules'
 import { minutesText, tail } from '../../findings/words'

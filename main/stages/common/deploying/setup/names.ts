@@ -23,3 +23,13 @@ export const isCredential = (name: string): boolean =>
 /** The page in the visitor's browser has its value. */
 export const isPublic = (name: string): boolean =>
   /^(?:NEXT_PUBLIC|NUXT_PUBLIC|VITE|REACT_APP|PUBLIC|EXPO_PUBLIC)_/.test(name)
+
+export const PORT_VARIABLE = /^(?:(?:SERVER|APP|HTTP|LISTEN)_)?PORT$/
+export const ENVIRONMENT_VARIABLE =
+  /^(?:(?:NODE|APP|RAILS|RACK|MIX|FLASK|GO)_ENV|ENVIRONMENT|ASPNETCORE_ENVIRONMENT|SPRING_PROFILES_ACTIVE)$/
+
+/** How a variable of that name calls a deployed environment. */
+export function deployedEnvironment(name: string): string {
+  if (name === 'SPRING_PROFILES_ACTIVE') return 'prod'
+  return name.startsWith('ASPNETCORE') ? 'Production' : 'production'
+}

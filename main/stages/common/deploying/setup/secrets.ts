@@ -18,7 +18,7 @@ const WORDS = new Set(
 )
 
 /** All that a setup of any environment needs to have for it. */
-type Secretive = Omit<DeploySetup, 'dockerfile'>
+export type Secretive = Omit<DeploySetup, 'dockerfile'>
 
 /**
  * Secret is what the user has typed or the application has generated, but nothing that the setup shows anyway: its address, its

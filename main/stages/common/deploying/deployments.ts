@@ -1,0 +1,34 @@
+// What can be told of an environment's deployments without knowing which environment it is.
+
+import { deployRouteOf } from '../../../core/bridge/test-deploy'
+import type { Deployment, DeployRoute, DeployStepKey } from '../../../deploy/records'
+import { ROUTE_STEPS, STEP_META } from '../../../deploy/steps/table'
+import type { StageRecord } from '../record'
+
+/** The way that the stage takes now. An older deployment may have taken another one. */
+export const stageRoute = ({ stage }: Pick<StageRecord, 'stage'>): DeployRoute => deployRouteOf(stage.tools)
+
+/** Those that this version of the application knows. `route`: for a stage that has never deployed. */
+export function stepKeysOf(deployment: Deployment | null, route: DeployRoute): DeployStepKey[] {
+  const known = deployment?.steps.map(({ key }) => key).filter(key => Object.hasOwn(STEP_META, key)) ?? []
+  return known.length ? known : [...ROUTE_STEPS[route]]
+}
+
+/** The newest first. */
+export const passed = ({ deployments }: { deployments: readonly Deployment[] }): Deployment[] =>
+  deployments
+    .filter(({ result }) => result === 'succeeded')
+    .sort((one, other) => endOf(other).localeCompare(endOf(one)))
+
+export const endOf = ({ finishedAt, createdAt }: Deployment): string => finishedAt ?? createdAt
+
+/** It was cut off after the address had been moved to it. */
+export const hasAddress = ({ result, steps }: Deployment): boolean =>
+  result === 'in_progress' &&
+  steps.some(
+    ({ key, status }) => status === 'succeeded' && (key === 'configure_proxy' || key === 'vercel_domain'),
+  )
+
+/** Null: it is none, or only the beginning of one. */
+export const wholeCommit = (commit: string | null | undefined): string | null =>
+  commit && /^[\da-f]{40}$/i.test(commit) ? commit : null

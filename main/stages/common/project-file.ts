@@ -1,0 +1,11 @@
+// How the files are called that this computer keeps for a stage of a project, in the user-data folder.
+
+/** Ids come from the service, and stand in names of files. */
+export const plainName = (id: string): string => id.replace(/[^\w-]/g, '_')
+
+/** "stage08/prj_1.index.json" */
+export const projectFile = (
+  folder: 'stage08' | 'stage09' | 'stage10',
+  projectId: string,
+  ending: string,
+): string => `${folder}/${plainName(projectId)}.${ending}`
