@@ -17,6 +17,7 @@ import { entryFor } from '../testing'
 import { view } from '../view/view'
 import { remember } from './index-file'
 import { eventChunk } from './log'
+import { approves, passesTest } from './testing'
 
 test('what was released is known on every computer, also while its host doesn’t answer', async () => {
   const t = await testStages({ upTo: 'validation' })
@@ -26,16 +27,7 @@ test('what was released is known on every computer, also while its host doesn’
   const host = (script: string) => writeFileSync(ssh, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   host('exit 255')
   setConfig({ ...config(), sshCommand: ssh })
-  const tested = async (imageTag: string) => {
-    const version = { imageTag, commit: imageTag.slice(1).repeat(40) }
-    const made = must(await createDeployment(t.id, { environment: 'test', route: 'docker', ...version }))
-    must(await finishDeployment(made.id, 'succeeded'))
-  }
-  const validated = async () => {
-    const run = must(await startRun(t.id, 9, { trigger: 'user' }))
-    must(await patchRun(run.id, { status: 'needs_review' }))
-    must(await approveStage(t.id, 9, {}))
-  }
+  const tested = (imageTag: string) => passesTest(t.id, { imageTag, commit: imageTag.slice(1).repeat(40) })
   const restart = async () => {
     store.driver.forget(t.id)
     return must(await store.recordOf(t.id))
@@ -43,7 +35,7 @@ test('what was released is known on every computer, also while its host doesn’
 
   await tested('v1')
   expect(view(must(await store.recordOf(t.id)))).toMatchObject({ phase: 'locked', image: { version: 'v1' } })
-  await validated()
+  await approves(t.id, 9)
   await writeSealed('docker', 'remote', { host: '10.0.0.5', user: 'ana' })
   await writeSealed('nginx_proxy_manager', 'login', proxy.login)
   const test = { hostname: 'shop.test.example.com', containerPort: 3000, env: { KEY: 'hunter2!' } }
@@ -60,7 +52,7 @@ test('what was released is known on every computer, also while its host doesn’
   for (const imageTag of ['v1', 'v2']) {
     if (imageTag === 'v2') {
       await tested('v2')
-      await validated()
+      await approves(t.id, 9)
     }
     const options = { environment: 'production', confirmation: 'DEPLOY', route: 'docker' } as const
     const deployment = must(await createDeployment(t.id, { ...options, imageTag, commit: null }))

@@ -4,13 +4,13 @@ import { expect, vi } from 'vitest'
 import { STANDARD } from '../../../../../services/pipeline/template-store'
 import { runDeployWorkflow } from '../../../../deploy/github-actions/steps'
 import type { DeployRoute } from '../../../../deploy/records'
-import { createDeployment, finishDeployment, listDeployments, updateStep } from '../../../../deploy/service'
-import { ROUTE_STEPS } from '../../../../deploy/steps/table'
-import { approveStage, call, patchRun, startRun } from '../../../../session'
+import { listDeployments } from '../../../../deploy/service'
+import { call } from '../../../../session'
 import { must } from '../../../../session/testing'
 import { resolve } from '../../../../session/workspace/access'
 import { isIdle } from '../../../common/work'
 import { testStages } from '../../../testing'
+import { approves, passesTest } from '../../record/testing'
 import { saveSetup } from '../../setup/save'
 import { store } from '../../store'
 import { RELEASE_STEPS } from '..'
@@ -41,12 +41,8 @@ export async function hostedShop(route: Exclude<DeployRoute, 'docker'>) {
     t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
     const commit = t.seed.git('rev-parse', 'HEAD')
     const imageTag = commit.slice(0, 7)
-    const { id } = must(await createDeployment(t.id, { environment: 'test', route, imageTag, commit }))
-    for (const key of ROUTE_STEPS[route]) must(await updateStep(id, key, { status: 'succeeded' }))
-    must(await finishDeployment(id, 'succeeded'))
-    const run = must(await startRun(t.id, 9, { trigger: 'user' }))
-    must(await patchRun(run.id, { status: 'needs_review' }))
-    must(await approveStage(t.id, 9, {}))
+    await passesTest(t.id, { imageTag, commit }, route)
+    await approves(t.id, 9)
     return imageTag
   }
 
