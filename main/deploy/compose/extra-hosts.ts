@@ -17,7 +17,7 @@ function halves(entry: string): [name: string, address: string] | null {
   return colon > 0 ? [entry.slice(0, colon), entry.slice(colon + 1)] : null
 }
 
-export function parseExtraHost(item: unknown, field = 'Extra hosts'): string | null {
+function parseExtraHost(item: unknown, field = 'Extra hosts'): string | null {
   let pair: [string, string] | null
   if (typeof item === 'object' && item !== null && !Array.isArray(item)) {
     const { host, hostname, ip, address } = item as Record<string, unknown>

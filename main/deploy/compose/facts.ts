@@ -20,7 +20,7 @@ export interface ComposeFacts {
 
 const FILES = ['compose.yaml', 'compose.yml', 'docker-compose.yml', 'docker-compose.yaml']
 
-export const findComposeFile = (dir: string): string | null =>
+const findComposeFile = (dir: string): string | null =>
   FILES.find(name => existsSync(join(dir, name))) ?? null
 
 /** By the file's path. One that hasn't changed isn't read again. */

@@ -181,7 +181,7 @@ function parsed(output: string): ComposeModel | null {
 }
 
 /** The services without a profile, and those that they need. */
-export function defaultProfile(services: ComposeModel['services']): ComposeModel['services'] {
+function defaultProfile(services: ComposeModel['services']): ComposeModel['services'] {
   const kept = new Set(Object.keys(services).filter(name => !services[name]?.profiles?.length))
   // A set is also walked through what is added on the way.
   for (const name of kept)

@@ -8,7 +8,7 @@ import { inTemporaryFolder } from '../../core/temporary-folder'
 import { tail } from '../steps/text'
 import { ComposeError } from './model'
 
-export const MAX_UPLOAD_BYTES = 25_000_000
+const MAX_UPLOAD_BYTES = 25_000_000
 const PACK_MS = 120_000
 
 export interface PackedFiles {

@@ -18,7 +18,7 @@ export function portOf(value: unknown): number | null | undefined {
 const SEPARATOR = /\s*(?:→|->|:)\s*/g
 
 /** "3000→8080", or an object with both. */
-export function parsePort(item: unknown, field = 'Ports'): HostPort | null {
+function parsePort(item: unknown, field = 'Ports'): HostPort | null {
   let pair: unknown[]
   if (typeof item === 'object' && item !== null && !Array.isArray(item)) {
     const { container, containerPort, target, host, hostPort, published } = item as Record<string, unknown>

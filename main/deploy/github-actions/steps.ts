@@ -14,7 +14,7 @@ const toolId = 'github_actions'
 const address = ({ environment }: Pick<StepContext, 'environment'>): string =>
   environment === 'test' ? 'the test address' : 'the production address'
 
-export function actionsRepository({ facts }: Pick<StepContext['project'], 'facts'>): string {
+function actionsRepository({ facts }: Pick<StepContext['project'], 'facts'>): string {
   const repository = githubRepo(facts.repositoryUrl || facts.repository || '')
   if (repository) return repository
   const cause = 'The GitHub Actions route deploys a GitHub repository.'

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { Canceled, throwIfCanceled } from './errors'
 import type { StepContext } from './records'
 
-export const BACKOFF_S = [5, 10, 20]
+const BACKOFF_S = [5, 10, 20]
 
 interface Retries {
   /** Whether it may pass by itself. */

@@ -14,7 +14,7 @@ const NEED_VALIDATION: readonly PreflightKey[] = ['validation_approved', 'migrat
 const ROUTE_TOOLS = { docker: 'nginx_proxy_manager', vercel: 'vercel', github_actions: 'github_actions' }
 
 /** Those that this computer looks at itself. */
-export const CHECKED_HERE: readonly PreflightKey[] = [
+const CHECKED_HERE: readonly PreflightKey[] = [
   'image_signed_scanned',
   'cloudflare_token_valid',
   'dns_tunnel_ready',

@@ -129,7 +129,7 @@ export const lookAround = (r: Stage10Memory, show: () => void): Promise<unknown>
 // ── This computer ────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** Where production is to be reached, by both setups and the tools' own. */
-export async function readPlace(r: Stage10Memory): Promise<void> {
+async function readPlace(r: Stage10Memory): Promise<void> {
   const { id } = r.project
   const [test, setup, host, login] = await Promise.all([
     readTestSetup(id),

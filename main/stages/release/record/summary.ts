@@ -68,7 +68,7 @@ async function countMigrations(r: Stage10Memory): Promise<number> {
 /** Git would take something else for an option. */
 const isCommit = (text: string | null | undefined): text is string => /^[\da-f]{7,40}$/i.test(text ?? '')
 
-export const isMigration = (file: string): boolean =>
+const isMigration = (file: string): boolean =>
   MIGRATIONS.some(folder => file.startsWith(`${folder}/`) || file.includes(`/${folder}/`))
 
 // ── The last rollback ────────────────────────────────────────────────────────────────────────────────────────────

@@ -13,7 +13,7 @@ import { type ProductionVariables, productionVariables } from './variables'
 const THIS_COMPUTER = /(?<!\w)(?:localhost|127\.0\.0\.1|0\.0\.0\.0|host\.docker\.internal)(?!\w)/i
 
 /** Whether visitors reach production over HTTPS, as far as that is known before a release. */
-export const productionHttps = (r: Stage10Memory, entry?: ReleaseEntry): boolean =>
+const productionHttps = (r: Stage10Memory, entry?: ReleaseEntry): boolean =>
   Boolean(
     (r.config && (r.config.proxied || httpsOnly(r.config.hostname))) ||
       entry?.plan.https ||

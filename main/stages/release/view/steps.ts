@@ -11,7 +11,7 @@ import { plannedDetail } from './planned'
 const SHOWS_NEWEST: readonly Stage10Phase[] = ['running', 'interrupted', 'failed', 'live']
 
 /** Null: what is shown is the release to come. */
-export const shownDeployment = (r: Stage10Memory, phase: Stage10Phase): Deployment | null =>
+const shownDeployment = (r: Stage10Memory, phase: Stage10Phase): Deployment | null =>
   (SHOWS_NEWEST.includes(phase) && r.deployments[0]) || null
 
 export const shownRoute = (r: Stage10Memory, phase: Stage10Phase): DeployRoute =>

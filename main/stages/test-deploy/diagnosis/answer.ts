@@ -4,7 +4,7 @@ import { type Fields, isPort, textOf, textsOf } from '../../common/json-answer'
 import { isObject } from '../../common/text'
 import type { Diagnosis, DiagnosisFix, SetupChanges } from '../records'
 
-export const MAX_FIXES = 6
+const MAX_FIXES = 6
 const MAX_PATCH = 20_000
 export const LONGEST_PLACE = 300
 

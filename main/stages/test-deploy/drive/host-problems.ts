@@ -12,7 +12,7 @@ export interface HostProblem {
 }
 
 /** The first that matches wins. */
-export const HOST_PROBLEMS: readonly HostProblem[] = [
+const HOST_PROBLEMS: readonly HostProblem[] = [
   {
     pattern: new RegExp(`Docker(?: Compose)? isn’t (?:installed|running) on ${OS.thisDevice}`),
     title: `Docker doesn’t work on ${OS.thisDevice}`,

@@ -117,7 +117,7 @@ async function readLists(r: Stage08Memory): Promise<void> {
   if (environment.ok) r.environment = environment.data
 }
 
-export async function readOwnSetup(r: Stage08Memory): Promise<void> {
+async function readOwnSetup(r: Stage08Memory): Promise<void> {
   const setup = await readSetup(r.project.id)
   r.setupProblem = setup.ok ? null : setup.error.message
   if (setup.ok) r.setup = setup.data

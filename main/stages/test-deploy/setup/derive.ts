@@ -46,7 +46,7 @@ async function firstExample(read: ReadFile, place: string): Promise<string> {
   return ''
 }
 
-export function parseExample(text: string): VariableNeed[] {
+function parseExample(text: string): VariableNeed[] {
   return [...linesOf(text)].flatMap(([line]) => {
     const { name, value } = parseVariable(line)
     // People also write what belongs there: "KEY=# ask Ana".

@@ -21,7 +21,7 @@ type Planned = Pick<DeployPlan, 'container' | 'image' | 'hostPort' | 'containerP
 const DOCKER_STEPS: DeployStepKey[] = ['build_image', 'push', 'start_container']
 const CONTAINER_STEPS: DeployStepKey[] = ['start_container', 'smoke_test']
 
-export function hostSections(
+function hostSections(
   key: DeployStepKey,
   plan: Planned,
   smokePaths: readonly string[] = ['/'],
