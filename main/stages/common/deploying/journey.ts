@@ -1,5 +1,6 @@
 // A deployment on its way, whichever stage deploys: its steps are told to the screen, the run's log and the service.
 
+import type { Env } from '../../../core/platform'
 import { shortened } from '../../../core/process'
 import type { Deployment, DeployStep, DeployStepKey } from '../../../deploy/records'
 import { StepError } from '../../../deploy/steps/errors'
@@ -34,14 +35,24 @@ export interface Teller {
   post(r: DeployingRecord, fact: Fact): void
 }
 
+/** The run that a deployment is told in. `Event` is what its stage writes there. */
+export interface DeployingRun<Event> extends Job {
+  run: Run
+  /** Of the stage's programs. */
+  env: Env
+  /** It isn't the stage's own, or tells of an earlier deployment, and stays as it is. */
+  isBorrowed: boolean
+  /** Ends the work when the run was canceled or taken over. */
+  check(): Promise<void>
+  tell(event: Event): void
+  /** To be called once it is known what is deployed: from then on others see who is at it. */
+  begins(deploymentId: string): void
+}
+
 export interface Journey {
   r: DeployingRecord
   store: Teller
-  run: Pick<Job, 'signal' | 'say'> & {
-    run: Run
-    /** Ends the work when the run was canceled or taken over. */
-    check(): Promise<void>
-  }
+  run: Pick<DeployingRun<never>, 'signal' | 'say' | 'run' | 'check'>
   context: StepContext
   /** Takes the values of the setup's variables out of a text. */
   mask(text: string): string

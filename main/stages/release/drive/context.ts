@@ -1,16 +1,14 @@
 // What the steps of a release are given. Whatever must be put back after a failure is written down first: on this computer, for its
 // next start, and in the run's log, for everybody else's.
 
-import type { DeployStepKey } from '../../../deploy/records'
 import type { StepContext } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
-import { type Journey as AnyJourney, withStepLog } from '../../common/deploying/journey'
+import type { Journey as AnyJourney } from '../../common/deploying/journey'
 import { mustBeOurs } from '../../common/deploying/ours'
 import { masker, secretsIn, secretsOf } from '../../common/deploying/setup/secrets'
 import { unfinishedDeployments } from '../../common/deploying/unfinished'
 import type { Stage10Memory } from '../memory'
 import { remember } from '../record/index-file'
-import { stepChunks } from '../record/log'
 import type { ReleaseEntry } from '../records'
 import type { ReleaseContext } from '../routes/records'
 import { setupForSteps, variableNotes } from '../setup/for-steps'
@@ -74,15 +72,4 @@ export function journeyOf(r: Stage10Memory, run: Releasing, { deployment, entry,
   const secrets = [...secretsOf(setup), ...secretsIn(r.config?.migrationCommand ?? '')]
   const journey: Journey = { r, store, run, context, mask: masker(secrets) }
   return journey
-}
-
-/** Shows what a step says, and writes it into the run's log. */
-export function withLog<T>(
-  journey: Journey,
-  key: DeployStepKey,
-  work: (add: StepContext['add']) => Promise<T>,
-): Promise<T> {
-  const { r, run, context } = journey
-  const { id } = context.deployment
-  return withStepLog(journey, key, lines => store.log(r, run.run, stepChunks(key, id, lines)), work)
 }

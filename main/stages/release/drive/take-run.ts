@@ -1,9 +1,9 @@
 // The run that a release is told in. A rollback has none of its own: the stage may be locked by then, or in its next iteration, and
 // goes back all the same.
 
-import type { Env } from '../../../core/platform'
 import { stageEnv } from '../../../session'
 import type { Run } from '../../../session/records'
+import type { DeployingRun } from '../../common/deploying/journey'
 import { leaveSigns } from '../../common/deploying/signs'
 import { claim } from '../../common/drive'
 import { newestRun } from '../../common/record'
@@ -14,18 +14,7 @@ import { liveRelease } from '../record/versions'
 import type { ReleaseMode, Stage10Event } from '../records'
 import { store } from '../store'
 
-export interface Releasing extends Job {
-  run: Run
-  /** Of the stage's programs. */
-  env: Env
-  /** It tells of an earlier release, and stays as it is. */
-  isBorrowed: boolean
-  /** Ends the work when the run was canceled or taken over. */
-  check(): Promise<void>
-  tell(event: Stage10Event): void
-  /** To be called once it is known what is released: from then on others see who is at it. */
-  begins(deploymentId: string): void
-}
+export type Releasing = DeployingRun<Stage10Event>
 
 export async function takeRun(r: Stage10Memory, job: Job, mode: ReleaseMode): Promise<Releasing> {
   if (mode === 'rollback') return borrowRun(r, job)

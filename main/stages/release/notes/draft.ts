@@ -9,7 +9,7 @@ import { type Checkout, findCheckout, inWorkTree, lockedGit, plumbing } from '..
 import { call } from '../../../session'
 import { READS_ONLY } from '../../build'
 import { fetchNewest, hasCommit } from '../../common/deploying/commit'
-import { mayDeploy } from '../../common/may-deploy'
+import { mayDeploy, refusedReviewer } from '../../common/may-deploy'
 import { newestRun, workNow } from '../../common/record'
 import { type Job, start } from '../../common/work'
 import { NOTES, type Stage10Memory } from '../memory'
@@ -26,7 +26,7 @@ const ACTIVITY = 'Drafting the release notes…'
 
 export const draftNotes = (projectId: string): Promise<Result<Stage10View>> =>
   store.use(projectId, async r => {
-    if (!(await mayDeploy())) return fail('forbidden', 'Reviewers can view and comment, but not change this.')
+    if (!(await mayDeploy())) return refusedReviewer()
     if (r.beside.has(NOTES)) return fail('busy', 'The release notes are being drafted.')
     return begin(r, false)
   })

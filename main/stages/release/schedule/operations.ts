@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { fail, type Result } from '../../../core/result'
 import type { ReleaseOptions } from '../../../deploy/records'
 import { activeUser } from '../../../session'
-import { mayDeploy } from '../../common/may-deploy'
+import { mayDeploy, refusedReviewer } from '../../common/may-deploy'
 import { newestRun } from '../../common/record'
 import type { Stage10Memory } from '../memory'
 import { blocked, confirmed, isAnother, optionsOf, refuse } from '../operations/control'
@@ -41,8 +41,7 @@ export async function schedule(
       const refused = refuse(r, RUNNING) ?? (await blocked(r))
       if (refused) return refused
       // At its time, nobody would be there to hear it.
-      if (!(await mayDeploy()))
-        return fail('forbidden', 'Reviewers can view and comment, but not change this.')
+      if (!(await mayDeploy())) return refusedReviewer()
       const other = isAnother(r, mark)
       if (other) return other
       if (!r.image) return fail('invalid_state', 'No image passed the test environment.')

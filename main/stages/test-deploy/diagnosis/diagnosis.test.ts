@@ -64,7 +64,7 @@ test('an agent finds out from files alone why a deployment failed, and everybody
   expect(seen).toMatch(/"variables": \[\s*"DB_PASSWORD",\s*"PIN"\s*\]/)
   expect(seen).toContain('/srv/shop')
   expect(seen).toContain('server.js | 1 +')
-  expect(t.calls().map(({ call }) => call)).toContainEqual(expect.stringContaining('--tools Read,Glob,Grep '))
+  expect(t.calls().map(({ call }) => call)).toContainEqual(expect.stringContaining('--tools Read,Grep,Glob '))
 
   store.driver.forget(t.id)
   const view = must(await stage08.state(t.id))

@@ -1,12 +1,10 @@
 // What the steps of a deployment are given, and where their words go.
 
-import type { DeployStepKey } from '../../../deploy/records'
 import type { DeployPlan, StepContext } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
-import { type Journey as AnyJourney, withStepLog } from '../../common/deploying/journey'
+import type { Journey as AnyJourney } from '../../common/deploying/journey'
 import { masker, secretsOf } from '../../common/deploying/setup/secrets'
 import type { Stage08Memory } from '../memory'
-import { stepChunks, stepKey } from '../record/log'
 import { store } from '../store'
 import { noteStopped } from './stopped'
 import type { Deploying } from './take-run'
@@ -51,15 +49,4 @@ export function journeyOf(
     },
   }
   return { r, store, run, context, mask: masker(r.setup ? secretsOf(r.setup) : []) }
-}
-
-/** Shows what a step says, and writes it into the run's log. */
-export function withLog<T>(
-  journey: Journey,
-  key: DeployStepKey,
-  work: (add: StepContext['add']) => Promise<T>,
-): Promise<T> {
-  const { r, run, context } = journey
-  const logged = stepKey(key, context.deployment.id, run.isBorrowed)
-  return withStepLog(journey, key, lines => store.log(r, run.run, stepChunks(logged, lines)), work)
 }

@@ -1,9 +1,9 @@
 // The run that a deployment is told in. It is one of the stage's own, which only one computer works on. A merged phase can be
 // looked at before the stage may have runs: then it is the implementation's, in which other work may go on.
 
-import type { Env } from '../../../core/platform'
 import { getRunLogsWhere, stageEnv, stageOfKind } from '../../../session'
 import type { Run } from '../../../session/records'
+import type { DeployingRun } from '../../common/deploying/journey'
 import { leaveSigns } from '../../common/deploying/signs'
 import { claim } from '../../common/drive'
 import { parseLine } from '../../common/log'
@@ -17,18 +17,7 @@ import type { Stage08Event } from '../records'
 import { store } from '../store'
 import type { DriveMode } from './drive'
 
-export interface Deploying extends Job {
-  run: Run
-  /** Of the stage's programs. */
-  env: Env
-  /** It is another stage's run, which isn't this one's to change. */
-  isBorrowed: boolean
-  /** Ends the work when the run was canceled or taken over. */
-  check(): Promise<void>
-  tell(event: Stage08Event): void
-  /** To be called once it is known what is deployed: from then on others see who is at it. */
-  begins(deploymentId: string): void
-}
+export type Deploying = DeployingRun<Stage08Event>
 
 export async function takeRun(
   r: Stage08Memory,

@@ -21,11 +21,7 @@ type Planned = Pick<DeployPlan, 'container' | 'image' | 'hostPort' | 'containerP
 const DOCKER_STEPS: DeployStepKey[] = ['build_image', 'push', 'start_container']
 const CONTAINER_STEPS: DeployStepKey[] = ['start_container', 'smoke_test']
 
-function hostSections(
-  key: DeployStepKey,
-  plan: Planned,
-  smokePaths: readonly string[] = ['/'],
-): Section[] {
+function hostSections(key: DeployStepKey, plan: Planned, smokePaths: readonly string[] = ['/']): Section[] {
   return [
     ...(DOCKER_STEPS.includes(key) ? [dockerSection(plan)] : []),
     ...(CONTAINER_STEPS.includes(key) ? containerSections(plan) : []),

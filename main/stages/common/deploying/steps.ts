@@ -1,0 +1,48 @@
+// One step of a deployment, whichever stage deploys, from the question whose it is to its end.
+
+import type { DeployStepKey } from '../../../deploy/records'
+import type { StepContext, StepResult } from '../../../deploy/steps/records'
+import { STEP_META } from '../../../deploy/steps/table'
+import { markUnreachable, recordUse } from '../../../integrations'
+import { endSteps, type Journey, type Problem, type StepLine, setStep, stepsOf, withStepLog } from './journey'
+import { mustBeOurs } from './ours'
+
+export interface StepWork {
+  /** "Smoke test the production URL" */
+  label: string
+  work(add: StepContext['add']): Promise<StepResult>
+  /** Has what the step says written into the run's log. */
+  write(lines: readonly StepLine[]): void
+}
+
+export interface StepEnd {
+  status: 'succeeded' | 'skipped'
+  detail: string
+  fact: StepResult['fact']
+}
+
+export async function runStep(
+  journey: Journey,
+  key: DeployStepKey,
+  { label, work, write }: StepWork,
+): Promise<StepEnd> {
+  const { r, store, run, mask } = journey
+  await mustBeOurs(journey)
+  if (r.working) r.working = { ...r.working, activity: `${label}…`, step: key }
+  setStep(journey, key, 'running')
+  store.emit(r)
+  const { skipped, detail, fact, used } = await withStepLog(journey, key, write, work)
+  // From the end of the last step on, nothing can be canceled any more.
+  if (key === stepsOf(journey).at(-1)?.key) run.signal.throwIfAborted()
+  const status = skipped ? 'skipped' : 'succeeded'
+  setStep(journey, key, status)
+  if (used) void recordUse(STEP_META[key].toolId, { ok: true }, { force: true }).catch(() => {})
+  return { status, detail: mask(detail), fact: fact && { ...fact, value: mask(fact.value) } }
+}
+
+/** Ends the step that failed, which is answered, and those behind it. The tool to blame is marked. */
+export function failSteps(journey: Journey, problem: Problem): DeployStepKey | null {
+  const { toolId, unreachable, message, latencyMs = 0 } = problem
+  if (unreachable && toolId) void markUnreachable(toolId, message, latencyMs).catch(() => {})
+  return endSteps(journey, problem)
+}
