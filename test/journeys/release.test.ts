@@ -111,15 +111,6 @@ test.runIf(host)(
       await page.getByRole('link', { name: 'Pipeline' }).first().click()
       await page.getByTitle(`Open stage ${stage}`).click()
     }
-    /** From the test address to production's door. */
-    const validateAgain = async () => {
-      await open('05')
-      await button('Deploy again').click(LONG)
-      await button('Deploy again').and(page.locator(':enabled')).waitFor(LONG)
-      await open('06')
-      await button('Re-run validation').and(page.locator(':enabled')).click(LONG)
-      await button('Approve and go to production').and(page.locator(':enabled')).click(LONG)
-    }
 
     await button('Set up the environment').first().click()
     await page.getByLabel('Test address').fill(TESTED)
@@ -141,13 +132,7 @@ test.runIf(host)(
     await picture(page, 'production-setup')
     await page.getByLabel('Production address').fill(PUBLIC)
     await button('Save').click()
-    await button('Deploy to production').and(page.locator(':enabled')).click(LONG)
-    await picture(page, 'production-word')
-    await dialog.getByLabel('Type DEPLOY to confirm').fill('DEPLOY')
-    await dialog
-      .getByRole('button', { name: /^Deploy/ })
-      .last()
-      .click()
+    await release()
     await button('Cancel').first().waitFor()
     await picture(page, 'production-running')
     await page
@@ -162,7 +147,12 @@ test.runIf(host)(
     await page.getByLabel('Production variables').fill('SHOP=production')
     await button('Save').click()
     await repository.commit({ 'server.js': server('two', PRICES, 'process.env.SHOP') })
-    await validateAgain()
+    await open('05')
+    await button('Deploy again').click(LONG)
+    await button('Deploy again').and(page.locator(':enabled')).waitFor(LONG)
+    await open('06')
+    await button('Re-run validation').and(page.locator(':enabled')).click(LONG)
+    await button('Approve and go to production').and(page.locator(':enabled')).click(LONG)
     await release()
     await page
       .getByText(/Deployment stopped at step/)
@@ -171,10 +161,11 @@ test.runIf(host)(
     await picture(page, 'production-failed')
     expect(await buy()).toContain('one')
 
-    await repository.commit({ 'server.js': server('three', PRICES) })
-    await validateAgain()
-    await release()
-    await expect.poll(buy, LONG).toContain('three')
+    await button('Setup').click()
+    await button('Remove SHOP').click()
+    await button('Save').click()
+    await button('Retry from failed step').and(page.locator(':enabled')).click(LONG)
+    await expect.poll(buy, LONG).toContain('two')
     await button('Roll back').and(page.locator(':enabled')).first().click(LONG)
     await picture(page, 'production-roll-back')
     await dialog.getByRole('button', { name: /^Roll back/ }).click()

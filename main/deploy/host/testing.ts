@@ -1,21 +1,42 @@
 // For the tests of deployments to a host: applications that end when they are told to, steps that are killed, and a product
 // with a compose file.
 
-import { spawnSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, test } from 'vitest'
 import { findCompose } from '../../../scripts/compose.mjs'
-import { type DeployHost, describeOnHost } from '../../../test/deploy-host'
+import { type DeployHost, describeOnHost, type TestEngine } from '../../../test/deploy-host'
 import { loadConfig, setConfig } from '../../core/config'
 import { type GitProject, gitProject } from '../../git/testing'
-import type { DeployPlan } from '../steps/records'
+import type { DeployPlan, StepContext } from '../steps/records'
 import { type TestStep, testStep } from '../steps/testing'
+import { imageLabels } from './images'
+import { passedName } from './passed'
 import { HOST_STEPS } from './steps'
 
 /** Without it, Docker waits ten seconds whenever it stops the container. */
 export const ENDS = `process.on('SIGTERM', () => process.exit())\n`
+
+/** An image like that of a version that has passed the test environment. The program is all that is in it, so it takes no build. */
+export function passedImage(
+  { env }: TestEngine,
+  step: Pick<StepContext, 'plan' | 'project'>,
+  program: string,
+): void {
+  const labels = Object.entries(imageLabels(step)).map(([name, value]) => `${name}=${JSON.stringify(value)}`)
+  const dockerfile = [
+    'FROM node:22-slim',
+    `LABEL ${labels.join(' ')}`,
+    `CMD ${JSON.stringify(['node', '-e', program])}`,
+  ]
+  const { image } = step.plan
+  execFileSync('docker', ['build', '--quiet', '-t', image, '-t', passedName(image), '-'], {
+    ...{ env, stdio: 'pipe' },
+    input: dockerfile.join('\n'),
+  })
+}
 
 /** Starts the version in a process that is killed at a line of its log. Answers the plan as the crash leaves it. */
 export function killedAt(line: RegExp, step: TestStep, sshCommand: string): DeployPlan {

@@ -1,12 +1,10 @@
 // For the tests of whole releases: a product whose versions have passed the test environment and the validation.
 
 import type { DeployHost } from '../../../../test/deploy-host'
-import { buildImage } from '../../../deploy/host/build-image'
-import { keepPassed } from '../../../deploy/host/passed'
+import { passedImage } from '../../../deploy/host/testing'
 import { testStep } from '../../../deploy/steps/testing'
 import { getProject } from '../../../session'
 import { must } from '../../../session/testing'
-import { fetchNewest, openRepository } from '../../common/deploying/commit'
 import { BY_HAND, PUBLIC, testedShop } from '../../test-deploy/drive/testing'
 import type { StagesInput } from '../../testing'
 import { approves, passesTest } from '../record/testing'
@@ -17,7 +15,7 @@ import { store } from '../store'
 export const LONG_MS = 300_000
 
 export async function validatedShop(
-  host: Pick<DeployHost, 'login' | 'sshCommand'>,
+  host: DeployHost,
   setup: Partial<ProductionSetupInput> = {},
   input: StagesInput = BY_HAND,
 ) {
@@ -28,16 +26,12 @@ export async function validatedShop(
   return {
     ...t,
     setUp,
-    /** A new version of the server, as far as the release: its image is built, and nothing runs of it. Gives its version. */
+    /** A new version of the server, as far as the release: there is an image of it, which nobody has run. Gives its version. */
     async validated(content: string): Promise<string> {
       const sha = t.commit(content)
       const project = must(await getProject(t.id))
-      const signal = AbortSignal.timeout(LONG_MS)
-      const checkout = await openRepository(project, { env: process.env, signal })
-      await fetchNewest(checkout, signal)
-      const tested = testStep({ project, host: host.login, checkout, sha })
-      await buildImage(tested)
-      await keepPassed(tested)
+      const tested = testStep({ project, host: host.login, checkout: { path: '', display: '' }, sha })
+      passedImage(host.engine, tested, content)
       await passesTest(t.id, { imageTag: tested.plan.version, commit: sha })
       if (project.stages[7]?.status !== 'done') await approves(t.id, 8)
       await approves(t.id, 9)

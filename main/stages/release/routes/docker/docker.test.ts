@@ -8,7 +8,7 @@ import { describeOnHost, freePort } from '../../../../../test/deploy-host'
 import { config, setConfig } from '../../../../core/config'
 import { runSingle } from '../../../../deploy/host/run-single'
 import { silence } from '../../../../deploy/host/silence'
-import { ENDS } from '../../../../deploy/host/testing'
+import { ENDS, passedImage } from '../../../../deploy/host/testing'
 import { published } from '../../../../deploy/publish/testing'
 import { Canceled } from '../../../../deploy/steps/errors'
 import { type TestStep, testSetup } from '../../../../deploy/steps/testing'
@@ -17,7 +17,7 @@ import { type GitProject, gitProject } from '../../../../git/testing'
 import { releaseStep, type TestRelease } from '../testing'
 import { DOCKER_STEPS } from '.'
 import { migrate } from './migrate'
-import { passedVersion, release, wayBack } from './testing'
+import { release, wayBack } from './testing'
 
 /** It says which version it is, and what it knows. */
 const server = (version: number | string, status = 200) =>
@@ -32,15 +32,16 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
   beforeEach(async () => {
     world = await published({ sshCommand })
     shop = gitProject()
-    shop.write('Dockerfile', 'FROM node:22-slim\nCOPY . /shop\nCMD ["node", "/shop/server.js"]\n')
   })
 
   const given = () => ({ host: login, checkout: shop.checkout })
   /** It has passed the test environment. */
-  const version = async (content: string, over: Partial<Parameters<typeof releaseStep>[0]> = {}) => {
-    const sha = await passedVersion(shop, content, given())
+  const version = (program: string, over: Partial<Parameters<typeof releaseStep>[0]> = {}) => {
+    shop.commit('server.js', program)
     const setup = testSetup({ env: { KEY, TOKEN: 'a secret token' } })
-    return releaseStep({ ...given(), sha, setup, ...over })
+    const step = releaseStep({ ...given(), sha: shop.git('rev-parse', 'HEAD'), setup, ...over })
+    passedImage(engine, step, program)
+    return step
   }
   const stateOf = (step: TestRelease) =>
     engine.docker('inspect', '--format', '{{.State.Status}}', step.plan.container)
@@ -54,7 +55,7 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
   }
 
   test('versions follow one another, and any computer brings an earlier one back', async () => {
-    const [one, two, three] = [await version(server(1)), await version(server(2)), await version(server(3))]
+    const [one, two, three] = [version(server(1)), version(server(2)), version(server(3))]
     const ports = []
     for (const [at, step] of [one, two, three].entries()) {
       step.liveVersion = [one, two, three][at - 1]?.plan.version ?? null
@@ -88,10 +89,10 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
   })
 
   test('a version that fails behind the switch is stopped, and a retry starts it again', async () => {
-    const first = await version(server(1))
+    const first = version(server(1))
     await release(first)
     const setup = testSetup({ env: { KEY }, smokePaths: ['/missing'] })
-    const second = await version(server(2), { setup, liveVersion: first.plan.version })
+    const second = version(server(2), { setup, liveVersion: first.plan.version })
     await expect(release(second)).rejects.toThrow('GET /missing answered 404')
     expect(await world.visit()).toBe(`200 2 ${KEY}`)
     await putBack(second)
@@ -115,7 +116,7 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
     expect(await world.visit()).toBe('200 2 other')
     await putBack(twin)
     expect(await world.visit()).toBe(`200 2 ${KEY}`)
-    const third = await version(server(3), { liveVersion })
+    const third = version(server(3), { liveVersion })
     await DOCKER_STEPS.start_container!(third)
     expect(third.plan.previous?.container).toBe(plan.container)
     expect(await world.visit()).toBe(`200 2 ${KEY}`)
@@ -123,9 +124,9 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
 
   test('with fixed ports, the version that was stopped for a killed release answers again', async () => {
     const setup = testSetup({ env: { KEY }, ports: [{ host: await freePort(), container: 3000 }] })
-    const first = await version(server(1), { setup })
+    const first = version(server(1), { setup })
     await release(first)
-    const second = await version(server(2), { setup, liveVersion: first.plan.version })
+    const second = version(server(2), { setup, liveVersion: first.plan.version })
     const { add } = second
     second.add = (text, level) => {
       if (text.includes(' docker run ')) throw new Error('killed')
@@ -143,11 +144,11 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
   })
 
   test('of two releases at once, the newer one wins, and what answers works', async () => {
-    const first = await version(server(1))
+    const first = version(server(1))
     await release(first)
     const liveVersion = first.plan.version
-    const older = await version(server('older'), { liveVersion })
-    const newer = await version(server('newer'), { liveVersion })
+    const older = version(server('older'), { liveVersion })
+    const newer = version(server('newer'), { liveVersion })
     const ends = await Promise.allSettled([release(older), release(newer)])
     const failed = [older, newer].filter((_, at) => ends[at]?.status === 'rejected')
     for (const step of failed) await undoChanges(step)
@@ -157,7 +158,7 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
 
   test('a version that nobody reaches in its container is told from one that doesn’t answer', async () => {
     const told = async (listens: string) => {
-      const step = await version(`${ENDS}require('http').createServer().listen(${listens})\n`)
+      const step = version(`${ENDS}require('http').createServer().listen(${listens})\n`)
       await runSingle(step, await freePort())
       const message = async () => (await silence(step, 1)).message
       await expect.poll(message, { timeout: 30_000 }).not.toMatch(/container\.$/)
@@ -168,9 +169,9 @@ await describeOnHost('production on a host', ({ engine, login, sshCommand }) => 
   })
 
   test('neither another product’s address is taken, nor the one that production had before', async () => {
-    const first = await version(server(1))
+    const first = version(server(1))
     await release(first)
-    const moved = await version(server(2), { setup: testSetup({ hostname: 'new.example.com' }) })
+    const moved = version(server(2), { setup: testSetup({ hostname: 'new.example.com' }) })
     await DOCKER_STEPS.start_container!(moved)
     expect(await world.visit()).toBe(`200 1 ${KEY}`)
     await undoChanges(moved)
@@ -210,7 +211,7 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
         .filter(Boolean).length
     const soon = { secondMs: 10 }
     const migrationCommand = `node -e "setTimeout(() => console.log(process.env.TOKEN, 'and done'), 8000)"`
-    const step = await version(server(1), { migrationCommand })
+    const step = version(server(1), { migrationCommand })
 
     const stop = new AbortController()
     const canceled = migrate({ ...step, signal: stop.signal }, soon)
@@ -228,7 +229,7 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
     await migrate(step, soon)
     expect(starts()).toBe(1)
 
-    const next = await version(server(2), { migrationCommand: 'echo no such table; exit 3' })
+    const next = version(server(2), { migrationCommand: 'echo no such table; exit 3' })
     await expect(migrate(next, soon)).rejects.toThrow('The migrations failed: exit 3')
     expect(next.lines.join('\n')).toContain('no such table')
     next.migrationCommand = 'echo mended'
@@ -242,7 +243,7 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
   test('migrations end as they end, whatever they print, and nobody else on the host reads their command', async () => {
     const soon = { secondMs: 10 }
     const ends = async (migrationCommand: string) => {
-      const step = await version(server(migrationCommand.length), { migrationCommand })
+      const step = version(server(migrationCommand.length), { migrationCommand })
       return migrate(step, soon).then(
         () => step.lines.join('\n'),
         (error: Error) => error.message,
