@@ -40,9 +40,10 @@ const LONGEST_WAIT_MS = 15_000
 export async function mustBeOurs(journey: Journey): Promise<void> {
   const { r, run, context } = journey
   for (let waitMs = FIRST_WAIT_MS; ; waitMs = Math.min(2 * waitMs, LONGEST_WAIT_MS)) {
-    await run.check()
     const listed = await listDeployments(r.project.id, context.environment, NEWEST)
     if (listed.ok) {
+      // Only a service that answers can tell whose the run is.
+      await run.check()
       const overtaken = overtakenBy(journey, listed.data)
       if (overtaken) throw overtaken
       return

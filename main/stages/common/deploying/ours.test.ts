@@ -1,0 +1,36 @@
+// A deployment whose service is away for a while: it neither fails nor goes on unasked.
+
+import { expect, test } from 'vitest'
+import { inDrive } from '../../../session'
+import { must } from '../../../session/testing'
+import { takeRun } from '../../release/drive/take-run'
+import { store } from '../../release/store'
+import { testStages } from '../../testing'
+import { mustBeOurs } from './ours'
+
+test('before it changes anything, a release waits for the service that tells whose it is', async () => {
+  const t = await testStages({ upTo: 'deploy_production' })
+  const r = must(await store.recordOf(t.id))
+  const said: string[] = []
+  const ends: (() => Promise<unknown>)[] = []
+  const job = {
+    signal: new AbortController().signal,
+    say: (activity: string) => void said.push(activity),
+    atEnd: (last: () => Promise<unknown>) => void ends.push(last),
+    lose: () => {},
+  }
+  await inDrive(null, async () => {
+    const run = await takeRun(r, job, 'deploy')
+    const context = { environment: 'production', deployment: { id: 'dep_1' } }
+    await t.stop()
+    let isOurs = false
+    const asked = mustBeOurs({ r, run, context } as never).then(() => {
+      isOurs = true
+    })
+    await expect.poll(() => said, { timeout: 10_000 }).toContain('Waiting for the pipeline service…')
+    expect(isOurs).toBe(false)
+    await t.start()
+    await asked
+    for (const end of ends) await end()
+  })
+})
