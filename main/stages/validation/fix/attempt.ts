@@ -14,6 +14,7 @@ import { readTarget } from '../record/target'
 import { drive as validate } from '../run/drive'
 import { store } from '../store'
 import type { Results } from '../verdict/waivers'
+import { forgetUsers, leftBehind, noteUsers } from './cut-off'
 import { deployFix } from './deploy'
 import { FIX_PROTOCOL, fixPrompt } from './prompt'
 import { guidanceOf, note } from './state'
@@ -69,9 +70,13 @@ const LOOK_MS = 1000
 
 /** Gives the commit on the stage's branch. Null: there is none, and a note tells why. */
 async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Results): Promise<string | null> {
-  const [head, before] = [await tree.head(), await tree.changed()]
+  const { id } = r.project
+  const [head, changed] = [await tree.head(), await tree.changed()]
+  const left = leftBehind(id, tree, changed)
+  const before = changed.filter(path => !left.includes(path))
+  noteUsers(id, before)
   try {
-    const result = await takeTurn(r, drive, tree, open)
+    const result = await takeTurn(r, drive, tree, { open, left })
     if (head) await joinCommits(r, drive, tree, head)
     if (isStopped(drive)) return null
     const earlier = isDone(result) ? await notLive(r, drive) : null
@@ -85,6 +90,7 @@ async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Resu
     return sha
   } finally {
     await setAside(r, drive, tree, before).catch(() => {})
+    forgetUsers(id)
   }
 }
 
@@ -116,14 +122,19 @@ async function setAside(r: Stage09Memory, { run }: Drive, tree: Tree, before: st
   if (stash) store.log(r, run, [line.tool(`What the agent left changed is in git stash: ${stash}`)])
 }
 
-async function takeTurn(r: Stage09Memory, drive: Drive, tree: Tree, open: Results): Promise<FixResult> {
+async function takeTurn(
+  r: Stage09Memory,
+  drive: Drive,
+  tree: Tree,
+  { open, left }: { open: Results; left: string[] },
+): Promise<FixResult> {
   const { project, target, summary, product, featuresDoc } = r
   const prompt = fixPrompt({
     ...{ projectName: project.name, target: target.url, summary, open },
     featuresDoc: product?.replace(/ v\d+$/, '') ?? featuresDoc,
     guidance: guidanceOf(project.id),
   })
-  const result = await mend(drive, tree, { prompt, protocol: FIX_PROTOCOL }, askOf =>
+  const result = await mend(drive, tree, { prompt, protocol: FIX_PROTOCOL, left }, askOf =>
     askAgent(r, drive, tree, agent => {
       r.agent = agent.engine
       return {

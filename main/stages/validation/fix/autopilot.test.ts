@@ -1,5 +1,7 @@
 // What a validation has found, fixed by an agent in a real checkout: on to the base branch, a deployment, and the next validation.
 
+import { utimesSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { call, patchRun, startRun } from '../../../session'
@@ -16,6 +18,7 @@ import { store } from '../store'
 import { scenarioProblem } from '../verdict/waivers'
 import { following } from './attempt'
 import { startFixing } from './autopilot'
+import { noteUsers } from './cut-off'
 import type { NotDeployed } from './deploy'
 import { fixes } from './state'
 
@@ -206,4 +209,21 @@ test('by itself it begins only where the user wants it, and switching it off end
   expect(t.r.controller?.signal.aborted).toBe(false)
   expect(await isIdle(t.r, LONG.timeout)).toBe(true)
   expect(must(await stage09.state(t.id))).toMatchObject({ phase: 'review', error: null })
+})
+
+test('what an application that was killed has left of a fix belongs to the next one, and the user’s own files don’t', async () => {
+  const t = await failedShop()
+  t.planTurn(FIXER, [{ say: 'QUESTION: Now?' }])
+  startFixing(t.r)
+  await t.notes()
+  t.checkout.write('notes.txt', 'Mine\n')
+  noteUsers(t.id, ['notes.txt'])
+  for (const file of ['buy.js', 'todo.txt']) t.checkout.write(file, 'sell()\n')
+  utimesSync(join(t.checkout.path, 'buy.js'), 0, 0)
+  t.planTurn(FIXER, [{ say: 'COMMIT: fix: sell' }])
+  t.next('passes')
+  startFixing(t.r)
+  expect((await t.notes()).at(-1)).toBe('applied plovin: Passed after 2 automatic fixes')
+  expect(t.remote.git('show', '--name-only', '--format=', 'main')).toBe('buy.js')
+  expect(t.checkout.status()).toBe('?? notes.txt\n?? todo.txt')
 })

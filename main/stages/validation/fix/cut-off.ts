@@ -1,0 +1,27 @@
+// What an agent has left changed because the application was killed beside it: the next one goes on with that, and with nothing
+// that is the user's.
+
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { settingsFile } from '../../../core/settings-file'
+import type { Tree } from '../../../git'
+import { projectFile } from '../../common/project-file'
+
+const fileOf = (projectId: string) =>
+  settingsFile<{ users: string[] }>(projectFile('stage09', projectId, 'fixing.json'))
+
+/** Before an agent begins. `users` are the files that were changed before. */
+export const noteUsers = (projectId: string, users: string[]): void => fileOf(projectId).write({ users })
+
+/** Whatever became of its work, it is settled. */
+export const forgetUsers = (projectId: string): void => fileOf(projectId).remove()
+
+/** Of the files that are changed now. */
+export function leftBehind(projectId: string, { path }: Pick<Tree, 'path'>, changed: string[]): string[] {
+  const { users } = fileOf(projectId).read()
+  if (!Array.isArray(users)) return []
+  const startedAt = Date.now() - process.uptime() * 1000
+  const isEarlier = (file: string) =>
+    (statSync(join(path, file), { throwIfNoEntry: false })?.mtimeMs ?? 0) < startedAt
+  return changed.filter(file => !users.includes(file) && isEarlier(file))
+}
