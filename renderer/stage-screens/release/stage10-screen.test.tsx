@@ -151,6 +151,17 @@ test('the word releases what was on the screen when it was typed', async () => {
   await expect.element(word).toHaveValue('')
 })
 
+test('the word is typed with the image and the interruption in sight', async () => {
+  await open({
+    ...{ ...ready, image: { ...ready.image!, name: 'registry.example/shop:2' } },
+    config: { ...ready.config!, ports: [{ container: 3000, host: 8080 }] },
+  })
+  await button('Deploy to production').click()
+  await expect.element(dialog).toHaveTextContent('The image comes from a registry: registry.example/shop:2')
+  await expect.element(dialog).toHaveTextContent('With fixed ports the live container stops')
+  await expect.element(dialog).not.toHaveTextContent('zero-downtime')
+})
+
 test('without a channel no notes are posted, and elsewhere than on a host no container is kept', async () => {
   await open({ ...onActions, channel: null })
   await button('Deploy to production').click()

@@ -23,17 +23,21 @@ const SWITCH: Record<DeployRoute, string> = {
     'GitHub Actions runs the production workflow on this commit, and the name points at the URL it published once it answers',
 }
 
+export const ON_FIXED_PORTS =
+  'With fixed ports the live container stops while the new one starts on the same ports; if it fails, the live one starts again.'
+
 /** All that a word for the tested version is typed for. */
 export const releaseOf = (state: Stage10View) => ({
   mark: state.approves?.mark ?? '',
   version: state.image?.version ?? '—',
   name: state.releaseNotes?.version ?? state.image?.version ?? 'this release',
   host: state.production.hostname,
+  image: imageFromElsewhere(state),
   ...changesOf(state),
 })
 
 export function DeployDialog({ s, onClose }: ReleaseDialogProps) {
-  const { channel, route, summary } = s.state
+  const { channel, summary } = s.state
   const [options, setOptions] = useState(() => defaultOptions(channel))
   const { shown, isGiven, give, field } = useConfirmation(releaseOf(s.state))
   const host = shown.host ?? 'production'
@@ -42,7 +46,7 @@ export function DeployDialog({ s, onClose }: ReleaseDialogProps) {
       title={`Deploy ${shown.name} to production?`}
       subtitle={
         shown.live
-          ? `${host} will switch from ${shown.live} to ${shown.version}; the switch is zero-downtime: ${SWITCH[route]}.`
+          ? `${host} will switch from ${shown.live} to ${shown.version}${howOf(s.state)}`
           : `${host} goes live with ${shown.version}. Nothing is exposed until it answers.`
       }
       width={520}
@@ -54,11 +58,26 @@ export function DeployDialog({ s, onClose }: ReleaseDialogProps) {
       onClose={onClose}
     >
       <Summary summary={summary} />
+      {shown.image && (
+        <p className={styles.image}>
+          The image comes from a registry: <code>{shown.image}</code>
+        </p>
+      )}
       <Changes {...shown} />
       <Options state={s.state} value={options} onChange={setOptions} />
       <ConfirmField {...field} />
     </ActionDialog>
   )
+}
+
+/** One that wasn't built from the repository has to be seen: its version says nothing of it. */
+const imageFromElsewhere = ({ route, image }: Stage10View): string | null =>
+  route === 'docker' && image && !image.name.endsWith(`:${image.version}`) ? image.name : null
+
+function howOf({ route, config }: Stage10View): string {
+  return route === 'docker' && config?.ports.length
+    ? `. ${ON_FIXED_PORTS}`
+    : `; the switch is zero-downtime: ${SWITCH[route]}.`
 }
 
 const Summary = ({ summary }: Pick<Stage10View, 'summary'>) => (

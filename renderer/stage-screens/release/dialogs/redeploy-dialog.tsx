@@ -6,7 +6,7 @@ import { InlineAlert } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import { Changes, changesOf } from './changes'
 import { ConfirmField, useConfirmation } from './confirmation'
-import type { ReleaseDialogProps } from './deploy-dialog'
+import { ON_FIXED_PORTS, type ReleaseDialogProps } from './deploy-dialog'
 import { NO_OPTIONS, Options } from './options'
 
 export function RedeployDialog({ s, onClose }: ReleaseDialogProps) {
@@ -50,6 +50,6 @@ function howOf({ route, config }: Stage10View): string {
     return 'Vercel builds it again with the production variables, and the name moves once it answers.'
   }
   return route === 'docker' && config?.ports.length
-    ? 'With fixed ports the live container stops while the new one starts on the same ports; if it fails, the live one starts again.'
+    ? ON_FIXED_PORTS
     : 'A new container starts next to the live one, and the proxy switches once it answers: no downtime.'
 }
