@@ -137,6 +137,8 @@ function whatFollows({ r, run, context }: Journey): void {
   const ended = r.deployments.find(({ id }) => id === deployment.id)
   if (ended?.result === 'succeeded') {
     if (mode === 'rollback') return
+    // The next version gets notes of its own.
+    r.notesTried = false
     const { postReleaseNotes: posts, runFullValidation = true } = ended.options ?? {}
     if (posts && mode === 'deploy') void postReleaseNotes(r, entry.plan.version)
     const place = { url: addressOf(entry), env, runId: run.run.id, deploymentId: deployment.id }

@@ -15,7 +15,7 @@ import { type Job, start } from '../../common/work'
 import { NOTES, type Stage10Memory } from '../memory'
 import { phaseOf } from '../record/standing'
 import { readProduct } from '../record/summary'
-import { liveRelease, versionOf } from '../record/versions'
+import { liveRelease, passed, versionOf } from '../record/versions'
 import type { Stage10View } from '../records'
 import { store } from '../store'
 import { noteDraft, notesPath } from './file'
@@ -31,9 +31,18 @@ export const draftNotes = (projectId: string): Promise<Result<Stage10View>> =>
     return begin(r, false)
   })
 
-/** When the stage is looked at: the first draft comes by itself, to those who could have asked for it. */
+/** They went out with the version before: what is new in the next one, they don't tell. */
+function areOld(r: Stage10Memory): boolean {
+  const last = passed(r).find(({ rollbackTargetDeploymentId }) => !rollbackTargetDeploymentId)
+  return r.notes !== null && last !== undefined && r.notes.updatedAt < last.createdAt
+}
+
+/**
+ * When the stage is looked at: the first draft for a version comes by itself, to those who could have asked for it.
+ */
 export async function maybeDraft(r: Stage10Memory): Promise<void> {
-  const isWanted = () => !r.notes && !r.beside.has(NOTES) && phaseOf(r) !== 'locked'
+  const isMissing = () => !r.notes || (areOld(r) && store.approves(r) !== null)
+  const isWanted = () => isMissing() && !r.beside.has(NOTES) && phaseOf(r) !== 'locked'
   if (r.notesTried || !isWanted()) return
   r.notesTried = true
   if ((await mayDeploy()) && isWanted()) begin(r, true)
@@ -60,7 +69,7 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   const before = await call<ReleaseNotes | null>('GET', place)
   if (!before.ok) throw new Error(before.error.message)
   r.notes = before.data
-  if (isFirst && before.data) return
+  if (isFirst && before.data && !areOld(r)) return
   const checkout = r.checkout ?? (await findCheckout(r.project.id))
   if (!checkout)
     throw new Error(`The project isn’t checked out on ${OS.thisDevice}: write the notes by hand.`)

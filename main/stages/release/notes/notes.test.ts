@@ -11,6 +11,7 @@ import { isIdle } from '../../common/work'
 import { testStages } from '../../testing'
 import { NOTES } from '../memory'
 import { store } from '../store'
+import { release } from '../testing'
 import { draftNotes, maybeDraft, postReleaseNotes, saveNotes } from '.'
 import { parseNotes } from './prompt'
 
@@ -77,6 +78,23 @@ test('the first draft comes by itself, and no draft takes the place of what the 
   ] as const)
     expect(await saveNotes(t.id, input)).toMatchObject({ error: { message } })
   expect(await isIdle(again, 0)).toBe(true)
+})
+
+test('the next version gets notes of its own', async () => {
+  const t = await shop()
+  await t.clone()
+  must(await saveNotes(t.id, { version: 'v1.0.0', body: 'Of the first' }))
+  const version = { name: 'acme/shop:v2', version: 'v2', commit: null, deploymentId: 'dep_t' }
+  const later = release('v1', { createdAt: new Date(Date.now() + 1000).toISOString() })
+  Object.assign(t.r, { image: version, notesTried: false })
+  await maybeDraft(t.r)
+  expect(t.r.beside.size).toBe(0)
+
+  Object.assign(t.r, { deployments: [later], notesTried: false })
+  t.planTurn(WRITER, [{ say: answer('Of the second') }])
+  await maybeDraft(t.r)
+  expect(await t.drafted()).toMatchObject({ notesError: null, releaseNotes: { body: '- Of the second' } })
+  expect(t.turns()[0]?.prompt).toContain('<previous>v1.0.0</previous>')
 })
 
 test('who may not deploy has no agent at work on the notes', async () => {
