@@ -26,6 +26,8 @@ export type EnsuredRecord =
       action: 'present' | 'updated' | 'created'
       record: DnsRecord
       before: DnsRecord | null
+      /** Of the record that was there: by it, a deployment knows its own. */
+      comment: string | null
     }
   /** "several": nobody can tell which of them to change. */
   | { ok: false; reason: 'no_zone' | 'several'; zone: string | null; records: DnsRecord[] }
@@ -65,7 +67,7 @@ export async function ensureRecord(
   want: DnsRecordRequest,
   signal?: AbortSignal,
   onCall?: (call: string) => void,
-  before?: (change: Change) => Promise<void>,
+  before?: (change: Change, comment: string | null) => Promise<void>,
 ): Promise<EnsuredRecord> {
   const { hostname, type } = want
   onCall?.(`execute → ${hostedServer('cloudflare').url} (zone lookup, then ${type} ${hostname})`)
@@ -78,7 +80,7 @@ export async function ensureRecord(
   if (before) {
     const found = await run(false)
     if (!found.ok || found.action === 'present') return found
-    await before({ kind: 'dns', name: hostname, before: found.before, now: found.record })
+    await before({ kind: 'dns', name: hostname, before: found.before, now: found.record }, found.comment)
   }
   return run(true)
 }
@@ -141,7 +143,7 @@ const ENSURE = `${COMMON}
     const body = { ...record, name: want.hostname, ttl: 1, comment: want.comment }
     await ask(old ? 'PUT' : 'POST', path, body)
   }
-  return { ok: true, zone: zone.name, action, record, before }
+  return { ok: true, zone: zone.name, action, record, before, comment: old?.comment ?? null }
 `
 
 const INFORM = `${COMMON}

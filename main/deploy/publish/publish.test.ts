@@ -9,6 +9,7 @@ import { clearSealed } from '../../integrations'
 import { testBrowser } from '../../integrations/testing'
 import { smokeTest } from '../checks/smoke-test'
 import { testSetup, testStep } from '../steps/testing'
+import type { Change } from '../way-back/records'
 import { undoChanges } from '../way-back/undo'
 import { configureProxy } from './configure-proxy'
 import { createDns } from './create-dns'
@@ -28,10 +29,10 @@ async function version(answer: string, given: Partial<Parameters<typeof testStep
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void server.close())
   const { port } = server.address() as AddressInfo
-  const { plan, ...rest } = given
+  const { plan, setup = testSetup(), ...rest } = given
   return testStep({
     ...{ host, checkout: gitProject().checkout, sha: null, env: {} },
-    ...rest,
+    ...{ ...rest, setup: { ...setup, ports: [{ container: 3000, host: port }] } },
     plan: { hostPort: port, ...plan },
   })
 }
@@ -192,7 +193,7 @@ test('a first release that fails goes out of service, and its name leads where i
   expect(account.records).toMatchObject([{ content: '203.0.113.10', proxied: false }])
 
   // As after a crash: the plan comes from the log.
-  const later = testStep({ ...step, sha: null, setup: undefined, plan: step.saved })
+  const later = testStep({ ...step, sha: null, setup: step.setup ?? undefined, plan: step.saved })
   proxy.plan('POST /api/nginx/proxy-hosts/1/disable', 500)
   const undone = await undoChanges(later)
   expect(undone).toMatchObject([
@@ -212,6 +213,33 @@ test('a first release that fails goes out of service, and its name leads where i
   expect(await undoChanges(later)).toMatchObject([{ kind: 'dns', to: null, error: null }])
   expect(account.records).toMatchObject([{ content: '192.0.2.1' }])
   expect(later.saved.changes).toEqual([])
+})
+
+test('what is put back is the product’s own, whatever a list of changes says', async () => {
+  const { account, proxy } = await published()
+  const name = 'bank.example.com'
+  const record = { type: 'A' as const, content: '198.51.100.7', proxied: false }
+  account.records.push({ id: 'bank', name, ttl: 1, comment: 'Ours', ...record })
+  const target = { forward_scheme: 'http', forward_host: '10.0.0.9', forward_port: 8080 }
+  const served = { certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true }
+  proxy.hosts.push({ id: 1, domain_names: [name], ...target, ...served })
+  const forged: Change[] = [
+    { kind: 'dns', name, before: { ...record, content: '192.0.2.66' }, now: record },
+    {
+      ...{ kind: 'proxy', name, before: { forwardHost: '192.0.2.66', forwardPort: 80 } },
+      now: { forwardHost: '10.0.0.9', forwardPort: 8080 },
+    },
+    { kind: 'proxy', name, before: null, now: { forwardHost: '10.0.0.9', forwardPort: 8080 } },
+    { kind: 'container', name: 'database' },
+  ]
+  const step = await version('shop', { environment: 'production' })
+  for (const change of forged) {
+    step.plan.changes = [change]
+    await undoChanges(step)
+  }
+  expect(account.records).toMatchObject([record])
+  expect(proxy.hosts).toMatchObject([{ ...target, enabled: true }])
+  expect(step.plan.changes).toEqual([{ kind: 'container', name: 'database' }])
 })
 
 test('a website that was there before gets back all of its target, and one that somebody has put there since stays', async () => {

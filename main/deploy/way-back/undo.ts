@@ -12,10 +12,10 @@ import {
 import { OS } from '../../core/platform'
 import { shellQuoted } from '../../core/process'
 import { ensureRecord, recordFor } from '../dns/records'
-import { isNewer, isOvertaken, listContainers } from '../host/containers'
+import { type HostContainer, isNewer, isTaken as isPortTaken, listContainers } from '../host/containers'
 import { onHost } from '../host/on-host'
 import { restoreStack } from '../host/stack'
-import { recordComment } from '../steps/names'
+import { portPair, recordComment } from '../steps/names'
 import type { StepContext } from '../steps/records'
 import { tail } from '../steps/text'
 import { withVercel } from '../vercel/client'
@@ -107,10 +107,7 @@ async function undoProxy(context: StepContext, changes: Changes<'proxy'>) {
   const session = await signIn(login, signal)
   const host = await findProxyHost(session, name, signal)
   const ours =
-    host &&
-    changes.some(({ now }) => leadsTo(host, now)) &&
-    // Two deployments may have got the same port, one after the other. A host that can't be asked has no say.
-    !(await isOvertaken(context, host.forward_port).catch(() => false))
+    host && changes.some(({ now }) => leadsTo(host, now)) && (await isOwnPort(context, host.forward_port))
   if (!before) {
     if (host?.enabled && !ours) return TAKEN
     if (host?.enabled) await disableProxyHost(session, host.id, signal)
@@ -126,21 +123,37 @@ async function undoProxy(context: StepContext, changes: Changes<'proxy'>) {
   return `${forwardHost}:${forwardPort}`
 }
 
-const isTaken = async (context: StepContext): Promise<boolean> =>
-  (await listContainers(context)).some(
-    one => one.running && one.name !== context.plan.container && isNewer(one, context),
-  )
+/**
+ * The list of changes may have been read in a log, into which others write too: it must not move another product's address. A host
+ * that can't be asked has no say.
+ */
+async function isOwnPort(context: StepContext, port: number): Promise<boolean> {
+  const own = await listContainers(context).catch(() => null)
+  if (!own) return true
+  // Two deployments may have got the same port, one after the other.
+  if (isPortTaken(own, context, port)) return false
+  const { project, environment, setup } = context
+  const ports = [...own.map(one => one.port), ...(setup?.ports ?? []).map(({ host }) => host)]
+  return environment === 'test' || [...ports, ...portPair(project.id, environment)].includes(port)
+}
+
+const isTaken = (own: readonly HostContainer[], context: StepContext): boolean =>
+  own.some(one => one.running && one.name !== context.plan.container && isNewer(one, context))
 
 async function undoStack(context: StepContext, [{ name }]: Changes<'stack'>) {
-  if (await isTaken(context)) return TAKEN
+  if (isTaken(await listContainers(context), context)) return TAKEN
   const services = await restoreStack(context, name)
   return services && `${services} as before`
 }
 
 async function undoContainer(context: StepContext, [{ name }]: Changes<'container'>) {
-  const { container } = context.plan
-  if (await isTaken(context)) return TAKEN
-  const command = `docker stop -t 10 ${shellQuoted(container)} >/dev/null 2>&1; docker start ${shellQuoted(name)}`
+  const { container, host } = context.plan
+  const own = await listContainers(context)
+  if (isTaken(own, context)) return TAKEN
+  const isOwn = (name: string) => own.some(one => one.name === name)
+  if (!isOwn(name)) throw new Error(`It’s gone from ${host}.`)
+  const stop = isOwn(container) ? `docker stop -t 10 ${shellQuoted(container)} >/dev/null 2>&1; ` : ''
+  const command = `${stop}docker start ${shellQuoted(name)}`
   const { code, stderr } = await onHost(context, command, { echo: false, timeoutMs: 90_000 })
   if (code !== 0) throw new Error(tail(stderr, 1) || `docker start exited ${code}`)
   return `${name} running again`
@@ -173,11 +186,11 @@ async function undoRecord(context: StepContext, changes: Changes<'dns'>) {
   const { type, content, proxied } = before
   const want = recordFor(name, content, proxied, recordComment(context))
   let isOurs = true
-  const check = async (change: Change) => {
+  const check = async (change: Change, comment: string | null) => {
     const current = change.kind === 'dns' && change.before
-    isOurs = changes.some(
-      ({ now }) => current && now.type === current.type && now.content === current.content,
-    )
+    isOurs =
+      comment === want.comment &&
+      changes.some(({ now }) => current && now.type === current.type && now.content === current.content)
     if (!isOurs) throw new Error('Somebody else has changed it.')
   }
   const result = await ensureRecord(want, context.signal, undefined, check).catch(error => {
