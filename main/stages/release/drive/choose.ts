@@ -12,7 +12,7 @@ import { isLocked } from '../record/standing'
 import type { ReleaseMode } from '../records'
 import { noteBegun } from '../setup/confirmed'
 import type { Released } from './context'
-import { entryAgain, entryBack, newEntry } from './plan'
+import { entryAgain, entryBack, newEntry, placeNow } from './plan'
 
 export interface Wanted {
   mode: ReleaseMode
@@ -63,9 +63,10 @@ const CHOICES: Record<ReleaseMode, (r: Stage10Memory, wanted: Wanted) => Promise
     const known = target && r.entries[target.id]
     if (!known)
       throw new Error(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
+    const place = placeNow(r)
     const deployment = must(await rollback(r.project.id, 'production', target.id), 'roll back')
     putDeployment(r, deployment)
-    return { deployment, entry: entryBack(known, deployment.id), mode: 'rollback' }
+    return { deployment, entry: entryBack(known, deployment.id, place), mode: 'rollback' }
   },
 }
 

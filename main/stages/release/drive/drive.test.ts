@@ -6,7 +6,7 @@ import type { Result } from '../../../core/result'
 import { getProject } from '../../../session'
 import { must } from '../../../session/testing'
 import { isIdle } from '../../common/work'
-import { server } from '../../test-deploy/drive/testing'
+import { FOR_BROWSERS, PUBLIC, server } from '../../test-deploy/drive/testing'
 import { cancel, deploy, redeploy, retry, rollback } from '../operations/control'
 import type { Stage10View } from '../records'
 import { store } from '../store'
@@ -127,5 +127,22 @@ await describeOnHost('production', host => {
     })
     expect(await after(t, retry(t.id))).toMatchObject({ phase: 'live', error: null })
     expect(must(await getProject(t.id)).stages[9]?.status).toBe('done')
+  })
+
+  test('after a move, the version before comes back where visitors are now', async () => {
+    const t = await validatedShop(host)
+    const one = await t.validated(server('one'))
+    await release(t)
+    await t.setUp({ hostname: FOR_BROWSERS })
+    await t.validated(server('two'))
+    const moved = await release(t)
+    const visits = () => Promise.all([PUBLIC, FOR_BROWSERS].map(t.proxy.visit))
+    expect(await visits()).toEqual(['200 one', '200 two'])
+    const back = await after(t, rollback(t.id, moved.production.previous?.deploymentId))
+    expect(await visits()).toEqual(['200 one', '200 one'])
+    expect(back.outcome).toMatchObject({
+      title: `Rolled back to ${one}`,
+      body: `${one} is live again on ${FOR_BROWSERS}.`,
+    })
   })
 })

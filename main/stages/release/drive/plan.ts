@@ -6,6 +6,8 @@ import type { DeploySetup } from '../../../deploy/setup'
 import { containerName, slugOf } from '../../../deploy/steps/names'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import type { Stage10Memory } from '../memory'
+import { stageRoute } from '../record/deployments'
+import { liveRelease } from '../record/versions'
 import type { ReleaseEntry } from '../records'
 import { appliedBy } from '../setup/fingerprint'
 import { setupForSteps } from '../setup/for-steps'
@@ -71,11 +73,30 @@ export function entryAgain(r: Stage10Memory, { plan, applied, redeploy }: Releas
   return { plan: { ...plan, ...place, hostname: config.hostname }, config, applied, redeploy }
 }
 
-/** The version of an earlier release, just as it was. */
-export const entryBack = ({ plan, config, applied }: ReleaseEntry, deploymentId: string): ReleaseEntry => ({
-  plan: { ...structuredClone(plan), deploymentId, previous: null, changes: [] },
-  ...{ config, applied, redeploy: false },
-})
+type Place = Pick<ReleaseEntry['config'], (typeof PLACE)[number]>
+const PLACE = ['hostname', 'dnsTarget', 'dnsTargetFrom', 'defaultDnsTarget', 'proxied'] as const
+
+/** Where visitors see the live version. Production may have moved since an earlier one. Null: nobody can tell. */
+export function placeNow(r: Stage10Memory): Place | null {
+  const live = liveRelease(r)
+  // That is the address that was asked for the live version, and that the user was shown.
+  const isOwn = r.config && r.live?.version && live?.deployment.route === stageRoute(r)
+  return isOwn ? r.config : (live?.entry?.config ?? null)
+}
+
+/** The version of an earlier release, just as it was, where production is now. */
+export function entryBack(
+  { plan, config, applied }: ReleaseEntry,
+  deploymentId: string,
+  place: Place | null,
+): ReleaseEntry {
+  const moved = Object.fromEntries(PLACE.map(field => [field, (place ?? config)[field]])) as Place
+  const { hostname } = moved
+  return {
+    plan: { ...structuredClone(plan), hostname, deploymentId, previous: null, changes: [] },
+    ...{ config: { ...config, ...moved }, applied, redeploy: false },
+  }
+}
 
 /** For the steps of a way back. The variables that it was started with are on its host. */
 export const setupOf = ({ plan, config }: ReleaseEntry): DeploySetup => ({

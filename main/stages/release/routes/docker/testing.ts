@@ -17,7 +17,7 @@ export async function release(step: TestRelease, from: DeployStepKey = 'build_im
 export function wayBack(to: TestRelease, now: TestRelease): TestRelease {
   const { host, checkout } = now
   const known = structuredClone({ ...to.entry, plan: to.saved })
-  const { plan, ...entry } = entryBack(known, '')
+  const { plan, ...entry } = entryBack(known, '', null)
   const { deploymentId: _, ...rest } = plan
   const step = releaseStep({
     ...{ host, checkout, liveVersion: now.plan.version, sha: plan.sha, mode: 'rollback' },
