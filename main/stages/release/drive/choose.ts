@@ -9,7 +9,7 @@ import { stageRoute } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
 import { isLocked } from '../record/standing'
-import type { ReleaseMode } from '../records'
+import type { ReleaseImage, ReleaseMode } from '../records'
 import { noteBegun } from '../setup/confirmed'
 import type { Released } from './context'
 import { entryAgain, entryBack, newEntry, placeNow } from './plan'
@@ -19,6 +19,8 @@ export interface Wanted {
   options: ReleaseOptions | null
   /** What the user was shown: another version may be live by the time that the release begins. */
   target: Deployment | null
+  /** Of a new release: what its word was typed for. */
+  image: ReleaseImage | null
 }
 
 export const ROUTE_WORDS: Record<DeployRoute, string> = {
@@ -28,8 +30,7 @@ export const ROUTE_WORDS: Record<DeployRoute, string> = {
 }
 
 const CHOICES: Record<ReleaseMode, (r: Stage10Memory, wanted: Wanted) => Promise<Released>> = {
-  async deploy(r, { options }) {
-    const { image } = r
+  async deploy(r, { options, image }) {
     if (!image) throw new Error('No image passed the test environment: deploy to test first.')
     const { name, version, commit } = image
     const deployment = await create(r, version, commit, options)
@@ -45,8 +46,10 @@ const CHOICES: Record<ReleaseMode, (r: Stage10Memory, wanted: Wanted) => Promise
     return { deployment, entry: newEntry(r, deployment, { version, image, sha }, true), mode: 'redeploy' }
   },
 
-  async retry(r) {
+  async retry(r, { target }) {
     const [failed] = r.deployments
+    if (failed?.id !== target?.id)
+      throw new Error('Somebody else has deployed since. Look at it, then go on.')
     const known = failed && r.entries[failed.id]
     if (!failed || !known) throw new Error('The latest deployment didn’t fail: there’s nothing to retry.')
     const deployment = must(

@@ -59,7 +59,11 @@ await describeOnHost('production', host => {
     expect(await t.buy()).toBe('200 one')
 
     const three = await t.validated(server('three'))
-    const third = await release(t)
+    must(await deploy(t.id, 'DEPLOY', null, await ready(t)))
+    // Another one passes its test in the same moment, and some other work's end has the record know it.
+    const r = must(await store.recordOf(t.id))
+    r.image = { ...r.image!, name: `${r.image!.name}0`, version: `${three}0`, deploymentId: 'dep_later' }
+    const third = await rest(t)
     expect(third).toMatchObject({
       phase: 'live',
       production: { live: { version: three }, previous: { version: one } },

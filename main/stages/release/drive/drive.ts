@@ -15,7 +15,7 @@ import type { Stage10Memory } from '../memory'
 import { postReleaseNotes } from '../notes'
 import { putDeployment } from '../record/deployments'
 import { liveDeployment, rollbackTarget } from '../record/versions'
-import type { ReleaseMode, Stage10View, Stage10Working } from '../records'
+import type { ReleaseImage, ReleaseMode, Stage10View, Stage10Working } from '../records'
 import { store } from '../store'
 import { chooseRelease } from './choose'
 import { type Journey, journeyOf } from './context'
@@ -35,9 +35,18 @@ const KINDS: Record<ReleaseMode, Stage10Working['kind']> = {
   ...{ deploy: 'deploy', retry: 'deploy', redeploy: 'redeploy', rollback: 'rollback' },
 }
 
+/** Which earlier one it is about. */
+const TARGETS: Record<ReleaseMode, (r: Stage10Memory) => Deployment | null> = {
+  deploy: () => null,
+  redeploy: liveDeployment,
+  retry: ({ deployments: [newest] }) => newest ?? null,
+  rollback: rollbackTarget,
+}
+
 export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): Result<Stage10View> {
-  // What visitors see may change while the way is prepared: it leads to what was offered.
-  const target = mode === 'rollback' ? rollbackTarget(r) : mode === 'redeploy' ? liveDeployment(r) : null
+  // What visitors see may change while the way is prepared, and another version may pass its test: it is about what was shown.
+  const target = TARGETS[mode](r)
+  const { image } = r
   const activity = mode === 'rollback' ? 'Rolling back…' : 'Starting…'
   let journey: Journey | null = null
   const begun = (one: Journey) => {
@@ -53,7 +62,7 @@ export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): R
     {
       async run(job) {
         const run = await takeRun(r, job, mode)
-        await release(r, run, { mode, asked, target }, begun)
+        await release(r, run, { mode, asked, target, image }, begun)
       },
       async failed({ message, stopped, lost }) {
         if (!stopped && !lost) r.error = message
@@ -70,6 +79,7 @@ export interface Wanted {
   mode: ReleaseMode
   asked: Asked
   target: Deployment | null
+  image: ReleaseImage | null
 }
 
 async function release(
@@ -99,10 +109,10 @@ async function begin(
   wanted: Wanted,
   begun: (journey: Journey) => void,
 ): Promise<void> {
-  const { mode, asked, target } = wanted
+  const { mode, asked, target, image } = wanted
   const left = await takeLeftovers(r, run)
   const options = asked.options ?? null
-  const chosen = await chooseRelease(r, { mode, options, target })
+  const chosen = await chooseRelease(r, { mode, options, target, image })
   const { deployment, entry } = chosen
   const { plan } = entry
   const known = r.deployments.find(({ id }) => id === deployment.id)

@@ -132,11 +132,12 @@ export async function redeploy(
           `${entry.plan.version} went out ${ROUTE_WORDS[deployment.route]}, and the stage deploys ${ROUTE_WORDS[route]} now: deploy instead of redeploying.`,
         )
       }
-      if (deployment.id !== shown)
-        return changedSince(r, 'Another version is live by now. Look at it, then redeploy.')
       const given = { ...optionsOf(r, options), postReleaseNotes: false }
       const problem = (await blocked(r, redeployBlockers)) ?? refuse(r)
-      return problem ?? drive(r, 'redeploy', { options: given, confirmed: BY_TYPING })
+      if (problem) return problem
+      if (liveRelease(r)?.deployment.id !== shown)
+        return changedSince(r, 'Another version is live by now. Look at it, then redeploy.')
+      return drive(r, 'redeploy', { options: given, confirmed: BY_TYPING })
     },
     true,
   )

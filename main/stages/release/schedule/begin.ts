@@ -12,17 +12,16 @@ import { dropSchedule } from './file'
 
 export const RUNNING = 'A deployment is running.'
 
-/** Null when it may. */
-export async function mayGoOut(
-  r: Stage10Memory,
-  { version }: ReleaseSchedule,
-): Promise<Result<never> | null> {
+/** Null when it may. What is tested and what is live may change while the checks are made. */
+export const mayGoOut = async (r: Stage10Memory, planned: ReleaseSchedule): Promise<Result<never> | null> =>
+  isOver(r, planned) ?? (await blocked(r)) ?? isOver(r, planned)
+
+function isOver(r: Stage10Memory, { version }: ReleaseSchedule): Result<never> | null {
   if (r.image && r.image.version !== version) {
     const message = `${version} was scheduled, and ${r.image.version} has passed the test environment since. Look at it, then deploy.`
     return fail('conflict', message)
   }
-  if (liveVersion(r) === version) return fail('conflict', `${version} is in production already.`)
-  return blocked(r)
+  return liveVersion(r) === version ? fail('conflict', `${version} is in production already.`) : null
 }
 
 export function begin(r: Stage10Memory, { id, options }: ReleaseSchedule): Result<Stage10View> {
