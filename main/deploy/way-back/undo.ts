@@ -189,7 +189,8 @@ async function undoRecord(context: StepContext, changes: Changes<'dns'>) {
   const check = async (change: Change, comment: string | null) => {
     const current = change.kind === 'dns' && change.before
     isOurs =
-      comment === want.comment &&
+      // It may go on with the service's name.
+      comment?.startsWith(want.comment) === true &&
       changes.some(({ now }) => current && now.type === current.type && now.content === current.content)
     if (!isOurs) throw new Error('Somebody else has changed it.')
   }

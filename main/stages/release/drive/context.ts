@@ -5,7 +5,7 @@ import type { StepContext } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
 import type { Journey as AnyJourney } from '../../common/deploying/journey'
 import { mustBeOurs } from '../../common/deploying/ours'
-import { masker, secretsIn, secretsOf } from '../../common/deploying/setup/secrets'
+import { masker, secretsOf, secretsOfCommand } from '../../common/deploying/setup/secrets'
 import { unfinishedDeployments } from '../../common/deploying/unfinished'
 import type { Stage10Memory } from '../memory'
 import { remember } from '../record/index-file'
@@ -69,7 +69,7 @@ export function journeyOf(r: Stage10Memory, run: Releasing, { deployment, entry,
     },
   }
   // Programs repeat what they were called with.
-  const secrets = [...secretsOf(setup), ...secretsIn(r.config?.migrationCommand ?? '')]
+  const secrets = [...secretsOf(setup), ...secretsOfCommand(r.config?.migrationCommand ?? '')]
   const journey: Journey = { r, store, run, context, mask: masker(secrets) }
   return journey
 }

@@ -3,6 +3,7 @@
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
 import { containerName, portPair, slugOf } from '../../../deploy/steps/names'
 import { DNS_TARGET } from '../../../deploy/vercel/domains'
+import { masker, secretsOfCommand } from '../../common/deploying/setup/secrets'
 import { plural } from '../../common/text'
 import type { Stage10Memory } from '../memory'
 import type { ProductionConfig } from '../records'
@@ -22,9 +23,10 @@ const requests = ({ smokePaths }: ProductionConfig): string => `GET ${smokePaths
 
 const ON_HOST: Words = {
   build_image: ({ image, host }) => image && `${image.name}${host ? ` on ${host.host}` : ''}`,
+  // Whoever looks over the user's shoulder needs no password of it.
   push: ({ config }) =>
     config?.migrationCommand
-      ? `${config.migrationCommand} inside a one-off container`
+      ? `${masker(secretsOfCommand(config.migrationCommand))(config.migrationCommand)} inside a one-off container`
       : 'No migration command in the production setup: skipped',
   start_container({ project, config, image }) {
     if (!image) return null

@@ -9,7 +9,7 @@ import { fakeShell } from '../../../core/testing/fake-shell'
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
 import { testSetup } from '../../../deploy/steps/testing'
-import { masker, secretsIn, secretsOf } from '../../common/deploying/setup/secrets'
+import { masker, secretsOf, secretsOfCommand } from '../../common/deploying/setup/secrets'
 import type { SetupInput } from '../records'
 import { setupFrom } from './input'
 import { addDerived, readSetup, saveSetup, viewSetup } from './store'
@@ -199,5 +199,5 @@ test.each([
   ['migrate postgres://shop:p%40ss@db/shop?ssl=1 && echo $DB_PASSWORD done', ['p%40ss', 'p@ss']],
   ['PASSWORD=$DB_PASSWORD migrate --password --force', []],
 ])('%s has the secrets %j', (command, secrets) => {
-  expect(secretsIn(command)).toEqual(secrets)
+  expect(secretsOfCommand(command)).toEqual(secrets)
 })

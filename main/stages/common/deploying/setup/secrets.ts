@@ -41,7 +41,7 @@ export function secretsOf(setup: Secretive): string[] {
 const GIVEN = /(?<![\w$-])(?:([\w-]+)=|(--?[\w-]+)\s+)(?![-$])(["']?)(.+?)\3(?=[\s;&|)]|$)/g
 
 /** What stands in a command: "PGPASSWORD=… psql postgres://shop:…@db/shop" */
-export function secretsIn(command: string): string[] {
+export function secretsOfCommand(command: string): string[] {
   const values = [...command.matchAll(GIVEN)].flatMap(([, variable, option = '', , value = '']) => {
     const name = (variable ?? option).replaceAll('-', '_')
     return isCredential(name) && value.length >= SHORTEST_CREDENTIAL && !isPlain(name, value) ? [value] : []
