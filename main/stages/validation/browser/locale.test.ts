@@ -24,7 +24,7 @@ test('the language is that of the page to which the address leads, if it isn’t
     if (steps) return response.writeHead(302, { location: `/${steps - 1}` }).end()
     response.writeHead(404).write(`<html lang="${headers['accept-language'] ?? 'it'}">`)
     // Without an end.
-    const more = setInterval(() => response.write(' '.repeat(200_000)), 5)
+    const more = setInterval(() => response.write(' '), 5)
     response.on('close', () => clearInterval(more))
   })
   onTestFinished(() => void server.close())

@@ -22,9 +22,10 @@ const LONGEST_BODY = 512 * 1024
 /** The language that a product serves to a browser that asks for none. */
 export async function appLocale(address: string, signal: AbortSignal): Promise<string | null> {
   try {
+    const inTime = AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)])
     let url = new URL(address)
     for (let request = 0; request < MOST_REQUESTS; request++) {
-      const { location, body } = await get(url, signal)
+      const { location, body } = await get(url, inTime)
       if (location === null) return htmlLang(body)
       url = new URL(location, url)
     }
@@ -45,7 +46,7 @@ function get(url: URL, signal: AbortSignal): Promise<Answer> {
   return new Promise((resolve, reject) => {
     const headers = { 'user-agent': 'Mozilla/5.0 (Plovin Arbenza)', accept: 'text/html' }
     const client = url.protocol === 'https:' ? https : http
-    const request = client.get(url, { headers, signal, timeout: TIMEOUT_MS }, answer => {
+    const request = client.get(url, { headers, signal }, answer => {
       const { statusCode = 0, headers } = answer
       if (statusCode >= 300 && statusCode < 400 && headers.location) {
         request.destroy()
@@ -57,14 +58,14 @@ function get(url: URL, signal: AbortSignal): Promise<Answer> {
       answer.on('data', (part: Buffer) => {
         parts.push(part)
         size += part.length
-        if (size < LONGEST_BODY) return
+        // Some pages go on for as long as somebody looks at them.
+        if (size < LONGEST_BODY && !htmlLang(Buffer.concat(parts).toString())) return
         end()
         request.destroy()
       })
       answer.on('end', end)
       answer.on('error', reject)
     })
-    request.on('timeout', () => request.destroy(new Error('timeout')))
     request.on('error', reject)
   })
 }
