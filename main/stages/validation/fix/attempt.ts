@@ -14,7 +14,7 @@ import { readTarget } from '../record/target'
 import { drive as validate } from '../run/drive'
 import { store } from '../store'
 import type { Results } from '../verdict/waivers'
-import { forgetUsers, leftBehind, noteUsers } from './cut-off'
+import { forgetUsers, leftBehind, noteUsers, writtenSince } from './cut-off'
 import { deployFix } from './deploy'
 import { FIX_PROTOCOL, fixPrompt } from './prompt'
 import { guidanceOf, note } from './state'
@@ -75,12 +75,17 @@ async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Resu
   const left = leftBehind(id, tree, changed)
   const before = changed.filter(path => !left.includes(path))
   noteUsers(id, before)
+  const since = Date.now()
   try {
     const result = await takeTurn(r, drive, tree, { open, left })
     if (head) await joinCommits(r, drive, tree, head)
     if (isStopped(drive)) return null
-    const earlier = isDone(result) ? await notLive(r, drive) : null
-    if (earlier) return earlier
+    if (isDone(result)) {
+      const [shared] = writtenSince(tree, before, since)
+      if (shared) return tellShared(r, shared)
+      const earlier = await notLive(r, drive)
+      if (earlier) return earlier
+    }
     if (!isMended(r, result)) return null
     await drive.check()
     drive.say('Committing the fix…')
@@ -100,6 +105,14 @@ const FIXED = 'Fixes the failed automated validation.'
 function isDone({ outcome, changed, text }: FixResult): boolean {
   const { question, blocked } = parseOutcome(text, LONGEST.question)
   return outcome === 'blocked' && !changed.length && !question && !blocked
+}
+
+/** What the user hasn't committed isn't committed for them. */
+function tellShared(r: Stage09Memory, file: string): null {
+  const title = `${AGENT_PRODUCT[r.agent]} changed what you are changing too`
+  const detail = `${file} has changes of yours. Commit them or put them aside, then fix it again.`
+  note(r, { source: 'plovin', title, detail, outcome: 'asked' })
+  return null
 }
 
 /** A fix that never got to the test environment: its deployment failed, or the application ended before. */

@@ -21,7 +21,9 @@ export function leftBehind(projectId: string, { path }: Pick<Tree, 'path'>, chan
   const { users } = fileOf(projectId).read()
   if (!Array.isArray(users)) return []
   const startedAt = Date.now() - process.uptime() * 1000
-  const isEarlier = (file: string) =>
-    (statSync(join(path, file), { throwIfNoEntry: false })?.mtimeMs ?? 0) < startedAt
-  return changed.filter(file => !users.includes(file) && isEarlier(file))
+  const later = writtenSince({ path }, changed, startedAt)
+  return changed.filter(file => !users.includes(file) && !later.includes(file))
 }
+
+export const writtenSince = ({ path }: Pick<Tree, 'path'>, files: string[], sinceMs: number): string[] =>
+  files.filter(file => (statSync(join(path, file), { throwIfNoEntry: false })?.mtimeMs ?? 0) >= sinceMs)
