@@ -38,7 +38,7 @@ export const plural = (count: number, one: string, many = `${one}s`): string =>
 
 /** Part of a prompt, between two tags that say what it is. */
 export const fence = (tag: string, body: string, attributes = ''): string =>
-  `<${tag}${attributes}>\n${body.trim().replaceAll(`</${tag}>`, `<\\/${tag}>`)}\n</${tag}>`
+  `<${tag}${attributes}>\n${body.trim().replace(new RegExp(`<(?=/\\s*${tag}\\s*>)`, 'gi'), '<\\')}\n</${tag}>`
 
 /** The same in Markdown, whatever fences stand in the text. */
 export function codeBlock(text: string, language = ''): string {
