@@ -145,7 +145,7 @@ test('a rollback brings a version back and leaves the later ones behind', async 
 })
 
 test('another version on the test environment outdates the validation, which can run again', async () => {
-  const { builder, path, finish, review, approve, project } = await testDelivery()
+  const { builder, path, finish, run, review, approve, project } = await testDelivery()
   const deployed = async (imageTag: string) => {
     const made = await builder('POST', `${path}/deployments`, { environment: 'test', imageTag })
     await builder('PATCH', `/deployments/${made.data.id}`, { result: 'succeeded' })
@@ -176,6 +176,10 @@ test('another version on the test environment outdates the validation, which can
   await deployed('v3')
   expect(await validation()).toEqual(['needs_review', true])
   expect((await approve(3)).error?.code).toBe('gate_not_satisfied')
+  const cutAcross = await run(3)
+  await deployed('v2')
+  await builder('PATCH', `/runs/${cutAcross}`, { status: 'needs_review' })
+  expect(await validation()).toEqual(['needs_review', true])
   await finish(3, 3)
   expect(await validation()).toEqual(['done', false])
   const released = await release()

@@ -74,12 +74,10 @@ export function afterEdit(project: ProjectState, number: number): ProjectState {
   return outdateAfter(changeStage(project, number, { status: 'needs_review' }), number)
 }
 
-/** What was validated isn't what would be released now. Null: nothing was. */
+/** What was validated, or is now, isn't what would be released. Null: nothing was. */
 export function afterAnotherVersion(project: ProjectState): ProjectState | null {
   const isOutdated = (stage: StageState) =>
-    stage.kind === 'validation' &&
-    !stage.stale &&
-    (stage.status === 'done' || stage.status === 'needs_review')
+    stage.kind === 'validation' && !stage.stale && ['done', 'needs_review', 'running'].includes(stage.status)
   if (!project.stages.some(isOutdated)) return null
   return changeStages(project, isOutdated, () => ({ stale: 1 }))
 }

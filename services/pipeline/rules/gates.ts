@@ -40,6 +40,8 @@ const AUTOMATIC: Partial<Record<StageKind, Gate>> = {
 
 /** Whether a run in review, or done, completes its stage without a person. */
 export function opensByItself(stage: StageState, run: RunState, evidence: Evidence): boolean {
+  // Another version may have gone live while this one was validated.
+  if (stage.kind === 'validation' && stage.stale) return false
   return stage.gate_mode !== 'approval' && (AUTOMATIC[stage.kind]?.(run, evidence) ?? false)
 }
 
