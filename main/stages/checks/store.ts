@@ -10,7 +10,7 @@ import type { Artifact, Run } from '../../session/records'
 import { listChecks, listFindings } from '../build'
 import { fileOf } from '../common/documents'
 import { line } from '../common/log'
-import { elsewhereOf, newestRun, type StageRecord } from '../common/record'
+import { elsewhereOf, newestRun, type StageRecord, upstreamOf } from '../common/record'
 import { type StageStore, stageStore } from '../common/store'
 import { approves } from './approves'
 import { CUT_OFF_FIX, fold } from './fold'
@@ -88,9 +88,7 @@ function blank(): Omit<Stage07Memory, keyof StageRecord> {
 function place(r: Stage07Memory, artifacts: Artifact[]): void {
   const { project, stage } = r
   const { stages, facts } = project
-  const implementation = stageOfKind(stages, 'implementation')
-  const before = stages.find(({ number }) => number === stage.number - 1) ?? null
-  r.upstream = implementation && implementation.number < stage.number ? implementation : before
+  r.upstream = upstreamOf(r, 'implementation')
   const features = stageOfKind(stages, 'features')
   r.featuresDoc = featuresDocName(features ?? { artifactName: '' })
   r.base ||= facts.branch

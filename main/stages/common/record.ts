@@ -4,7 +4,8 @@
 import type { Work } from '../../core/bridge/stage-views'
 import { device } from '../../core/device'
 import type { Checkout, StageTarget } from '../../git'
-import type { Project, Run, RunLogChunk, Stage } from '../../session/records'
+import { stageOfKind } from '../../session'
+import type { Project, Run, RunLogChunk, Stage, StageKind } from '../../session/records'
 import type { Step } from './kept-step'
 
 export type { Work } from '../../core/bridge/stage-views'
@@ -65,6 +66,16 @@ export function elsewhereOf(r: Pick<StageRecord, 'runs'>): Run['drive'] {
 }
 
 export const newestRun = ({ runs }: Pick<StageRecord, 'runs'>): Run | null => runs.at(-1) ?? null
+
+/** Whose result the stage goes on with: that of this kind. Where the template has none before it, whichever stands there. */
+export function upstreamOf(
+  { project, stage }: Pick<StageRecord, 'project' | 'stage'>,
+  kind: StageKind,
+): Stage | null {
+  const wanted = stageOfKind(project.stages, kind)
+  if (wanted && wanted.number < stage.number) return wanted
+  return project.stages.find(({ number }) => number === stage.number - 1) ?? null
+}
 
 /** For git. */
 export function targetOf({ project, stage, checkout }: StageRecord): StageTarget {

@@ -14,6 +14,7 @@ import type { HostPort } from '../../deploy/setup'
 import type { DeployPlan } from '../../deploy/steps/records'
 import type { Undone } from '../../deploy/way-back/undo'
 import type { Run, StageKind, StageStatus } from '../../session/records'
+import type { DeployStepView } from '../test-deploy/records'
 
 export type { StepLine } from '../common/deploying/journey'
 
@@ -199,17 +200,7 @@ export interface PreflightRow {
   source: 'api' | 'plovin'
 }
 
-export interface ReleaseStepView {
-  key: DeployStepKey
-  label: string
-  toolId: string
-  tool: string
-  status: DeployStep['status']
-  detail: string | null
-  durationMs: number | null
-  error: string | null
-  likelyCauses: string[]
-}
+export type ReleaseStepView = Omit<DeployStepView, 'startedAt' | 'lines'>
 
 export interface ReleaseView {
   deploymentId: string

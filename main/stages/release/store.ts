@@ -2,6 +2,7 @@
 // happened from the logs of the runs that the releases were made in.
 
 import { stageOfKind } from '../../session'
+import { upstreamOf } from '../common/record'
 import { type StageStore, stageStore } from '../common/store'
 import { featuresDocTitle, featuresDocument } from '../definition'
 import { approves } from './approves'
@@ -23,11 +24,8 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   busy: 'A deployment is running.',
   blank,
   place(r, artifacts) {
-    const { project, stage } = r
-    const validation = stageOfKind(project.stages, 'validation')
-    const before = project.stages.find(({ number }) => number === stage.number - 1) ?? null
-    r.upstream = validation && validation.number < stage.number ? validation : before
-    const features = stageOfKind(project.stages, 'features')
+    r.upstream = upstreamOf(r, 'validation')
+    const features = stageOfKind(r.project.stages, 'features')
     if (features) r.featuresDoc = featuresDocTitle(featuresDocument(artifacts, features), features)
     placeConfig(r)
   },

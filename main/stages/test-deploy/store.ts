@@ -1,7 +1,7 @@
 // The record of the test deployment stage: deployments and their environment from the pipeline service, the setup from this
 // computer, and what happened from the logs of the runs that worked on the newest deployment.
 
-import { stageOfKind } from '../../session'
+import { upstreamOf } from '../common/record'
 import { type StageStore, stageStore } from '../common/store'
 import { approves } from './approves'
 import type { Stage08Memory } from './memory'
@@ -18,10 +18,7 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
   busy: 'A deployment is running.',
   blank,
   place(r, artifacts) {
-    const { project, stage } = r
-    const testing = stageOfKind(project.stages, 'testing')
-    const before = project.stages.find(({ number }) => number === stage.number - 1) ?? null
-    r.upstream = testing && testing.number < stage.number ? testing : before
+    r.upstream = upstreamOf(r, 'testing')
     r.input = inputOf(r.upstream, artifacts)
   },
   load,

@@ -10,7 +10,7 @@ import type { Artifact, Run } from '../../session/records'
 import { testingPolicy } from '../checks'
 import { fileOf } from '../common/documents'
 import { line, stamp } from '../common/log'
-import { newestRun, type StageRecord } from '../common/record'
+import { newestRun, type StageRecord, upstreamOf } from '../common/record'
 import { type StageStore, stageStore } from '../common/store'
 import { featuresDocTitle, featuresDocument } from '../definition'
 import { approves } from './approves'
@@ -58,9 +58,7 @@ function blank(): Omit<Stage09Memory, keyof StageRecord> {
 
 function place(r: Stage09Memory, artifacts: Artifact[]): void {
   const { project, stage } = r
-  const deployment = stageOfKind(project.stages, 'deploy_test')
-  const before = project.stages.find(({ number }) => number === stage.number - 1) ?? null
-  r.upstream = deployment && deployment.number < stage.number ? deployment : before
+  r.upstream = upstreamOf(r, 'deploy_test')
   const features = stageOfKind(project.stages, 'features')
   r.featuresDoc = features
     ? featuresDocTitle(featuresDocument(artifacts, features), features)
