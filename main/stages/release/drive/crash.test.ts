@@ -9,7 +9,8 @@ import { server } from '../../test-deploy/drive/testing'
 import { validatedShop } from './testing'
 
 const LONG = { timeout: 60_000 }
-const EVERY = process.env.PLOVIN_EVERY_KILL ? 1 : 4
+/** Odd, so that some moments lie before a command and some behind. */
+const EVERY = process.env.PLOVIN_EVERY_KILL ? 1 : 5
 
 await describeOnHost('production', host => {
   type Shop = Awaited<ReturnType<typeof validatedShop>>
@@ -46,17 +47,20 @@ kill -9 $PPID
       return clickThrough(app, t)
     })
 
+  async function release(t: Shop, settings = t.addresses): Promise<void> {
+    const app = await startApplication(t, { settings })
+    await clickThrough(app, t)
+    app.end()
+  }
+
   /** Gives how often it was ended. */
   async function releaseThrough(t: Shop, answered: () => Promise<unknown>): Promise<number> {
-    const settings = { ...t.addresses, PLOVIN_SSH_COMMAND: deadly }
     for (let life = 1; ; life++) {
       expect(life).toBeLessThan(100)
       writeFileSync(dies, String(life * EVERY))
       writeFileSync(count, '')
       try {
-        const app = await startApplication(t, { settings })
-        await clickThrough(app, t)
-        app.end()
+        await release(t, { ...t.addresses, PLOVIN_SSH_COMMAND: deadly })
         return life - 1
       } catch (error) {
         if (!(error instanceof Died)) throw error
@@ -80,12 +84,10 @@ kill -9 $PPID
     const port = await freePort()
     const t = await validatedShop(host, { ports: [{ container: 3000, host: port }] })
     await t.validated(server('one'))
-    writeFileSync(dies, '0')
-    await releaseThrough(t, async () => {})
+    await release(t)
     expect(await t.buy()).toBe('200 one')
     await t.validated(server('two'))
     const comesBack = async () => {
-      writeFileSync(dies, '0')
       // Nobody opens the project.
       const app = await startApplication(t, { settings: t.addresses })
       await expect.poll(t.buy, LONG).toMatch(/^200 (?:one|two)$/)

@@ -7,7 +7,7 @@ import { getProject } from '../../../session'
 import { must } from '../../../session/testing'
 import { isIdle } from '../../common/work'
 import { FOR_BROWSERS, PUBLIC, server } from '../../test-deploy/drive/testing'
-import { cancel, deploy, redeploy, retry, rollback } from '../operations/control'
+import { cancel, deploy, retry, rollback } from '../operations/control'
 import type { Stage10View } from '../records'
 import { store } from '../store'
 import { LONG_MS, validatedShop } from './testing'
@@ -78,7 +78,6 @@ await describeOnHost('production', host => {
       production: { live: { version: one } },
       outcome: { title: `Rolled back to ${one}` },
     })
-    void [cancel, redeploy, retry]
   })
 
   test('what couldn’t be put back stays to be done, also when the next try doesn’t even begin', async () => {
