@@ -6,6 +6,7 @@ import { stage01 } from './premise/operations'
 
 export { featuresDocTitle, featuresDocument } from './features/product-document'
 export { type ProductFeature, parseProductFeatures } from './features/product-features'
+export { readFeaturesDocument } from './features/read-document'
 export { stage01, stage02 }
 
 /** Once, at start-up. */

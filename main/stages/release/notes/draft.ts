@@ -13,9 +13,9 @@ import { passed } from '../../common/deploying/deployments'
 import { mayDeploy, refusedReviewer } from '../../common/may-deploy'
 import { newestRun, workNow } from '../../common/record'
 import { type Job, start } from '../../common/work'
+import { readFeaturesDocument } from '../../definition'
 import { NOTES, type Stage10Memory } from '../memory'
 import { phaseOf } from '../record/standing'
-import { readProduct } from '../record/summary'
 import { liveRelease, versionOf } from '../record/versions'
 import type { Stage10View } from '../records'
 import { store } from '../store'
@@ -75,7 +75,8 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   if (!checkout)
     throw new Error(`The project isn’t checked out on ${OS.thisDevice}: write the notes by hand.`)
   const env = await getShellEnv()
-  const document = await readProduct(r)
+  const approved = await readFeaturesDocument(r.project)
+  const document = { name: r.featuresDoc, text: approved?.text ?? null }
   const live = liveRelease(r)
   const previous = before.data?.version ?? (live && versionOf(r, live.deployment)) ?? 'none (first release)'
   // It may have been tested from another computer.

@@ -1,8 +1,8 @@
 // What a release brings, counted: features, phases, migrations, and the scenarios that were walked before it.
 
 import { getShellEnv, run, which } from '../../../core/process'
-import { getArtifactContent, getArtifacts, listPhases, path, readPages, stageOfKind } from '../../../session'
-import { featuresDocTitle, featuresDocument, parseProductFeatures } from '../../definition'
+import { listPhases, path, readPages } from '../../../session'
+import { parseProductFeatures, readFeaturesDocument } from '../../definition'
 import { latestValidation } from '../../validation'
 import type { Stage10Memory } from '../memory'
 import type { Stage10View } from '../records'
@@ -18,26 +18,10 @@ const MIGRATIONS = [
   'drizzle',
 ]
 
-/** Null: there is none, or it can't be read. */
-export async function readProduct(
-  r: Pick<Stage10Memory, 'project' | 'featuresDoc'>,
-): Promise<{ text: string | null; name: string }> {
-  const { project } = r
-  const stage = stageOfKind(project.stages, 'features')
-  const artifacts = await getArtifacts(project.id)
-  if (!artifacts.ok) return { text: null, name: r.featuresDoc }
-  const document = stage
-    ? featuresDocument(artifacts.data, stage)
-    : (artifacts.data.find(({ fileName }) => fileName === 'PRODUCT.md') ?? null)
-  if (stage) r.featuresDoc = featuresDocTitle(document, stage)
-  const content = document && (await getArtifactContent(document.id))
-  return { text: content?.ok ? content.data : null, name: r.featuresDoc }
-}
-
 /** Never throws: what can't be counted is none. */
 export async function readSummary(r: Stage10Memory): Promise<Stage10View['summary']> {
   const [product, phases, migrations, validation] = await Promise.all([
-    readProduct(r).catch(() => null),
+    readFeaturesDocument(r.project).catch(() => null),
     listPhases(r.project.id),
     countMigrations(r).catch(() => 0),
     latestValidation(r.project.id).catch(() => null),

@@ -2,9 +2,9 @@
 
 import { basename } from 'node:path'
 import { featuresDocPaths, readStageFile } from '../../../git'
-import { getArtifactContent, getArtifacts, stageOfKind } from '../../../session'
+import { stageOfKind } from '../../../session'
 import { pad2, targetOf } from '../../common/record'
-import { featuresDocument } from '../../definition'
+import { readFeaturesDocument } from '../../definition'
 import type { Stage09Memory } from '../memory'
 
 export interface FeaturesText {
@@ -19,18 +19,13 @@ export interface FeaturesText {
 
 /** Without an approved one, the repository's. A link that leads out of it is none. */
 export async function readFeatures(r: Stage09Memory): Promise<FeaturesText | null> {
-  const stage = stageOfKind(r.project.stages, 'features')
-  const artifacts = await getArtifacts(r.project.id)
-  const listed = artifacts.ok ? artifacts.data : []
-  const document = stage
-    ? featuresDocument(listed, stage)
-    : listed.find(({ fileName }) => fileName === 'PRODUCT.md')
-  const content = document && (await getArtifactContent(document.id))
-  if (content?.ok && content.data.trim()) {
-    const { fileName: name, currentVersion, stageNumber } = document!
+  const approved = await readFeaturesDocument(r.project)
+  if (approved?.text.trim()) {
+    const { fileName: name, currentVersion, stageNumber } = approved.document
     const label = `${name} v${currentVersion}`
-    return { text: content.data, name, label, source: `${label} (approved in stage ${pad2(stageNumber)})` }
+    return { text: approved.text, name, label, source: `${label} (approved in stage ${pad2(stageNumber)})` }
   }
+  const stage = stageOfKind(r.project.stages, 'features')
   for (const path of featuresDocPaths(stage ?? { artifactName: '' })) {
     const text = await readStageFile(targetOf(r), path)
     const name = basename(path)

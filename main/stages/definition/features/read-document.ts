@@ -1,0 +1,22 @@
+// The features document as it was approved, for the stages that take the scope from it.
+
+import { getArtifactContent, getArtifacts, stageOfKind } from '../../../session'
+import type { Artifact, Project } from '../../../session/records'
+import { featuresDocument } from './product-document'
+
+const USUAL_NAME = 'PRODUCT.md'
+
+/** Null: there is none, or it can't be read. */
+export async function readFeaturesDocument({
+  id,
+  stages,
+}: Pick<Project, 'id' | 'stages'>): Promise<{ document: Artifact; text: string } | null> {
+  const artifacts = await getArtifacts(id)
+  if (!artifacts.ok) return null
+  const stage = stageOfKind(stages, 'features')
+  const document = stage
+    ? featuresDocument(artifacts.data, stage)
+    : artifacts.data.find(({ fileName }) => fileName === USUAL_NAME)
+  const content = document && (await getArtifactContent(document.id))
+  return document && content?.ok ? { document, text: content.data } : null
+}
