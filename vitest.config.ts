@@ -26,7 +26,6 @@ const ON_HOSTS = [
   'stages/release/record/on-host',
   'stages/test-deploy/diagnosis/host',
   'stages/test-deploy/drive',
-  'stages/validation/fix/on-host',
 ].map(folder => `main/${folder}/**/*.test.ts`)
 
 const PAGE_LIBRARIES = [

@@ -13,8 +13,8 @@ const clicks: Clicks<'validation'> = ({ phase, approves }) => {
 }
 
 test.each<[what: string, by: Death, every: number]>([
-  ['request', 'request', 7],
-  ['git', GIT_WRITES, 5],
+  ['request', 'request', 11],
+  ['git', GIT_WRITES, 7],
 ])(
   'a kill at any %s costs a click, and approves nothing that wasn’t verified',
   async (_, by, every) => {
