@@ -14,6 +14,8 @@ import type { SetupInput } from '../records'
 import { saveSetup } from '../setup/store'
 
 export const HOSTNAME = 'shop.test.example.com'
+/** A real browser finds the way there too. */
+export const FOR_BROWSERS = 'shop.localhost'
 /** Of production. */
 export const PUBLIC = 'shop.example.com'
 
@@ -48,6 +50,7 @@ export async function testedShop(
   const dns = await startDns({
     [HOSTNAME]: ['127.0.0.1'],
     [PUBLIC]: ['127.0.0.1'],
+    [FOR_BROWSERS]: ['127.0.0.1'],
   })
   onTestFinished(async () => {
     await Promise.all([proxy.close(), dns.close()])
