@@ -5,6 +5,7 @@ import { githubRepo, repoSlug } from '../../git'
 import type { DeployEnvironment } from '../records'
 import type { DeploySetup } from '../setup'
 import type { StepContext } from './records'
+import { slowDigest } from './slow-digest'
 
 type Named = StepContext['project']
 
@@ -63,7 +64,7 @@ export const containerMark = ({
 }: DeploySetup): string =>
   shortHash([
     containerPort,
-    Object.entries(env).sort(([one], [other]) => one.localeCompare(other)),
+    slowDigest(Object.entries(env).sort(([one], [other]) => one.localeCompare(other))),
     compose?.file ?? null,
     compose?.service ?? null,
     ...(ports.length ? [ports] : []),

@@ -1,8 +1,8 @@
 // What a release was started with, by names and digests: by it a later one tells what has changed, on any computer. No value can
 // be read out of it.
 
-import { createHash } from 'node:crypto'
 import type { DeploySetup } from '../../../deploy/setup'
+import { slowDigest } from '../../../deploy/steps/slow-digest'
 import type { Applied, ProductionConfig } from '../records'
 
 type Values = Readonly<Record<string, string>>
@@ -12,10 +12,8 @@ export function runtimeFingerprint(env: Values, extraHosts: readonly string[] = 
   const variables = Object.keys(env)
     .sort()
     .map(name => `${name}=${env[name]}`)
-  return digest([...variables, '#', ...[...extraHosts].sort()].join('\n'))
+  return slowDigest([variables, [...extraHosts].sort()]).slice(0, 16)
 }
-
-export const digest = (text: string): string => createHash('sha256').update(text).digest('hex').slice(0, 16)
 
 /** "3000:24000", or each of the fixed ones. The container's port comes first. */
 export const mappingOf = (

@@ -4,6 +4,7 @@ import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
 import type { DeploySetup } from '../../../deploy/setup'
 import { containerMark, shortHash } from '../../../deploy/steps/names'
 import type { SetupMarks } from '../../../deploy/steps/records'
+import { slowDigest } from '../../../deploy/steps/slow-digest'
 import { ROUTE_STEPS } from '../../../deploy/steps/table'
 import { isHosted } from './deployments'
 
@@ -14,7 +15,7 @@ export function setupMarks(setup: DeploySetup, route: DeployRoute): SetupMarks {
   const variables = Object.entries(env).sort(([one], [other]) => one.localeCompare(other))
   // A hosting service builds the variables in.
   const build = isHosted(route)
-    ? [variables, vercel, githubActions]
+    ? [slowDigest(variables), vercel, githubActions]
     : [compose ? null : (dockerfile ?? 'Dockerfile'), compose?.file ?? null]
   return {
     build: shortHash(build),

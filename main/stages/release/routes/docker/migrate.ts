@@ -10,6 +10,7 @@ import { StepError } from '../../../../deploy/steps/errors'
 import { shortHash, stackName } from '../../../../deploy/steps/names'
 import type { StepResult } from '../../../../deploy/steps/records'
 import { withRetry } from '../../../../deploy/steps/retry'
+import { slowDigest } from '../../../../deploy/steps/slow-digest'
 import { lineLevel, tail } from '../../../../deploy/steps/text'
 import type { ReleaseContext } from '../records'
 
@@ -54,7 +55,7 @@ export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {})
 
 /** By it, a retry knows that what it finds was its own. */
 const markOf = ({ deployment, setup }: ReleaseContext, command: string): string =>
-  shortHash([deployment.id, command, setup?.env ?? {}, setup?.extraHosts ?? []])
+  shortHash([deployment.id, slowDigest([command, setup?.env ?? {}]), setup?.extraHosts ?? []])
 
 async function lookFor(context: ReleaseContext, container: string) {
   const inspect = `docker container inspect --format ${shellQuoted(FORMAT)} ${shellQuoted(container)}`
