@@ -27,10 +27,18 @@ export async function retire({ projectId, container }: ContainerStop, now = Date
   const containers = await listContainers(context)
   const there = containers.find(({ name }) => name === container)
   if (!there?.running) return 'over'
-  const hosts = await listProxyHosts(await signIn(login))
-  if (hosts.some(({ enabled, forward_port }) => enabled && forward_port === there.port)) return 'over'
+  const isServing = async () =>
+    (await listProxyHosts(await signIn(login))).some(
+      ({ enabled, forward_port }) => enabled && forward_port === there.port,
+    )
+  if (await isServing()) return 'over'
   const { code } = await onHost(context, `docker stop -t 10 ${shellQuoted(container)}`, { echo: false })
   if (code !== 0) return 'later'
+  // The computer may have slept in between, and somebody has gone back to it.
+  if (await isServing().catch(() => false)) {
+    await onHost(context, `docker start ${shellQuoted(container)}`, { echo: false })
+    return 'over'
+  }
   await removeForgotten(context, containers, now).catch(() => {})
   return 'stopped'
 }

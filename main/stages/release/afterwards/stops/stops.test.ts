@@ -1,5 +1,7 @@
 // The version before a release, on a real host: it is stopped in its time, and never while somebody is led to it.
 
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { describeOnHost } from '../../../../../test/deploy-host'
 import { ENDS } from '../../../../deploy/host/testing'
@@ -57,6 +59,25 @@ await describeOnHost('earlier versions', host => {
     expect(running()).toEqual(['three', 'two'])
     scheduleStop(r, 'two', false)
     await runStops(later + HOUR_MS)
+    expect(running()).toEqual(['three'])
+
+    // Somebody goes back to it in the very moment in which it is stopped.
+    const [stops, goesOn] = ['stops', 'goes-on'].map(name => join(host.engine.folder, name)) as [
+      string,
+      string,
+    ]
+    const slow = join(host.engine.folder, 'slow-ssh')
+    const waits = `touch ${stops}; while [ ! -e ${goesOn} ]; do sleep 0.05; done`
+    const script = `#!/bin/sh\ncase "$*" in *"docker stop"*) ${waits};; esac\nexec ${host.sshCommand} "$@"\n`
+    writeFileSync(slow, script, { mode: 0o755 })
+    t.settings({ ...t.addresses, PLOVIN_SSH_COMMAND: slow })
+    t.proxy.hosts[0]!.forward_port = 24_001
+    scheduleStop(r, 'three', false)
+    const stopped = runStops(later + HOUR_MS)
+    await expect.poll(() => existsSync(stops), { timeout: 30_000 }).toBe(true)
+    t.proxy.hosts[0]!.forward_port = 24_002
+    writeFileSync(goesOn, '')
+    await stopped
     expect(running()).toEqual(['three'])
 
     // Nobody can go back so far any more.
