@@ -4,11 +4,10 @@
 import { CONFIRM_WORD } from '../../../core/bridge/release'
 import { environmentFact } from '../../../deploy/service'
 import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
-import { isStageDone } from '../../../pipeline'
 import { approveStage, path } from '../../../session'
 import type { Problem } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
-import { close, finish } from '../../common/runs'
+import { close, finish, put } from '../../common/runs'
 import { isMendable, reportFailure } from '../../test-deploy'
 import { scheduleStop } from '../afterwards'
 import type { Stage10Memory } from '../memory'
@@ -46,12 +45,12 @@ export async function succeed(journey: Journey, confirmed: string | null): Promi
   await keepChanges(context)
   if (plan.previous && plan.previous.container !== plan.container)
     scheduleStop(r, plan.previous.container, known?.options?.keepOldContainer24h === true)
-  if (!run.isBorrowed) await approve(journey, confirmed)
+  const isSaid = run.isBorrowed || (await approve(journey, confirmed))
   await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
-  noteUnfinished(r, !run.isBorrowed && !isStageDone(r.stage))
+  noteUnfinished(r, !isSaid)
 }
 
-async function approve({ r, run, context }: Journey, confirmed: string | null): Promise<void> {
+async function approve({ r, run, context }: Journey, confirmed: string | null): Promise<boolean> {
   const { project, stage } = r
   const { plan, mode } = context
   await finish(store, r, run.run, { costUsd: 0, outputs: [] })
@@ -61,8 +60,11 @@ async function approve({ r, run, context }: Journey, confirmed: string | null): 
       : `Deployed ${plan.version} to production`
   const comment = confirmed ? `${what} (confirmed ${confirmed}).` : `${what}.`
   const approved = await approveStage(project.id, stage.number, { comment })
-  if (approved.ok) r.stage = approved.data
-  else r.error = `${plan.version} is live, but the stage couldn’t be approved: ${approved.error.message}`
+  if (approved.ok) {
+    r.stage = approved.data
+    put(r, { ...run.run, status: 'done' })
+  } else r.error = `${plan.version} is live, but the stage couldn’t be approved: ${approved.error.message}`
+  return approved.ok
 }
 
 export const BY_TYPING = `by typing ${CONFIRM_WORD}`

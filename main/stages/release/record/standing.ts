@@ -32,8 +32,10 @@ export function isUnsaid(
   deployment: Deployment,
 ): boolean {
   const own = runs.filter(({ id }) => deployment.runIds.includes(id))
-  const isApproved = isStageDone(stage) || own.some(({ status }) => status === 'done')
-  return deployment.result === 'succeeded' && !isRollback(deployment) && own.length > 0 && !isApproved
+  const has = (wanted: Run['status']) => own.some(({ status }) => status === wanted)
+  if (deployment.result !== 'succeeded' || isRollback(deployment) || !own.length || has('done')) return false
+  // The stage stays done while the next version goes out.
+  return has('needs_review') || !isStageDone(stage)
 }
 
 export function phaseOf(r: Stage10Memory): Stage10Phase {
