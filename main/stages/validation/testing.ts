@@ -42,6 +42,8 @@ export async function deployedShop(pages: Pages = { '/': '<h1>Tickets</h1>' }, i
   const t = await testStages({ upTo: 'validation', ...BY_HAND, ...input })
   t.add('playwright-mcp')
   vi.stubEnv('PLAYWRIGHT_BROWSERS_PATH', join(t.folder, 'browsers'))
+  // How long the browser waits for what never comes.
+  vi.stubEnv('PLAYWRIGHT_MCP_TIMEOUT_ACTION', '2000')
   const executable = findBrowser()
   if (executable) vi.stubEnv('PLAYWRIGHT_MCP_EXECUTABLE_PATH', executable)
 
