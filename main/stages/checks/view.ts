@@ -3,7 +3,7 @@
 
 import { GITHUB_HOST } from '../../git'
 import { elsewhereOf } from '../common/record'
-import type { OwnView } from '../common/store'
+import type { OwnView } from '../common/store-types'
 import { plural } from '../common/text'
 import { isAgentFixable, MORE_RULE } from './findings/rules'
 import { rankOf } from './findings/words'

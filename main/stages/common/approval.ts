@@ -9,7 +9,7 @@ import type { Approval, Stage, StageKind } from '../../session/records'
 import { isCopy } from './documents'
 import { dropStep } from './kept-step'
 import { newestRun, type StageRecord, targetOf, type Work } from './record'
-import type { StageStore } from './store'
+import type { StageStore } from './store-types'
 import { exclusive } from './work'
 
 export interface ApprovalOptions {

@@ -7,7 +7,7 @@ import { commitFiles, commitLater, commitNow, type StageFile } from '../../git'
 import type { StageKind } from '../../session/records'
 import { line } from './log'
 import { newestRun, pad2, type StageRecord, targetOf } from './record'
-import type { StageStore } from './store'
+import type { StageStore } from './store-types'
 
 export interface Curation<R, D> {
   /** The documents as they are now. */

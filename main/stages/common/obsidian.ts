@@ -4,7 +4,7 @@ import { shell } from '../../core/shell'
 import type { Run, StageKind } from '../../session/records'
 import { line } from './log'
 import type { StageRecord } from './record'
-import type { StageStore } from './store'
+import type { StageStore } from './store-types'
 import { messageOf } from './work'
 
 interface VaultDocument {

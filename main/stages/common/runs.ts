@@ -6,7 +6,7 @@ import type { ArtifactVersionRef, Run, StageKind } from '../../session/records'
 import { startNextStage, startReturnedStages } from '../starters'
 import { merge } from './approval'
 import type { StageRecord } from './record'
-import type { StageStore } from './store'
+import type { StageStore } from './store-types'
 
 export const isOpen = ({ status }: Run): boolean => status === 'queued' || status === 'running'
 

@@ -11,7 +11,7 @@ import { claim, type Drive } from './drive'
 import { dropStep, keepStep, readStep, type Step } from './kept-step'
 import { type Authored, elsewhereOf, newestRun, type Work, workNow } from './record'
 import { CUT_OFF, close, interruptionOf, isOpen } from './runs'
-import type { StageStore } from './store'
+import type { StageStore } from './store-types'
 import { inCheckout } from './turn'
 import { start } from './work'
 

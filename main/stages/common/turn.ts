@@ -22,7 +22,7 @@ import { line } from './log'
 import { doesMoreThanLook } from './more-than-look'
 import { type Authored, type StageRecord, targetOf } from './record'
 import { type RetryNotice, retryActivity, withRetries } from './retries'
-import type { StageStore } from './store'
+import type { StageStore } from './store-types'
 import { messageOf, QUITTING } from './work'
 
 /** Clones the repository if needed. What earlier stages were approved with is on the base branch then. */

@@ -7,7 +7,7 @@ import { noteWork } from '../../core/work-guard'
 import { inDrive } from '../../session'
 import type { StageKind } from '../../session/records'
 import { elsewhereOf, isBusy, type StageRecord, type Work } from './record'
-import type { StageStore } from './store'
+import type { StageStore } from './store-types'
 
 export interface Job {
   signal: AbortSignal

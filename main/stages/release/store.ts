@@ -3,7 +3,8 @@
 
 import { stageOfKind } from '../../session'
 import { upstreamOf } from '../common/record'
-import { type StageStore, stageStore } from '../common/store'
+import { stageStore } from '../common/store'
+import type { StageStore } from '../common/store-types'
 import { featuresDocTitle, featuresDocument } from '../definition'
 import { approves } from './approves'
 import type { Stage10Memory } from './memory'

@@ -2,7 +2,8 @@
 // computer, and what happened from the logs of the runs that worked on the newest deployment.
 
 import { upstreamOf } from '../common/record'
-import { type StageStore, stageStore } from '../common/store'
+import { stageStore } from '../common/store'
+import type { StageStore } from '../common/store-types'
 import { approves } from './approves'
 import type { Stage08Memory } from './memory'
 import { keepFacts } from './record/facts'

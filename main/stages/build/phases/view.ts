@@ -6,7 +6,7 @@ import { GITHUB_HOST } from '../../../git'
 import { stageOfKind } from '../../../session'
 import { elsewhereOf, newestRun } from '../../common/record'
 import { interruptionOf } from '../../common/runs'
-import type { OwnView } from '../../common/store'
+import type { OwnView } from '../../common/store-types'
 import { taskLabel } from '../tasks/ids'
 import type { Stage06Memory } from './memory'
 import type {

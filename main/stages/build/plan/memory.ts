@@ -8,7 +8,7 @@ import { failureOf, foldStory, noStory, storyOf, type WithAgent } from '../../co
 import { current, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, type StageRecord } from '../../common/record'
-import type { OwnView } from '../../common/store'
+import type { OwnView } from '../../common/store-types'
 import { featuresDocTitle, featuresDocument } from '../../definition'
 import { applyDecisions, confirmedAfter } from './curate'
 import { renderBuildPlan } from './document'

@@ -9,7 +9,7 @@ import { failureOf, foldStory, noStory, storyOf, type WithAgent } from '../../co
 import { current, digestOf } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, newestRun, type StageRecord } from '../../common/record'
-import type { OwnView } from '../../common/store'
+import type { OwnView } from '../../common/store-types'
 import { oneLine } from '../../common/text'
 import { type AcceptedDecision, applyDecisions, reservedIds } from './list'
 import { featuresDocTitle, featuresDocument, renderProduct } from './product-document'

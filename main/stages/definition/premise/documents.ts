@@ -5,7 +5,7 @@ import type { Run } from '../../../session/records'
 import { digestOf, fileOf, isCopy, upload, withArtifact } from '../../common/documents'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf } from '../../common/record'
-import type { StageStore } from '../../common/store'
+import type { StageStore } from '../../common/store-types'
 import { DOCUMENTS, latestArtifact, pathOf, type Stage01Memory } from './memory'
 import type { DocumentName } from './records'
 

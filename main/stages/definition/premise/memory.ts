@@ -7,7 +7,7 @@ import { eventOf, type LogEvent, type LogLine, unwritten } from '../../common/lo
 import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/record'
 import { type RetryNotice, retryNote } from '../../common/retries'
 import { interruptionOf } from '../../common/runs'
-import type { OwnView } from '../../common/store'
+import type { OwnView } from '../../common/store-types'
 import type { AnswerItem, ConversationEntry, DocumentName, EntryDetail, Stage01Phase } from './records'
 
 /** In the order in which they are written. */

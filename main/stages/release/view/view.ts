@@ -2,7 +2,7 @@
 
 import { stageRoute } from '../../common/deploying/deployments'
 import { newestRun } from '../../common/record'
-import type { OwnView } from '../../common/store'
+import type { OwnView } from '../../common/store-types'
 import { approves } from '../approves'
 import { NOTES, type Stage10Memory } from '../memory'
 import { preflightItems } from '../preflight/rows'

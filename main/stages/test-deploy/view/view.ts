@@ -3,7 +3,7 @@
 import type { Deployment } from '../../../deploy/records'
 import { endOf, stageRoute } from '../../common/deploying/deployments'
 import { newestRun } from '../../common/record'
-import type { OwnView } from '../../common/store'
+import type { OwnView } from '../../common/store-types'
 import type { Stage08Memory } from '../memory'
 import { isEarly, phaseOfDeployment } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'

@@ -1,7 +1,7 @@
 // What the screen of the validation is shown.
 
 import { AGENT_NAME, AGENT_PRODUCT } from '../../../agents'
-import type { OwnView } from '../../common/store'
+import type { OwnView } from '../../common/store-types'
 import type { Stage09Memory } from '../memory'
 import { userScenarios } from '../plan/scenarios'
 import { requirementWaiver, scenarioWaiver } from '../verdict/waivers'

@@ -1,0 +1,100 @@
+// What a stage driver tells of its stage, and what it gets for that: the store that its operations work with.
+
+import type { StageView, StageViews } from '../../core/bridge/stage-views'
+import type { Result } from '../../core/result'
+import type { StageFile } from '../../git'
+import type { Driven } from '../../pipeline'
+import type { Fact } from '../../session'
+import type { Artifact, Project, Run, RunLogChunk, StageKind } from '../../session/records'
+import type { LogLine } from './log'
+import type { StageRecord } from './record'
+
+/** What a driver shows of its stage, beside what every stage shows. */
+export type OwnView<K extends StageKind> = Omit<StageViews[K], keyof StageView> & Partial<StageViews[K]>
+
+export interface StageSpec<K extends StageKind, R extends StageRecord> {
+  kind: K
+  /** "This project’s template has no <name> stage." */
+  name: string
+  /** Why nothing can be changed now: "The feature list is still being built." */
+  busy: string
+  /** What the driver adds to the record, before anything is known. */
+  blank(): Omit<R, keyof StageRecord>
+  /** Takes what the driver needs of the project and its artifacts, also when they are read again. */
+  place(r: R, artifacts: Artifact[]): void
+  /** Reads what is in neither the artifacts nor the log, before the log is folded. */
+  load?(r: R): Promise<Result<unknown>>
+  /** Reads again, after work, what others may have changed meanwhile and `place` isn't told. */
+  refresh?(r: R): Promise<unknown>
+  /** What a line of the log means for the record: no input or output. */
+  fold(r: R, line: LogLine): void
+  /** Which logs tell the stage's story. Without it, every line of every run. */
+  logs?(r: R): { runs: readonly Run[]; only?: 'system' }
+  /** What only this process knows, laid over a record that was loaded again. */
+  keep?(old: R, loaded: R): Partial<R>
+  /** A change of it makes the record outdated. Without it, any activity of the project does. */
+  watched?(project: Project): string
+  /** What was read on in the log shows that others have got further than the record knows. */
+  isOutdated?(r: R): boolean
+  /** Begins what goes on by itself: timers, work that was cut off. */
+  loaded?(r: R): void
+  /** Ends what `loaded` has begun. */
+  dropped?(r: R): void
+  /** How long a view that has been shown stays at least: a large one costs time. */
+  paceMs?: number
+  /** The only shape that leaves the driver. */
+  view(r: R): OwnView<K>
+  /** What `peek` gives beside the view, for support: the ends of the terminals that this process knows. */
+  localLogs?(r: R): Record<string, unknown[]>
+  /** All that a click on "Approve" would approve, as ids, numbers and digests: it is read at every push. */
+  approves?(r: R): { what: string; pieces: unknown } | null
+  /** What the stage waits for from a person: "Your answers" */
+  waits?(r: R): string | null
+  /** The stage's documents as they were approved, for the base branch. */
+  approvedFiles?(r: R): Promise<StageFile[]>
+  /** The state of the code that the stage was approved for. Without it, its branch is merged as it is. */
+  checkedCode?(r: R): string | null
+}
+
+export interface StageStore<K extends StageKind, R extends StageRecord> {
+  /** The record as it is now. One that is in use is never replaced; one that the service can't be asked about stays. */
+  recordOf(projectId: string, reload?: boolean): Promise<Result<R>>
+  use<T>(
+    projectId: string,
+    operation: (r: R) => Result<T> | Promise<Result<T>>,
+    reload?: boolean,
+  ): Promise<Result<T>>
+  /** The same for what changes something: the work here, or on another computer, must end before. */
+  change<T>(
+    projectId: string,
+    operation: (r: R) => Result<T> | Promise<Result<T>>,
+    reload?: boolean,
+  ): Promise<Result<T>>
+  /** Reads project, runs and artifacts again. */
+  refresh(r: R): Promise<Result<Project>>
+  reply(r: R): Result<StageViews[K]>
+  /** Shows the record at once, or within so many milliseconds, when it changes many times a second. */
+  emit(r: R, withinMs?: number): void
+  /** After work: shows the record, or lets go of one that was to be forgotten meanwhile. */
+  rest(r: R): void
+  /** What is up for approval now. */
+  approves(r: R): StageView['approves']
+  approvedFiles(r: R): Promise<StageFile[]>
+  checkedCode(r: R): string | null
+
+  /** Into the record at once, and into the run's log in time: it never fails and never waits. */
+  log(r: R, run: Run, lines: readonly RunLogChunk[]): void
+  /** A small fact that the service must hear, however late. */
+  post(r: R, fact: Fact): void
+  /** Ends when the service has heard everything. */
+  delivered(r: R, signal?: AbortSignal): Promise<void>
+  /** Folds what others have written into the run's log since it was read. */
+  readOn(r: R, run: Run): Promise<void>
+
+  /** Only asks the main work to stop. */
+  cancel(projectId: string): void
+  /** For `StageDriver`. */
+  driver: Driven<StageViews[K]> & {
+    state(projectId: string, refresh?: boolean): Promise<Result<StageViews[K]>>
+  }
+}
