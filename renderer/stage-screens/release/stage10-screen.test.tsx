@@ -106,7 +106,8 @@ test.each([
 })
 
 test('the word releases what was on the screen when it was typed', async () => {
-  await open({ ...ready, differences: { changed: ['ports changed'], testStores: ['DATABASE_URL'] } })
+  const shown = { ...ready, differences: { changed: ['ports changed'], testStores: ['DATABASE_URL'] } }
+  await open(shown)
   await button('Deploy to production').click()
   const deploy = dialog.getByRole('button', { name: 'Deploy to production' })
   await expect.element(dialog).toHaveTextContent('will switch from 4f2a91c to 9c3e07b')
@@ -121,6 +122,9 @@ test('the word releases what was on the screen when it was typed', async () => {
     await expect.element(deploy).toBeDisabled()
   }
   await word.fill('DEPLOY')
+  // The draft of the notes comes to its end.
+  push('stage10:event', { ...shown, releaseNotes: { ...ready.releaseNotes!, version: 'v2.0.0' } })
+  await expect.element(dialog).toHaveTextContent('Deploy v2.0.0 to production?')
   await expect.element(deploy).toBeEnabled()
 
   // Somebody has another version deployed to the test environment.

@@ -30,20 +30,21 @@ export const ON_FIXED_PORTS =
 export const releaseOf = (state: Stage10View) => ({
   mark: state.approves?.mark ?? '',
   version: state.image?.version ?? '—',
-  name: state.releaseNotes?.version ?? state.image?.version ?? 'this release',
   host: state.production.hostname,
   image: imageFromElsewhere(state),
   ...changesOf(state),
 })
 
 export function DeployDialog({ s, onClose }: ReleaseDialogProps) {
-  const { channel, summary } = s.state
+  const { channel, summary, releaseNotes, draftingNotes } = s.state
   const [options, setOptions] = useState(() => defaultOptions(channel))
   const { shown, isGiven, give, field } = useConfirmation(releaseOf(s.state))
   const host = shown.host ?? 'production'
+  // The notes may be finished while the word is typed: that changes nothing of what goes out.
+  const name = (!draftingNotes && releaseNotes?.version) || shown.version
   return (
     <ActionDialog
-      title={`Deploy ${shown.name} to production?`}
+      title={`Deploy ${name} to production?`}
       subtitle={
         shown.live
           ? `${host} will switch from ${shown.live} to ${shown.version}${howOf(s.state)}`
