@@ -99,6 +99,8 @@ const SNAPSHOT = `- heading "Check this" [level=1] [ref=e1]
 - generic [ref=e3]: Imprint
 - link "Payments help" [ref=e4]
 - paragraph [ref=e5]: "Pay: as you like"
+- heading "Prices" [ref=e9]
+- link "See all prices" [ref=e10]
 - button "Buy \\"Two\\" now" [ref=e6]
 - 'link "News: today" [ref=e7] [cursor=pointer]':
   - /url: /news
@@ -110,7 +112,8 @@ test.each([
   ['check', 'e2'],
   ['Check this', 'e1'],
   ['imprint', 'e3'],
-  ['Pay', 'e5'],
+  ['Pay', null],
+  ['Prices', 'e10'],
   ['Payment', null],
   ['Payments help', 'e4'],
   ['buy "two"', 'e6'],

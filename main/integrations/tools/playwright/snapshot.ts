@@ -8,7 +8,11 @@ export interface PageElement {
   text: string
   /** Of the element itself, or of the one that this text stands in. */
   ref: string | null
+  /** It, or the one around it, is made to be clicked. */
+  isClickable: boolean
 }
+
+const CLICKABLE = ['link', 'button', 'menuitem', 'tab', 'checkbox', 'radio', 'switch', 'option']
 
 const KEY = /^([\w-]+)(?: ("(?:[^"\\]|\\.)*"))?((?: \[[^\]]*\])*)(?::(?: (.*))?)?$/
 const REF = /\[ref=([^\]]+)\]/
@@ -16,21 +20,26 @@ const REF = /\[ref=([^\]]+)\]/
 /** Lines that aren't understood are left out, and so are addresses, which nobody reads on a page. */
 export function pageElements(snapshot: string): PageElement[] {
   const elements: PageElement[] = []
-  const around: { depth: number; ref: string | null }[] = []
+  const around: (Pick<PageElement, 'ref' | 'isClickable'> & { depth: number })[] = []
   for (const line of snapshot.split('\n')) {
     const [, indent, quoted, plain = ''] = /^(\s*)- (?:'((?:[^']|'')*)')?(.*)$/.exec(line) ?? []
     if (indent === undefined) continue
     const depth = indent.length
     while (around.length && around.at(-1)!.depth >= depth) around.pop()
-    const outer = around.at(-1)?.ref ?? null
+    const { ref: outer, isClickable: isWithin } = around.at(-1) ?? { ref: null, isClickable: false }
     const placeholder = /^\/placeholder: (.*)$/.exec(plain)?.[1]
-    if (placeholder) elements.push({ role: 'text', name: '', text: written(placeholder), ref: outer })
+    if (placeholder)
+      elements.push({ role: 'text', name: '', text: written(placeholder), ref: outer, isClickable: isWithin })
     const [, role, name, attributes = '', text] =
       KEY.exec((quoted?.replaceAll("''", "'") ?? '') + plain) ?? []
     if (!role) continue
     const ref = REF.exec(attributes)?.[1] ?? outer
-    around.push({ depth, ref })
-    elements.push({ role, name: name ? written(name) : '', text: text ? written(text) : '', ref })
+    const isClickable = isWithin || CLICKABLE.includes(role) || attributes.includes('[cursor=pointer]')
+    around.push({ depth, ref, isClickable })
+    elements.push({
+      ...{ role, name: name ? written(name) : '', text: text ? written(text) : '' },
+      ...{ ref, isClickable },
+    })
   }
   return elements
 }
@@ -48,11 +57,9 @@ function written(value: string): string {
 /** Of a text, what counts when it is looked for. */
 export const plainText = (text: string): string => text.replace(/\s+/g, ' ').trim().toLowerCase()
 
-const CLICKABLE = ['link', 'button', 'menuitem', 'tab']
-
 /**
  * The reference of what a person would click to get there. Whoever looks for "Pay" means "Pay", else "Pay now", and never
- * "Payments".
+ * "Payments", nor a sentence with that word.
  */
 export function refFor(snapshot: string, wanted: string): string | null {
   const text = plainText(wanted)
@@ -62,14 +69,10 @@ export function refFor(snapshot: string, wanted: string): string | null {
     'u',
   )
   const elements = pageElements(snapshot).filter(({ ref }) => ref)
-  const find = (matches: (element: PageElement) => boolean) => {
-    const found = elements.filter(matches)
-    return found.find(({ role }) => CLICKABLE.includes(role)) ?? found[0]
-  }
-  const found =
-    find(({ name }) => plainText(name) === text) ??
-    find(element => plainText(element.text) === text) ??
-    find(({ name }) => word.test(plainText(name))) ??
-    find(element => word.test(plainText(element.text)))
+  const find = (matches: (said: string) => boolean, of = elements) =>
+    of.find(({ name }) => matches(plainText(name))) ?? of.find(element => matches(plainText(element.text)))
+  const isIt = (said: string) => said === text
+  const clickable = elements.filter(({ isClickable }) => isClickable)
+  const found = find(isIt, clickable) ?? find(said => word.test(said), clickable) ?? find(isIt)
   return found?.ref ?? null
 }

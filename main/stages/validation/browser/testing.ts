@@ -45,7 +45,7 @@ const PAGES: Record<string, [body: string, status?: number]> = {
   '/pricing': ['<h1>Pricing</h1>', 404],
   '/news': ['<a href="/paid" target="_blank">Read more</a>'],
   '/empty': ['<h2>Nothing</h2><a href="/contact"><img alt=""></a>'],
-  '/help': ['<a href="/gone">Payments help</a>'],
+  '/help': ['<a href="/gone">Payments help</a> <p>Pay at the door.</p>'],
   '/cart': ['<a href="/gone">Payments help</a> <a href="/paid">Pay</a>'],
   '/paid': ['<p>Thank you</p>'],
   '/unpaid': ['<p>Unpaid: 13 tickets for <b>Ana</b>, <i>Ben</i></p>'],
