@@ -244,7 +244,13 @@ export interface Stage10View extends StageView {
     /** What the address leads to, asked at the proxy; what the records say, while that can't be asked. */
     live: { version: string; at: string | null; by: string | null } | null
     /** What "Roll back" brings back, whatever the stage's phase. Its deployment's id goes back with the click. */
-    previous: { version: string; deploymentId: string; until: string } | null
+    previous: {
+      version: string
+      deploymentId: string
+      until: string
+      /** Where that is: the setup may name another address for the next release. */
+      hostname: string | null
+    } | null
     health: EnvironmentRecord['health']
     host: string | null
   }

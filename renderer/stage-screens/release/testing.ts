@@ -196,7 +196,12 @@ export function view10(more: Partial<Stage10View> = {}): Stage10View {
     deployment: OLD,
     production: {
       ...{ hostname: ADDRESS, url: URL, live: live(OLD), health: 'healthy', host: HOST },
-      previous: { version: OLDER.version, deploymentId: OLDER.deploymentId, until: ago(-5800) },
+      previous: {
+        version: OLDER.version,
+        deploymentId: OLDER.deploymentId,
+        until: ago(-5800),
+        hostname: 'tidewatch.halden.example',
+      },
     },
     ...{ releases: [OLD, OLDER], lastRollback: null, config: CONFIG, configProblem: null },
     variables: {
@@ -370,7 +375,12 @@ export const inProduction = view10({
   ...{ deployment: OUT, releases: [OUT, OLD, OLDER] },
   production: {
     ...{ hostname: ADDRESS, url: URL, live: live(OUT), health: 'healthy', host: HOST },
-    previous: { version: OLD.version, deploymentId: OLD.deploymentId, until: ago(-5800) },
+    previous: {
+      version: OLD.version,
+      deploymentId: OLD.deploymentId,
+      until: ago(-5800),
+      hostname: 'tidewatch.halden.example',
+    },
   },
   redeploy: { version: OUT.version, deploymentId: OUT.deploymentId, changed: [], isFromHere: true },
   outcome: {

@@ -137,6 +137,7 @@ await describeOnHost('production', host => {
     const one = await t.validated(server('one'))
     await release(t)
     await t.setUp({ hostname: FOR_BROWSERS })
+    expect(await rest(t)).toMatchObject({ production: { live: { version: one } } })
     await t.validated(server('two'))
     const moved = await release(t)
     const visits = () => Promise.all([PUBLIC, FOR_BROWSERS].map(t.proxy.visit))

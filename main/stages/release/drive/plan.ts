@@ -7,6 +7,7 @@ import { containerName, slugOf } from '../../../deploy/steps/names'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import { stageRoute } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
+import { addressNow } from '../record/live'
 import { liveRelease } from '../record/versions'
 import type { ReleaseEntry } from '../records'
 import { appliedBy } from '../setup/fingerprint'
@@ -79,8 +80,7 @@ const PLACE = ['hostname', 'dnsTarget', 'dnsTargetFrom', 'defaultDnsTarget', 'pr
 /** Where visitors see the live version. Production may have moved since an earlier one. Null: nobody can tell. */
 export function placeNow(r: Stage10Memory): Place | null {
   const live = liveRelease(r)
-  // That is the address that was asked for the live version, and that the user was shown.
-  const isOwn = r.config && r.live?.version && live?.deployment.route === stageRoute(r)
+  const isOwn = r.config?.hostname === addressNow(r) && live?.deployment.route === stageRoute(r)
   return isOwn ? r.config : (live?.entry?.config ?? null)
 }
 

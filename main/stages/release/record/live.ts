@@ -16,13 +16,19 @@ const ASK_MS = 4000
 export const hostnameOf = ({ config, deployments, entries }: Stage10Memory): string | null =>
   config?.hostname ?? deployments.map(({ id }) => entries[id]?.plan.hostname).find(Boolean) ?? null
 
+/** Where visitors have the live version, also while the setup already names another address for the next one. */
+export const addressNow = (r: Stage10Memory): string | null =>
+  passed(r)
+    .map(({ id }) => r.entries[id]?.config.hostname)
+    .find(Boolean) ?? hostnameOf(r)
+
 /** By record: how often it was looked. */
 const looks = new WeakMap<Stage10Memory, number>()
 
 /** Null: they can't be asked, or nothing was ever released. Never throws. */
 export async function readLive(r: Stage10Memory): Promise<Stage10Memory['live']> {
   const route = (passed(r)[0] ?? r.deployments[0])?.route
-  const hostname = hostnameOf(r)
+  const hostname = addressNow(r)
   if (!route || !hostname || route === 'github_actions') return null
   const look = (looks.get(r) ?? 0) + 1
   looks.set(r, look)

@@ -25,7 +25,12 @@ export function changesForLive(r: Stage10Memory): string[] | null {
   const variables = running
     ? changedSince(running, setup.env)
     : changedSinceEntry(entry?.applied as Applied, setup.env)
-  return [...variables, ...(entry?.applied ? placeChanges(entry.applied, entry.plan.hostPort, setup) : [])]
+  const hasMoved = entry !== null && entry.config.hostname !== config.hostname
+  return [
+    ...(hasMoved ? [`address changed to ${config.hostname}`] : []),
+    ...variables,
+    ...(entry?.applied ? placeChanges(entry.applied, entry.plan.hostPort, setup) : []),
+  ]
 }
 
 const said = (names: readonly string[], what: string): string[] =>

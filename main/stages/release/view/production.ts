@@ -4,6 +4,7 @@ import { siteOrigin } from '../../../core/config'
 import type { Deployment, DeployRoute } from '../../../deploy/records'
 import { slugOf } from '../../../deploy/steps/names'
 import type { Stage10Memory } from '../memory'
+import { addressNow } from '../record/live'
 import { keptUntil, liveRelease, liveVersion, rollbackTarget, versionOf } from '../record/versions'
 import type { ReleaseView, Stage10View } from '../records'
 
@@ -37,6 +38,7 @@ export function productionOf(r: Stage10Memory, route: DeployRoute): Stage10View[
     previous: previous && {
       version: versionOf(r, previous),
       deploymentId: previous.id,
+      hostname: addressNow(r),
       until: keptUntil(r, previous),
     },
     health: environment?.health ?? 'unknown',

@@ -5,13 +5,13 @@ import { ActionDialog } from '../../common'
 import type { ReleaseDialogProps } from './deploy-dialog'
 
 export function RollbackDialog({ s, onClose }: ReleaseDialogProps) {
-  const { hostname, live, previous } = s.state.production
+  const { live, previous } = s.state.production
   // The one that was offered: a release that comes meanwhile would bring another.
   const [target] = useState(previous)
   return (
     <ActionDialog
       title={`Roll back production to ${target?.version ?? 'the previous release'}?`}
-      subtitle={`${hostname ?? 'Production'} switches back from ${live?.version ?? 'the live version'} once ${target?.version ?? 'it'} answers again. Migrations aren’t undone.`}
+      subtitle={`${target?.hostname ?? 'Production'} switches back from ${live?.version ?? 'the live version'} once ${target?.version ?? 'it'} answers again. Migrations aren’t undone.`}
       width={520}
       labels={['Roll back', 'Starting…']}
       icon={Undo2}
