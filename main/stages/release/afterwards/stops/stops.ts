@@ -1,17 +1,14 @@
 // The version before a release runs on for a while, for whoever is still on it and for a quick way back. Then it is stopped,
 // even if the application was started anew meanwhile, unless somebody has gone back to it.
 
-import { mkdirSync, readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { replaceFile } from '../../../../core/replace-file'
 import { ok } from '../../../../core/result'
-import { shell } from '../../../../core/shell'
+import { settingsFile } from '../../../../core/settings-file'
 import { activeUser, inWorkspace } from '../../../../session'
 import type { Run } from '../../../../session/records'
-import { parseJson } from '../../../common/text'
 import type { Stage10Memory } from '../../memory'
 import { eventChunk } from '../../record/log'
 import { store } from '../../store'
+import { watcher } from '../../watch'
 import { retire } from './retire'
 
 export interface ContainerStop {
@@ -28,29 +25,22 @@ type Released = Pick<Stage10Memory, 'project' | 'workspaceId' | 'deployments'>
 
 const KEPT_MS = 3_600_000
 const KEPT_LONG_MS = 24 * 3_600_000
-/** A timer for the hour itself would stand still while the computer sleeps. */
-const LOOK_MS = 30_000
 /** After a host or a proxy that didn't answer. */
 const AGAIN_MS = 300_000
 
-const file = () => join(shell().app.path('userData'), 'stage10', 'stops.json')
+const file = settingsFile<{ stops: ContainerStop[] }>('stage10/stops.json')
 
 function read(): ContainerStop[] {
-  try {
-    const all = parseJson(readFileSync(file(), 'utf8'))
-    return Array.isArray(all) ? all : []
-  } catch {
-    return []
-  }
+  const { stops } = file.read()
+  return Array.isArray(stops) ? stops : []
 }
 
 function change(work: (stops: ContainerStop[]) => ContainerStop[]): void {
   const before = read()
-  const after = work(before)
-  if (!before.length && !after.length) return
+  const stops = work(before)
+  if (!before.length && !stops.length) return
   try {
-    mkdirSync(dirname(file()), { recursive: true })
-    replaceFile(file(), JSON.stringify(after, null, 2), 0o600)
+    file.write({ stops })
   } catch (error) {
     console.error('[plovin] The stop of an earlier release can’t be noted down:', error)
   }
@@ -83,37 +73,22 @@ export function lookAtStops(): void {
   if (read().length) watch()
 }
 
-let timer: NodeJS.Timeout | null = null
-
-function watch(): void {
-  timer ??= setInterval(() => void runStops(), LOOK_MS).unref()
-}
-
-let isRunning = false
-
 /** Those that are due and belong to who is signed in. */
-export async function runStops(now = Date.now()): Promise<void> {
-  if (isRunning) return
-  isRunning = true
-  try {
-    for (const stop of read()) {
-      if (Date.parse(stop.at) > now || stop.userId !== activeUser()) continue
-      const done = await inWorkspace(stop.workspaceId, () => retire(stop, now)).catch(() => 'later')
-      if (done === 'stopped') void inWorkspace(stop.workspaceId, () => tell(stop))
-      const isSame = isFor(stop.projectId, stop.container)
-      const later = { ...stop, at: new Date(now + AGAIN_MS).toISOString() }
-      // Another release may have given it more time meanwhile.
-      const replaced = (each: ContainerStop) => (isSame(each) && each.at === stop.at ? null : each)
-      change(stops => stops.flatMap(each => replaced(each) ?? (done === 'later' ? [later] : [])))
-    }
-  } finally {
-    isRunning = false
+const { watch, lookNow } = watcher('The stop of an earlier release', async now => {
+  for (const stop of read()) {
+    if (Date.parse(stop.at) > now || stop.userId !== activeUser()) continue
+    const done = await inWorkspace(stop.workspaceId, () => retire(stop, now)).catch(() => 'later')
+    if (done === 'stopped') void inWorkspace(stop.workspaceId, () => tell(stop))
+    const isSame = isFor(stop.projectId, stop.container)
+    const later = { ...stop, at: new Date(now + AGAIN_MS).toISOString() }
+    // Another release may have given it more time meanwhile.
+    const replaced = (each: ContainerStop) => (isSame(each) && each.at === stop.at ? null : each)
+    change(stops => stops.flatMap(each => replaced(each) ?? (done === 'later' ? [later] : [])))
   }
-  if (!read().length && timer) {
-    clearInterval(timer)
-    timer = null
-  }
-}
+  return read().length > 0
+})
+
+export const runStops = lookNow
 
 /** Whoever looks for the container later finds out where it went. */
 const tell = ({ projectId, container, deploymentId }: ContainerStop): Promise<unknown> =>
