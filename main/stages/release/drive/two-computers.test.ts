@@ -28,16 +28,19 @@ const LOOP = {
   },
 }
 
+/** The host and the proxy are set up on both, production on the first alone. */
+async function twoComputers(t: Awaited<ReturnType<typeof validatedShop>>) {
+  const settings = t.addresses
+  const person = await t.colleague()
+  for (const name of readdirSync(t.userData))
+    if (name.startsWith('integration-')) cpSync(join(t.userData, name), join(person.userData, name))
+  return [await startApplication(t, { settings }), await startApplication(t, { person, settings })] as const
+}
+
 await describeOnHost('production', host => {
   test('a colleague waits for a release, and rolls back in the next iteration', async () => {
     const t = await validatedShop(host, {}, LOOP)
-    const settings = t.addresses
-    const person = await t.colleague()
-    // The host and the proxy are set up there, production isn't.
-    for (const name of readdirSync(t.userData))
-      if (name.startsWith('integration-')) cpSync(join(t.userData, name), join(person.userData, name))
-    const ines = await startApplication(t, { settings })
-    const ben = await startApplication(t, { person, settings })
+    const [ines, ben] = await twoComputers(t)
     const release = async () => {
       const { approves } = await ines.view('deploy_production', true)
       await ines.ask('deploy_production.deploy', t.id, 'DEPLOY', OPTIONS, approves?.mark)
@@ -71,12 +74,7 @@ await describeOnHost('production', host => {
 
   test('nobody goes on with a release with a setup that its word wasn’t typed for', async () => {
     const t = await validatedShop(host, { env: 'SHOP=production' })
-    const settings = t.addresses
-    const person = await t.colleague()
-    for (const name of readdirSync(t.userData))
-      if (name.startsWith('integration-')) cpSync(join(t.userData, name), join(person.userData, name))
-    const ines = await startApplication(t, { settings })
-    const ben = await startApplication(t, { person, settings })
+    const [ines, ben] = await twoComputers(t)
     // Ben's computer would start it without any variables.
     await t.validated(server('one').replace('writeHead(200)', 'writeHead(process.env.SHOP ? 500 : 200)'))
     const { approves } = await ines.view('deploy_production', true)
