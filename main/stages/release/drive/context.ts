@@ -28,6 +28,8 @@ export const { note: noteUnfinished, lookAt: lookAtUnfinished } =
 
 /** How long a colleague may have to wait until they can put back what this computer is about to change. */
 const TOLD_MS = 3000
+/** So long the answer counts that a release is still this computer's. */
+const AGED_MS = 1000
 /** The application ends only when production is as it was. */
 const WIND_DOWN_MS = 120_000
 
@@ -62,10 +64,13 @@ export function journeyOf(r: Stage10Memory, run: Releasing, { deployment, entry,
     savePlan,
     async before(change) {
       await mustBeOurs(journey)
+      const since = Date.now()
       plan.changes.push(change)
       if (r.working) r.working = { ...r.working, windDownMs: WIND_DOWN_MS }
       await savePlan()
       await store.delivered(r, AbortSignal.timeout(TOLD_MS)).catch(() => {})
+      // The computer may have slept over it, and what was live then isn't any more.
+      if (Date.now() - since > AGED_MS) await mustBeOurs(journey)
     },
   }
   // Programs repeat what they were called with.
