@@ -1,6 +1,7 @@
-// What the pipeline service keeps of deployments and of the environments that they make. A change that is sent twice
-// counts twice: who repeats one whose answer was lost looks first whether it was made.
+// What the pipeline service keeps of deployments and of the environments that they make.
 
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Result } from '../core/result'
 import { call, type Fact, idempotent, path } from '../session'
 import type {
   DeployEnvironment,
@@ -31,8 +32,21 @@ export const listDeployments = (projectId: string, environment: DeployEnvironmen
     `${path`/projects/${projectId}/deployments`}?environment=${environment}&limit=${limit}`,
   )
 
+const AGAIN_MS = [300, 1500]
+
+/** An answer that got lost is asked for again: by its key, the service knows what it has done already. */
+async function begin(path: string, body: object): Promise<Result<Deployment>> {
+  const key = idempotent()
+  for (const waitMs of AGAIN_MS) {
+    const begun = await call<Deployment>('POST', path, body, key)
+    if (begun.ok || begun.error.code !== 'network_error') return begun
+    await sleep(waitMs)
+  }
+  return call<Deployment>('POST', path, body, key)
+}
+
 export const createDeployment = (projectId: string, deployment: NewDeployment) =>
-  call<Deployment>('POST', path`/projects/${projectId}/deployments`, deployment, idempotent())
+  begin(path`/projects/${projectId}/deployments`, deployment)
 
 const changeDeployment = (id: string, change: object) =>
   call<Deployment>('PATCH', path`/deployments/${id}`, change)
@@ -55,11 +69,11 @@ export const updateStep = (
 
 /** In progress again, from that step. */
 export const retryDeployment = (id: string, fromStep: DeployStepKey) =>
-  call<Deployment>('POST', path`/deployments/${id}/retry`, { fromStep }, idempotent())
+  begin(path`/deployments/${id}/retry`, { fromStep })
 
 /** A new deployment, which brings the version of that one back. */
 export const rollback = (projectId: string, environment: DeployEnvironment, toDeploymentId: string) =>
-  call<Deployment>('POST', `${placeOf(projectId, environment)}/rollback`, { toDeploymentId }, idempotent())
+  begin(`${placeOf(projectId, environment)}/rollback`, { toDeploymentId })
 
 const placeOf = (projectId: string, environment: DeployEnvironment) =>
   path`/projects/${projectId}/environments/${environment}`

@@ -50,8 +50,11 @@ const CHOICES: Record<ReleaseMode, (r: Stage10Memory, wanted: Wanted) => Promise
     const [failed] = r.deployments
     if (failed?.id !== target?.id)
       throw new Error('Somebody else has deployed since. Look at it, then go on.')
-    const known = failed && r.entries[failed.id]
-    if (!failed || !known) throw new Error('The latest deployment didn’t fail: there’s nothing to retry.')
+    if (!failed) throw new Error('The latest deployment didn’t fail: there’s nothing to retry.')
+    // One that was cut off before anything was written down for it. Where a way back leads is known all the same.
+    const origin = r.entries[failed.rollbackTargetDeploymentId ?? '']
+    const known = r.entries[failed.id] ?? (origin && entryBack(origin, failed.id, placeNow(r)))
+    if (!known) throw new Error('The release was cut off before it had begun: deploy anew.')
     const deployment = must(
       await retryDeployment(failed.id, retryFrom(failed, known.plan.vercel?.projectId)),
       'retry the deployment',

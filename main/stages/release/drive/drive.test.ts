@@ -149,4 +149,23 @@ await describeOnHost('production', host => {
       body: `${one} is live again on ${FOR_BROWSERS}.`,
     })
   })
+
+  test('answers of the service that get lost don’t keep a release from its end', async () => {
+    const t = await validatedShop(host)
+    const one = await t.validated(server('one'))
+    const lost: string[] = []
+    const { fetch } = globalThis
+    const unsteady = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+      const answer = await fetch(...request)
+      const [, call] = /(deployments|approve)$/.exec(String(request[0])) ?? []
+      if (request[1]?.method !== 'POST' || !call || lost.includes(call)) return answer
+      lost.push(call)
+      throw new TypeError('fetch failed')
+    })
+    const ended = await release(t)
+    unsteady.mockRestore()
+    expect(lost).toEqual(['deployments', 'approve'])
+    expect(ended).toMatchObject({ phase: 'live', error: null, releases: [{ version: one }] })
+    expect(ended.releases).toHaveLength(1)
+  })
 })

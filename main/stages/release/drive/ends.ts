@@ -4,7 +4,7 @@
 import { CONFIRM_WORD } from '../../../core/bridge/release'
 import { environmentFact } from '../../../deploy/service'
 import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
-import { approveStage, path } from '../../../session'
+import { approveStage, getRun, path } from '../../../session'
 import type { Problem } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
 import { close, finish, put } from '../../common/runs'
@@ -60,11 +60,13 @@ async function approve({ r, run, context }: Journey, confirmed: string | null): 
       : `Deployed ${plan.version} to production`
   const comment = confirmed ? `${what} (confirmed ${confirmed}).` : `${what}.`
   const approved = await approveStage(project.id, stage.number, { comment })
-  if (approved.ok) {
-    r.stage = approved.data
-    put(r, { ...run.run, status: 'done' })
-  } else r.error = `${plan.version} is live, but the stage couldn’t be approved: ${approved.error.message}`
-  return approved.ok
+  if (approved.ok) r.stage = approved.data
+  // Only its answer may have got lost.
+  const told = approved.ok ? null : await getRun(run.run.id)
+  const isSaid = approved.ok || (told?.ok === true && told.data.status === 'done')
+  if (isSaid) put(r, { ...run.run, status: 'done' })
+  else r.error = `${plan.version} is live, but the stage couldn’t be approved: ${approved.error.message}`
+  return isSaid
 }
 
 export const BY_TYPING = `by typing ${CONFIRM_WORD}`
