@@ -17,9 +17,13 @@ export function imageName(project: Named): string {
   const onGitHub = githubRepo(repositoryUrl || repository || '')
   return (onGitHub ?? `plovin/${slugOf(project)}`)
     .toLowerCase()
-    .replace(/[^a-z\d./_-]+/g, '-')
-    .replace(/\/+/g, '/')
+    .split('/')
+    .map(part => part.replace(/[^a-z\d]+/g, separatorFor).replace(/^[^a-z\d]+|[^a-z\d]+$/g, '') || 'app')
+    .join('/')
 }
+
+/** Docker refuses "_shop" and "a..b", which repositories may be called. */
+const separatorFor = (signs: string): string => (/^(?:\.|__?|-+)$/.test(signs) ? signs : '-')
 
 /** Of a stack, its network and its volumes, as long as no other project has that name on the host. */
 export const stackName = (project: Named, environment: DeployEnvironment): string =>
