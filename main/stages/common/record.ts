@@ -67,14 +67,19 @@ export function elsewhereOf(r: Pick<StageRecord, 'runs'>): Run['drive'] {
 
 export const newestRun = ({ runs }: Pick<StageRecord, 'runs'>): Run | null => runs.at(-1) ?? null
 
-/** Whose result the stage goes on with: that of this kind. Where the template has none before it, whichever stands there. */
+/**
+ * Whose result the stage goes on with: that of this kind, or a stage behind it that still has to be approved. Where the template has
+ * none of this kind before it, whichever stands there.
+ */
 export function upstreamOf(
   { project, stage }: Pick<StageRecord, 'project' | 'stage'>,
   kind: StageKind,
 ): Stage | null {
   const wanted = stageOfKind(project.stages, kind)
-  if (wanted && wanted.number < stage.number) return wanted
-  return project.stages.find(({ number }) => number === stage.number - 1) ?? null
+  const before = project.stages.filter(({ number }) => number < stage.number)
+  if (!wanted || !before.includes(wanted)) return before.at(-1) ?? null
+  if (wanted.status !== 'done') return wanted
+  return before.find(({ number, status }) => number > wanted.number && status !== 'done') ?? wanted
 }
 
 /** For git. */
