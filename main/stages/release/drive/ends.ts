@@ -4,7 +4,8 @@
 import { CONFIRM_WORD } from '../../../core/bridge/release'
 import { environmentFact } from '../../../deploy/service'
 import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
-import { approveStage, getRun, path } from '../../../session'
+import { isStageDone } from '../../../pipeline'
+import { approveStage, getRun, patchRun, path } from '../../../session'
 import type { Problem } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
 import { close, finish, put } from '../../common/runs'
@@ -61,8 +62,12 @@ async function approve({ r, run, context }: Journey, confirmed: string | null): 
   const comment = confirmed ? `${what} (confirmed ${confirmed}).` : `${what}.`
   const approved = await approveStage(project.id, stage.number, { comment })
   if (approved.ok) r.stage = approved.data
-  // Only its answer may have got lost.
-  const told = approved.ok ? null : await getRun(run.run.id)
+  // Somebody is at an earlier stage again. This one stays approved meanwhile, and only the run has to end.
+  const isKept = !approved.ok && approved.error.code === 'gate_not_satisfied' && isStageDone(r.stage)
+  // Otherwise only its answer may have got lost.
+  const told = approved.ok
+    ? null
+    : await (isKept ? patchRun(run.run.id, { status: 'done' }) : getRun(run.run.id))
   const isSaid = approved.ok || (told?.ok === true && told.data.status === 'done')
   if (isSaid) put(r, { ...run.run, status: 'done' })
   else r.error = `${plan.version} is live, but the stage couldn’t be approved: ${approved.error.message}`

@@ -8,6 +8,7 @@ import { startHostedMcp } from '../../../../../test/doubles/hosted-mcp'
 import { vercelAccount } from '../../../../../test/doubles/hosted-mcp/vercel'
 import { StepError } from '../../../../deploy/steps/errors'
 import { writeSealed } from '../../../../integrations'
+import { createArtifactVersion, getArtifacts } from '../../../../session'
 import { must } from '../../../../session/testing'
 import { deploy, redeploy, retry, rollback } from '../../operations/control'
 import { RELEASE_STEPS } from '..'
@@ -54,8 +55,14 @@ test('on Vercel, a version goes live, one that fails gives the name back, and a 
   expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_1' })
   expect(account.deployments).toHaveLength(2)
 
+  // Somebody works on the next version already.
+  const features = must(await getArtifacts(t.id)).find(({ fileName }) => fileName === 'PRODUCT.md')!
+  must(await createArtifactVersion(features.id, { producedByRunId: null, content: '# Shop\n' }))
   const again = await t.view()
   must(await redeploy(t.id, 'DEPLOY', null, again.redeploy?.deploymentId))
-  expect(await t.rest()).toMatchObject({ phase: 'live', production: { live: { version: t.version } } })
+  expect(await t.rest()).toMatchObject({
+    ...{ phase: 'live', error: null, run: { status: 'done' } },
+    production: { live: { version: t.version } },
+  })
   expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_3' })
 })
