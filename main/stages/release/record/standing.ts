@@ -10,7 +10,7 @@ import type { Stage10Memory } from '../memory'
 import { preflightItems } from '../preflight/rows'
 import type { Stage10Phase } from '../records'
 import { lastEvent } from './fold'
-import { liveVersion } from './versions'
+import { liveVersion, versionOf } from './versions'
 
 /** A rollback has no run of its own that would tell: whoever makes one leaves signs in the log. */
 export const driverElsewhere = (r: Stage10Memory): Run['drive'] =>
@@ -23,14 +23,17 @@ export const isLocked = ({ upstream }: Pick<Stage10Memory, 'upstream'>): boolean
 const isRollback = ({ rollbackTargetDeploymentId }: Deployment): boolean =>
   rollbackTargetDeploymentId !== null
 
+/** Another version has passed everything since: that one is what the stage waits for. */
+const hasNext = (r: Stage10Memory, deployment: Deployment): boolean =>
+  r.image !== null && r.image.version !== versionOf(r, deployment) && !isLocked(r) && !r.upstream?.stale
+
 /**
  * It is live, and its approval is missing: the application has ended, or the service was away in that moment. Not one of an earlier
  * iteration, nor one that was approved before the code was worked on again.
  */
-export function isUnsaid(
-  { runs, stage }: Pick<Stage10Memory, 'runs' | 'stage'>,
-  deployment: Deployment,
-): boolean {
+export function isUnsaid(r: Stage10Memory, deployment: Deployment): boolean {
+  const { runs, stage } = r
+  if (hasNext(r, deployment)) return false
   const own = runs.filter(({ id }) => deployment.runIds.includes(id))
   const has = (wanted: Run['status']) => own.some(({ status }) => status === wanted)
   if (deployment.result !== 'succeeded' || isRollback(deployment) || !own.length || has('done')) return false

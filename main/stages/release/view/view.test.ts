@@ -61,6 +61,21 @@ test.each<[string, Parameters<typeof memory>[0], string]>([
   expect(view(memory(given)).phase).toBe(phase)
 })
 
+test('a release whose approval is missing is finished, unless another version has passed everything since', () => {
+  const unsaid = { ...v2, runIds: ['run_1'] }
+  const run = { id: 'run_1', number: 1, status: 'canceled', drive: null } as NonNullable<
+    ReturnType<typeof newestRun>
+  >
+  const r = memory({ deployments: [unsaid], live: running('v2'), runs: [run] })
+  expect(view(r).phase).toBe('ready')
+  r.upstream = { ...r.upstream!, stale: true }
+  expect(view(r).phase).toBe('interrupted')
+  const same = { ...r.image!, version: 'v2' }
+  expect(view(memory({ ...r, image: same, status: 'not_started', validation: 'done' })).phase).toBe(
+    'interrupted',
+  )
+})
+
 test('in every phase the version before can be brought back', () => {
   const now = new Date().toISOString()
   const deployments = [{ ...v2, finishedAt: now }, v1]
