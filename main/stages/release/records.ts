@@ -196,6 +196,8 @@ export interface PreflightRow {
   passed: boolean | null
   detail: string | null
   toolId: string | null
+  /** The stage that mends it. */
+  stageNumber: number | null
   /** Whose verdict it is. */
   source: 'api' | 'plovin'
 }

@@ -309,13 +309,19 @@ test('the release notes are written, or drafted once more', async () => {
   await expect.element(page.getByText('It is being drafted.')).toBeVisible()
 })
 
-test('a failed check leads to the tool that mends it', async () => {
-  await open(blocked)
+test.each([
+  ['tool', 'Open Integrations', '/integrations?tool=cloudflare'],
+  ['stage', 'Open stage 09', '/pipeline/stage/9'],
+])('a failed check leads to the %s that mends it', async (_, name, address) => {
+  const preflight = blocked.preflight.map(row =>
+    row.key === 'validation_approved' ? { ...row, passed: false, stageNumber: 9 } : row,
+  )
+  await open({ ...blocked, preflight })
   await expect.element(button('Deploy to production')).toHaveAttribute('title', blocked.blockers[0])
   const opened: string[] = []
   const stop = router.subscribe(({ location }) => opened.push(location.pathname + location.search))
-  await button('Open Integrations').click()
-  await expect.poll(() => opened).toContain('/integrations?tool=cloudflare')
+  await button(name).click()
+  await expect.poll(() => opened).toContain(address)
   stop()
 })
 

@@ -97,7 +97,8 @@ const NAME_WIDTH = { plan: 252, release: 274 }
 
 /** Logs to open, or a way to mend what the checklist has found. */
 const hasButtons = ({ state }: LoadedStage10): boolean =>
-  isShowingRelease(state) || state.preflight.some(({ passed, toolId }) => passed === false && toolId)
+  isShowingRelease(state) ||
+  state.preflight.some(({ passed, toolId, stageNumber }) => passed === false && (toolId || stageNumber))
 
 /** What happens comes first; what was looked at before it, behind it. */
 function Plan({ s }: { s: LoadedStage10 }) {

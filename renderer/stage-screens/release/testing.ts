@@ -121,7 +121,16 @@ const rowOf = (
   label: string,
   detail: string,
   more: Partial<PreflightRow> = {},
-): PreflightRow => ({ key, label, detail, passed: true, toolId: null, source: 'plovin', ...more })
+): PreflightRow => ({
+  key,
+  label,
+  detail,
+  passed: true,
+  toolId: null,
+  stageNumber: null,
+  source: 'plovin',
+  ...more,
+})
 
 const PREFLIGHT: PreflightRow[] = [
   rowOf(

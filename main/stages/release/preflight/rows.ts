@@ -2,6 +2,7 @@
 
 import type { PreflightChecklist, PreflightKey } from '../../../deploy/records'
 import { isStageDone } from '../../../pipeline'
+import { stageOfKind } from '../../../session'
 import { stageRoute } from '../../common/deploying/deployments'
 import { pad2 } from '../../common/record'
 import { plural } from '../../common/text'
@@ -22,13 +23,23 @@ const CHECKED_HERE: readonly PreflightKey[] = [
 
 export const CHECKING = 'Checking…'
 
+type Row = Omit<PreflightRow, 'stageNumber'>
+
 export const preflightItems = (r: Stage10Memory): PreflightRow[] =>
   r.checklist?.items.map(item => {
     const validates = r.upstream?.kind === 'validation'
-    return !validates && NEED_VALIDATION.includes(item.key) ? unvalidated(r, item) : rowOf(r, item)
+    const row = !validates && NEED_VALIDATION.includes(item.key) ? unvalidated(r, item) : rowOf(r, item)
+    return { ...row, stageNumber: mendedIn(r, row) }
   }) ?? []
 
-function rowOf(r: Stage10Memory, { key, label, passed, detail }: Item): PreflightRow {
+/** What the tools' own pages don't mend. */
+function mendedIn({ project, upstream }: Stage10Memory, { key, passed, toolId }: Row): number | null {
+  if (passed !== false || toolId) return null
+  if (key === 'validation_approved') return upstream?.number ?? null
+  return key === 'image_signed_scanned' ? (stageOfKind(project.stages, 'deploy_test')?.number ?? null) : null
+}
+
+function rowOf(r: Stage10Memory, { key, label, passed, detail }: Item): Row {
   const row = { key, label, toolId: null }
   if (!passed) return { ...row, passed, detail, toolId: toolOf(r, key), source: 'api' }
   const local = r.local[key]
@@ -61,7 +72,7 @@ function migrationsText({ summary, upstream }: Stage10Memory, key: PreflightKey)
 }
 
 /** Without a validation stage, the stage right before stands for it. */
-function unvalidated({ upstream, summary }: Stage10Memory, { key, label }: Item): PreflightRow {
+function unvalidated({ upstream, summary }: Stage10Memory, { key, label }: Item): Row {
   const passed = !upstream || isStageDone(upstream)
   const at = upstream ? `stage ${pad2(upstream.number)}` : 'the test environment'
   return { key, label, passed, detail: detail(), toolId: null, source: 'plovin' }

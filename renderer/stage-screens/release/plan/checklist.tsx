@@ -3,6 +3,7 @@ import { Check, Plug, X } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { Stage10View } from '../../../../main/stages/release/records'
 import { integrationPath } from '../../../integrations/catalog'
+import { pad2 } from '../../../ui/format'
 import { Button, List, ListRow, Loading, PaneHead, Pill, Sign } from '../../../ui/kit'
 import { Reason } from '../../common/deploy/step-row'
 import { awaited } from '../standing'
@@ -48,6 +49,11 @@ export function Checklist({ state, nameWidth }: ChecklistProps) {
               {row.passed === false && row.toolId && (
                 <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(row.toolId!))}>
                   Open Integrations
+                </Button>
+              )}
+              {row.stageNumber !== null && (
+                <Button size="sm" onClick={() => navigate(`/pipeline/stage/${row.stageNumber}`)}>
+                  Open stage {pad2(row.stageNumber)}
                 </Button>
               )}
             </ListRow>
