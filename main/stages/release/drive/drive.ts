@@ -47,7 +47,8 @@ export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): R
   // What visitors see may change while the way is prepared, and another version may pass its test: it is about what was shown.
   const target = TARGETS[mode](r)
   const { image } = r
-  const activity = mode === 'rollback' ? 'Rolling back…' : 'Starting…'
+  // Tried again, a way back is still one: it has no run of its own, and approves nothing.
+  const isBack = mode === 'rollback' || (mode === 'retry' && Boolean(target?.rollbackTargetDeploymentId))
   let journey: Journey | null = null
   const begun = (one: Journey) => {
     journey = one
@@ -58,10 +59,13 @@ export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): R
   return start(
     store,
     r,
-    { ...workNow(activity), step: null, kind: KINDS[mode] },
+    {
+      ...workNow(isBack ? 'Rolling back…' : 'Starting…'),
+      ...{ step: null, kind: isBack ? 'rollback' : KINDS[mode] },
+    },
     {
       async run(job) {
-        const run = await takeRun(r, job, mode)
+        const run = await takeRun(r, job, isBack ? 'rollback' : mode)
         await release(r, run, { mode, asked, target, image }, begun)
       },
       async failed({ message, stopped, lost }) {
@@ -96,6 +100,7 @@ async function release(
     })
     // The compiler doesn't see that it has been set by now.
     await runSteps(journey as unknown as Journey)
+    if (run.isBorrowed) await run.check()
   } catch (error) {
     return endEarly(r, run, journey, error)
   }
@@ -174,8 +179,12 @@ async function endEarly(
     if (journey) await putBack(journey)
     throw error
   }
+  if (await run.isTaken()) {
+    run.lose()
+    throw error
+  }
   if (isTakenOver(signal)) {
-    if (!journey || !(await isCanceledOnly(journey))) throw error
+    if (!journey || run.isBorrowed || !(await isCanceledOnly(journey))) throw error
     const canceled = journey
     return inDrive(null, () => fail(canceled, null))
   }

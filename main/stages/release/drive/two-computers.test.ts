@@ -61,10 +61,16 @@ await describeOnHost('production', host => {
     must(await startIteration(t.id, true))
     const bad = await look()
     expect(bad).toMatchObject({ phase: 'locked', production: { previous: { version: one } } })
+    t.proxy.plan('PUT', 500)
     await ben.ask('deploy_production.rollback', t.id, bad.production.previous?.deploymentId)
+    const failed = await ben.idle('deploy_production')
+    expect(failed).toMatchObject({ phase: 'failed', leftovers: [], runs: [] })
+    expect(await t.buy()).toBe('200 two')
+    // It stays a way back: it asks for no run of the stage, which is locked.
+    await ben.ask('deploy_production.retry', t.id)
     await expect.poll(t.buy, LONG).toBe('200 one')
     expect(await ben.idle('deploy_production')).toMatchObject({
-      error: null,
+      ...{ error: null, runs: [] },
       production: { live: { version: one } },
     })
     expect(await ines.view('deploy_production', true)).toMatchObject({
