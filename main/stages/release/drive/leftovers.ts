@@ -7,7 +7,7 @@ import type { Change } from '../../../deploy/way-back/records'
 import { workNow } from '../../common/record'
 import { refusedNow, start } from '../../common/work'
 import type { Stage10Memory } from '../memory'
-import { isUnsaid } from '../record/standing'
+import { driverElsewhere, isUnsaid } from '../record/standing'
 import { versionOf } from '../record/versions'
 import type { Stage10View } from '../records'
 import { store } from '../store'
@@ -69,8 +69,11 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
     {
       async run(job) {
         const run = await takeRun(r, job, isLive && !isBack ? 'deploy' : 'rollback')
+        if (isOpen) run.begins(newest.id)
         const journey = goneOnWith(r, run, newest)
         if (!journey) {
+          if (newest.runIds.some(id => r.read[id] === undefined))
+            throw new Error(`What ${versionOf(r, newest)} has changed can’t be read now: try again.`)
           finishDeployment(r, newest.id, 'failed')
           noteUnfinished(r, false)
         } else if (isLive && isThrough(journey)) await succeed(journey, null)
@@ -90,11 +93,24 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
   )
 }
 
+/** By project. */
+const waiting = new Set<string>()
+/** Nobody here can do anything about it any more. */
+const GONE = ['not_found', 'forbidden']
+
 /** For what couldn't be put back: as long as the application runs, and then its next start goes on with it. */
 export function tryAgain(r: Stage10Memory): void {
+  const { id } = r.project
   const [newest] = r.deployments
-  if (newest?.result === 'failed' && hasLeft(r, newest))
-    setTimeout(() => void lookAt(r.project.id), AGAIN_MS).unref()
+  if (newest?.result !== 'failed' || !hasLeft(r, newest) || waiting.has(id)) return
+  waiting.add(id)
+  const look = async () => {
+    waiting.delete(id)
+    const looked = await lookAt(id).catch(() => null)
+    // The service is away, say, or other work was in the way. What has begun goes on by itself.
+    if (!r.working && (!looked || looked.ok || !GONE.includes(looked.error.code))) tryAgain(r)
+  }
+  setTimeout(() => void look(), AGAIN_MS).unref()
 }
 
 const lookAt = (projectId: string): Promise<Result<Stage10View>> =>
@@ -102,7 +118,7 @@ const lookAt = (projectId: string): Promise<Result<Stage10View>> =>
     projectId,
     r => {
       // Whoever is at it, here or elsewhere, puts it in order.
-      if (!refusedNow(r, '') && !tidyUp(r)) noteUnfinished(r, false)
+      if (!refusedNow(r, '') && !driverElsewhere(r) && !tidyUp(r)) noteUnfinished(r, false)
       return store.reply(r)
     },
     true,

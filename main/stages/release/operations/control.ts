@@ -204,13 +204,16 @@ export const rollback = (projectId: string, shown: unknown): Answer =>
   )
 
 /** Stops a release, and puts back what it has changed; also for one that was cut off. */
-export const cancel = (projectId: string): Answer =>
-  store.use(projectId, r => {
+export const cancel = async (projectId: string): Answer => {
+  // Somebody may go back by now, which only the logs tell. A service that is away keeps nobody from putting production back.
+  await store.recordOf(projectId, true)
+  return store.use(projectId, r => {
     const refused = refusedElsewhere(r)
     if (refused) return refused
-    if (!r.working || !r.controller) return tidyUp(r) ?? no('Nothing is running.')
+    if (!r.working || !r.controller) return refuse(r) ?? tidyUp(r) ?? no('Nothing is running.')
     store.cancel(projectId)
     r.working = { ...r.working, activity: 'Canceling…' }
     store.emit(r)
     return store.reply(r)
   })
+}
