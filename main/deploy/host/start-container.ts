@@ -193,6 +193,11 @@ async function remove(context: StepContext, other: HostContainer): Promise<void>
   if (context.environment === 'production') {
     // Somebody may go back to it.
     if (!running) return
+    // Visitors were on it until a release failed, and couldn't be led back to it yet.
+    const isMissed = context.plan.changes.some(
+      change => change.kind === 'proxy' && change.before?.forwardPort === port,
+    )
+    if (isMissed) await context.before({ kind: 'container', name })
     context.add(`Stopping ${name} (${version}, not routed) to free port ${port}.`)
     await onHost(context, `docker stop -t 10 ${shellQuoted(name)}`)
     return

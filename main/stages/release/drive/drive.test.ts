@@ -109,6 +109,27 @@ await describeOnHost('production', host => {
     expect(await t.buy()).toBe('200 one')
   })
 
+  test('the version that customers had is still there when only the next release can lead them back to it', async () => {
+    const t = await validatedShop(host)
+    await t.validated(server('one'))
+    await release(t)
+    await t.setUp({ env: 'SHOP=production' })
+    const broken = (answer: string) =>
+      server(answer).replace(
+        'writeHead(200)',
+        `writeHead(process.env.SHOP && _.headers['x-forwarded-host'] ? 500 : 200)`,
+      )
+    await t.validated(broken('two'))
+    must(await deploy(t.id, 'DEPLOY', null, await ready(t)))
+    await expect.poll(t.buy, { timeout: 60_000, interval: 20 }).toBe('500 two')
+    // Neither at its end nor before the next one.
+    t.proxy.plan('PUT', 500, 500)
+    expect((await rest(t)).leftovers).not.toEqual([])
+    await t.validated(broken('three'))
+    expect(await release(t)).toMatchObject({ phase: 'failed', leftovers: [] })
+    expect(await t.buy()).toBe('200 one')
+  })
+
   test.each([
     ['run', /"needs_review"/],
     ['approval', /approve$/],
