@@ -100,10 +100,10 @@ async function release(
     })
     // The compiler doesn't see that it has been set by now.
     await runSteps(journey as unknown as Journey)
-    if (run.isBorrowed) await run.check()
   } catch (error) {
     return endEarly(r, run, journey, error)
   }
+  if (await run.isTaken()) return run.lose()
   // It is live, whatever becomes of its last words: they can be said later.
   await succeed(journey as unknown as Journey, wanted.asked.confirmed ?? null)
 }
@@ -174,13 +174,13 @@ async function endEarly(
   error: unknown,
 ): Promise<void> {
   const { signal } = run
+  if (await run.isTaken()) {
+    run.lose()
+    throw error
+  }
   if (signal.reason === QUITTING) {
     // Nobody would do it while the application is closed. Its next start tells the others.
     if (journey) await putBack(journey)
-    throw error
-  }
-  if (await run.isTaken()) {
-    run.lose()
     throw error
   }
   if (isTakenOver(signal)) {
