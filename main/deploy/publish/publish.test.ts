@@ -10,7 +10,7 @@ import { testBrowser } from '../../integrations/testing'
 import { smokeTest } from '../checks/smoke-test'
 import { testSetup, testStep } from '../steps/testing'
 import type { Change } from '../way-back/records'
-import { undoChanges } from '../way-back/undo'
+import { keepChanges, undoChanges } from '../way-back/undo'
 import { configureProxy } from './configure-proxy'
 import { createDns } from './create-dns'
 import { published } from './testing'
@@ -213,6 +213,23 @@ test('a first release that fails goes out of service, and its name leads where i
   expect(await undoChanges(later)).toMatchObject([{ kind: 'dns', to: null, error: null }])
   expect(account.records).toMatchObject([{ content: '192.0.2.1' }])
   expect(later.saved.changes).toEqual([])
+})
+
+test('once a release has passed under a new name, the old name leads to what it showed before an earlier one failed', async () => {
+  const { proxy, hostname } = await published()
+  const step = await version('new', { environment: 'production' })
+  await configureProxy(step)
+  const name = 'old.example.com'
+  const { forwardHost, hostPort } = step.plan
+  const now = { forwardHost, forwardPort: hostPort! }
+  proxy.hosts.push({ ...proxy.hosts[0]!, id: 2, domain_names: [name] })
+  step.plan.changes.push({ kind: 'proxy', name, before: { forwardHost, forwardPort: 24_500 }, now })
+  await keepChanges(step)
+  expect(proxy.hosts).toMatchObject([
+    { domain_names: [hostname], forward_port: hostPort },
+    { domain_names: [name], forward_port: 24_500 },
+  ])
+  expect(step.saved.changes).toEqual([])
 })
 
 test('what is put back is the product’s own, whatever a list of changes says', async () => {

@@ -85,15 +85,19 @@ export async function undoChanges(given: StepContext): Promise<Undone[]> {
   return undone
 }
 
-/** For a deployment that has passed: what it has changed stays, but for what an earlier one has left running. */
+const ADDRESSES: readonly Kind[] = ['proxy', 'alias', 'dns']
+
+/**
+ * For a deployment that has passed: what it has changed stays. An earlier one may have failed under another name, where visitors still
+ * are, or have left its version running.
+ */
 export async function keepChanges(context: StepContext): Promise<void> {
   const { plan, savePlan } = context
-  const left = plan.changes.flatMap(change =>
-    change.kind === 'started' && change.name !== plan.container ? [change] : [],
+  plan.changes = plan.changes.filter(({ kind, name }) =>
+    kind === 'started' ? name !== plan.container : ADDRESSES.includes(kind) && name !== plan.hostname,
   )
-  plan.changes = []
   await savePlan()
-  for (const change of left) await undoStart(context, [change]).catch(() => {})
+  if (plan.changes.length) await undoChanges(context)
 }
 
 export const leadsTo = (host: ProxyHost, { forwardHost, forwardPort }: ProxyTarget): boolean =>
