@@ -55,6 +55,7 @@ test.each<[phase: string, Given]>([
   ['not_started', { run: null }],
   ['not_started', { run: 'canceled', ...verified }],
   ['not_started', { run: 'queued' }],
+  ['not_started', { run: 'done', ...verified, stage: stage(9, 'not_started') }],
   ['interrupted', { run: 'queued', plan }],
   ['interrupted', { run: 'running' }],
   ['interrupted', { run: 'failed', error: 'interrupted' }],

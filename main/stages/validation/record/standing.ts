@@ -40,7 +40,9 @@ export function phaseOf(r: Stage09Memory): Stage09Phase {
   if (isStageDone(r.stage)) return 'approved'
   if (r.upstream && !isStageDone(r.upstream)) return 'locked'
   if (r.working || elsewhereOf(r)) return 'running'
-  if (!run || run.status === 'canceled' || (run.status === 'queued' && !r.plan))
+  // New code was approved since: what was found in the code before says nothing about it.
+  const isStartedOver = run?.status === 'done' && r.stage.status === 'not_started'
+  if (!run || isStartedOver || run.status === 'canceled' || (run.status === 'queued' && !r.plan))
     return r.target.url ? 'not_started' : 'no_target'
   if (interruptionOf(r.runs) || isOpen(run)) return 'interrupted'
   if (run.status === 'failed') return 'failed'
