@@ -48,7 +48,7 @@ export function Actions10({ s, onDialog }: Actions10Props) {
 }
 
 function Control({ s, onDialog }: Actions10Props) {
-  const { phase, working, production, configProblem, deployment } = s.state
+  const { phase, working, production, configProblem, deployment, upstream } = s.state
   // Whoever finds the live version bad must not have to bring the stage in order first.
   const rollBack = production.previous && (
     <Button
@@ -103,17 +103,21 @@ function Control({ s, onDialog }: Actions10Props) {
       const before = versionBefore(s.state)
       // A way back leads away from a bad version: to that one nobody wants to return.
       const isBack = deployment?.rollbackOf != null
+      // New code was approved since: this version doesn’t go out any more.
+      const isLocked = upstream !== null && upstream.status !== 'done'
       return (
         <>
           {production.previous?.version !== before && rollBack}
-          <Button
-            variant={isBack ? 'primary' : 'secondary'}
-            icon={RotateCcw}
-            disabled={s.held}
-            onClick={s.retry}
-          >
-            Retry
-          </Button>
+          {(isBack || !isLocked) && (
+            <Button
+              variant={isBack ? 'primary' : 'secondary'}
+              icon={RotateCcw}
+              disabled={s.held}
+              onClick={s.retry}
+            >
+              Retry
+            </Button>
+          )}
           <Button
             variant={isBack ? 'secondary' : 'primary'}
             icon={Undo2}

@@ -80,6 +80,12 @@ test.each<[string, Stage10View, string[]]>([
   expect([...new Set([...primary].map(({ textContent }) => textContent))]).toEqual(ways)
 })
 
+test('what was cut off isn’t tried again once new code was approved', async () => {
+  await open({ ...interrupted, upstream: nextIteration.upstream })
+  await expect.element(button('Put 4f2a91c back')).toBeVisible()
+  expect(button('Retry').query()).toBeNull()
+})
+
 test.each([
   ['locked', nextIteration],
   ['ready', ready],

@@ -100,6 +100,10 @@ async function release(
     })
     // The compiler doesn't see that it has been set by now.
     await runSteps(journey as unknown as Journey)
+    // Also in the last moment, but a service that is away keeps nothing from being live that answers.
+    await run.check().catch(error => {
+      if (isTakenOver(run.signal)) throw error
+    })
   } catch (error) {
     return endEarly(r, run, journey, error)
   }

@@ -7,7 +7,7 @@ import type { Change } from '../../../deploy/way-back/records'
 import { workNow } from '../../common/record'
 import { refusedNow, start } from '../../common/work'
 import type { Stage10Memory } from '../memory'
-import { driverElsewhere, isUnsaid } from '../record/standing'
+import { driverElsewhere, isLocked, isUnsaid } from '../record/standing'
 import { versionOf } from '../record/versions'
 import type { Stage10View } from '../records'
 import { store } from '../store'
@@ -68,7 +68,8 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
     { ...workNow(activity), step: null, kind: !isLive ? 'undo' : isBack ? 'rollback' : 'deploy' },
     {
       async run(job) {
-        const run = await takeRun(r, job, isLive && !isBack ? 'deploy' : 'rollback')
+        // New code may have been approved since: the stage has no run then, and what is live is live all the same.
+        const run = await takeRun(r, job, isLive && !isBack && !isLocked(r) ? 'deploy' : 'rollback')
         if (isOpen) run.begins(newest.id)
         const journey = goneOnWith(r, run, newest)
         if (!journey) {

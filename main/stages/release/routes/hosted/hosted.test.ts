@@ -10,14 +10,15 @@ import { StepError } from '../../../../deploy/steps/errors'
 import { writeSealed } from '../../../../integrations'
 import { createArtifactVersion, getArtifacts } from '../../../../session'
 import { must } from '../../../../session/testing'
-import { deploy, redeploy, retry, rollback } from '../../operations/control'
+import { cancel, deploy, redeploy, retry, rollback } from '../../operations/control'
+import { approves } from '../../record/testing'
 import { RELEASE_STEPS } from '..'
 import { buildRelease } from '../vercel/build'
 import { hostedShop, soon } from './testing'
 
 const HOSTNAME = 'shop.example.com'
 
-test('on Vercel, a version goes live, one that fails gives the name back, and a rollback builds nothing', async () => {
+async function shopOnVercel() {
   const t = await hostedShop('vercel')
   const account = vercelAccount()
   const server = await startHostedMcp({ log: join(t.folder, 'vercel.jsonl'), tools: account.tools })
@@ -36,7 +37,12 @@ test('on Vercel, a version goes live, one that fails gives the name back, and a 
     must(await deploy(t.id, 'DEPLOY', null, approves?.mark))
     return t.rest()
   }
+  return { ...t, account, release }
+}
 
+test('on Vercel, a version goes live, one that fails gives the name back, and a rollback builds nothing', async () => {
+  const t = await shopOnVercel()
+  const { account, release } = t
   expect(await release()).toMatchObject({ phase: 'live', error: null })
   expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_1' })
 
@@ -65,4 +71,42 @@ test('on Vercel, a version goes live, one that fails gives the name back, and a 
     production: { live: { version: t.version } },
   })
   expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_3' })
+})
+
+test('new code that is approved while a release runs ends it, and leaves what is live already', async () => {
+  const t = await shopOnVercel()
+  const newCode = () => approves(t.id, 6)
+  const next = async (content: string) => {
+    for (const stage of [7, 8]) await approves(t.id, stage)
+    return t.tested(content)
+  }
+  const shown = () => t.account.aliases[HOSTNAME]
+  await t.release()
+  await t.tested('2')
+  t.smoke.mockImplementationOnce(async () => {
+    await newCode()
+    return { detail: 'GET / → 200' }
+  })
+  const ended = { phase: 'locked', error: null, leftovers: [] }
+  expect(await t.release()).toMatchObject({ ...ended, production: { live: { version: t.version } } })
+  expect(shown()).toBe('dpl_1')
+
+  const three = await next('3')
+  const { fetch } = globalThis
+  const calls = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    if (String(request[1]?.body).includes('"needs_review"')) {
+      calls.mockRestore()
+      await newCode()
+    }
+    return fetch(...request)
+  })
+  expect(await t.release()).toMatchObject({ ...ended, production: { live: { version: three } } })
+  expect(shown()).toBe('dpl_3')
+  // As the application's next start does.
+  must(await cancel(t.id))
+  expect(await t.rest()).toMatchObject(ended)
+  expect(shown()).toBe('dpl_3')
+
+  const four = await next('4')
+  expect(await t.view()).toMatchObject({ phase: 'ready', approves: { what: four } })
 })
