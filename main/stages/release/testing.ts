@@ -69,7 +69,10 @@ export function memory({
   const repository = { repository: 'shop', repositoryUrl: 'https://github.com/acme/shop', branch: 'main' }
   const r = {
     ...blank(),
-    ...{ project: { id: 'p', name: 'Shop', facts: repository, stages: [] }, workspaceId: null },
+    ...{
+      project: { id: 'p', name: 'Shop', facts: repository, stages: [stage(8, 'deploy_test', 'done', [])] },
+      workspaceId: null,
+    },
     ...{ working: null, beside: new Map(), runs: [] as Run[], error: null, checkout: null },
     stage: stage(10, 'deploy_production', status, tools),
     upstream: stage(9, 'validation', validation, []),

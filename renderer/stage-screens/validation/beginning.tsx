@@ -49,18 +49,25 @@ export function ValidationEmpty({ s }: { s: LoadedStage09 }) {
     )
   }
   if (phase === 'no_target') {
+    const isDeployed = upstream?.kind === 'deploy_test'
     return (
       <PlannedWork
         {...frame}
         icon={Globe}
         title="No live test environment"
-        description={`The scenarios run against the test URL that ${
-          upstream?.kind === 'deploy_test'
-            ? `stage ${pad2(upstream.number)} deploys`
-            : 'a test deployment has'
-        }. Deploy to test, then run the validation.`}
+        description={
+          isDeployed
+            ? `The scenarios run against the test URL that stage ${pad2(upstream.number)} deploys. Deploy to test, then run the validation.`
+            : 'The scenarios run against a test deployment, and no stage before this one makes any: switch the project to a template that does.'
+        }
       >
-        {before}
+        {isDeployed ? (
+          before
+        ) : (
+          <Button variant="primary" onClick={() => navigate('/pipeline')}>
+            Open pipeline
+          </Button>
+        )}
       </PlannedWork>
     )
   }

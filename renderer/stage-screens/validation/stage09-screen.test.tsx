@@ -55,6 +55,11 @@ const nobody = { username: null, needed: 3, error: null }
 test.each<[string, Stage09View, string[]]>([
   ['the deployment isn’t approved', locked, ['Open stage 08']],
   ['nothing is deployed', untargeted, ['Open stage 08']],
+  [
+    'no stage deploys',
+    { ...untargeted, upstream: { ...untargeted.upstream!, kind: 'testing' } },
+    ['Open pipeline'],
+  ],
   ['nothing was validated', fresh, ['Run validation']],
   ['it is planned', planning, []],
   ['it runs', running, []],

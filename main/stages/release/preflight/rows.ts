@@ -21,6 +21,9 @@ const CHECKED_HERE: readonly PreflightKey[] = [
   'dns_tunnel_ready',
 ]
 
+const NOWHERE =
+  'No stage of this project deploys to a test environment: switch to a template that does, on the pipeline’s page.'
+
 export const CHECKING = 'Checking…'
 
 type Row = Omit<PreflightRow, 'stageNumber'>
@@ -41,7 +44,10 @@ function mendedIn({ project, upstream }: Stage10Memory, { key, passed, toolId }:
 
 function rowOf(r: Stage10Memory, { key, label, passed, detail }: Item): Row {
   const row = { key, label, toolId: null }
-  if (!passed) return { ...row, passed, detail, toolId: toolOf(r, key), source: 'api' }
+  if (!passed) {
+    const isNowhere = key === 'image_signed_scanned' && !stageOfKind(r.project.stages, 'deploy_test')
+    return { ...row, passed, detail: isNowhere ? NOWHERE : detail, toolId: toolOf(r, key), source: 'api' }
+  }
   const local = r.local[key]
   if (local && !local.passed) {
     return { ...row, ...local, toolId: local.toolId ?? null, source: 'plovin' }

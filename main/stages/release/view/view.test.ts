@@ -120,7 +120,7 @@ test('what the checklist says is the service’s, then this computer’s', () =>
   r.summary = { ...r.summary, migrations: 2 }
   const { preflight, blockers, preflightPassed } = view(r)
   expect(preflight).toMatchObject([
-    { passed: false, detail: 'Not tested.', source: 'api' },
+    { passed: false, detail: 'Not tested.', source: 'api', stageNumber: 8 },
     { passed: true, detail: 'Validation-report.md approved · 09:12 UTC' },
     { passed: true, detail: '2 migrations in this release, validated in stage 09' },
     { passed: true, detail: 'Fine.', source: 'api' },
@@ -129,6 +129,10 @@ test('what the checklist says is the service’s, then this computer’s', () =>
   ])
   expect(preflightPassed).toBe(false)
   expect(blockers).toEqual(['image_signed_scanned: Not tested.', 'cloudflare_token_valid: Expired.'])
+  r.project = { ...r.project, stages: [] }
+  expect(view(r).preflight[0]).toMatchObject({
+    ...{ detail: expect.stringContaining('switch to a template that does'), stageNumber: null },
+  })
   // What is live already needs nothing of the next version.
   expect(redeployBlockers(r)).toEqual(['cloudflare_token_valid: Expired.'])
 })
