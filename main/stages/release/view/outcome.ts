@@ -4,7 +4,7 @@ import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
 import { passed } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
-import { lastEvent } from '../record/fold'
+import { lastEvent, stepEvent } from '../record/fold'
 import { liveVersion, rollbackTarget, versionOf } from '../record/versions'
 import type { Stage10Phase, Stage10View } from '../records'
 import { stepsOf } from './steps'
@@ -39,12 +39,20 @@ function stopped(r: Stage10Memory, newest: Deployment): Outcome {
         : 'The release stopped'
       : `Deployment stopped at step ${at + 1} of ${steps.length}`
   const reason = isCanceled ? [] : [sentence(steps[at]?.error || 'It failed')]
-  const stay = hasMigrated(newest) ? ['Its migrations have run, and stay.'] : []
-  return { tone: 'danger', title, body: [...reason, meanwhile(r, newest), ...stay].join(' ') }
+  return {
+    tone: 'danger',
+    title,
+    body: [...reason, meanwhile(r, newest), ...migrations(r, newest)].join(' '),
+  }
 }
 
-const hasMigrated = ({ route, steps }: Deployment): boolean =>
-  route === 'docker' && steps.some(({ key, status }) => key === 'push' && status === 'succeeded')
+/** Nothing undoes them, and whoever cancels doesn't end them. */
+function migrations(r: Stage10Memory, { id, route, steps }: Deployment): string[] {
+  const step = route === 'docker' ? steps.find(({ key }) => key === 'push') : null
+  if (step?.status === 'succeeded') return ['Its migrations have run, and stay.']
+  const isCut = step?.startedAt && stepEvent(r, id, 'push')?.detail === 'Canceled'
+  return isCut ? ['Its migrations may still run: the next release waits for them.'] : []
+}
 
 /** What visitors see after a failure. */
 function meanwhile(r: Stage10Memory, newest: Deployment): string {

@@ -176,6 +176,23 @@ test.each<[string, Partial<Stage10Memory>, RegExp]>([
   expect(leftovers).toEqual([])
 })
 
+test('whoever cancels a release in the middle of its migrations hears that they go on', () => {
+  const canceled = release('v3', { at: 'push' })
+  const { id: deploymentId } = canceled
+  const steps = canceled.steps.map(step =>
+    step.key === 'push' ? { ...step, status: 'skipped' as const } : step,
+  )
+  const events = logged(
+    { type: 'step', deploymentId, key: 'push', status: 'skipped', detail: 'Canceled' },
+    { type: 'canceled', deploymentId },
+  )
+  const { outcome } = view(memory({ deployments: [{ ...canceled, steps }, v2], events }))
+  expect(outcome).toMatchObject({
+    title: 'The release was canceled',
+    body: 'Nothing new was exposed: v2 is still live. Its migrations may still run: the next release waits for them.',
+  })
+})
+
 test('what couldn’t be put back is told with the way to do it by hand', () => {
   const target = { forwardHost: '10.0.0.5', forwardPort: 24_000 }
   const name = 'shop.example.com'

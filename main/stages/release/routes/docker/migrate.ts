@@ -37,9 +37,11 @@ export async function migrate(context: ReleaseContext, { secondMs = 1000 } = {})
   for (;;) {
     const there = await lookFor(context, container)
     if (there) {
+      const isOwn = there.mark === mark
       if (there.isRunning) add(`Migrations are running on ${plan.host} already: waiting for them.`, 'warn')
-      const code = await exitOf(context, container, secondMs)
-      if (code === 0 && there.mark === mark) return PASSED
+      // What an earlier release has printed is no news.
+      const code = there.isRunning || isOwn ? await exitOf(context, container, secondMs) : null
+      if (code === 0 && isOwn) return PASSED
       await onHost(context, `docker rm ${shellQuoted(container)}`, { echo: false })
     }
     // Somebody else may have been quicker.
