@@ -90,7 +90,7 @@ await describeOnHost('production', host => {
     await t.setUp({ env: 'SHOP=production' })
     must(await deploy(t.id, 'DEPLOY', null, await ready(t)))
     await expect.poll(t.buy, { timeout: 60_000, interval: 20 }).toBe('500 two')
-    t.proxy.plan('PUT', 500, 500)
+    t.proxy.plan('PUT', 500, 500, 500)
     const left = [{}, { text: `shop.example.com was pointed at ${two}.` }]
     expect(await rest(t)).toMatchObject({ phase: 'failed', leftovers: left })
 
@@ -104,6 +104,20 @@ await describeOnHost('production', host => {
     expect(await isIdle(r, LONG_MS)).toBe(true)
     away.mockRestore()
     expect(must(store.reply(r))).toMatchObject({ phase: 'failed', leftovers: left })
+
+    // The service has begun with another one, and nobody here hears of it.
+    await t.validated(server('three'))
+    const mark = await ready(t)
+    const unheard = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+      const answer = await fetch(...request)
+      if (request[1]?.method === 'POST' && /deployments$/.test(String(request[0])))
+        throw new TypeError('fetch failed')
+      return answer
+    })
+    must(await deploy(t.id, 'DEPLOY', null, mark))
+    const cutOff = await rest(t)
+    unheard.mockRestore()
+    expect(cutOff).toMatchObject({ phase: 'interrupted', leftovers: left })
     must(await cancel(t.id))
     expect(await rest(t)).toMatchObject({ phase: 'failed', leftovers: [] })
     expect(await t.buy()).toBe('200 one')

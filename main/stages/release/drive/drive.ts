@@ -107,7 +107,6 @@ async function release(
   } catch (error) {
     return endEarly(r, run, journey, error)
   }
-  if (await run.isTaken()) return run.lose()
   // It is live, whatever becomes of its last words: they can be said later.
   await succeed(journey as unknown as Journey, wanted.asked.confirmed ?? null)
 }

@@ -15,7 +15,7 @@ import type { Stage10Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
 import { remember } from '../record/index-file'
 import { store } from '../store'
-import { type Journey, noteUnfinished } from './context'
+import { type Journey, noteUnfinished, type Released } from './context'
 import { placeOf } from './place'
 import { cancelSteps, failSteps } from './steps'
 
@@ -106,11 +106,15 @@ export function giveUp(journey: Journey, message: string): void {
   noteUnfinished(r, context.plan.changes.length > 0)
 }
 
-/** What visitors saw before, they see again; what can't be put back now is tried again. Never throws. */
-export async function putBack(journey: Journey): Promise<void> {
+/**
+ * What visitors saw before, they see again; what can't be put back now is tried again. Never throws. `newest`: the release that does it
+ * for an earlier one.
+ */
+export async function putBack(journey: Journey, newest: Released['deployment'] = journey.context.deployment) {
   const { r, run, context } = journey
   const { plan, deployment, entry } = context
-  if (plan.changes.length && !(await isOvertaken(journey))) {
+  const asNewest = { ...journey, context: { ...context, deployment: newest } }
+  if (plan.changes.length && !(await isOvertaken(asNewest))) {
     const undone = await undoChanges(context)
     if (undone.length) run.tell({ type: 'undone', deploymentId: deployment.id, undone })
     try {

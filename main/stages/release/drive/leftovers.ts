@@ -7,6 +7,7 @@ import type { Change } from '../../../deploy/way-back/records'
 import { workNow } from '../../common/record'
 import { refusedNow, start } from '../../common/work'
 import type { Stage10Memory } from '../memory'
+import { leftHalfWay } from '../record/deployments'
 import { driverElsewhere, isLocked, isUnsaid } from '../record/standing'
 import { versionOf } from '../record/versions'
 import type { Stage10View } from '../records'
@@ -29,7 +30,17 @@ function goneOnWith(r: Stage10Memory, run: Releasing, deployment: Deployment): J
   return journeyOf(r, run, { deployment, entry: structuredClone(known), mode })
 }
 
-const hasLeft = (r: Stage10Memory, { id }: Deployment): boolean => Boolean(r.entries[id]?.plan.changes.length)
+const hasLeft = (r: Stage10Memory): boolean =>
+  Boolean(r.entries[leftHalfWay(r)?.id ?? '']?.plan.changes.length)
+
+/** Puts back what an earlier release has left, while the newest has nothing written down. Gives what couldn't be. */
+async function putEarlierBack(r: Stage10Memory, run: Releasing, newest: Deployment): Promise<Change[]> {
+  const last = leftHalfWay(r)
+  const journey = last && goneOnWith(r, run, last)
+  if (!journey) return []
+  await putBack(journey, newest)
+  return journey.context.plan.changes
+}
 
 /** Begins the next release from order. Gives what couldn't be put back: that is the next one's to do then. */
 export async function takeLeftovers(r: Stage10Memory, run: Releasing): Promise<Change[]> {
@@ -43,7 +54,7 @@ export async function takeLeftovers(r: Stage10Memory, run: Releasing): Promise<C
     await putBack(journey)
     // They stay on its list until the next release has them on its own: it may not even begin.
     left = plan.changes
-  }
+  } else left = await putEarlierBack(r, run, newest)
   if (newest.result !== 'in_progress') return left
   if (journey) giveUp(journey, CUT_OFF)
   else finishDeployment(r, newest.id, 'failed')
@@ -57,7 +68,7 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
   const [newest] = r.deployments
   if (!newest) return null
   const isOpen = newest.result === 'in_progress'
-  if (!isOpen && !isUnsaid(r, newest) && !(newest.result === 'failed' && hasLeft(r, newest))) return null
+  if (!isOpen && !isUnsaid(r, newest) && !(newest.result === 'failed' && hasLeft(r))) return null
   const isBack = newest.rollbackTargetDeploymentId !== null
   const steps = newest.steps.every(({ status }) => status === 'succeeded' || status === 'skipped')
   const isLive = steps && newest.result !== 'failed' && r.entries[newest.id] !== undefined
@@ -75,8 +86,9 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
         if (!journey) {
           if (newest.runIds.some(id => r.read[id] === undefined))
             throw new Error(`What ${versionOf(r, newest)} has changed can’t be read now: try again.`)
+          const left = await putEarlierBack(r, run, newest)
           finishDeployment(r, newest.id, 'failed')
-          noteUnfinished(r, false)
+          noteUnfinished(r, left.length > 0)
         } else if (isLive && isThrough(journey)) await succeed(journey, null)
         else {
           await putBack(journey)
@@ -103,7 +115,7 @@ const GONE = ['not_found', 'forbidden']
 export function tryAgain(r: Stage10Memory): void {
   const { id } = r.project
   const [newest] = r.deployments
-  if (newest?.result !== 'failed' || !hasLeft(r, newest) || waiting.has(id)) return
+  if (newest?.result !== 'failed' || !hasLeft(r) || waiting.has(id)) return
   waiting.add(id)
   const look = async () => {
     waiting.delete(id)

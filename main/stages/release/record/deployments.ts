@@ -10,5 +10,14 @@ export function putDeployment(r: Stage10Memory, deployment: Deployment): void {
   else Object.assign(r, { deployments: [deployment, ...r.deployments], lines: new Map() })
 }
 
+/** Whose changes may have to be put back: a newer release may have been cut off before it had written down anything. */
+export function leftHalfWay({
+  deployments,
+  entries,
+}: Pick<Stage10Memory, 'deployments' | 'entries'>): Deployment | null {
+  const last = deployments.find(({ id }) => entries[id])
+  return last?.result === 'failed' || last?.result === 'in_progress' ? last : null
+}
+
 /** The runs whose logs tell of a release, the newest first. */
 export const runsOfDeployment = ({ runIds }: Pick<Deployment, 'runIds'>): string[] => [...runIds].reverse()

@@ -4,6 +4,7 @@ import { hostLabel } from '../../../connectors/ssh/host'
 import { shellQuoted } from '../../../core/process'
 import type { Change } from '../../../deploy/way-back/records'
 import type { Stage10Memory } from '../memory'
+import { leftHalfWay } from '../record/deployments'
 import { phaseOf } from '../record/standing'
 import { versionOf } from '../record/versions'
 import type { Leftover } from '../records'
@@ -59,9 +60,9 @@ const WORDS: Words = {
 
 /** The newest release's: whoever releases next puts an earlier one in order first. */
 export function leftoversOf(r: Stage10Memory): Leftover[] {
-  const [newest] = r.deployments
+  const newest = leftHalfWay(r)
   const entry = newest && r.entries[newest.id]
-  if (!entry || newest.result === 'succeeded') return []
+  if (!entry) return []
   // Whoever is at work on it, here or elsewhere, still needs what it has changed.
   if (newest.result === 'in_progress' && phaseOf(r) === 'running') return []
   const place = { version: versionOf(r, newest), host: r.host ? hostLabel(r.host) : entry.plan.host }

@@ -81,7 +81,7 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
     const seen = new Set<string>()
     const neighbour = setInterval(() => {
       const lines = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n')
-      for (const line of lines) if (line.includes('migrations')) seen.add(line)
+      for (const line of lines) if (line.includes('production-migrations')) seen.add(line)
     }, 50)
     expect(
       await ends(`WORD="it's secret" node -e 'setTimeout(() => console.log(process.env.WORD), 2000)'`),
