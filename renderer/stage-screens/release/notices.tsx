@@ -7,6 +7,7 @@ import { Button, InlineAlert, type NoticeTone } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { SetupProblem, WayOn } from '../common'
 import { Leftovers } from './leftovers'
+import { awaited } from './standing'
 import type { LoadedStage10 } from './use-stage10'
 
 export interface Notices10Props {
@@ -97,10 +98,11 @@ export function validationText({ status, passed, total, note }: PostValidation):
 }
 
 function ScheduleBanner({ s }: { s: LoadedStage10 }) {
-  const { schedule, image } = s.state
+  const { schedule, image, phase } = s.state
   if (!schedule) return null
   const { at, version, options, overdue } = schedule
-  const replaced = !overdue && image !== null && image.version !== version
+  const replaced = image !== null && image.version !== version
+  const locked = phase === 'locked'
   const facts = [
     `Confirmed with ${CONFIRM_WORD}`,
     options.runFullValidation && 'validation on production after the switch',
@@ -108,7 +110,7 @@ function ScheduleBanner({ s }: { s: LoadedStage10 }) {
   ]
   return (
     <InlineAlert
-      tone={overdue || replaced ? 'warning' : 'info'}
+      tone={overdue || replaced || locked ? 'warning' : 'info'}
       icon={CalendarClock}
       title={
         overdue
@@ -117,7 +119,7 @@ function ScheduleBanner({ s }: { s: LoadedStage10 }) {
       }
       actions={
         <StageActionsGuard allow="canDeploy">
-          {overdue && (
+          {overdue && !replaced && !locked && (
             <Button size="sm" variant="primary" icon={Rocket} disabled={s.held} onClick={s.runScheduled}>
               Deploy now
             </Button>
@@ -128,11 +130,13 @@ function ScheduleBanner({ s }: { s: LoadedStage10 }) {
         </StageActionsGuard>
       }
     >
-      {overdue
-        ? 'Plovin was closed at that time. Nothing deploys late on its own.'
-        : replaced
-          ? `${image.version} has passed the test environment since. Only ${version} was confirmed: cancel this and schedule anew.`
-          : `${facts.filter(Boolean).join(' · ')}.`}
+      {replaced
+        ? `${image.version} has passed the test environment since. Only ${version} was confirmed: cancel this and ${overdue ? 'deploy' : 'schedule'} anew.`
+        : locked
+          ? `New code was approved since: it can’t go out before ${awaited(s.state)} is approved again.`
+          : overdue
+            ? 'Plovin was closed at that time. Nothing deploys late on its own.'
+            : `${facts.filter(Boolean).join(' · ')}.`}
     </InlineAlert>
   )
 }

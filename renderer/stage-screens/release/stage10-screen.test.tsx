@@ -60,6 +60,16 @@ test.each<[string, Stage10View, string[]]>([
   ['everything has passed', ready, ['Deploy to production']],
   ['it is scheduled', scheduled, ['Deploy to production']],
   ['its time has passed', overdue, ['Deploy to production', 'Deploy now']],
+  [
+    'its time has passed, and another version is there',
+    { ...overdue, image: { ...overdue.image!, version: '1b2c3d4' } },
+    ['Deploy to production'],
+  ],
+  [
+    'its time has passed, and new code was approved',
+    { ...nextIteration, schedule: overdue.schedule },
+    ['Open stage 09'],
+  ],
   ['it runs', running, []],
   ['a colleague releases', elsewhere, []],
   ['it was cut off', interrupted, ['Put 4f2a91c back']],
