@@ -1,6 +1,7 @@
 // How a release ends. What it has changed is kept or put back first, and only then said to be over: whoever finds it cut off in
 // between knows what is left to do.
 
+import { isDeepStrictEqual } from 'node:util'
 import { CONFIRM_WORD } from '../../../core/bridge/release'
 import { environmentFact } from '../../../deploy/service'
 import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
@@ -13,6 +14,7 @@ import { isMendable, reportFailure } from '../../test-deploy'
 import { scheduleStop } from '../afterwards'
 import type { Stage10Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
+import { lastEvent } from '../record/fold'
 import { remember } from '../record/index-file'
 import { store } from '../store'
 import { type Journey, noteUnfinished, type Released } from './context'
@@ -116,7 +118,9 @@ export async function putBack(journey: Journey, newest: Released['deployment'] =
   const asNewest = { ...journey, context: { ...context, deployment: newest } }
   if (plan.changes.length && !(await isOvertaken(asNewest))) {
     const undone = await undoChanges(context)
-    if (undone.length) run.tell({ type: 'undone', deploymentId: deployment.id, undone })
+    const told = lastEvent(r, 'undone', deployment.id)?.undone ?? []
+    // A host may be away for days, and is tried every minute.
+    if (!isDeepStrictEqual(undone, told)) run.tell({ type: 'undone', deploymentId: deployment.id, undone })
     try {
       remember(r, deployment.id, entry)
     } catch {
