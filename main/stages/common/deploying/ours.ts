@@ -70,6 +70,13 @@ export function isCanceledOnly(journey: Journey): Promise<boolean> {
   })
 }
 
+/**
+ * For the end of what was stopped here: somebody may have canceled the run first, on the overview of the project, say. From then on
+ * the service takes nothing more that is said in its name.
+ */
+export const afterStop = async (journey: Journey, end: () => Promise<void>): Promise<void> =>
+  (await isCanceledOnly(journey)) ? inDrive(null, end) : end()
+
 function overtakenBy(
   { r, run, context }: Pick<Journey, 'r' | 'run' | 'context'>,
   deployments: readonly Deployment[],

@@ -5,7 +5,7 @@ import type { Deployment, ReleaseOptions } from '../../../deploy/records'
 import { inDrive, path } from '../../../session'
 import { openRepository } from '../../common/deploying/commit'
 import { problemOf, stepsOf } from '../../common/deploying/journey'
-import { isCanceledOnly, Overtaken } from '../../common/deploying/ours'
+import { afterStop, isCanceledOnly, Overtaken } from '../../common/deploying/ours'
 import { pad2, workNow } from '../../common/record'
 import { close } from '../../common/runs'
 import { isTakenOver, messageOf, QUITTING, start } from '../../common/work'
@@ -197,7 +197,7 @@ async function endEarly(
       await close(store, r, run.run, messageOf(error), signal.aborted ? 'canceled' : 'deploy_blocked')
     throw error
   }
-  if (signal.aborted) return fail(journey, null)
+  if (signal.aborted) return afterStop(journey, () => fail(journey, null))
   const running = stepsOf(journey).find(({ status }) => status === 'running')
   await fail(journey, problemOf(error, running?.key ?? null))
 }

@@ -8,7 +8,7 @@ import { isStageDone, settleBefore } from '../../../pipeline'
 import { inDrive, path } from '../../../session'
 import { fetchNewest, hasCommit, openRepository, unlessAborted } from '../../common/deploying/commit'
 import { problemOf } from '../../common/deploying/journey'
-import { isCanceledOnly, isWaiting, Overtaken } from '../../common/deploying/ours'
+import { afterStop, isCanceledOnly, isWaiting, Overtaken } from '../../common/deploying/ours'
 import { workNow } from '../../common/record'
 import { close } from '../../common/runs'
 import { isTakenOver, messageOf, QUITTING, start } from '../../common/work'
@@ -209,7 +209,7 @@ async function endEarly(
       await close(store, r, run.run, message, signal.aborted ? 'canceled' : 'deploy_blocked')
     throw error
   }
-  if (signal.aborted) return fail(journey, CANCELED)
+  if (signal.aborted) return afterStop(journey, () => fail(journey, CANCELED))
   const running = journey.r.deployments[0]?.steps.find(({ status }) => status === 'running')
   await fail(journey, problemOf(error, running?.key ?? null))
 }

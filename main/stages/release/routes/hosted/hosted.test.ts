@@ -8,10 +8,11 @@ import { startHostedMcp } from '../../../../../test/doubles/hosted-mcp'
 import { vercelAccount } from '../../../../../test/doubles/hosted-mcp/vercel'
 import { StepError } from '../../../../deploy/steps/errors'
 import { writeSealed } from '../../../../integrations'
-import { createArtifactVersion, getArtifacts } from '../../../../session'
+import { cancelRun, createArtifactVersion, getArtifacts, inDrive, listStageRuns } from '../../../../session'
 import { must } from '../../../../session/testing'
 import { cancel, deploy, redeploy, retry, rollback } from '../../operations/control'
 import { approves } from '../../record/testing'
+import { store } from '../../store'
 import { RELEASE_STEPS } from '..'
 import { buildRelease } from '../vercel/build'
 import { hostedShop, soon } from './testing'
@@ -109,4 +110,25 @@ test('new code that is approved while a release runs ends it, and leaves what is
 
   const four = await next('4')
   expect(await t.view()).toMatchObject({ phase: 'ready', approves: { what: four } })
+})
+
+test('a release that is canceled on the project’s overview is over, and nothing is left to put back', async () => {
+  const t = await shopOnVercel()
+  await t.release()
+  await t.tested('2')
+  let stopped: Promise<void> | undefined
+  t.smoke.mockImplementationOnce(async ({ signal }) => {
+    const run = must(await listStageRuns(t.id, 10)).at(-1)
+    must(await inDrive(null, () => cancelRun(run?.id ?? '')))
+    stopped = store.driver.halt(t.id)
+    signal.throwIfAborted()
+    return { detail: '' }
+  })
+  await t.release()
+  await stopped
+  expect(await t.view()).toMatchObject({
+    ...{ phase: 'failed', leftovers: [], outcome: { title: 'The release was canceled' } },
+    production: { live: { version: t.version } },
+  })
+  expect(t.account.aliases).toEqual({ [HOSTNAME]: 'dpl_1' })
 })
