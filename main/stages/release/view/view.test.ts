@@ -248,6 +248,8 @@ test('before the word is typed, the differences to what is live are shown, and n
   expect(seen.differences).toEqual({ changed: ['NEW added', 'OLD removed'], testStores: ['DATABASE_URL'] })
   expect(seen.redeploy).toMatchObject({ version: 'v2', changed: ['NEW added', 'OLD removed'] })
   expect(JSON.stringify(seen)).not.toMatch(/hunter2|other2/)
+  r.entries = {}
+  expect(view(r)).toMatchObject({ phase: 'live', redeploy: null })
 })
 
 test('a release stands for the version that was shown, also while another one is live', () => {

@@ -67,7 +67,8 @@ function redeployView(r: Stage10Memory, phase: Stage10Phase): Stage10View['redep
   const live = liveRelease(r)
   const route = stageRoute(r)
   const isPossible = phase === 'live' && r.config !== null && route !== 'github_actions'
-  if (!isPossible || live?.deployment.route !== route) return null
+  // Of one that another application has made, nobody knows what went out.
+  if (!isPossible || !live?.entry || live.deployment.route !== route) return null
   const { deployment } = live
   return {
     ...{ version: versionOf(r, deployment), deploymentId: deployment.id, changed: changesForLive(r) },
