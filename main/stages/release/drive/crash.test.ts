@@ -34,7 +34,9 @@ kill -9 $PPID
   )
   const options = { runFullValidation: false }
   const clicks: Clicks<'deploy_production'> = ({ phase, approves, blockers, error }) => {
-    if (phase === 'failed' || phase === 'interrupted') return ['retry']
+    // What was cut off before its first word can't be tried again, and says so.
+    const isGone = phase === 'failed' && error?.includes('deploy anew')
+    if ((phase === 'failed' || phase === 'interrupted') && !isGone) return ['retry']
     if (!approves) return null
     expect({ phase, blockers, error }).toMatchObject({ blockers: [] })
     return ['deploy', 'DEPLOY', options, approves.mark]
