@@ -35,7 +35,15 @@ test('a tested product goes live by its own workflow at the second try, and is a
   await dialog.getByRole('button', { name: 'Approve', exact: true }).click()
   await dialog.waitFor({ state: 'detached' })
   await page.getByText('Done', { exact: true }).first().waitFor()
+  // The validation begins by itself, and has nothing to hold the product against.
+  await page.getByRole('button', { name: /^Continue to stage 04/ }).click()
+  await page
+    .getByText(/there are no requirements to validate/)
+    .first()
+    .waitFor(LONG)
+  const again = page.getByRole('button', { name: /^(?:Run|Re-run) validation$/ })
+  await again.and(page.locator(':enabled')).first().waitFor(LONG)
   expect(await application.quit()).toBe(0)
   const { stages } = await project.ask('GET', `/projects/${project.id}`)
-  expect(stages.slice(2)).toMatchObject([{ status: 'done' }, { kind: 'validation', status: 'queued' }])
+  expect(stages.slice(2)).toMatchObject([{ status: 'done' }, { kind: 'validation', status: 'failed' }])
 })
