@@ -12,7 +12,7 @@ import {
 } from 'lucide-react'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { hasNewer, isThrough, versionBefore } from './standing'
+import { hasBegun, hasNewer, isThrough, versionBefore } from './standing'
 import type { LoadedStage10 } from './use-stage10'
 
 export type Dialog10 = 'confirm' | 'schedule' | 'rollback' | 'redeploy' | 'setup' | 'notes'
@@ -108,7 +108,7 @@ function Control({ s, onDialog }: Actions10Props) {
       return (
         <>
           {production.previous?.version !== before && rollBack}
-          {(isBack || !isLocked) && (
+          {(isBack || !isLocked) && hasBegun(s.state) && (
             <Button
               variant={isBack ? 'primary' : 'secondary'}
               icon={RotateCcw}
@@ -146,7 +146,8 @@ function Releases({ s, onDialog }: Actions10Props) {
   const isHeld = s.held || blockers.length > 0
   const reasons = blockers.join('\n') || undefined
   const failed = phase === 'failed'
-  const isSame = failed && image?.version === deployment?.version
+  const canRetry = failed && hasBegun(s.state)
+  const isSame = canRetry && image?.version === deployment?.version
   // Whoever has just gone back from a version isn't led to it again.
   const isTempting = !isSame && !(phase === 'live' && deployment?.rollbackOf)
   return (
@@ -183,7 +184,7 @@ function Releases({ s, onDialog }: Actions10Props) {
           </Button>
         </>
       )}
-      {failed && (
+      {canRetry && (
         <Button
           variant={isSame ? 'primary' : 'secondary'}
           icon={RotateCcw}

@@ -81,6 +81,11 @@ test.each<[string, Stage10View, string[]]>([
     { ...failed, image: outdated.image },
     ['Deploy to production'],
   ],
+  [
+    'it was cut off before it had begun',
+    { ...failed, deployment: { ...failed.deployment!, image: null } },
+    ['Deploy to production'],
+  ],
   ['it is in production', inProduction, []],
   ['a newer version has passed', outdated, ['Deploy to production']],
   ['a bad version was rolled back', rolledBack, []],

@@ -59,3 +59,7 @@ export const notesLines = (body: string): string[] =>
     .split('\n')
     .map(line => line.replace(/^\s*[-*+]\s+/, '').trim())
     .filter(Boolean)
+
+/** Cut off before its first word, a release has nothing to go on with. Where a way back leads is known all the same. */
+export const hasBegun = ({ deployment }: Pick<Stage10View, 'deployment'>): boolean =>
+  deployment !== null && (deployment.image !== null || deployment.rollbackOf !== null)
