@@ -346,6 +346,13 @@ test.each([
   stop()
 })
 
+test('a check that has passed takes one line', async () => {
+  await open(ready)
+  const rows = page.getByRole('list', { name: 'Pre-flight items' }).getByRole('listitem').elements()
+  expect(rows).toHaveLength(ready.preflight.length)
+  expect(Math.max(...rows.map(row => row.getBoundingClientRect().height))).toBeLessThan(40)
+})
+
 test('whoever may not deploy sees what there is, and who can', async () => {
   const reader = me()
   answer({

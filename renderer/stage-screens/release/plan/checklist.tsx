@@ -46,16 +46,15 @@ export function Checklist({ state, nameWidth }: ChecklistProps) {
               detailTone={row.passed === false ? 'danger' : undefined}
               tone={row.passed === false ? 'danger' : undefined}
             >
-              {row.passed === false && row.toolId && (
+              {row.passed === false && row.toolId ? (
                 <Button size="sm" icon={Plug} onClick={() => navigate(integrationPath(row.toolId!))}>
                   Open Integrations
                 </Button>
-              )}
-              {row.stageNumber !== null && (
+              ) : row.stageNumber !== null ? (
                 <Button size="sm" onClick={() => navigate(`/pipeline/stage/${row.stageNumber}`)}>
                   Open stage {pad2(row.stageNumber)}
                 </Button>
-              )}
+              ) : null}
             </ListRow>
           ))}
         </List>
