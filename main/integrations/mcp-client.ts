@@ -10,6 +10,8 @@ import { within } from '../core/time-limit'
 import type { ConnectorTool } from './connector'
 
 const STDERR_TAIL = 2000
+/** A design document comes back as one message. */
+const LONGEST_MESSAGE = 64 * 1024 * 1024
 
 interface Options {
   signal?: AbortSignal
@@ -73,7 +75,12 @@ export async function startMcpProgram(
   options: Options = {},
 ): Promise<{ client: Client; stderr: () => string }> {
   const { StdioClientTransport } = await import('@modelcontextprotocol/sdk/client/stdio.js')
-  const transport = new StdioClientTransport({ ...program, env: env && definite(env), stderr: 'pipe' })
+  const transport = new StdioClientTransport({
+    ...program,
+    env: env && definite(env),
+    stderr: 'pipe',
+    maxBufferSize: LONGEST_MESSAGE,
+  })
   const stderr = captureStderr(transport)
   const started = trackTransport(transport, program.command)
   try {

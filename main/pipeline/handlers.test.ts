@@ -1,9 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { StageView } from '../core/bridge/stage-views'
 import { answerUnbuiltChannels } from '../core/bridge/unbuilt'
+import type { Result } from '../core/result'
 import { workInFlight } from '../core/work-guard'
 import { startRun } from '../session'
 import { must } from '../session/testing'
+import type { Stage04View } from '../stages/design/screen-flow/records'
 import { registerPipelineHandlers } from './handlers'
 import { onPipelineChange } from './pipeline-changes'
 import { registerStage, type StageDriver } from './stage-drivers'
@@ -73,14 +74,14 @@ test('the pipeline file is compared after a project’s pipeline has changed, an
 
 test('a driver that has handed itself in answers for its stage, works under guard and is stopped at the end', async () => {
   const calls: [string, ...unknown[]][] = []
-  const view = { ok: true, data: 'view' } as const
+  const view = { ok: true, data: 'view' } as unknown as Result<Stage04View>
   const operation =
     (name: string) =>
     (...args: unknown[]) => {
       calls.push([name, ...args])
       return view
     }
-  let show = (_: StageView) => {}
+  let show = (_: Stage04View) => {}
   const driver: StageDriver<'screen_flow'> = {
     state: operation('state'),
     generate: operation('generate'),
@@ -111,18 +112,18 @@ test('a driver that has handed itself in answers for its stage, works under guar
     answerUnbuiltChannels,
   )
   expect(await ask('pipeline:stage04-state', 'prj_1', 1 as unknown as boolean)).toEqual(view)
-  await ask('pipeline:stage04-approve', 'prj_1', 1 as unknown as boolean)
-  await ask('pipeline:stage04-import', 'prj_1', { link: 'x' })
+  await ask('pipeline:stage04-approve', 'prj_1', true, 'mark')
+  await ask('pipeline:stage04-import', 'prj_1', { toolId: 'figma', link: 'x' })
   expect(await ask('pipeline:stage04-cancel', 'prj_1')).toBeUndefined()
   await ask('pipeline:stage04-pick-pen')
   expect(calls).toEqual([
     ['state', 'prj_1', true],
-    ['approve', 'prj_1', 1],
-    ['import', 'prj_1', { link: 'x' }],
+    ['approve', 'prj_1', true, 'mark'],
+    ['import', 'prj_1', { toolId: 'figma', link: 'x' }],
     ['cancel', 'prj_1'],
     ['pickPen', 1],
   ])
-  const shown = { projectId: 'prj_1' } as StageView
+  const shown = { projectId: 'prj_1' } as Stage04View
   show(shown)
   expect(pushed('pipeline:stage04-event')).toEqual([shown])
   expect(workInFlight()).toMatchObject([{ stage: 4, activity: 'Drawing' }])

@@ -3,6 +3,7 @@
 import { registerBuildStages } from './build'
 import { registerTestingStage } from './checks'
 import { registerDefinitionStages } from './definition'
+import { registerDesignStages } from './design'
 import { registerRelease } from './release'
 import { registerTestDeployment } from './test-deploy'
 import { registerValidation } from './validation'
@@ -12,6 +13,7 @@ export { exportDocumentsWith } from './common/obsidian'
 /** Once, at start-up. */
 export function registerStages(): void {
   registerDefinitionStages()
+  registerDesignStages()
   registerBuildStages()
   registerTestingStage()
   registerTestDeployment()

@@ -53,14 +53,14 @@ test('a stage waits for the stages before it and for its tools', async () => {
     status: 409,
     error: { code: 'invalid_state', message: 'Approve stage 01 first.' },
   })
-  await finish(2)
-  await builder('PUT', '/integrations/chatgpt', { connectionType: 'api', status: 'unreachable', config: {} })
-  expect((await start(3)).error).toEqual({
+  await finish(1)
+  await builder('PUT', '/integrations/claude_code', { connectionType: 'cli', status: 'unreachable', config: {} })
+  expect((await start(2)).error).toEqual({
     code: 'integration_unreachable',
-    message: 'ChatGPT is unreachable. Test its connection in Integrations, then start the stage again.',
+    message: 'Claude Code is unreachable. Test its connection in Integrations, then start the stage again.',
   })
-  await builder('PATCH', '/integrations/chatgpt', { status: 'connected' })
-  expect((await start(3)).status).toBe(201)
+  await builder('PATCH', '/integrations/claude_code', { status: 'connected' })
+  expect((await start(2)).status).toBe(201)
   expect((await start(99)).status).toBe(404)
 })
 

@@ -139,7 +139,8 @@ export function runRoutes(app: App, house: House): void {
       const { id: _, serial: __, log_lines: ___, ...row } = runRow(run)
       await tx.updateTable('runs').set(row).where('id', '=', id).execute()
       if (run.status === before.status) return runRecord(run)
-      const inReview = run.status === 'canceled' ? await runInReview(tx, run) : null
+      const cameToNothing = run.status === 'canceled' || run.status === 'failed'
+      const inReview = cameToNothing ? await runInReview(tx, run) : null
       await settle(tx, house, project, afterRun(project, run, await evidenceOf(tx, id), now, inReview))
       return runRecord(await runFor(tx, caller, id))
     })

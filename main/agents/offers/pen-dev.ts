@@ -45,7 +45,7 @@ export async function openInPen(document: string, { background = false } = {}): 
 
 /** The first line of every script: it fails a call that would land in another document than the project's. */
 export const penGuardLine = (projectId: string) =>
-  `if (GetVariables().variables?.["plovin-project"]?.value !== ${JSON.stringify(projectId)}) throw new Error("PLOVIN_WRONG_DOCUMENT")`
+  `if (GetVariables().variables?.["plovin-project"]?.value !== ${JSON.stringify(projectId)}) throw new Error("PLOVIN_WRONG_DOCUMENT");`
 
 function instructions(
   document: string,

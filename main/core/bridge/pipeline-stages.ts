@@ -10,6 +10,13 @@ import type {
 import type { PlanApproval, PlanDecision, Stage05View } from '../../stages/build/plan/records'
 import type { FeatureDecision, Stage02Inputs, Stage02View } from '../../stages/definition/features/records'
 import type { AnswerItem, EditorDocument, Stage01View } from '../../stages/definition/premise/records'
+import type {
+  IdentityDecision,
+  IdentityRequest,
+  PickedLogo,
+  Stage03View,
+} from '../../stages/design/identity/records'
+import type { ImportInput, ScreenScope, Stage04View } from '../../stages/design/screen-flow/records'
 import type { Result } from '../result'
 
 export const StageChannels = {
@@ -75,9 +82,6 @@ export const StageChannels = {
   stage06Event: 'pipeline:stage06-event',
 } as const
 
-type Stage03View = unknown
-type Stage04View = unknown
-
 export interface StageRequests {
   'pipeline:stage01-state': (projectId: string, refresh?: boolean) => Result<Stage01View>
   'pipeline:stage01-start': (projectId: string) => Result<Stage01View>
@@ -108,24 +112,28 @@ export interface StageRequests {
   'pipeline:stage02-cancel': (projectId: string) => void
 
   'pipeline:stage03-state': (projectId: string, refresh?: boolean) => Result<Stage03View>
-  'pipeline:stage03-generate': (projectId: string, input: unknown) => Result<Stage03View>
-  'pipeline:stage03-decide': (projectId: string, decision: unknown) => Result<Stage03View>
+  'pipeline:stage03-generate': (projectId: string, request: IdentityRequest) => Result<Stage03View>
+  'pipeline:stage03-decide': (projectId: string, decision: IdentityDecision) => Result<Stage03View>
   'pipeline:stage03-retry': (projectId: string) => Result<Stage03View>
-  'pipeline:stage03-approve': (projectId: string) => Result<Stage03View>
+  'pipeline:stage03-approve': (projectId: string, mark: string) => Result<Stage03View>
   'pipeline:stage03-download': (projectId: string) => Result<string | null>
-  'pipeline:stage03-pick-logo': () => Result<unknown>
+  'pipeline:stage03-pick-logo': () => Result<{ token: string; logo: PickedLogo } | null>
   'pipeline:stage03-cancel': (projectId: string) => void
 
   'pipeline:stage04-state': (projectId: string, refresh?: boolean) => Result<Stage04View>
-  'pipeline:stage04-generate': (projectId: string, scope?: unknown) => Result<Stage04View>
+  'pipeline:stage04-generate': (projectId: string, scope: ScreenScope) => Result<Stage04View>
   'pipeline:stage04-retry': (projectId: string) => Result<Stage04View>
-  'pipeline:stage04-approve': (projectId: string, acknowledgeGaps?: boolean) => Result<Stage04View>
+  'pipeline:stage04-approve': (
+    projectId: string,
+    acknowledgeGaps: boolean,
+    mark: string,
+  ) => Result<Stage04View>
   'pipeline:stage04-sync': (projectId: string) => Result<Stage04View>
   'pipeline:stage04-open': (projectId: string) => Result<null>
   'pipeline:stage04-thumbnails': (projectId: string) => Result<Record<string, string>>
   'pipeline:stage04-cancel': (projectId: string) => void
   'pipeline:stage04-pick-pen': () => Result<{ token: string; name: string } | null>
-  'pipeline:stage04-import': (projectId: string, source: unknown) => Result<Stage04View>
+  'pipeline:stage04-import': (projectId: string, source: ImportInput) => Result<Stage04View>
 
   'pipeline:stage05-state': (projectId: string, refresh?: boolean) => Result<Stage05View>
   'pipeline:stage05-generate': (projectId: string, feedback?: string | null) => Result<Stage05View>

@@ -3,7 +3,7 @@
 
 import { type FailureKind, failureKind, isStageDone } from '../../pipeline'
 import { eventOf, type LogEvent, type LogLine, unwritten } from './log'
-import { type Authored, isBusy, newestRun } from './record'
+import { type Authored, isBusy, newestRun, type StageRecord } from './record'
 import { interruptionOf, isInterruption } from './runs'
 
 export interface WithAgent extends Authored {
@@ -52,7 +52,7 @@ function activityShown(r: WithAgent): string[] {
   return [...r.activity.filter(line => line.run === run).map(({ text }) => text), ...said]
 }
 
-export function failureOf(r: WithAgent): {
+export function failureOf(r: StageRecord): {
   error: string | null
   failure: FailureKind | 'interrupted' | null
 } {

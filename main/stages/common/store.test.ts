@@ -21,7 +21,7 @@ async function testStore() {
     place: () => {},
     fold: () => {},
     load: () => new Promise(resolve => loads.push(resolve)),
-    view: () => ({}),
+    view: () => ({}) as never,
   })
   const loading = (count: number) => expect.poll(() => loads.length).toBe(count)
   return { ...t, store, loading, loaded: () => loads.at(-1)?.(ok(null)) }

@@ -21,6 +21,33 @@ test.each<[before: string, stage: number, run: Partial<RunState>, after: string]
   expect(lettersOf(afterRun(projectAt(before), runOf(stage, run), NO_EVIDENCE, AT).project)).toBe(after)
 })
 
+test.each<[stage: number, status: RunStatus, after: string]>([
+  [4, 'failed', 'dddv------'],
+  [4, 'canceled', 'dddv------'],
+  // Its result is about code that has changed since.
+  [7, 'failed', 'ddddddf---'],
+])('a rework of stage %i that is %s leaves %s', (stage, status, after) => {
+  const before = `${'d'.repeat(stage - 1)}r`.padEnd(10, '-')
+  const inReview = runOf(stage, { id: 'run_first', status: 'needs_review', hold_reasons: ['A gap'] })
+  const { project } = afterRun(projectAt(before), runOf(stage, { status }), NO_EVIDENCE, AT, inReview)
+  expect(lettersOf(project)).toBe(after)
+  if (stage === 4)
+    expect(project.stages[3]).toMatchObject({ last_run_id: 'run_first', gate_reasons: ['A gap'] })
+})
+
+test('a stage that can do without its tools begins without them', () => {
+  const asked = {
+    trigger: 'user',
+    busy: false,
+    troubles: [{ name: 'Pen.dev', status: 'unreachable' }],
+  } as const
+  const codes = [3, 4, 5].map(number => {
+    const project = projectAt(`${'d'.repeat(number - 1)}`.padEnd(10, '-'))
+    return refusedStart(project, project.stages[number - 1]!, asked)?.code
+  })
+  expect(codes).toEqual([undefined, undefined, 'integration_unreachable'])
+})
+
 const verified: Evidence = { ...NO_EVIDENCE, requirements: 1 }
 const failedScenario: Evidence = { ...verified, failedScenarios: 1 }
 test.each<

@@ -21,6 +21,15 @@ export const isClosed = (status: RunStatus) => CLOSED.includes(status)
 /** How runs end whose work didn't fail: the application did, or a server wasn't ready for it. */
 const NOT_THE_WORK: readonly (string | null | undefined)[] = ['interrupted', 'deploy_blocked']
 
+/** Their earlier result is as good as before when a rework of it has failed. */
+const KEEPS_RESULT: readonly StageKind[] = [
+  'premise',
+  'features',
+  'visual_identity',
+  'screen_flow',
+  'phase_breakdown',
+]
+
 /** What a validation found is mended or waived where it is, and a release that failed is undone and tried again. */
 const STAYS: readonly StageKind[] = ['validation', 'deploy_production']
 
@@ -60,19 +69,12 @@ export function afterRun(
         }),
       )
     case 'canceled':
-      return outcome(
-        changeStage(
-          project,
-          stage.number,
-          inReview
-            ? { status: 'needs_review', last_run_id: inReview.id, gate_reasons: inReview.hold_reasons }
-            : NOT_STARTED,
-        ),
-      )
+      return outcome(changeStage(project, stage.number, inReview ? backInReview(inReview) : NOT_STARTED))
     case 'failed': {
       const stays = NOT_THE_WORK.includes(run.error?.code) || STAYS.includes(stage.kind)
       const back = stays ? null : sendBack(project, stage, run, openFindings)
-      return back ?? outcome(changeStage(project, stage.number, { status: 'failed' }))
+      const kept = inReview && KEEPS_RESULT.includes(stage.kind) ? backInReview(inReview) : null
+      return back ?? outcome(changeStage(project, stage.number, kept ?? { status: 'failed' }))
     }
     case 'needs_review':
     case 'done': {
@@ -90,3 +92,6 @@ export function afterRun(
     }
   }
 }
+
+const backInReview = ({ id, hold_reasons }: RunState) =>
+  ({ status: 'needs_review', last_run_id: id, gate_reasons: hold_reasons }) as const

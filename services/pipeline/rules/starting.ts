@@ -1,5 +1,6 @@
 // When a stage may start, and what a new run makes of it.
 
+import type { StageKind } from '../../../main/session/records'
 import {
   changeStage,
   isDeployment,
@@ -16,6 +17,9 @@ export interface ToolTrouble {
   status: 'unreachable' | 'token_expiring'
 }
 
+/** For the tools of these there is always another way, which only the application knows. */
+const HAS_ANOTHER_WAY: readonly StageKind[] = ['visual_identity', 'screen_flow']
+
 /** Why a stage can't start now, or null. */
 export function refusedStart(
   project: ProjectState,
@@ -31,7 +35,7 @@ export function refusedStart(
   if (before) {
     return { code: 'invalid_state', message: `Approve stage ${twoDigits(before.number)} first.` }
   }
-  if (asked.troubles.length) {
+  if (asked.troubles.length && !HAS_ANOTHER_WAY.includes(stage.kind)) {
     const what = asked.troubles.map(({ name, status }) =>
       status === 'unreachable' ? `${name} is unreachable` : `${name}’s token is expiring`,
     )

@@ -1,0 +1,166 @@
+// What stage 04, the screen flow, shows of itself, what its screen sends, and what its files and its run's log keep.
+
+import type { StageView, Work } from '../../../core/bridge/stage-views'
+import type { FailureKind } from '../../../pipeline'
+import type { Artifact, Run } from '../../../session/records'
+import type { ProductFeature } from '../../definition'
+import type { StoryLine } from '../records'
+
+export type DesignTool = 'pen_dev' | 'figma'
+
+/** Where an imported design comes from. */
+export interface DesignSource {
+  toolId: DesignTool
+  /** The file's name; of Figma the link, or "The file open in Figma". */
+  label: string
+  link: string | null
+  /** Of Figma: "12:34" */
+  nodeId: string | null
+}
+
+export interface ImportOption {
+  toolId: DesignTool
+  name: string
+  ready: boolean
+  /** Why it can't be read now. */
+  reason: string | null
+}
+
+export type ImportInput =
+  /** The token of a document that was picked. */
+  { toolId: 'pen_dev'; file: string } | { toolId: 'figma'; link: string | null }
+
+/** What a person can ask the designer for. */
+export type ScreenScope =
+  | { kind: 'all'; feedback: string | null }
+  | { kind: 'screens'; screenIds: string[]; feedback: string }
+  | { kind: 'add'; name: string; purpose: string; features: string[] }
+  | { kind: 'gaps' }
+
+export type DesignScope = ScreenScope | { kind: 'import'; source: DesignSource }
+
+/** A screen as the repository's inventory lists it. */
+export interface Screen {
+  id: string
+  /** Of its frame in the design. */
+  nodeId: string
+  name: string
+  purpose: string
+  /** Ids of the features that it serves. */
+  features: string[]
+}
+
+export interface ShownScreen extends Screen {
+  /** The design has a frame for it. */
+  found: boolean
+  /** Of the frame, in pixels. */
+  width: number | null
+  height: number | null
+}
+
+export interface Flow {
+  id: string
+  name: string
+  /** Ids of screens. */
+  steps: string[]
+  features: string[]
+}
+
+/** A feature that no screen shows, or not to its end. */
+export interface Gap {
+  featureId: string
+  screenId: string | null
+  note: string
+}
+
+export interface Breakpoint {
+  name: string
+  width: number
+}
+
+/** What `.vask/design/screens.json` holds. */
+export interface ScreensInventory<S extends Screen = Screen> {
+  screens: S[]
+  flows: Flow[]
+  gaps: Gap[]
+  components: string[]
+  breakpoints: Breakpoint[]
+}
+
+export interface StyleguideTokens {
+  colors: { role: string; hex: string }[]
+  heading: { family: string; weight: number } | null
+  body: { family: string; weight: number } | null
+  spacing: number | null
+  radius: number | null
+}
+
+export interface PenStatus {
+  installed: boolean
+  running: boolean
+  /** The design file, as people read it. */
+  document: string | null
+  /** Whether the file holds what Pen.dev shows; null: nobody has looked yet. */
+  saved: boolean | null
+}
+
+export interface Stage04Working extends Work {
+  scope: DesignScope['kind']
+  /** Those that are drawn anew, when it isn't all. */
+  screenIds: string[]
+}
+
+export type Stage04Phase = 'locked' | 'not_started' | 'review' | 'approved'
+
+export interface Stage04View extends StageView {
+  projectName: string
+  /** "single_page": sections in place of screens. "import": the design exists already. */
+  mode: 'flow' | 'single_page' | 'import'
+  source: DesignSource | null
+  /** Of an import. */
+  sources: ImportOption[]
+  /** Newest first. */
+  runs: Run[]
+  phase: Stage04Phase
+  /** The first earlier stage that isn't done. */
+  pendingStage: { number: number; name: string } | null
+  working: Stage04Working | null
+  /** Of the newest run; oldest first. */
+  log: StoryLine[]
+  model: string | null
+  /** In US dollars, of the newest run. */
+  costUsd: number
+  product: Artifact | null
+  /** The features document's file name, even before there is one. */
+  featuresDoc: string
+  styleguide: Artifact | null
+  features: ProductFeature[]
+  screens: ShownScreen[]
+  flows: Flow[]
+  /** With the features that have no screen at all. */
+  gaps: Gap[]
+  /** How many features have all their screens. */
+  covered: number
+  components: string[]
+  breakpoints: Breakpoint[]
+  tokens: StyleguideTokens | null
+  /** The text of DESIGN.md. */
+  designMd: string | null
+  artifacts: Record<string, Artifact>
+  /** The design or DESIGN.md differs from what was last saved. */
+  unsaved: boolean
+  pen: PenStatus
+  /** Grows with every new set of thumbnails. */
+  thumbsVersion: number
+  /** As people read it: "~/Plovin/shop" */
+  checkout: string | null
+  /** "owner/name" */
+  repository: string | null
+  error: string | null
+  /** "interrupted": the application ended during the run. */
+  failure: FailureKind | 'interrupted' | null
+  /** It wasn't there when the last run needed it. */
+  failedTool: DesignTool | null
+  /** "owner/name" of a repository that GitHub doesn't have. */
+  missingRepository: string | null
+}
