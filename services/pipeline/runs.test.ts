@@ -54,7 +54,11 @@ test('a stage waits for the stages before it and for its tools', async () => {
     error: { code: 'invalid_state', message: 'Approve stage 01 first.' },
   })
   await finish(1)
-  await builder('PUT', '/integrations/claude_code', { connectionType: 'cli', status: 'unreachable', config: {} })
+  await builder('PUT', '/integrations/claude_code', {
+    connectionType: 'cli',
+    status: 'unreachable',
+    config: {},
+  })
   expect((await start(2)).error).toEqual({
     code: 'integration_unreachable',
     message: 'Claude Code is unreachable. Test its connection in Integrations, then start the stage again.',

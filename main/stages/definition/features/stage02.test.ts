@@ -110,7 +110,12 @@ test('a turn without a new list has failed, and is made again with one click', a
   t.planTurn(MARK, [{ say: 'It is fine as it is.' }])
   const failed = await done(t, stage02.generate(t.id, INPUTS, 'Fewer'))
   const error = 'Claude Code finished without writing .vask/specs/features.json.'
-  expect(failed).toMatchObject({ error, failure: 'error', phase: 'review', stage: { status: 'needs_review' } })
+  expect(failed).toMatchObject({
+    error,
+    failure: 'error',
+    phase: 'review',
+    stage: { status: 'needs_review' },
+  })
 
   restart(t)
   expect(must(await stage02.state(t.id)).error).toBe(error)
