@@ -1,0 +1,75 @@
+// The text of a design file: JSON with a list of nodes and the variables, one of which names the project.
+
+/** The version of Pen.dev's format in documents that are made here. */
+const VERSION = '2.20'
+
+/** Marks a document as a project's, so that no script changes another's. */
+const MARKER = 'plovin-project'
+
+interface PenDocument {
+  version?: unknown
+  themes?: unknown
+  imports?: unknown
+  children: unknown[]
+  variables?: Record<string, unknown>
+  fileToken?: unknown
+}
+
+/** What Pen.dev itself gives of a document. */
+export interface ShownDocument {
+  children: unknown[]
+  variables?: Record<string, unknown> | null
+  themes?: unknown
+}
+
+export const render = (document: object): string => `${JSON.stringify(document, null, 2)}\n`
+
+export function parsePen(text: string | null): PenDocument | null {
+  if (!text) return null
+  try {
+    const value = JSON.parse(text)
+    return Array.isArray(value?.children) ? value : null
+  } catch {
+    return null
+  }
+}
+
+const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** Null when the text is no document. One that names the project already stays as it is, to the letter. */
+export function withMarker(text: string, projectId: string): string | null {
+  const document = parsePen(text)
+  if (!document) return null
+  const variables = isObject(document.variables) ? document.variables : {}
+  const marker = variables[MARKER]
+  if (isObject(marker) && marker.value === projectId) return text
+  return render({
+    ...document,
+    variables: { ...variables, [MARKER]: { type: 'string', value: projectId } },
+  })
+}
+
+export const newDocument = (projectId: string): string =>
+  render({ version: VERSION, children: [], variables: { [MARKER]: { type: 'string', value: projectId } } })
+
+/** Versions, themes and the way it is written don't count. */
+export function sameDocument(one: string | null, other: string | null): boolean {
+  const [first, second] = [parsePen(one), parsePen(other)]
+  return first !== null && second !== null && contentOf(first) === contentOf(second)
+}
+
+const contentOf = ({ children, variables = {} }: PenDocument) => JSON.stringify([children, variables])
+
+/** The text of a file that holds what Pen.dev shows; what it doesn't tell comes from the file. */
+export function documentText({ children, variables, themes }: ShownDocument, file: string | null): string {
+  const { version = VERSION, imports, fileToken } = parsePen(file) ?? {}
+  return render({
+    version,
+    ...(isObject(themes) && Object.keys(themes).length > 0 && { themes }),
+    ...(imports !== undefined && { imports }),
+    children,
+    variables: variables ?? {},
+    ...(fileToken !== undefined && { fileToken }),
+  })
+}

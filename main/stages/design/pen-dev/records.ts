@@ -1,0 +1,59 @@
+// What the stage keeps of the design that Pen.dev shows, and what it can do there.
+
+import type { ScreensInventory, ShownScreen } from '../screen-flow/records'
+
+export const DESIGN_DIR = '.vask/design'
+export const PEN_FILE = `${DESIGN_DIR}/design.pen`
+export const THUMBS_DIR = `${DESIGN_DIR}/thumbs`
+
+/** The document as Pen.dev showed it when it was last read back. */
+export interface LivePen {
+  text: string
+  /** The digest of the file at that moment; null: there was none. */
+  disk: string | null
+  /** The file held the same document then. */
+  saved: boolean
+}
+
+export interface PenFile {
+  /** The folder of the checkout. */
+  checkout: string
+  projectId: string
+  live: LivePen | null
+  /** The text of the stage's document, as last uploaded. Null: there is none. */
+  uploaded(): Promise<string | null>
+}
+
+export interface PenOptions {
+  /** Pen.dev may be started, and the file opened in it. */
+  launch: boolean
+  signal?: AbortSignal
+  say?(activity: string): void
+  /** Pen.dev wasn't running: what was drawn there and not saved is gone. */
+  relaunched?(): void
+}
+
+export interface ReadBack {
+  inventory: ScreensInventory<ShownScreen>
+  live: LivePen
+}
+
+export interface OpenPen {
+  /** Answers with what the script prints behind "PLOVIN:", as JSON. The line that guards the document is put before it. */
+  execute<T>(script: string, timeoutMs?: number): Promise<T>
+  /** Also makes the thumbnails anew. */
+  readBack(inventory: ScreensInventory): Promise<ReadBack>
+}
+
+/**
+ * "unreachable": Pen.dev isn't there or doesn't answer; "wrong_document": it is closed or shows something else;
+ * "failed": all else, a stop included.
+ */
+export class PenError extends Error {
+  constructor(
+    message: string,
+    readonly code: 'unreachable' | 'wrong_document' | 'failed',
+  ) {
+    super(message)
+  }
+}
