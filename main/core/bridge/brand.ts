@@ -30,7 +30,13 @@ export function hexOf(value: unknown): string | null {
   return `#${(digits.length === 3 ? digits.replace(/./g, '$&$&') : digits).toUpperCase()}`
 }
 
-const channels = (hex: string) => [1, 3, 5].map(at => Number.parseInt(hex.slice(at, at + 2), 16) / 255)
+export type Rgb = [red: number, green: number, blue: number]
+
+/** Each from 0 to 255. */
+export const rgbOf = (hex: string): Rgb =>
+  [1, 3, 5].map(at => Number.parseInt(hex.slice(at, at + 2), 16)) as Rgb
+
+const channels = (hex: string) => rgbOf(hex).map(part => part / 255)
 
 /** As WCAG 2 measures it: black is 0, white is 1. */
 export function luminance(hex: string): number {

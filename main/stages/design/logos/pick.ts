@@ -1,0 +1,78 @@
+// Lets people choose a logo of their own. The screen gets the logo and a token; the file itself stays here.
+
+import { randomUUID } from 'node:crypto'
+import { readFile, stat } from 'node:fs/promises'
+import { basename, extname } from 'node:path'
+import { fail, ok, type Result } from '../../../core/result'
+import { shell } from '../../../core/shell'
+import type { ShellWindow } from '../../../shell/types'
+import type { PickedLogo } from '../identity/records'
+import { sanitizeSvg } from './clean'
+import { svgColors } from './colours'
+import { vectorize } from './trace'
+
+const MAX_UPLOAD = 5 * 1024 * 1024
+const MAX_SVG = 1_000_000
+const MAX_PICKS = 10
+const RASTER = ['.png', '.jpg', '.jpeg', '.webp']
+
+interface Pick {
+  logo: PickedLogo
+  /** The file as it was picked. */
+  bytes: Uint8Array
+  /** ".png" */
+  ext: string
+}
+
+/** The oldest first. */
+const picks = new Map<string, Pick>()
+
+export const pickedLogo = (token: string): Pick | null => picks.get(token) ?? null
+
+export async function pickLogo(
+  over: ShellWindow,
+): Promise<Result<{ token: string; logo: PickedLogo } | null>> {
+  const filters = [{ name: 'Logo (SVG, PNG, JPEG, WebP)', extensions: ['svg', 'png', 'jpg', 'jpeg', 'webp'] }]
+  const [path] = await shell().dialogs.openFiles(
+    { title: 'Upload your logo', button: 'Upload', filters },
+    over,
+  )
+  if (!path) return ok(null)
+  const bytes = await read(path)
+  if (!bytes.ok) return bytes
+  const ext = extname(path).toLowerCase()
+  const logo = await logoOf(basename(path), ext, bytes.data)
+  if (!logo.ok) return logo
+  const token = randomUUID()
+  picks.set(token, { logo: logo.data, bytes: bytes.data, ext })
+  for (const oldest of [...picks.keys()].slice(0, -MAX_PICKS)) picks.delete(oldest)
+  return ok({ token, logo: logo.data })
+}
+
+const invalid = (message: string) => fail('invalid_file', message)
+
+async function read(path: string): Promise<Result<Uint8Array>> {
+  const file = await stat(path).catch(() => null)
+  if (!file?.isFile()) return invalid('Pick an image file.')
+  if (file.size > MAX_UPLOAD) return invalid('Logos up to 5 MB can be uploaded.')
+  try {
+    return ok(await readFile(path))
+  } catch (error) {
+    return invalid(`Couldn’t read ${basename(path)}: ${(error as Error).message}`)
+  }
+}
+
+async function logoOf(fileName: string, ext: string, bytes: Uint8Array): Promise<Result<PickedLogo>> {
+  if (ext === '.svg') {
+    if (bytes.length > MAX_SVG) return invalid('That SVG is over 1 MB. Export a simpler one.')
+    const svg = sanitizeSvg(new TextDecoder().decode(bytes))
+    if (!svg) return invalid(`${fileName} isn’t an SVG with a drawing in it.`)
+    return ok({ fileName, svg, colors: svgColors(svg), from: 'svg' })
+  }
+  if (!RASTER.includes(ext)) return invalid('Upload an SVG, PNG, JPEG or WebP file.')
+  const traced = await vectorize(bytes)
+  if (traced) return ok({ fileName, ...traced, from: 'raster' })
+  return invalid(
+    `Couldn’t read a clear logo from ${fileName}. Upload it as SVG, or as a PNG on a plain or transparent background.`,
+  )
+}
