@@ -1,12 +1,14 @@
-// The MCP server inside the application.
+// The MCP server inside the application: it passes scripts on to the running one.
 
-import { existsSync, readFileSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { Server } from '@modelcontextprotocol/sdk/server/index.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
+import { ask, attach } from './ask.mjs'
 
-const file = join(process.argv[2], '../../../..', 'state.json')
+const folder = join(process.argv[2], '../../../..')
+const file = join(folder, 'state.json')
 const state = () => (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {})
 
 if (state().trouble === 'ends') {
@@ -14,21 +16,53 @@ if (state().trouble === 'ends') {
   process.exit(1)
 }
 
-const TOOLS = ['get_app_state', 'execute', 'read_skill', 'get_style', 'browser']
+let attached = false
+async function register() {
+  if (attached) return
+  await attach(folder, () => {
+    attached = false
+  })
+  attached = true
+}
+
+const TOOLS = {
+  async get_app_state() {
+    const { document } = state()
+    const path = document ?? (await ask(folder, 'path'))
+    return [text(`Currently active canvas editor: \`${path}\``)]
+  },
+  async execute({ input }) {
+    const { text: printed, pictures } = await ask(folder, 'run', { input, session: true })
+    return [text(printed), ...pictures.map(data => ({ type: 'image', mimeType: 'image/png', data }))]
+  },
+  read_skill: ({ path = 'SKILL.md' }) => [text(`# ${path}`)],
+  get_style: () => refuse('It isn’t for this application.'),
+  browser: () => refuse('It isn’t for this application.'),
+}
+const text = text => ({ type: 'text', text })
+const refuse = message => {
+  throw new Error(message)
+}
 
 const server = new Server({ name: 'pen', version: '1.1.0' }, { capabilities: { tools: {} } })
 server.setRequestHandler(ListToolsRequestSchema, () => ({
-  tools: TOOLS.map(name => ({ name, inputSchema: { type: 'object' } })),
+  tools: Object.keys(TOOLS).map(name => ({ name, inputSchema: { type: 'object' } })),
 }))
-server.setRequestHandler(CallToolRequestSchema, ({ params }) => {
-  const { document = null, trouble } = state()
+server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
+  const { name, arguments: args = {} } = params
+  appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify({ double: 'pen-dev', call: name, args })}\n`)
+  const { trouble } = state()
   if (trouble === 'silent') return new Promise(() => {})
-  if (trouble === 'unreachable') return refuse('failed to connect to running app')
-  if (params.name !== 'get_app_state') return refuse(`${params.name} isn’t played yet`)
-  if (!document) return refuse('A file needs to be open in the editor to perform this action.')
-  return { content: [{ type: 'text', text: `Currently active canvas editor: \`${document}\`` }] }
+  try {
+    if (trouble === 'unreachable') refuse('failed to connect to running app')
+    await register()
+    return { content: await TOOLS[name](args) }
+  } catch ({ message, code }) {
+    const closed = code === 'ENOENT' || code === 'ECONNREFUSED' || code === 'ECONNRESET'
+    return { isError: true, content: [text(closed ? 'failed to connect to running app' : message)] }
+  }
 })
-const refuse = text => ({ isError: true, content: [{ type: 'text', text }] })
 
+await register().catch(() => {})
 await server.connect(new StdioServerTransport())
 console.error('received client ID: 1')
