@@ -33,8 +33,9 @@ onSessionChange(() => {
   catalog = null
 })
 
-export async function fetchCatalog(): Promise<Result<GatewayModel[]>> {
-  if (catalog && Date.now() - catalog.at < CATALOG_MS) return ok(catalog.models)
+/** `refresh`: what was listed a moment ago may not hold anymore. */
+export async function fetchCatalog({ refresh = false } = {}): Promise<Result<GatewayModel[]>> {
+  if (!refresh && catalog && Date.now() - catalog.at < CATALOG_MS) return ok(catalog.models)
   const response = await askForModels()
   if (!response.ok) return response
   const body = response.data.ok ? await response.data.json().catch(() => null) : null

@@ -9,6 +9,8 @@ export const oneLine = (value: unknown, longest: number): string =>
         .replace(/[\s\p{Cc}]+/gu, ' ')
         .trim()
         .slice(0, longest)
+        // Half a character, such as a cut may leave, can't be written.
+        .replace(/\p{Cs}/gu, '')
     : ''
 
 /** Without what isn't seen itself, and turns around or hides what stands beside it: others have written the text. */

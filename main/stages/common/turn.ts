@@ -4,6 +4,7 @@
 import {
   AGENT_NAME,
   type AgentChoice,
+  type AgentTurnOptions,
   type AgentTurnResult,
   chooseAgent,
   type IntegrationKit,
@@ -112,6 +113,14 @@ export type ChosenAgent = AgentChoice & {
   name: string
 }
 
+/** Who takes the turn, where the stage has chosen by itself. */
+export interface Runner {
+  agent: AgentChoice
+  /** "ChatGPT": in place of the agent's own. */
+  name?: string
+  turn?(options: AgentTurnOptions): Promise<AgentTurnResult>
+}
+
 export type Answer = AgentTurnResult & { stashed: string | null }
 
 /** Chooses the agent, runs one turn, and cleans up. It tries once, and a turn that fails is a result. */
@@ -121,10 +130,12 @@ export async function askAgent(
   tree: Tree,
   askOf: (agent: ChosenAgent) => Ask | Promise<Ask>,
   conversation: Conversation | null = null,
+  runner?: Runner,
 ): Promise<Answer> {
   const { project, stage } = r
-  const agent = await chooseAgent(conversation?.id ?? null, env, stage.tools, conversation?.model)
-  const chosen: ChosenAgent = { ...agent, name: AGENT_NAME[agent.engine] }
+  const agent =
+    runner?.agent ?? (await chooseAgent(conversation?.id ?? null, env, stage.tools, conversation?.model))
+  const chosen: ChosenAgent = { ...agent, name: runner?.name ?? AGENT_NAME[agent.engine] }
   const {
     purpose,
     taskId,
@@ -166,7 +177,7 @@ export async function askAgent(
     })
     let answer: AgentTurnResult | null = null
     const turn = async () => {
-      answer = await runAgentTurn(options)
+      answer = await (runner?.turn ?? runAgentTurn)(options)
     }
     const left = await tree
       .guard(purpose, turn, writes && (() => (onlyLooks ? null : writes)))
@@ -184,6 +195,9 @@ export interface ConverseOptions {
   conversation?: Conversation | null
   /** What the log keeps of an attempt that is made again. Without it, a failed turn is not repeated. */
   retried?(notice: RetryNotice): RunLogChunk
+  runner?: Runner
+  /** What the agent does while it speaks: "writing" without it. */
+  doing?: string
 }
 
 /** The same for a stage that shows what its agent says, and keeps it in the log. Throws when the turn fails. */
@@ -193,7 +207,7 @@ export async function converse<K extends StageKind, R extends Authored>(
   drive: Drive,
   tree: Tree,
   askOf: (agent: ChosenAgent) => Ask,
-  { conversation = null, retried }: ConverseOptions = {},
+  { conversation = null, retried, runner, doing = 'writing' }: ConverseOptions = {},
 ): Promise<Answer> {
   const notes: RunLogChunk[] = []
   let costUsd = 0
@@ -207,10 +221,11 @@ export async function converse<K extends StageKind, R extends Authored>(
         onBlock(block) {
           const isText = block.kind === 'text'
           r.live.push(isText ? line.assistant(block.text) : line.tool(block.summary))
-          drive.say(isText ? `${agent.name} is writing…` : block.summary)
+          drive.say(isText ? `${agent.name} is ${doing}…` : block.summary)
         },
       }),
       conversation,
+      runner,
     )
     costUsd += answer.costUsd
     return answer

@@ -1,0 +1,196 @@
+// The turn in which an agent proposes the visual identity: ChatGPT, which draws the marks as well, or one of the coding
+// agents.
+
+import { lstat, readFile, rm } from 'node:fs/promises'
+import {
+  AGENT_PRODUCT,
+  type AgentChoice,
+  type AgentTurnOptions,
+  type AgentTurnResult,
+  codexAvailable,
+  codexSignedIn,
+  connectedTools,
+  continueOnHarness,
+  isExternalAgentLimit,
+  isHarnessLimited,
+  rememberHarnessLimit,
+  resolveAgent,
+  runCodexTurn,
+} from '../../../agents'
+import type { Env } from '../../../core/platform'
+import { replaceFile } from '../../../core/replace-file'
+import { placeInside, readInside, type Tree } from '../../../git'
+import { recordTurn } from '../../../pipeline'
+import type { Stage, StageKind } from '../../../session/records'
+import type { Drive } from '../../common/drive'
+import type { Authored, StageRecord } from '../../common/record'
+import type { StageStore } from '../../common/store-types'
+import { converse, type Runner } from '../../common/turn'
+import { renderBrief } from './brief'
+import {
+  DIRECTION_IDS,
+  IDENTITY_DIR,
+  IDENTITY_FILE,
+  type IdentityProposal,
+  markFile,
+  parseIdentity,
+} from './document'
+import { canDraw } from './drawing'
+import { documentName, generatePrompt, identityProtocol, type PromptInputs } from './prompts'
+import type { IdentityEngine } from './records'
+
+// ── Who takes it ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface EngineChoice {
+  engine: IdentityEngine
+  /** Null: ChatGPT. */
+  agent: AgentChoice | null
+  /** Why it isn't who the stage asks for. */
+  note: string | null
+}
+
+export const ENGINE_PRODUCT: Readonly<Record<IdentityEngine, string>> = {
+  ...AGENT_PRODUCT,
+  chatgpt: 'ChatGPT',
+}
+
+/** Whom the stage asks for. */
+export const preferredEngine = ({ tools }: Pick<Stage, 'tools'>): IdentityEngine =>
+  tools.includes('claude_code') && !tools.includes('chatgpt') ? 'claude_code' : 'chatgpt'
+
+export async function resolveEngine({ stage }: Pick<StageRecord, 'stage'>, env: Env): Promise<EngineChoice> {
+  const why = preferredEngine(stage) === 'chatgpt' ? await withoutChatGpt(env) : null
+  if (preferredEngine(stage) === 'chatgpt' && !why) return { engine: 'chatgpt', agent: null, note: null }
+  const agent = await resolveAgent(
+    env,
+    stage.tools.filter(tool => tool !== 'gemini'),
+  )
+  const engine = agent.engine === 'opencode' ? 'opencode' : 'claude_code'
+  // The agent's reason goes on with what runs in its place.
+  const reason = why ?? agent.reason?.split(' — ')[0]
+  const note = reason ? `${reason} — using ${ENGINE_PRODUCT[engine]} + Plovin Platform images.` : null
+  return { engine, agent, note }
+}
+
+/** Null: nothing speaks against it. */
+async function withoutChatGpt(env: Env): Promise<string | null> {
+  const [connected, bin] = await Promise.all([connectedTools(), codexAvailable(env)])
+  if (connected && !connected.has('chatgpt')) return 'ChatGPT isn’t connected in Integrations'
+  if (!bin) return 'ChatGPT (Codex CLI) isn’t installed'
+  if (!(await codexSignedIn(bin, env))) return 'ChatGPT isn’t signed in'
+  return isHarnessLimited('chatgpt') ? 'ChatGPT hit its usage limit' : null
+}
+
+// ── The turn ─────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface Proposed {
+  proposal: IdentityProposal
+  /** Who it ended on: after a usage limit another one goes on. */
+  choice: EngineChoice
+}
+
+/** Throws when it ends without a proposal; the files of the earlier one are back then. */
+export async function proposeIdentity<K extends StageKind, R extends Authored>(
+  store: StageStore<K, R>,
+  r: R,
+  drive: Drive,
+  tree: Tree,
+  choice: EngineChoice,
+  inputs: Omit<PromptInputs, 'engine'>,
+): Promise<Proposed> {
+  const isDrawn = inputs.task !== 'complete'
+  const scope = isDrawn ? (inputs.scope ?? null) : 'A'
+  const marks = isDrawn ? (scope ? [scope] : DIRECTION_IDS).map(markFile) : []
+  const earlier = await setAside(tree, [IDENTITY_FILE, ...marks])
+  try {
+    replaceFile(await placeIn(tree, `${IDENTITY_DIR}/brief.md`), renderBrief(inputs.brief))
+    const protocol = identityProtocol(documentName(inputs))
+    const ask = {
+      purpose: 'identity',
+      integrations: null,
+      tools: 'Read,Write,Edit,Glob,Grep',
+      writes: [IDENTITY_DIR],
+      activity: ({ name }: { name: string }) => `${name} is reading the brief…`,
+      prompt: generatePrompt({ ...inputs, engine: choice.engine }),
+    }
+    /** What ChatGPT had begun would pass for the work of who takes over. */
+    const mayGoOn = async () => {
+      const isSure = !isDrawn || (await canDraw()).ok
+      if (isSure) await earlier.clear()
+      return isSure
+    }
+    const { via, reason } = await converse(
+      store,
+      r,
+      drive,
+      tree,
+      () =>
+        choice.agent
+          ? { ...ask, appendSystemPrompt: protocol }
+          : // Whoever takes over doesn't draw.
+            { ...ask, anew: `${protocol}\n\n${generatePrompt({ ...inputs, engine: 'opencode' })}` },
+      { runner: choice.agent ? { agent: choice.agent } : chatGpt(mayGoOn), doing: 'designing' },
+    )
+    const endedOn: EngineChoice = via
+      ? { ...choice, engine: via === 'opencode' ? 'opencode' : choice.engine, note: reason }
+      : choice
+    const text = await readInside(tree.path, IDENTITY_FILE)
+    if (text === null)
+      throw new Error(`${ENGINE_PRODUCT[endedOn.engine]} finished without writing ${IDENTITY_FILE}.`)
+    const proposal = parseIdentity(text, scope, { needMark: isDrawn })
+    if (!proposal) {
+      const what = !isDrawn ? 'the completed brand' : scope ? `direction ${scope}` : 'three directions'
+      throw new Error(`${IDENTITY_FILE} doesn’t hold ${what} Plovin can read.`)
+    }
+    return { proposal, choice: endedOn }
+  } catch (error) {
+    await earlier.putBack().catch(() => {})
+    throw error
+  }
+}
+
+const placeIn = (tree: Tree, path: string) => placeInside({ dir: tree.path, display: 'the repository' }, path)
+
+/** A picture that is there already isn't drawn over, and nothing of an earlier turn may pass for this one's. */
+async function setAside(tree: Tree, paths: readonly string[]) {
+  const contents = new Map<string, Uint8Array>()
+  for (const path of paths) {
+    const place = await placeIn(tree, path)
+    if ((await lstat(place).catch(() => null))?.isFile()) contents.set(path, await readFile(place))
+  }
+  const clear = async () => {
+    for (const path of paths) await rm(await placeIn(tree, path), { recursive: true, force: true })
+  }
+  await clear()
+  return {
+    clear,
+    async putBack() {
+      for (const [path, content] of contents) replaceFile(await placeIn(tree, path), content)
+    },
+  }
+}
+
+/** The coding agents look after their usage limits themselves, and ChatGPT isn't one of them. */
+const chatGpt = (mayGoOn: () => Promise<boolean>): Runner => {
+  const agent = { engine: 'opencode', reason: null } as const
+  return {
+    agent,
+    name: 'ChatGPT',
+    async turn(options: AgentTurnOptions): Promise<AgentTurnResult> {
+      const startedAt = Date.now()
+      const result = await runCodexTurn(options)
+      if (options.record) recordTurn(options.record, { engine: 'codex', result, startedAt })
+      if (result.ok || options.signal?.aborted || !isExternalAgentLimit(result.error))
+        return { ...result, ...agent }
+      rememberHarnessLimit('chatgpt', result.error)
+      if (!(await mayGoOn())) return { ...result, ...agent }
+      const taken = await continueOnHarness('chatgpt', {
+        ...options,
+        onTakeOver(choice) {
+          if (choice.via === 'opencode') options.onTakeOver?.(choice)
+        },
+      })
+      return { ...taken, durationMs: result.durationMs + taken.durationMs }
+    },
+  }
+}
