@@ -120,8 +120,9 @@ function colorsOf(value: unknown): BrandColor[] {
 }
 
 function fontOf(value: unknown): BrandFont | null {
-  const family = isObject(value) ? familyOf(value.family) : null
-  return family && { family, weight: weightOf((value as Partial<BrandFont>).weight, 400) }
+  const { family, weight } = isObject(value) ? value : {}
+  const name = familyOf(family)
+  return name === null ? null : { family: name, weight: weightOf(weight, 400) }
 }
 
 /** A name that needs no quotes wherever it is written. */
