@@ -89,6 +89,8 @@ export interface Driven<View extends StageView = StageView> {
   onState(listener: (view: View) => void): void
   /** For a stage that can begin by itself: takes up what was sent back, or does what its first button does. */
   begin?(projectId: string): Promise<Result<unknown>>
+  /** A person says on its screen first what they want: it begins by itself only where nobody is there to say so. */
+  asksFirst?: true
   /** Approves what the mark stands for, or answers that it has changed. */
   approveShown?(projectId: string, mark: string, approval?: ShownApproval): Promise<Result<unknown>>
 }
@@ -188,7 +190,7 @@ export async function reloadStage(kind: StageKind, projectId: string): Promise<v
 /** Begins a stage that can do so by itself, and gives its run if there is one already. */
 export async function beginStage(kind: StageKind | null, projectId: string): Promise<Result<Run | null>> {
   const driver = kind && drivers.get(kind)
-  if (!driver?.begin) return fail('open_stage', 'Open the stage to start it.')
+  if (!driver?.begin || driver.asksFirst) return fail('open_stage', 'Open the stage to start it.')
   const begun = await driver.begin(projectId)
   return begun.ok ? ok(driver.peek(projectId)?.run ?? null) : begun
 }

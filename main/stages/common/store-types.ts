@@ -41,7 +41,7 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   /** Ends what `loaded` has begun. */
   dropped?(r: R): void
   /** How long a view that has been shown stays at least: a large one costs time. */
-  paceMs?: number
+  paceMs?: number | ((r: R) => number)
   /** The only shape that leaves the driver. */
   view(r: R): OwnView<K>
   /** What `peek` gives beside the view, for support: the ends of the terminals that this process knows. */

@@ -216,7 +216,8 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
   function emit(r: R, withinMs = 0): void {
     if (gone.has(r)) return
     const isKept = records.get(r.project.id) === r
-    const restMs = isKept && spec.paceMs ? (shown.get(r) ?? 0) + spec.paceMs - performance.now() : 0
+    const paceMs = typeof spec.paceMs === 'function' ? spec.paceMs(r) : spec.paceMs
+    const restMs = isKept && paceMs ? (shown.get(r) ?? 0) + paceMs - performance.now() : 0
     const waitMs = Math.max(withinMs, restMs)
     if (waitMs > 0 && pending.has(r)) return
     clearTimeout(pending.get(r))

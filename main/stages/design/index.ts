@@ -1,4 +1,9 @@
 // What the rest of the main process may use of the stages that design the product: its brand and its screens.
 
+import { registerStage } from '../../pipeline'
+import { stage03 } from './identity/operations'
+
 /** Once, at start-up. */
-export function registerDesignStages(): void {}
+export function registerDesignStages(): void {
+  registerStage('visual_identity', stage03)
+}

@@ -1,0 +1,54 @@
+// What the events of stage 03 mean for people, in the log that its screen shows.
+
+import { brandGaps } from '../../../core/bridge/brand'
+import type { LogEvent } from '../../common/log'
+import { firstLine, type LinesOf } from '../story'
+import type { Asked } from './memory'
+import type { IdentityDecision, IdentityEngine, LogoDirection } from './records'
+import { TOOLS } from './turn'
+
+const COMMAND: Record<IdentityEngine, string> = {
+  chatgpt: 'codex exec --sandbox workspace-write',
+  claude_code: `claude -p --tools ${TOOLS}`,
+  opencode: 'opencode run --format json',
+}
+
+const LONGEST_FEEDBACK = 160
+
+const info = (text: string) => ({ text, tone: 'info' }) as const
+
+const LINES: Record<string, LinesOf> = {
+  inputs(event) {
+    const { task, engine, engineNote, kit, feedback } = event as LogEvent & Omit<Asked, 'run'>
+    if (task === 'as_is') return [info('using your brand kit as it is — nothing to generate')]
+    return [
+      ...(engineNote ? [info(engineNote)] : []),
+      { text: `$ ${COMMAND[engine] ?? COMMAND.claude_code} < .vask/identity/brief.md`, tone: 'command' },
+      ...(kit ? [info(kitLine(kit, task))] : []),
+      ...(feedback ? [info(`feedback: “${firstLine(feedback, LONGEST_FEEDBACK)}”`)] : []),
+    ]
+  },
+  generated: ({ scope }) => [info(scope ? `direction ${scope} ready` : 'directions A · B · C ready')],
+  direction({ item }) {
+    const { id, name, imageBy, imageModel } = item as LogoDirection
+    if (imageBy === 'upload') return [info(`${name} — your logo, with the kit completed`)]
+    const by = imageBy === 'chatgpt' ? 'ChatGPT' : 'Plovin Platform'
+    return [info(`${id} · ${name} — mark by ${by}${imageModel ? ` (${imageModel})` : ''}, vectorized`)]
+  },
+  decision({ decision }) {
+    const { kind, directionId } = decision as IdentityDecision
+    return [
+      info(
+        kind === 'select' ? `selected direction ${directionId}` : `tokens edited · direction ${directionId}`,
+      ),
+    ]
+  },
+}
+
+function kitLine(kit: NonNullable<Asked['kit']>, task: Asked['task']): string {
+  if (task !== 'complete') return 'designing marks in your brand kit’s colors and fonts'
+  const gaps = brandGaps(kit).filter(gap => gap !== 'logo')
+  return `completing your brand kit: ${gaps.join(', ') || 'details'}`
+}
+
+export const linesOf: LinesOf = event => LINES[event.type]?.(event) ?? []

@@ -1,0 +1,282 @@
+// What stage 03 knows of a project: the directions on show, what the user has made of them, and how far a generation has
+// got.
+
+import { firstPendingBefore, isStageDone } from '../../../pipeline'
+import { stageOfKind } from '../../../session'
+import type { Artifact, Stage } from '../../../session/records'
+import { failureOf } from '../../common/agent-story'
+import { current } from '../../common/documents'
+import type { Step } from '../../common/kept-step'
+import { eventOf, type LogEvent, type LogLine } from '../../common/log'
+import { isBusy, type StageRecord } from '../../common/record'
+import type { OwnView } from '../../common/store-types'
+import { featuresDocTitle, featuresDocument } from '../../definition/features/product-document'
+import { foldStory, storyOf, untold, type WithStory } from '../story'
+import { defaultBrief, type LogoUpload } from './brief'
+import { DIRECTION_IDS, IDENTITY_DIR, type IdentityProposal } from './document'
+import { filesOf, type IdentityFile, logosOf } from './files'
+import { linesOf } from './lines'
+import { directionFromLog, type KnownLogos, kitFromLog } from './logos-once'
+import type {
+  BrandKit,
+  DesignTokens,
+  DirectionId,
+  IdentityBrief,
+  IdentityDecision,
+  IdentityEngine,
+  IdentityTask,
+  LogoDirection,
+  ShownDirection,
+  Stage03Phase,
+  Stage03View,
+  Stage03Working,
+} from './records'
+import { preferredEngine } from './turn'
+
+/** A generation, as it was asked for. */
+export interface Asked {
+  /** The number of the run that it goes on in. */
+  run: number
+  brief: IdentityBrief
+  feedback: string | null
+  /** Null: all directions. */
+  scope: DirectionId | null
+  task: IdentityTask
+  kit: BrandKit | null
+  engine: IdentityEngine
+  /** Why it isn't the preferred one. */
+  engineNote: string | null
+}
+
+/** What the generation has come to: none of it is paid for twice. */
+export interface Progress {
+  proposal: IdentityProposal
+  /** Who has written it. */
+  engine: IdentityEngine
+  /** Digests of the mark files from before, which aren't this generation's. */
+  oldMarks: Partial<Record<DirectionId, string>>
+  drawn: Partial<Record<DirectionId, LogoDirection>>
+}
+
+/** With the pictures that the user has picked, until they are in the repository. */
+export interface IdentityStep extends Step {
+  wants: Pick<Asked, 'feedback' | 'scope' | 'task'>
+  uploads?: (Pick<LogoUpload, 'name' | 'ext'> & { base64: string })[]
+}
+
+type ById<T> = Partial<Record<DirectionId, T>>
+
+export interface Stage03Memory extends WithStory {
+  step: IdentityStep | null
+  working: Stage03Working | null
+  specStage: Stage | null
+  productStage: Stage | null
+  spec: Artifact | null
+  product: Artifact | null
+  /** The stage's own, by file name. */
+  artifacts: Record<string, Artifact>
+  asked: Asked | null
+  /** Its directions are still to come. */
+  isDue: boolean
+  progress: Progress | null
+  generations: number
+  directions: ById<LogoDirection>
+  /** They take the place of a direction's own tokens. */
+  edits: ById<DesignTokens>
+  chosen: DirectionId | null
+  /** With what the agent has found out. */
+  brief: IdentityBrief | null
+  samples: Stage03View['samples']
+  logos: KnownLogos
+  noImages: boolean
+}
+
+export const blank = (): Omit<Stage03Memory, keyof StageRecord> => ({
+  step: null,
+  live: [],
+  ...untold(),
+  specStage: null,
+  productStage: null,
+  spec: null,
+  product: null,
+  artifacts: {},
+  asked: null,
+  isDue: false,
+  progress: null,
+  generations: 0,
+  directions: {},
+  edits: {},
+  chosen: null,
+  brief: null,
+  samples: null,
+  logos: {},
+  noImages: false,
+})
+
+export function place(r: Stage03Memory, artifacts: Artifact[]): void {
+  const { stages } = r.project
+  r.specStage = stageOfKind(stages, 'premise')
+  r.productStage = stageOfKind(stages, 'features')
+  const specs = current(artifacts, r.specStage?.number).filter(({ fileName }) => fileName === 'SPEC.md')
+  r.spec = specs[0] ?? r.spec
+  r.product = (r.productStage && featuresDocument(artifacts, r.productStage)) ?? r.product
+  // The newest comes last, and stays.
+  const own = current(artifacts, r.stage.number).toReversed()
+  r.artifacts = { ...r.artifacts, ...Object.fromEntries(own.map(artifact => [artifact.fileName, artifact])) }
+}
+
+// ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export function fold(r: Stage03Memory, line: LogLine): void {
+  const event = eventOf(line)
+  foldStory(r, line, event, linesOf)
+  if (event) EVENTS[event.type]?.(r, event, line)
+}
+
+const EVENTS: Record<string, (r: Stage03Memory, event: LogEvent, line: LogLine) => void> = {
+  logo(r, { name, svg }) {
+    r.logos[String(name)] = String(svg)
+  },
+  inputs(r, { type: _, again, ...inputs }, { run }) {
+    const asked = inputs as unknown as Asked
+    r.asked = { ...asked, run, kit: kitFromLog(asked.kit, r.logos) }
+    if (again) return
+    r.isDue = true
+    r.progress = null
+  },
+  proposal(r, { proposal, engine, oldMarks }) {
+    r.progress = { proposal, engine, oldMarks, drawn: {} } as Progress
+  },
+  mark(r, { item }) {
+    const direction = item as LogoDirection
+    if (r.progress) r.progress.drawn[direction.id] = direction
+  },
+  generated(r, { scope, brief, samples }) {
+    if (scope) delete r.edits[scope as DirectionId]
+    else Object.assign(r, { directions: {}, edits: {}, chosen: null })
+    r.brief = brief as IdentityBrief
+    r.samples = (samples as Stage03View['samples']) ?? r.samples
+    r.isDue = false
+    r.generations++
+  },
+  direction(r, { item }) {
+    const direction = directionFromLog(item as LogoDirection, r.logos)
+    r.directions[direction.id] = direction
+  },
+  decision(r, { decision }) {
+    const made = decision as IdentityDecision
+    if (made.kind === 'select') r.chosen = made.directionId
+    else r.edits[made.directionId] = made.tokens
+  },
+}
+
+// ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
+
+export const directionsShown = ({ directions }: Stage03Memory): LogoDirection[] =>
+  DIRECTION_IDS.flatMap(id => directions[id] ?? [])
+
+export function phaseOf(r: Stage03Memory): Stage03Phase {
+  if (isStageDone(r.stage)) return 'approved'
+  if (firstPendingBefore(r.project.stages, r.stage.number)) return 'locked'
+  return directionsShown(r).length ? 'review' : 'not_started'
+}
+
+/** Where there is only one, nobody needs to choose it. */
+export function selectedOf(r: Stage03Memory): DirectionId | null {
+  const shown = directionsShown(r)
+  const chosen = shown.find(({ id }) => id === r.chosen) ?? (shown.length === 1 ? shown[0] : null)
+  return chosen?.id ?? null
+}
+
+export const briefOf = (r: Stage03Memory): IdentityBrief =>
+  r.brief ?? r.asked?.brief ?? defaultBrief(r.project.name)
+
+export const tokensOf = (r: Stage03Memory, { id, tokens }: LogoDirection): DesignTokens =>
+  r.edits[id] ?? tokens
+
+const shownDirection = (r: Stage03Memory, direction: LogoDirection): ShownDirection => {
+  const { id, name, summary, rationale, imageBy } = direction
+  const tokens = tokensOf(r, direction)
+  const { ink, ...svg } = logosOf(direction, tokens, briefOf(r).brandName)
+  return { id, name, summary, rationale, tokens, edited: id in r.edits, svg, ink, imageBy }
+}
+
+export const shownDirections = (r: Stage03Memory): ShownDirection[] =>
+  directionsShown(r).map(direction => shownDirection(r, direction))
+
+/** Of the selected direction, else of the first. */
+export function deliverablesOf(r: Stage03Memory): IdentityFile[] {
+  const shown = directionsShown(r)
+  const direction = shown.find(({ id }) => id === selectedOf(r)) ?? shown[0]
+  return direction ? filesOf(direction, tokensOf(r, direction), briefOf(r)) : []
+}
+
+export const filePath = (fileName: string): string => `${IDENTITY_DIR}/${fileName}`
+
+export const isSaved = (r: Stage03Memory, { fileName, sha256 }: IdentityFile): boolean =>
+  r.artifacts[fileName]?.checksum === sha256
+
+export const featuresDoc = (r: Stage03Memory): string =>
+  r.productStage ? featuresDocTitle(r.product, r.productStage) : (r.product?.fileName ?? 'PRODUCT.md')
+
+/** The user begins with a brand of their own, which only they have. */
+export const needsBrand = ({ stage }: StageRecord): boolean => stage.mode === 'brand_kit'
+
+// ── What is shown ────────────────────────────────────────────────────────────────────────────────────────────────
+
+export function view(r: Stage03Memory): OwnView<'visual_identity'> {
+  const pending = firstPendingBefore(r.project.stages, r.stage.number)
+  const files = deliverablesOf(r)
+  const preferred = preferredEngine(r.stage)
+  return {
+    ...storyOf(r, linesOf),
+    mode: needsBrand(r) ? 'brand_kit' : 'standard',
+    phase: phaseOf(r),
+    pendingStage: pending && { number: pending.number, name: pending.name },
+    working: r.working,
+    preferredEngine: preferred,
+    engine: r.asked?.engine ?? preferred,
+    engineRun: r.asked?.run ?? null,
+    engineNote: r.asked?.engineNote ?? null,
+    spec: r.spec,
+    product: r.product,
+    featuresDoc: featuresDoc(r),
+    brief: briefOf(r),
+    kit: r.asked?.kit ?? null,
+    samples: r.samples,
+    directions: shownDirections(r),
+    selected: selectedOf(r),
+    deliverables: files.map(({ fileName, content, bytes }) => ({ fileName, content, bytes })),
+    artifacts: r.artifacts,
+    unsaved: files.some(file => !isSaved(r, file)),
+    noImages: r.noImages,
+  }
+}
+
+const LARGE = 250_000
+
+/** Logos of the user's own may make the view so large that it takes a second to arrive. */
+export function paceMs(r: Stage03Memory): number {
+  const kit = r.asked?.kit
+  const own = [kit?.logo?.svg, kit?.logoDark?.svg, ...directionsShown(r).map(({ svg }) => svg)]
+  return own.reduce((size, svg) => size + (svg?.length ?? 0), 0) > LARGE ? 1000 : 0
+}
+
+export function waits(r: Stage03Memory): string | null {
+  if (isBusy(r)) return null
+  if (r.noImages) return 'An image model, or a logo of your own'
+  const phase = phaseOf(r)
+  if (phase === 'not_started') return needsBrand(r) ? 'Your brand kit' : null
+  if (phase !== 'review' || failureOf(r).error) return null
+  return selectedOf(r) ? 'Your approval of the visual identity' : 'Your choice of a logo direction'
+}
+
+/** The files hold the direction, its tokens and the brief. */
+export function approves(r: Stage03Memory): { what: string; pieces: unknown } | null {
+  const selected = selectedOf(r)
+  if (phaseOf(r) !== 'review' || !selected) return null
+  return {
+    what: `Logo direction ${selected}`,
+    pieces: [selected, deliverablesOf(r).map(({ sha256 }) => sha256)],
+  }
+}
