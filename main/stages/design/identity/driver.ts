@@ -16,6 +16,7 @@ import { resume, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { traceMark } from '../logos'
+import { renderBrief } from './brief'
 import {
   BRAND_DIR,
   directionDir,
@@ -50,7 +51,7 @@ import {
 } from './memory'
 import { asItIs, ownDirection } from './own-brand'
 import type { IdentityBrief, LogoDirection } from './records'
-import { renderBrief } from './styleguide'
+
 import { ENGINE_PRODUCT, type EngineChoice, proposeIdentity, resolveEngine } from './turn'
 
 export const store: StageStore<'visual_identity', Stage03Memory> = stageStore<

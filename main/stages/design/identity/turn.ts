@@ -89,6 +89,9 @@ export interface Proposed {
   choice: EngineChoice
 }
 
+/** Of the coding agents. */
+export const TOOLS = 'Read,Write,Edit,Glob,Grep'
+
 /** Throws when it ends without a proposal; the files of the earlier one are back then. */
 export async function proposeIdentity<K extends StageKind, R extends Authored>(
   store: StageStore<K, R>,
@@ -108,7 +111,7 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
     const ask = {
       purpose: 'identity',
       integrations: null,
-      tools: 'Read,Write,Edit,Glob,Grep',
+      tools: TOOLS,
       writes: [IDENTITY_DIR],
       activity: ({ name }: { name: string }) => `${name} is reading the brief…`,
       prompt: generatePrompt({ ...inputs, engine: choice.engine }),
