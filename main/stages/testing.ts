@@ -9,6 +9,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, vi } from 'vitest'
 import type { Role } from '../../services/accounts/tables'
+import type { ModelServer } from '../../services/gateway/models'
 import { startGitHub } from '../../test/doubles/github'
 import { programDoubles } from '../../test/doubles/programs'
 import { commitNow, registerReposHandlers, running } from '../git'
@@ -117,11 +118,13 @@ export interface StagesInput extends Partial<NewProjectInput> {
   upTo?: StageKind
   /** The repository is on GitHub, which the user is connected to. */
   github?: boolean
+  /** The operator's, behind the gateway. */
+  models?: ModelServer
 }
 
 /** Everything is gone when the test ends. */
-export async function testStages({ upTo, github: onGitHub = false, ...input }: StagesInput = {}) {
-  const services = await testServices()
+export async function testStages({ upTo, github: onGitHub = false, models, ...input }: StagesInput = {}) {
+  const services = await testServices({ models })
   const machine = await testMachine(onGitHub, 'claude')
   const { github } = machine
   for (const [name, value] of Object.entries(machine.env)) vi.stubEnv(name, value)

@@ -14,7 +14,8 @@ import { store } from '../../main/stages/build/phases/store'
 import { isIdle } from '../../main/stages/common/work'
 import { testStages } from '../../main/stages/testing'
 import type { Reply } from '../doubles/model'
-import { CALLS, realEnv, startModel } from './programs'
+import { startModel } from '../doubles/model/start'
+import { CALLS, realEnv } from './programs'
 
 const LONG = 120_000
 

@@ -14,7 +14,8 @@ import { diagnosed } from '../../main/stages/test-deploy/diagnosis/diagnose'
 import { failedShop } from '../../main/stages/test-deploy/diagnosis/testing'
 import { stage08 } from '../../main/stages/test-deploy/operations'
 import { STANDARD } from '../../services/pipeline/template-store'
-import { CALLS, realEnv, startModel } from './programs'
+import { startModel } from '../doubles/model/start'
+import { CALLS, realEnv } from './programs'
 
 const TOOL = { claude: 'claude_code', gemini: 'gemini', opencode: 'opencode' } as const
 

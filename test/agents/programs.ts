@@ -1,13 +1,8 @@
 // The real agents, and how a model has them do something.
 
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import type { ServerResponse } from 'node:http'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
-import { onTestFinished } from 'vitest'
-import { readCalls } from '../doubles/log'
-import { makeModel, type Reply } from '../doubles/model'
-import { startWebDoubles } from '../doubles/web'
+import type { Reply } from '../doubles/model'
 
 export const AGENTS = ['claude', 'codex', 'gemini', 'opencode'] as const
 export type Agent = (typeof AGENTS)[number]
@@ -62,22 +57,4 @@ export function realEnv({ env, home, platform }: Machine): Record<string, string
     GOOGLE_GEMINI_BASE_URL: platform,
     GEMINI_API_KEY: 'key-of-gemini',
   }
-}
-
-/** Where all of them find their model. */
-export async function startModel() {
-  const folder = mkdtempSync(join(tmpdir(), 'model-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  const log = join(folder, 'calls.jsonl')
-  const model = makeModel(log)
-  const list = (response: ServerResponse) => {
-    response.writeHead(200, { 'content-type': 'application/json' })
-    response.end(JSON.stringify({ data: [{ id: 'm1' }] }))
-  }
-  const web = await startWebDoubles(log, {
-    model: (request, response, path) =>
-      path === '/v1/models' ? list(response) : model.serve(request, response, path),
-  })
-  onTestFinished(() => web.close())
-  return { ...model, address: web.address('model'), asked: () => readCalls(log) }
 }

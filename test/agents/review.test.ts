@@ -8,7 +8,8 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { call } from '../../main/session'
 import { must } from '../../main/session/testing'
 import { testReviews } from '../../main/stages/checks/kinds/review/testing'
-import { CALLS, realEnv, startModel } from './programs'
+import { startModel } from '../doubles/model/start'
+import { CALLS, realEnv } from './programs'
 
 const TOOL = { claude: 'claude_code', gemini: 'gemini', opencode: 'opencode' } as const
 const READ = {

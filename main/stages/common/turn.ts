@@ -196,8 +196,8 @@ export interface ConverseOptions {
   /** What the log keeps of an attempt that is made again. Without it, a failed turn is not repeated. */
   retried?(notice: RetryNotice): RunLogChunk
   runner?: Runner
-  /** What the agent does while it speaks: "writing" without it. */
-  doing?: string
+  /** What is shown while the agent writes: "is writing" */
+  writing?: string
 }
 
 /** The same for a stage that shows what its agent says, and keeps it in the log. Throws when the turn fails. */
@@ -207,7 +207,7 @@ export async function converse<K extends StageKind, R extends Authored>(
   drive: Drive,
   tree: Tree,
   askOf: (agent: ChosenAgent) => Ask,
-  { conversation = null, retried, runner, doing = 'writing' }: ConverseOptions = {},
+  { conversation = null, retried, runner, writing = 'is writing' }: ConverseOptions = {},
 ): Promise<Answer> {
   const notes: RunLogChunk[] = []
   let costUsd = 0
@@ -221,7 +221,7 @@ export async function converse<K extends StageKind, R extends Authored>(
         onBlock(block) {
           const isText = block.kind === 'text'
           r.live.push(isText ? line.assistant(block.text) : line.tool(block.summary))
-          drive.say(isText ? `${agent.name} is ${doing}…` : block.summary)
+          drive.say(isText ? `${agent.name} ${writing}…` : block.summary)
         },
       }),
       conversation,

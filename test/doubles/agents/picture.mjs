@@ -1,10 +1,11 @@
-// A logo mark as an image model draws it: flat shapes in the given colours on white.
+// A logo mark as an image model draws it: flat shapes in the given colours on white, and never quite clean.
 
 import { crc32, deflateSync } from 'node:zlib'
 
 const SIZE = 256
 
-export function picture(colors) {
+/** `noise`: by how much a colour may be off. */
+export function picture(colors, noise = 0) {
   const [outer, inner = outer] = colors.map(hex => Buffer.from(hex.slice(1), 'hex'))
   const white = Buffer.from('ffffff', 'hex')
   const rows = []
@@ -13,7 +14,10 @@ export function picture(colors) {
     rows.push(Buffer.of(0))
     for (let x = 0; x < SIZE; x++) {
       const distance = Math.hypot(x - SIZE / 2, y - SIZE / 2)
-      rows.push(distance < 40 ? inner : distance < 80 ? outer : white)
+      const color = distance < 40 ? inner : distance < 80 ? outer : white
+      // The same in every run.
+      const off = noise && ((x * 7919 + y * 104_729) % (2 * noise + 1)) - noise
+      rows.push(off ? Buffer.from(color.map(part => Math.min(255, Math.max(0, part + off)))) : color)
     }
   }
   const header = Buffer.alloc(13)

@@ -1,8 +1,9 @@
-// A language model on loopback. It says what a test has planned, in the four interfaces that coding agents speak, so
-// that the real programs run whole turns without a network.
+// The models of an operator, on loopback. The language model says what a test has planned, in the four interfaces that coding
+// agents speak, so that the real programs run whole turns without a network. The image model draws marks.
 
 import type { ServerResponse } from 'node:http'
 import { text as readText } from 'node:stream/consumers'
+import { picture } from '../agents/picture.mjs'
 import { recordCall } from '../log'
 import { makePlans, type Plans } from '../plans'
 import type { Serve } from '../web'
@@ -16,6 +17,8 @@ export interface Reply {
   error?: { status: number; message: string }
   /** The connection breaks off after the first half of the answer. */
   breaksOff?: boolean
+  /** Of an image model, in place of a mark in the colors that the prompt names. */
+  picture?: { b64_json: string } | { url: string }
   /** How long the model thinks. */
   afterMs?: number
 }
@@ -23,7 +26,7 @@ export interface Reply {
 export interface ModelDouble {
   /** For the web doubles. Each agent adds the path of its interface to the address that it is given. */
   serve: Serve
-  /** A call reads "POST /v1/messages ", and then what the agent said last. */
+  /** A call reads "POST /v1/messages ", and then what the agent said last, or what is to be drawn. */
   plan: Plans<Reply>['plan']
 }
 
@@ -32,26 +35,41 @@ export function makeModel(log: string): ModelDouble {
   const plans = makePlans<Reply>()
   const serve: Serve = async (request, response, path) => {
     const face = interfaceOf(path)
-    if (!face) return
+    const draws = path === '/v1/images/generations'
+    if (!face && !draws) return
     const body = JSON.parse((await readText(request)) || '{}')
-    const call = `${request.method} ${path} ${face.lastText(body)}`
+    const call = `${request.method} ${path} ${face ? face.lastText(body) : body.prompt}`
     const { authorization, 'x-api-key': apiKey, 'x-goog-api-key': googleKey } = request.headers
     const key = authorization?.replace(/^Bearer /i, '') ?? apiKey ?? googleKey
-    const planned = body.tools?.length ? plans.take(call) : undefined
+    const planned = draws || body.tools?.length ? plans.take(call) : undefined
     recordCall(log, { double: 'model', call, key, body })
-    await answer(face, response, planned ?? { text: 'Done.' }, body)
+    if (planned?.afterMs) await new Promise(resolve => setTimeout(resolve, planned.afterMs))
+    if (planned?.error) refuse(response, planned.error)
+    else if (face) answer(face, response, planned ?? { text: 'Done.' }, body)
+    else draw(response, planned?.picture ?? markOf(body.prompt))
   }
   return { serve, plan: plans.plan }
 }
 
-async function answer(face: Interface, response: ServerResponse, reply: Reply, body: { model?: string }) {
-  if (reply.afterMs) await new Promise(resolve => setTimeout(resolve, reply.afterMs))
-  if (reply.error) {
-    const { status, message } = reply.error
-    response.writeHead(status, { 'content-type': 'application/json' })
-    response.end(JSON.stringify({ type: 'error', error: { type: 'api_error', code: status, message } }))
-    return
-  }
+const NOISE = 6
+
+function markOf(prompt: string) {
+  const colors = (prompt.match(/#[\da-f]{6}\b/gi) ?? []).filter(hex => !/^#f{6}$/i.test(hex))
+  return { b64_json: picture(colors.length ? colors : ['#111111'], NOISE).toString('base64') }
+}
+
+const sendJson = (response: ServerResponse, status: number, body: object) => {
+  response.writeHead(status, { 'content-type': 'application/json' })
+  response.end(JSON.stringify(body))
+}
+
+const draw = (response: ServerResponse, drawn: object) =>
+  sendJson(response, 200, { created: 1, data: [drawn] })
+
+const refuse = (response: ServerResponse, { status, message }: NonNullable<Reply['error']>) =>
+  sendJson(response, status, { type: 'error', error: { type: 'api_error', code: status, message } })
+
+function answer(face: Interface, response: ServerResponse, reply: Reply, body: { model?: string }) {
   const events = face.events(reply, body.model ?? 'test-model')
   response.writeHead(200, { 'content-type': 'text/event-stream' })
   const shown = reply.breaksOff ? events.slice(0, Math.ceil(events.length / 2)) : events

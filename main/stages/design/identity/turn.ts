@@ -132,7 +132,7 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
           ? { ...ask, appendSystemPrompt: protocol }
           : // Whoever takes over doesn't draw.
             { ...ask, anew: `${protocol}\n\n${generatePrompt({ ...inputs, engine: 'opencode' })}` },
-      { runner: choice.agent ? { agent: choice.agent } : chatGpt(mayGoOn), doing: 'designing' },
+      { runner: choice.agent ? { agent: choice.agent } : chatGpt(mayGoOn), writing: 'is designing' },
     )
     const endedOn: EngineChoice = via
       ? { ...choice, engine: via === 'opencode' ? 'opencode' : choice.engine, note: reason }
