@@ -7,10 +7,10 @@ type Stages = readonly Stage[]
 export const nextStage = (stages: Stages, { number }: Stage) =>
   stages.find(stage => stage.number === number + 1) ?? null
 
-/** Where what has been built can be looked at. */
-export function deployStageAfter(stages: Stages, { number }: Stage): number | null {
-  const deploys = stageOfKind(stages, 'deploy_test')
-  return deploys && deploys.number > number ? deploys.number : null
+/** The number of the stage of that kind, when it comes later. */
+export function stageAfter(stages: Stages, { number }: Stage, kind: StageKind): number | null {
+  const found = stageOfKind(stages, kind)
+  return found && found.number > number ? found.number : null
 }
 
 /** Whose result each kind works from, the nearest first. */

@@ -10,7 +10,7 @@ import { Stage07Screen } from './checks/stage07-screen'
 import { Missing, StageAgentProvider, TopBar, useActiveTime } from './common'
 import { Stage02Screen } from './features/stage02-screen'
 import { Stage06Screen } from './implementation/stage06-screen'
-import { deployStageAfter, nextStage, scopeOf, upstreamOf } from './neighbours'
+import { nextStage, scopeOf, stageAfter, upstreamOf } from './neighbours'
 import { Stage01Screen } from './premise/stage01-screen'
 import { Stage10Screen } from './release/stage10-screen'
 import { Stage08Screen } from './test-deploy/stage08-screen'
@@ -45,7 +45,7 @@ const SCREENS: Partial<Record<StageKind, (place: Place) => ReactNode>> = {
       title={title}
       next={next}
       upstream={upstreamOf(stages, stage)}
-      deployStage={deployStageAfter(stages, stage)}
+      deployStage={stageAfter(stages, stage, 'deploy_test')}
     />
   ),
   testing: ({ project, title, next, stage, stages }) => (

@@ -25,6 +25,8 @@ export interface StagePageProps extends Omit<TopBarProps, 'children'> {
   goOn: () => Promise<unknown>
   /** What has to be said over the panes, besides what every stage says. */
   notices?: ReactNode
+  /** What only this stage can do about the last refusal. */
+  afterRefusal?: ReactNode
   children: ReactNode
 }
 
@@ -35,6 +37,7 @@ export const StagePage = ({
   head,
   goOn,
   notices,
+  afterRefusal,
   children,
   ...bar
 }: StagePageProps) => (
@@ -47,13 +50,13 @@ export const StagePage = ({
     <div className={styles.notices}>
       <RunningElsewhere s={s} goOn={goOn} />
       {notices}
-      <LastRefusal s={s} />
+      <LastRefusal s={s}>{afterRefusal}</LastRefusal>
     </div>
     {children}
   </>
 )
 
-function LastRefusal({ s }: { s: Handle }) {
+function LastRefusal({ s, children }: { s: Handle; children: ReactNode }) {
   const unreachable = s.errorCode === 'integration_unreachable'
   return (
     <Refusal
@@ -62,6 +65,7 @@ function LastRefusal({ s }: { s: Handle }) {
       actions={
         <>
           <WayOn error={s.error} needsTool={unreachable} />
+          {children}
           {s.remembered && (
             <Button size="sm" onClick={s.reload}>
               Try again

@@ -23,11 +23,24 @@ export interface StepFailureProps {
   onRetry: () => void
   /** The actions stand under the text. */
   stacked?: boolean
+  /** Trying again is what the whole screen waits for. */
+  lead?: boolean
+  /** Other ways on. */
+  actions?: ReactNode
   /** In the place of the error itself. */
   children?: ReactNode
 }
 
-export function StepFailure({ step, title, pending, onRetry, stacked = false, children }: StepFailureProps) {
+export function StepFailure({
+  step,
+  title,
+  pending,
+  onRetry,
+  stacked = false,
+  lead = false,
+  actions: others,
+  children,
+}: StepFailureProps) {
   const agent = useStageAgent()
   const { error, failure, missingRepository } = step
   if (missingRepository) {
@@ -44,8 +57,15 @@ export function StepFailure({ step, title, pending, onRetry, stacked = false, ch
   const actions = (
     <>
       <WayOn error={error} needsTool={failure === 'missing'} toolId={agent.id} />
+      {others}
       <StageActionsGuard>
-        <Button size="sm" icon={RotateCcw} disabled={pending} onClick={onRetry}>
+        <Button
+          size="sm"
+          variant={lead ? 'primary' : undefined}
+          icon={RotateCcw}
+          disabled={pending}
+          onClick={onRetry}
+        >
           Try again
         </Button>
       </StageActionsGuard>
