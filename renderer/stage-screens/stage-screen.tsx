@@ -13,6 +13,7 @@ import { Stage06Screen } from './implementation/stage06-screen'
 import { nextStage, scopeOf, stageAfter, upstreamOf } from './neighbours'
 import { Stage01Screen } from './premise/stage01-screen'
 import { Stage10Screen } from './release/stage10-screen'
+import { Stage04Screen } from './screen-flow/stage04-screen'
 import { Stage08Screen } from './test-deploy/stage08-screen'
 import { Stage09Screen } from './validation/stage09-screen'
 
@@ -34,6 +35,15 @@ const SCREENS: Partial<Record<StageKind, (place: Place) => ReactNode>> = {
       next={next}
       premise={stageOfKind(stages, 'premise')?.number ?? null}
       scope={scopeOf(stages, stage)}
+    />
+  ),
+  screen_flow: ({ project, title, next, stage, stages }) => (
+    <Stage04Screen
+      project={project}
+      title={title}
+      next={next}
+      upstream={upstreamOf(stages, stage)}
+      testing={stageAfter(stages, stage, 'testing')}
     />
   ),
   phase_breakdown: ({ project, title, next, stage, stages }) => (

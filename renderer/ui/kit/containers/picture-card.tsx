@@ -8,6 +8,8 @@ export interface PictureCardProps extends Omit<ComponentProps<'section'>, 'title
   /** Null: there is no picture, and `missing` stands in its place. */
   src: string | null
   missing?: ReactNode
+  /** Higher than wide. Without it that is known once the picture is there, and it takes its place then. */
+  tall?: boolean
   /** Width to height, where all pictures have the same. */
   shape?: string
   /** What the picture stands on, for one that is to be seen whole. */
@@ -34,6 +36,7 @@ export interface PictureCardProps extends Omit<ComponentProps<'section'>, 'title
 export function PictureCard({
   src,
   missing,
+  tall: knownTall = false,
   shape,
   ground,
   title,
@@ -51,12 +54,13 @@ export function PictureCard({
   ...rest
 }: PictureCardProps) {
   const id = useId()
-  const [tall, setTall] = useState(false)
+  const [tall, setTall] = useState(knownTall)
   const picture = src ? (
     <img
       src={src}
       alt=""
       loading="lazy"
+      decoding="async"
       draggable={false}
       className={cx(styles.picture, (tall || ground) && styles.whole, ground && styles.mark)}
       onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => setTall(naturalHeight > naturalWidth)}

@@ -1,0 +1,93 @@
+/** What can be done with stage 04 as a whole, in the top bar. */
+import { Check, ExternalLink, Import, RefreshCw, Sparkles } from 'lucide-react'
+import type { Stage } from '../../../main/session/records'
+import { Button } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { ApprovedActions } from '../common'
+import type { LoadedStage04 } from './use-stage04'
+import { approvalHeld, designToolOf, isInFigma } from './words'
+
+export interface Actions04Props {
+  s: LoadedStage04
+  stale: boolean
+  onGenerate: () => void
+  onRegenerate: () => void
+  approving: boolean
+  onApprove: () => void
+  next: Stage | null
+}
+
+export function Actions04({
+  s,
+  stale,
+  onGenerate,
+  onRegenerate,
+  approving,
+  onApprove,
+  next,
+}: Actions04Props) {
+  const { state, busy } = s
+  const { phase, mode, screens, pen } = state
+  switch (phase) {
+    case 'locked':
+      return null
+    case 'not_started':
+      // The blue button stands in the middle of the page.
+      return (
+        mode !== 'import' && (
+          <Button icon={Sparkles} disabled={busy || !pen.installed} onClick={onGenerate}>
+            {mode === 'single_page' ? 'Generate page' : 'Generate screen flow'}
+          </Button>
+        )
+      )
+    case 'review': {
+      const held = approvalHeld(state)
+      return (
+        <>
+          <OpenDesign s={s} />
+          <Button
+            variant="primary"
+            icon={Check}
+            loading={approving}
+            disabled={!approving && (busy || !screens.length || held !== null)}
+            title={held ?? undefined}
+            onClick={onApprove}
+          >
+            {isInFigma(state) ? 'Approve DESIGN.md' : 'Approve design.pen + DESIGN.md'}
+          </Button>
+        </>
+      )
+    }
+    case 'approved':
+      return (
+        <>
+          <OpenDesign s={s} />
+          {stale && (
+            <StageActionsGuard>
+              <Button icon={mode === 'import' ? Import : RefreshCw} disabled={busy} onClick={onRegenerate}>
+                {mode === 'import' ? 'Import again' : 'Regenerate with feedback'}
+              </Button>
+            </StageActionsGuard>
+          )}
+          <ApprovedActions next={next} />
+        </>
+      )
+  }
+}
+
+export function OpenDesign({ s, size }: { s: LoadedStage04; size?: 'sm' }) {
+  const { state, remembered, opening, open } = s
+  const tool = designToolOf(state)
+  if (!state.screens.length) return null
+  return (
+    <Button
+      size={size}
+      icon={ExternalLink}
+      loading={opening}
+      disabled={remembered || (tool === 'Pen.dev' && !state.pen.installed)}
+      onClick={open}
+    >
+      Open in {tool}
+    </Button>
+  )
+}

@@ -1,0 +1,91 @@
+/** Asks the agent for one more screen, or one more section of the page. */
+import { Sparkles } from 'lucide-react'
+import { useId, useState } from 'react'
+import type { Failure } from '../../../../main/core/result'
+import type { ScreenScope, Stage04View } from '../../../../main/stages/design/screen-flow/records'
+import { Checkbox, Field, Input, Pill, Textarea } from '../../../ui/kit'
+import { ActionDialog, useStageAgent } from '../../common'
+import { unitOf } from '../words'
+import styles from './dialogs.module.css'
+
+const LONGEST_NAME = 80
+const LONGEST_PURPOSE = 200
+
+export interface AddScreenDialogProps {
+  state: Stage04View
+  /** The refusal, or null. */
+  onStart: (scope: ScreenScope) => Promise<Failure | null>
+  onClose: () => void
+}
+
+export function AddScreenDialog({ state, onStart, onClose }: AddScreenDialogProps) {
+  const agent = useStageAgent()
+  const group = useId()
+  const { one } = unitOf(state)
+  const { gaps } = state
+  const [name, setName] = useState('')
+  const [purpose, setPurpose] = useState('')
+  const [features, setFeatures] = useState(() =>
+    gaps.filter(({ screenId }) => screenId === null).map(({ featureId }) => featureId),
+  )
+  const place = state.mode === 'single_page' ? 'puts it in the page' : 'adds it to the flows'
+  return (
+    <ActionDialog
+      title={`Add ${one}`}
+      subtitle={`A new run: ${agent.name} designs the ${one} in Pen.dev and ${place}.`}
+      labels={[`Design ${one}`, 'Starting…']}
+      icon={Sparkles}
+      held={!name.trim()}
+      run={() => onStart({ kind: 'add', name: name.trim(), purpose: purpose.trim(), features })}
+      onClose={onClose}
+    >
+      <Field label="Name">
+        <Input
+          autoFocus
+          maxLength={LONGEST_NAME}
+          placeholder="e.g. Privacy requests"
+          value={name}
+          onChange={event => setName(event.target.value)}
+        />
+      </Field>
+      <Field label="What it’s for" hint="Optional">
+        <Textarea
+          rows={2}
+          maxLength={LONGEST_PURPOSE}
+          placeholder="e.g. Members ask for an export of their data or its deletion, and confirm it."
+          className={styles.fixed}
+          value={purpose}
+          onChange={event => setPurpose(event.target.value)}
+        />
+      </Field>
+      {state.features.length > 0 && (
+        // biome-ignore lint/a11y/useSemanticElements: a fieldset has no scroll bar of its own
+        <div role="group" aria-labelledby={group} className={styles.group}>
+          <span id={group} className={styles.label}>
+            Features it covers
+          </span>
+          <ul className={styles.features}>
+            {state.features.map(feature => (
+              <li key={feature.id}>
+                <Checkbox
+                  label={feature.name}
+                  checked={features.includes(feature.id)}
+                  onChange={({ target }) =>
+                    setFeatures(
+                      target.checked ? [...features, feature.id] : features.filter(id => id !== feature.id),
+                    )
+                  }
+                />
+                {gaps.some(({ featureId }) => featureId === feature.id) && (
+                  <Pill size="sm" tone="warning">
+                    not covered
+                  </Pill>
+                )}
+              </li>
+            ))}
+          </ul>
+        </div>
+      )}
+    </ActionDialog>
+  )
+}

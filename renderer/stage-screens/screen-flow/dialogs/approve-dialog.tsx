@@ -1,0 +1,94 @@
+/** The approval of a design that doesn’t show everything, once the user has said that they know. */
+import { Check, Plus, TriangleAlert } from 'lucide-react'
+import { useState } from 'react'
+import type { Stage } from '../../../../main/session/records'
+import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
+import { Button, Checkbox, Dialog, InlineAlert, reveal } from '../../../ui/kit'
+import { useApprove } from '../../common'
+import { Gaps } from '../gaps'
+import type { LoadedStage04 } from '../use-stage04'
+import { missingFlowLabel } from '../words'
+import styles from './dialogs.module.css'
+
+export interface ApproveDialogProps {
+  s: LoadedStage04
+  next: Stage | null
+  onGenerateGaps: () => void
+  onClose: () => void
+}
+
+export function ApproveDialog({ s, next, onGenerateGaps, onClose }: ApproveDialogProps) {
+  const { gaps, mode } = s.state
+  /** The gaps that were acknowledged: others are news. */
+  const [known, setKnown] = useState<string | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  const shown = JSON.stringify(gaps)
+  const isKnown = known === shown
+  const { approve, approving } = useApprove(s, next, async mark => {
+    setError(null)
+    const refusal = await s.approve(true, mark)
+    if (refusal) setError(refusal.message)
+    else onClose()
+    return refusal === null
+  })
+  return (
+    <Dialog
+      icon={TriangleAlert}
+      iconTone="warning"
+      title="Approve with coverage gaps"
+      subtitle={`${standing(s.state)} What’s missing goes to the next stages as known gaps.`}
+      busy={approving}
+      onClose={onClose}
+      onSubmit={() => isKnown && void approve()}
+      footer={
+        <>
+          {mode !== 'import' && (
+            <Button
+              icon={Plus}
+              disabled={approving}
+              onClick={() => {
+                onClose()
+                onGenerateGaps()
+              }}
+            >
+              {missingFlowLabel(gaps)}
+            </Button>
+          )}
+          <Button
+            type="submit"
+            variant="primary"
+            icon={Check}
+            loading={approving}
+            disabled={!isKnown && !approving}
+          >
+            Approve anyway
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.body}>
+        <Gaps view={s.state} />
+        <Checkbox
+          label={
+            gaps.length === 1
+              ? 'I acknowledge this gap. It’s recorded with the approval.'
+              : `I acknowledge these ${gaps.length} gaps. They’re recorded with the approval.`
+          }
+          disabled={approving}
+          checked={isKnown}
+          onChange={({ target }) => setKnown(target.checked ? shown : null)}
+        />
+        {error && !approving && (
+          <InlineAlert ref={reveal} tone="danger">
+            {error}
+          </InlineAlert>
+        )}
+      </div>
+    </Dialog>
+  )
+}
+
+function standing({ features, covered, gaps }: Stage04View): string {
+  if (features.length) return `${covered}/${features.length} features covered.`
+  return `The design lacks ${gaps.length === 1 ? 'one state' : `${gaps.length} states`}.`
+}

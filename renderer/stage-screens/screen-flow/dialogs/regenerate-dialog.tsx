@@ -1,0 +1,94 @@
+/** Has some screens, or the whole flow, drawn anew with what the user says of them. */
+import { RotateCcw } from 'lucide-react'
+import { useId, useState } from 'react'
+import type { Failure } from '../../../../main/core/result'
+import type { ScreenScope, Stage04View } from '../../../../main/stages/design/screen-flow/records'
+import { Field, RadioCard, Textarea } from '../../../ui/kit'
+import { ActionDialog, useStageAgent } from '../../common'
+import { unitOf } from '../words'
+import styles from './dialogs.module.css'
+
+const LONGEST_FEEDBACK = 4000
+
+export interface RegenerateDialogProps {
+  state: Stage04View
+  /** Ids of screens. */
+  selected: readonly string[]
+  feedback: string
+  onFeedback: (text: string) => void
+  /** The refusal, or null. */
+  onStart: (scope: ScreenScope) => Promise<Failure | null>
+  onClose: () => void
+}
+
+export function RegenerateDialog({
+  state,
+  selected,
+  feedback,
+  onFeedback,
+  onStart,
+  onClose,
+}: RegenerateDialogProps) {
+  const agent = useStageAgent()
+  const group = useId()
+  const { one, many } = unitOf(state)
+  const [chosen, setChosen] = useState<'screens' | 'all'>(selected.length ? 'screens' : 'all')
+  const scope = selected.length ? chosen : 'all'
+  const text = feedback.trim()
+  const names = state.screens.filter(({ id }) => selected.includes(id)).map(({ name }) => name)
+
+  const run = async () => {
+    const refusal = await onStart(
+      scope === 'all'
+        ? { kind: 'all', feedback: text || null }
+        : { kind: 'screens', screenIds: [...selected], feedback: text },
+    )
+    if (!refusal) onFeedback('')
+    return refusal
+  }
+
+  return (
+    <ActionDialog
+      title={`Regenerate ${many}`}
+      subtitle={`A new run: ${agent.name} gets your feedback and the current design.pen.`}
+      labels={['Regenerate', 'Starting…']}
+      icon={RotateCcw}
+      held={scope === 'screens' && !text}
+      run={run}
+      onClose={onClose}
+    >
+      <div role="radiogroup" aria-label="What to regenerate" className={styles.group}>
+        <RadioCard
+          name={group}
+          title={names.length ? `Selected ${many} (${names.length})` : `Selected ${many}`}
+          description={names.join(', ') || `Select ${many} in the grid first (the box on each thumbnail).`}
+          disabled={!names.length}
+          checked={scope === 'screens'}
+          onChange={() => setChosen('screens')}
+        />
+        <RadioCard
+          name={group}
+          title={`Every ${one}`}
+          description={`Reworks the whole ${state.mode === 'single_page' ? 'page' : 'flow'} with your feedback; ${many} that work stay as they are.`}
+          checked={scope === 'all'}
+          onChange={() => setChosen('all')}
+        />
+      </div>
+      <Field label="Feedback" hint={scope === 'all' ? 'Optional' : undefined}>
+        <Textarea
+          autoFocus
+          rows={4}
+          maxLength={LONGEST_FEEDBACK}
+          placeholder={
+            scope === 'screens'
+              ? 'e.g. Put the filters in a side panel and show the score as a chart.'
+              : 'e.g. Make the navigation a top bar and tighten the tables.'
+          }
+          className={styles.fixed}
+          value={feedback}
+          onChange={event => onFeedback(event.target.value)}
+        />
+      </Field>
+    </ActionDialog>
+  )
+}

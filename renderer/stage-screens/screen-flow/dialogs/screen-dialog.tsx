@@ -1,0 +1,75 @@
+/** One screen, as large as there is room for, and where it belongs. */
+import type { ShownScreen, Stage04View } from '../../../../main/stages/design/screen-flow/records'
+import { OS } from '../../../ui/format'
+import { Button, cx, Dialog, InlineAlert } from '../../../ui/kit'
+import { OpenDesign } from '../actions'
+import type { LoadedStage04 } from '../use-stage04'
+import { designToolOf, featureNames, flowsWith, gapOf, isInFigma, portrait, unitOf } from '../words'
+import styles from './dialogs.module.css'
+
+export interface ScreenDialogProps {
+  s: LoadedStage04
+  screen: ShownScreen
+  thumbnail: string | null
+  onClose: () => void
+}
+
+export function ScreenDialog({ s, screen, thumbnail, onClose }: ScreenDialogProps) {
+  const { state } = s
+  const { name, purpose, width, height, features, nodeId } = screen
+  const gap = gapOf(screen, state.gaps)
+  const flows = flowsWith(screen, state.flows)
+  const size = width && height ? `${width} × ${height}` : ''
+  return (
+    <Dialog
+      title={name}
+      subtitle={[purpose, size].filter(Boolean).join(' · ') || undefined}
+      size="lg"
+      onClose={onClose}
+      footer={
+        <>
+          <OpenDesign s={s} />
+          <Button variant="primary" onClick={onClose}>
+            Done
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.body}>
+        {thumbnail ? (
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable to be scrolled with keys
+          <section aria-label="Picture" tabIndex={0} className={styles.picture}>
+            <img src={thumbnail} alt={name} className={cx(portrait(screen) && styles.tall)} />
+          </section>
+        ) : (
+          <p className={cx(styles.picture, styles.nothing)}>{noPicture(state, screen)}</p>
+        )}
+        <dl className={styles.facts}>
+          <div>
+            <dt>Covers:</dt>
+            <dd>{featureNames(features, state.features)}</dd>
+          </div>
+          {flows.length > 0 && (
+            <div>
+              <dt>In flows:</dt>
+              <dd>{flows.map(flow => flow.name).join(' · ')}</dd>
+            </div>
+          )}
+        </dl>
+        {gap && <InlineAlert tone="warning">{gap.note}</InlineAlert>}
+        <code className={styles.node}>
+          {isInFigma(state) ? 'Figma node' : 'Pen.dev frame'} {nodeId}
+        </code>
+      </div>
+    </Dialog>
+  )
+}
+
+function noPicture(state: Stage04View, { found }: ShownScreen): string {
+  const tool = designToolOf(state)
+  if (!found) return `This frame isn’t in ${tool === 'Figma' ? 'the Figma file' : 'design.pen'} anymore.`
+  const ran = `the ${OS.device} that ran the stage`
+  return tool === 'Figma'
+    ? `The thumbnail is exported from Figma on ${ran}. Open Figma to see the screen.`
+    : `The thumbnail is exported on ${ran}. Open design.pen in Pen.dev to see the ${unitOf(state).one}.`
+}

@@ -1,0 +1,127 @@
+/** Why the last run of stage 04 stopped, or can’t begin, and the ways on. */
+import { Lock, Plug, RotateCcw, TriangleAlert } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { DesignTool, Stage04View } from '../../../main/stages/design/screen-flow/records'
+import { integrationPath } from '../../integrations/catalog'
+import { OS, pad2 } from '../../ui/format'
+import { Button, InlineAlert } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { ChangePipeline, StepFailure } from '../common'
+import { OpenDesign } from './actions'
+import styles from './stage04-screen.module.css'
+import type { LoadedStage04 } from './use-stage04'
+import { leadsToDesign } from './words'
+
+export interface FlowErrorProps {
+  s: LoadedStage04
+  /** Nothing else on the screen leads on. */
+  lead: boolean
+  /** The actions stand under the text. */
+  stacked?: boolean
+}
+
+export function FlowError({ s, lead, stacked }: FlowErrorProps) {
+  const { state, held, retry } = s
+  const { error, failedTool, missingRepository } = state
+  if (failedTool && !missingRepository) {
+    return (
+      <ToolProblem
+        s={s}
+        toolId={failedTool}
+        title={failedTool === 'figma' ? 'Figma isn’t ready' : 'Pen.dev isn’t available'}
+        again={retry}
+        lead={lead}
+      >
+        {error}
+      </ToolProblem>
+    )
+  }
+  return (
+    <StepFailure
+      step={state}
+      title={titleOf(state)}
+      pending={held}
+      onRetry={retry}
+      stacked={stacked}
+      lead={lead}
+      actions={leadsToDesign(error) && <OpenDesign s={s} size="sm" />}
+    />
+  )
+}
+
+function titleOf({ run, failure }: Stage04View): string {
+  if (run && failure === 'interrupted') return `Run #${run.number} was interrupted`
+  if (run?.status === 'canceled') return `Run #${run.number} was stopped`
+  if (run?.status === 'failed') return `Run #${run.number} failed`
+  return 'The run stopped'
+}
+
+/** Nothing can be drawn, and nothing was begun. */
+export const PenMissing = ({ s }: { s: LoadedStage04 }) => (
+  <ToolProblem s={s} toolId="pen_dev" title="Pen.dev isn’t available" lead>
+    Pen.dev isn’t installed on {OS.thisDevice}. Install it and connect it in Integrations.
+  </ToolProblem>
+)
+
+interface ToolProblemProps {
+  s: LoadedStage04
+  toolId: DesignTool
+  title: string
+  /** Without it, what is there is only looked at again. */
+  again?: () => void
+  lead: boolean
+  children: string | null | (string | null)[]
+}
+
+function ToolProblem({ s, toolId, title, again, lead, children }: ToolProblemProps) {
+  const navigate = useNavigate()
+  const { state, held, reload } = s
+  // One that is there only has to be started, or to be shown the right document.
+  const isMissing = toolId === 'pen_dev' && !state.pen.installed
+  return (
+    <InlineAlert tone={again ? 'danger' : 'warning'} icon={TriangleAlert} title={title}>
+      <span className={styles.problem}>{children}</span>
+      <div className={styles.waysOn}>
+        <Button
+          size="sm"
+          variant={lead && isMissing ? 'primary' : 'secondary'}
+          icon={Plug}
+          onClick={() => navigate(integrationPath(toolId))}
+        >
+          Open Integrations
+        </Button>
+        <ChangePipeline projectId={state.projectId} />
+        <StageActionsGuard>
+          <Button
+            size="sm"
+            variant={lead && !isMissing ? 'primary' : 'ghost'}
+            icon={RotateCcw}
+            disabled={held}
+            onClick={again ?? reload}
+          >
+            {again ? 'Try again' : 'Check again'}
+          </Button>
+        </StageActionsGuard>
+      </div>
+    </InlineAlert>
+  )
+}
+
+/** The screens from before are there, but an earlier stage has to be approved first. */
+export function LockedNotice({ stage: { number, name } }: { stage: { number: number; name: string } }) {
+  const navigate = useNavigate()
+  return (
+    <InlineAlert
+      tone="info"
+      icon={Lock}
+      title={`Stage ${pad2(number)} isn’t approved yet`}
+      actions={
+        <Button size="sm" variant="primary" onClick={() => navigate(`/pipeline/stage/${number}`)}>
+          Open stage {pad2(number)}
+        </Button>
+      }
+    >
+      These screens are from an earlier run. Approve {name} to go on with them.
+    </InlineAlert>
+  )
+}

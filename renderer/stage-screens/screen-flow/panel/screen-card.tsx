@@ -1,0 +1,75 @@
+/** One screen as it was drawn, with what it covers, or what it lacks. */
+import { Check, TriangleAlert } from 'lucide-react'
+import type { ShownScreen, Stage04View } from '../../../../main/stages/design/screen-flow/records'
+import { Checkbox, Icon, PictureCard, Plate } from '../../../ui/kit'
+import { featureNames, gapOf, isInFigma, nameOf, portrait } from '../words'
+import styles from './panel.module.css'
+import { Wireframe } from './wireframe'
+
+export interface ScreenCardProps {
+  screen: ShownScreen
+  view: Stage04View
+  thumbnail: string | null
+  selected: boolean
+  selectable: boolean
+  /** It is being drawn anew. */
+  busy: boolean
+  onToggle: () => void
+  onOpen: () => void
+}
+
+export function ScreenCard({
+  screen,
+  view,
+  thumbnail,
+  selected,
+  selectable,
+  busy,
+  onToggle,
+  onOpen,
+}: ScreenCardProps) {
+  const { name, purpose, found, features } = screen
+  const gap = gapOf(screen, view.gaps)
+  const warns = !found || gap !== null
+  return (
+    <PictureCard
+      src={thumbnail}
+      tall={portrait(screen)}
+      missing={<Wireframe missing={!found} />}
+      title={name}
+      sign={
+        <Icon
+          icon={warns ? TriangleAlert : Check}
+          size={14}
+          className={warns ? styles.lacking : styles.covered}
+        />
+      }
+      note={purpose || '—'}
+      detail={
+        !found
+          ? `Not in ${isInFigma(view) ? 'the Figma file' : 'design.pen'} anymore`
+          : gap
+            ? `Missing flow: ${nameOf(gap.featureId, view.features)}`
+            : view.features.length > 0 && `Covers: ${featureNames(features, view.features)}`
+      }
+      picked={selected}
+      tone={warns ? 'warning' : undefined}
+      busy={busy && 'Redesigning'}
+      plate={
+        selectable && (
+          <Plate>
+            <Checkbox
+              aria-label={`Select ${name}`}
+              title={selected ? 'Deselect' : 'Select to regenerate'}
+              checked={selected}
+              onChange={onToggle}
+            />
+          </Plate>
+        )
+      }
+      onOpen={onOpen}
+      openLabel={`Preview ${name}`}
+      className={styles.card}
+    />
+  )
+}

@@ -1,0 +1,127 @@
+/** The design: its screens, the flows through them, and the document that tells how it is made. */
+import { Import, Plus, RefreshCw, RotateCcw } from 'lucide-react'
+import type { ShownScreen } from '../../../../main/stages/design/screen-flow/records'
+import type { ChangeRequest } from '../../../library/comments'
+import { capitalized } from '../../../ui/format'
+import { Button, Tabs } from '../../../ui/kit'
+import { Pane, PaneBody } from '../../common'
+import type { LoadedStage04 } from '../use-stage04'
+import type { Thumbnails } from '../use-thumbnails'
+import { designToolOf, redoing, unitOf } from '../words'
+import { DesignMd } from './design-md'
+import { Flows } from './flows'
+import styles from './panel.module.css'
+import { ScreenCard } from './screen-card'
+import { WorkingStrip } from './working-strip'
+
+export type Tab = 'screens' | 'flows' | 'design'
+
+export interface ScreensPanelProps {
+  s: LoadedStage04
+  tab: Tab
+  onTab: (tab: Tab) => void
+  thumbnails: Thumbnails
+  /** Ids of the screens to be drawn anew. */
+  selected: readonly string[]
+  onSelected: (ids: string[]) => void
+  editable: boolean
+  onOpenScreen: (screen: ShownScreen) => void
+  onAdd: () => void
+  onRegenerate: () => void
+  onReimport: () => void
+  changeRequest: ChangeRequest | null
+}
+
+export function ScreensPanel(props: ScreensPanelProps) {
+  const { s, tab, onTab, thumbnails, selected, onSelected, editable, onOpenScreen, changeRequest } = props
+  const { state } = s
+  const { screens, flows, mode } = state
+  const title = capitalized(unitOf(state).many)
+  const toggle = (id: string) =>
+    onSelected(selected.includes(id) ? selected.filter(each => each !== id) : [...selected, id])
+  return (
+    <Pane aria-label={title}>
+      <Tabs
+        tabs={[
+          { id: 'screens', label: title, count: screens.length },
+          { id: 'flows', label: 'Flows', count: flows.length },
+          { id: 'design', label: 'DESIGN.md' },
+        ]}
+        value={tab}
+        onChange={onTab}
+        label="Screen flow"
+        className={styles.tabs}
+        actions={tab === 'screens' && <PanelActions {...props} />}
+      />
+      {state.working && <WorkingStrip s={s} />}
+      {tab === 'screens' && (
+        <PaneBody>
+          <div className={styles.grid}>
+            {screens.map(screen => (
+              <ScreenCard
+                key={screen.id}
+                screen={screen}
+                view={state}
+                thumbnail={thumbnails[screen.nodeId] ?? null}
+                selected={selected.includes(screen.id)}
+                selectable={editable && mode !== 'import'}
+                busy={redoing(state, screen)}
+                onToggle={() => toggle(screen.id)}
+                onOpen={() => onOpenScreen(screen)}
+              />
+            ))}
+          </div>
+        </PaneBody>
+      )}
+      {tab === 'flows' && (
+        <PaneBody label="Flows">
+          <Flows view={state} thumbnails={thumbnails} onOpenScreen={onOpenScreen} />
+        </PaneBody>
+      )}
+      {tab === 'design' && (
+        <PaneBody label="DESIGN.md">
+          <DesignMd view={state} changeRequest={changeRequest} />
+        </PaneBody>
+      )}
+    </Pane>
+  )
+}
+
+function PanelActions({ s, selected, editable, onAdd, onRegenerate, onReimport }: ScreensPanelProps) {
+  const { state, pending, syncing, sync } = s
+  const { one, many } = unitOf(state)
+  const ghost = { size: 'sm', variant: 'ghost', disabled: !editable } as const
+  return (
+    <>
+      <Button
+        {...ghost}
+        icon={RefreshCw}
+        loading={syncing}
+        disabled={!syncing && (!editable || pending)}
+        title={`Read the ${many} and thumbnails again from ${designToolOf(state)} (after editing there)`}
+        onClick={sync}
+      >
+        Sync
+      </Button>
+      {state.mode === 'import' ? (
+        <Button {...ghost} icon={Import} onClick={onReimport}>
+          Import again…
+        </Button>
+      ) : (
+        <>
+          <Button {...ghost} icon={Plus} onClick={onAdd}>
+            Add {one}
+          </Button>
+          <Button
+            {...ghost}
+            icon={RotateCcw}
+            title={selected.length ? undefined : `Regenerate every ${one}, or select the ones to redo`}
+            onClick={onRegenerate}
+          >
+            Regenerate selected{selected.length > 0 && ` (${selected.length})`}
+          </Button>
+        </>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,60 @@
+/** What the agent does to the screens that are on show, the way to stop it, and its log. */
+import { LoaderCircle } from 'lucide-react'
+import { useState } from 'react'
+import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
+import { counted } from '../../../ui/format'
+import { Button, Icon } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { useStageAgent } from '../../common'
+import type { LoadedStage04 } from '../use-stage04'
+import { designToolOf, unitOf } from '../words'
+import { FlowLog } from './flow-log'
+import styles from './panel.module.css'
+
+export function WorkingStrip({ s }: { s: LoadedStage04 }) {
+  const { name } = useStageAgent()
+  const [open, setOpen] = useState(false)
+  const { working, log } = s.state
+  if (!working) return null
+  const { activity } = working
+  return (
+    <div className={styles.working}>
+      <div className={styles.doing}>
+        <Icon icon={LoaderCircle} className={styles.spin} />
+        <span role="status" className={styles.task}>
+          {name} is {taskOf(s.state, working)}
+        </span>
+        <code title={activity} className={styles.activity}>
+          {activity || 'Working…'}
+        </code>
+        <Button size="sm" variant="ghost" aria-expanded={open} onClick={() => setOpen(!open)}>
+          {open ? 'Hide log' : 'Log'}
+        </Button>
+        {!s.remembered && (
+          <StageActionsGuard>
+            <Button size="sm" variant="ghost" title="Stop the run" onClick={s.cancel}>
+              Stop
+            </Button>
+          </StageActionsGuard>
+        )}
+      </div>
+      {open && log.length > 0 && <FlowLog lines={log} live />}
+    </div>
+  )
+}
+
+function taskOf(view: Stage04View, { scope, screenIds }: NonNullable<Stage04View['working']>): string {
+  const { one, many } = unitOf(view)
+  switch (scope) {
+    case 'import':
+      return `importing the design from ${designToolOf(view)}`
+    case 'screens':
+      return `redesigning ${counted(screenIds.length, one, many)} in Pen.dev`
+    case 'add':
+      return `adding a ${one} in Pen.dev`
+    case 'gaps':
+      return 'designing the missing flows in Pen.dev'
+    case 'all':
+      return `reworking the ${view.mode === 'single_page' ? 'page' : 'screens'} in Pen.dev`
+  }
+}

@@ -1,0 +1,211 @@
+/** Stage 04: every screen of the product, drawn by an agent in a design tool or read from there, until it is approved. */
+import { useState } from 'react'
+import type { Stage } from '../../../main/session/records'
+import type { ScreenScope, ShownScreen } from '../../../main/stages/design/screen-flow/records'
+import type { ChangeRequest } from '../../library/comments'
+import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
+import {
+  CarriedBanner,
+  isShown,
+  Panes,
+  StageLoading,
+  StagePage,
+  useApprove,
+  useAutoStart,
+  useFeedbackDraft,
+} from '../common'
+import { Actions04, OpenDesign } from './actions'
+import { AddScreenDialog } from './dialogs/add-screen-dialog'
+import { ApproveDialog } from './dialogs/approve-dialog'
+import { ImportDialog } from './dialogs/import-dialog'
+import { RegenerateDialog } from './dialogs/regenerate-dialog'
+import { ScreenDialog } from './dialogs/screen-dialog'
+import { Header04 } from './header'
+import { FlowError, LockedNotice } from './notices'
+import { ScreensPanel, type Tab } from './panel/screens-panel'
+import { DesignRail } from './rail/design-rail'
+import styles from './stage04-screen.module.css'
+import { Beginning } from './start/beginning'
+import { type LoadedStage04, useStage04 } from './use-stage04'
+import { useThumbnails } from './use-thumbnails'
+import { approvalHeld, leadsToDesign } from './words'
+
+export interface Stage04ScreenProps {
+  project: SelectedProject
+  title: string
+  next: Stage | null
+  /** Whose result the designs are made from. */
+  upstream: Stage | null
+  /** The number of the testing stage, when there is one later. */
+  testing: number | null
+}
+
+const ALL: ScreenScope = { kind: 'all', feedback: null }
+
+export function Stage04Screen(props: Stage04ScreenProps) {
+  const { project, title } = props
+  const s = useStage04(project.id)
+  useAutoStart(
+    s,
+    // Only a person has the design that is imported.
+    ({ phase, mode }) => phase === 'not_started' && mode !== 'import',
+    async () => {
+      const refusal = await s.generate(ALL)
+      if (refusal) s.tell(refusal)
+    },
+  )
+  return isShown(s) ? <Loaded s={s} {...props} /> : <StageLoading project={project} title={title} s={s} />
+}
+
+type Open = 'add' | 'reimport' | 'regenerate' | 'approve' | ShownScreen
+
+function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenProps & { s: LoadedStage04 }) {
+  const { state, busy, remembered } = s
+  const { phase, stage, mode, screens, gaps, working, run, error, pendingStage } = state
+  const { canRun } = useStageAccess()
+  const thumbnails = useThumbnails(project.id, state.thumbsVersion)
+  const [tab, setTab] = useState<Tab>('screens')
+  const [picked, setPicked] = useState<string[]>([])
+  const [dialog, setDialog] = useState<Open | null>(null)
+  const [feedback, setFeedback] = useFeedbackDraft(
+    `stage04:${project.id}`,
+    remembered ? null : run,
+    working && { feedback: null },
+  )
+  const close = () => setDialog(null)
+
+  const selected = picked.filter(id => screens.some(screen => screen.id === id))
+  const stale = phase === 'approved' && stage.stale
+  const editable = canRun && !busy && phase === 'review'
+  const isDesigned = screens.length > 0
+
+  /** Gives the refusal, or null. */
+  const ask = async (scope: ScreenScope) => {
+    const refusal = await s.generate(scope)
+    if (!refusal) {
+      setTab('screens')
+      if (scope.kind === 'screens') setPicked([])
+    }
+    return refusal
+  }
+  const start = async (scope: ScreenScope) => {
+    const refusal = await ask(scope)
+    if (refusal) s.tell(refusal)
+    return refusal === null
+  }
+  const generate = () => void start(ALL)
+  const generateGaps = () => void start({ kind: 'gaps' })
+
+  const approval = useApprove(s, next, async mark => {
+    const refusal = await s.approve(false, mark)
+    // The design was read again for the approval, and lacks something that nobody has seen yet.
+    if (refusal?.code === 'gaps_unacknowledged') setDialog('approve')
+    else if (refusal) s.tell(refusal)
+    return refusal === null
+  })
+
+  /** Nothing is designed in one that is imported. */
+  const changeRequest: ChangeRequest | null =
+    mode === 'import'
+      ? null
+      : {
+          projectId: project.id,
+          stageNumber: stage.number,
+          afterRun: run?.number ?? null,
+          send: text => start({ kind: 'all', feedback: text }),
+          unavailable: busy
+            ? 'The screens are being designed right now.'
+            : phase === 'review' || stale
+              ? null
+              : phase === 'locked'
+                ? 'An earlier stage has to be approved first.'
+                : 'The screen flow is approved.',
+        }
+
+  return (
+    <>
+      <StagePage
+        project={project}
+        title={title}
+        s={s}
+        actions={
+          <StageActionsGuard badge passthrough={phase === 'approved'}>
+            <Actions04
+              s={s}
+              stale={stale}
+              onGenerate={generate}
+              onRegenerate={() => setDialog(mode === 'import' ? 'reimport' : 'regenerate')}
+              approving={approval.approving}
+              onApprove={gaps.length ? () => setDialog('approve') : approval.approve}
+              next={next}
+            />
+          </StageActionsGuard>
+        }
+        head={<Header04 state={state} next={next} testing={testing} />}
+        goOn={s.retry}
+        notices={
+          <>
+            <CarriedBanner stage={stage} artifactName="design.pen" />
+            {isDesigned && phase === 'locked' && pendingStage && <LockedNotice stage={pendingStage} />}
+            {isDesigned && error !== null && !working && (
+              <FlowError s={s} lead={phase !== 'review' || approvalHeld(state) !== null} />
+            )}
+          </>
+        }
+        afterRefusal={leadsToDesign(s.error) && <OpenDesign s={s} size="sm" />}
+      >
+        <Panes className={phase === 'locked' ? styles.alone : styles.panes}>
+          {isDesigned ? (
+            <ScreensPanel
+              s={s}
+              tab={tab}
+              onTab={setTab}
+              thumbnails={thumbnails}
+              selected={selected}
+              onSelected={setPicked}
+              editable={editable}
+              onOpenScreen={setDialog}
+              onAdd={() => setDialog('add')}
+              onRegenerate={() => setDialog('regenerate')}
+              onReimport={() => setDialog('reimport')}
+              changeRequest={changeRequest}
+            />
+          ) : (
+            <Beginning s={s} upstream={upstream} onGenerate={generate} />
+          )}
+          {phase !== 'locked' && (
+            <DesignRail
+              s={s}
+              editable={editable}
+              onGenerateGaps={generateGaps}
+              onOpenDocument={() => setTab('design')}
+            />
+          )}
+        </Panes>
+      </StagePage>
+      {dialog === 'add' && <AddScreenDialog state={state} onStart={ask} onClose={close} />}
+      {dialog === 'reimport' && <ImportDialog s={s} onClose={close} />}
+      {dialog === 'regenerate' && (
+        <RegenerateDialog
+          state={state}
+          selected={selected}
+          feedback={feedback}
+          onFeedback={setFeedback}
+          onStart={ask}
+          onClose={close}
+        />
+      )}
+      {dialog === 'approve' && (
+        <ApproveDialog s={s} next={next} onGenerateGaps={generateGaps} onClose={close} />
+      )}
+      {dialog && typeof dialog === 'object' && (
+        <ScreenDialog
+          s={s}
+          screen={screens.find(({ id }) => id === dialog.id) ?? dialog}
+          thumbnail={thumbnails[dialog.nodeId] ?? null}
+          onClose={close}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,110 @@
+/** In the place of screens while there are none: what the stage waits for, what it will do, and what it is doing. */
+import { LayoutTemplate, Lock, Sparkles } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+import type { Stage } from '../../../../main/session/records'
+import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
+import { pad2 } from '../../../ui/format'
+import { Button, EmptyState } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { Pane, PaneBody, useStageAgent } from '../../common'
+import { FlowError, PenMissing } from '../notices'
+import type { LoadedStage04 } from '../use-stage04'
+import { inputsOf } from '../words'
+import { FirstImport } from './first-import'
+import { FirstWork } from './first-work'
+import styles from './start.module.css'
+
+export interface BeginningProps {
+  s: LoadedStage04
+  /** Whose result the designs are made from. */
+  upstream: Stage | null
+  onGenerate: () => void
+}
+
+export const Beginning = (props: BeginningProps) => (
+  <Pane aria-label="Screen flow">
+    <PaneBody className={styles.middle}>
+      <State {...props} />
+    </PaneBody>
+  </Pane>
+)
+
+function State({ s, upstream, onGenerate }: BeginningProps) {
+  const { working, phase, pendingStage, mode } = s.state
+  if (working) return <FirstWork s={s} />
+  const waitsFor = pendingStage ?? upstream
+  if (phase === 'locked' && waitsFor) return <Locked state={s.state} waitsFor={waitsFor} />
+  return mode === 'import' ? <FirstImport s={s} /> : <FirstDesign s={s} onGenerate={onGenerate} />
+}
+
+interface LockedProps {
+  state: Stage04View
+  waitsFor: { number: number; name: string }
+}
+
+function Locked({ state: { mode, featuresDoc }, waitsFor: { number, name } }: LockedProps) {
+  const navigate = useNavigate()
+  const waits =
+    mode === 'import'
+      ? `The design is imported once ${name} is approved.`
+      : mode === 'single_page'
+        ? 'The page is designed from the approved SPEC and styleguide.md.'
+        : `The screens are designed from the approved ${featuresDoc} and styleguide.md.`
+  return (
+    <EmptyState
+      icon={Lock}
+      title={`Stage ${pad2(number)} isn’t approved yet`}
+      description={`${waits} Approve ${name} to unlock this stage.`}
+      actions={
+        <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${number}`)}>
+          Open stage {pad2(number)}
+        </Button>
+      }
+    />
+  )
+}
+
+function FirstDesign({ s, onGenerate }: Pick<BeginningProps, 's' | 'onGenerate'>) {
+  const { product } = useStageAgent()
+  const { mode, checkout, repository, pen, error, failedTool, elsewhere } = s.state
+  const isPage = mode === 'single_page'
+  const inputs = inputsOf(s.state).join(' and ')
+  return (
+    <div className={styles.start}>
+      <EmptyState
+        icon={LayoutTemplate}
+        title={isPage ? 'Design the page' : 'Design the screen flow'}
+        description={
+          <>
+            {isPage
+              ? `${product} designs the landing page in Pen.dev from the SPEC${inputs && ` and ${inputs}`}: the tokens and components first, then one frame per section, top to bottom — the hero with the call to action first. It writes DESIGN.md.`
+              : `${product} designs every screen in Pen.dev${inputs && ` from ${inputs}`}: the tokens and components first, then a screen for each feature in scope and the flows between them. It writes DESIGN.md, and Plovin checks that every feature has a screen.`}
+            <Small>
+              design.pen lives in{' '}
+              <code>{checkout ? `${checkout}/.vask/design` : `a clone of ${repository}`}</code>
+            </Small>
+            {pen.installed && !pen.running && !failedTool && (
+              <Small>Pen.dev opens when the run starts.</Small>
+            )}
+          </>
+        }
+        actions={
+          pen.installed &&
+          error === null &&
+          !elsewhere && (
+            <StageActionsGuard>
+              <Button variant="primary" icon={Sparkles} disabled={s.held} onClick={onGenerate}>
+                {isPage ? 'Generate page' : 'Generate screen flow'}
+              </Button>
+            </StageActionsGuard>
+          )
+        }
+        className={styles.intro}
+      />
+      {error !== null ? <FlowError s={s} lead stacked /> : !pen.installed && <PenMissing s={s} />}
+    </div>
+  )
+}
+
+const Small = ({ children }: { children: ReactNode }) => <span className={styles.small}>{children}</span>

@@ -1,0 +1,50 @@
+/** The start of a stage whose design exists already. */
+import { Import } from 'lucide-react'
+import { useState } from 'react'
+import { Button, EmptyState, InlineAlert } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import { ChangePipeline, useStageAgent } from '../../common'
+import { FlowError } from '../notices'
+import type { LoadedStage04 } from '../use-stage04'
+import { initialChoice, inputOf } from './import-choice'
+import { ImportSourceForm } from './import-source-form'
+import styles from './start.module.css'
+
+export function FirstImport({ s }: { s: LoadedStage04 }) {
+  const { product } = useStageAgent()
+  const { state, pending, held, importDesign, tell } = s
+  const [choice, setChoice] = useState(() => initialChoice(state))
+  const input = inputOf(choice, state.sources)
+  const start = async () => {
+    const refusal = input && (await importDesign(input))
+    if (refusal) tell(refusal)
+  }
+  return (
+    <div className={styles.start}>
+      <EmptyState
+        icon={Import}
+        title="Import the design"
+        description={`This stage builds on a design that already exists. ${product} reads it — without changing it — lists every screen and the flows between them, and writes DESIGN.md; Plovin shows a thumbnail of each screen for you to review.`}
+        className={styles.intro}
+      />
+      <StageActionsGuard>
+        <div className={styles.form}>
+          <ImportSourceForm s={s} choice={choice} onChange={setChoice} disabled={pending} />
+        </div>
+      </StageActionsGuard>
+      {state.error !== null && <FlowError s={s} lead={!input} stacked />}
+      {!state.elsewhere && (
+        <StageActionsGuard>
+          <Button variant="primary" icon={Import} disabled={held || !input} onClick={start}>
+            Import design
+          </Button>
+        </StageActionsGuard>
+      )}
+      {state.error === null && !state.sources.some(({ ready }) => ready) && (
+        <InlineAlert tone="info" actions={<ChangePipeline projectId={state.projectId} />}>
+          Neither can be read here now. A pipeline without this stage goes on without it.
+        </InlineAlert>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,149 @@
+/** Chooses the design that is imported: a Pen.dev document of this computer, or what is open in Figma. */
+import { CircleCheck, FileUp } from 'lucide-react'
+import { useId, useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { ImportOption } from '../../../../main/stages/design/screen-flow/records'
+import { integrationPath, ToolBrandIcon } from '../../../integrations/catalog'
+import { OS } from '../../../ui/format'
+import { Button, Field, InlineAlert, Input, Pill, RadioCard } from '../../../ui/kit'
+import type { LoadedStage04 } from '../use-stage04'
+import styles from './import.module.css'
+import type { ImportChoice } from './import-choice'
+
+const ABOUT: Record<ImportOption['toolId'], string> = {
+  pen_dev: `A .pen document on ${OS.thisDevice}. Plovin copies it into the project as design.pen.`,
+  figma: 'The file open in Figma’s desktop app, read through its MCP server. The design stays in Figma.',
+}
+const LONGEST_LINK = 600
+
+export interface ImportSourceFormProps {
+  s: LoadedStage04
+  choice: ImportChoice
+  onChange: (choice: ImportChoice) => void
+  disabled: boolean
+}
+
+export function ImportSourceForm({ s, choice, onChange, disabled }: ImportSourceFormProps) {
+  const group = useId()
+  const { sources } = s.state
+  const chosen = sources.find(({ toolId }) => toolId === choice.toolId)
+  return (
+    <>
+      <div role="radiogroup" aria-labelledby={`${group}-label`} className={styles.sources}>
+        <span id={`${group}-label`} className={styles.label}>
+          Import from
+        </span>
+        {sources.map(option => (
+          <RadioCard
+            key={option.toolId}
+            name={group}
+            title={<SourceName option={option} />}
+            description={<AboutSource option={option} />}
+            checked={option === chosen}
+            disabled={disabled}
+            onChange={() => onChange({ ...choice, toolId: option.toolId })}
+          />
+        ))}
+      </div>
+      {chosen?.toolId === 'pen_dev' && (
+        <PenField s={s} choice={choice} onChange={onChange} disabled={disabled} isReady={chosen.ready} />
+      )}
+      {chosen?.toolId === 'figma' && (
+        <Field
+          label="Link to a page or frame"
+          hint="Optional"
+          note="Open the file in Figma first. Without a link, Plovin imports what’s selected there (or the current page)."
+        >
+          <Input
+            mono
+            spellCheck={false}
+            maxLength={LONGEST_LINK}
+            disabled={disabled}
+            placeholder="https://www.figma.com/design/…/Shop?node-id=12-34"
+            value={choice.link}
+            onChange={event => onChange({ ...choice, link: event.target.value })}
+          />
+        </Field>
+      )}
+    </>
+  )
+}
+
+const SourceName = ({ option: { toolId, name, ready } }: { option: ImportOption }) => (
+  <span className={styles.name}>
+    <ToolBrandIcon toolId={toolId} size={16} decorative />
+    {name}
+    {ready && (
+      <Pill size="sm" tone="success" icon={CircleCheck}>
+        Ready
+      </Pill>
+    )}
+  </span>
+)
+
+function AboutSource({ option: { toolId, ready, reason } }: { option: ImportOption }) {
+  const navigate = useNavigate()
+  return (
+    <>
+      {ABOUT[toolId]}
+      {!ready && reason && (
+        <span data-tone="warning" className={styles.reason}>
+          {reason}{' '}
+          <Button
+            variant="link"
+            onClick={event => {
+              // It is about the tool, and chooses nothing.
+              event.preventDefault()
+              void navigate(integrationPath(toolId))
+            }}
+          >
+            Set up in Integrations
+          </Button>
+        </span>
+      )}
+    </>
+  )
+}
+
+interface PenFieldProps extends ImportSourceFormProps {
+  isReady: boolean
+}
+
+function PenField({ s, choice, onChange, disabled, isReady }: PenFieldProps) {
+  const [picking, setPicking] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const { pen } = choice
+  const pick = async () => {
+    setPicking(true)
+    setError(null)
+    const answer = await s.pickPen()
+    setPicking(false)
+    if (!answer.ok) setError(answer.error.message)
+    else if (answer.data) onChange({ ...choice, pen: answer.data })
+  }
+  return (
+    <div className={styles.document}>
+      <span className={styles.label}>Document</span>
+      <div className={styles.picked}>
+        <Button
+          // Until there is a document, it is what leads on.
+          variant={isReady && !pen ? 'primary' : 'secondary'}
+          icon={FileUp}
+          loading={picking}
+          disabled={disabled}
+          onClick={pick}
+        >
+          {pen ? 'Choose another…' : 'Choose .pen file…'}
+        </Button>
+        {pen ? (
+          <code title={pen.name} className={styles.file}>
+            {pen.name}
+          </code>
+        ) : (
+          <span className={styles.none}>No file chosen</span>
+        )}
+      </div>
+      {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+    </div>
+  )
+}

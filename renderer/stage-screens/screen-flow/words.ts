@@ -1,0 +1,75 @@
+/** How stage 04 speaks of its screens, and what it knows of each. */
+import type { Flow, Gap, ShownScreen, Stage04View } from '../../../main/stages/design/screen-flow/records'
+
+export interface Unit {
+  one: string
+  many: string
+}
+
+export const unitOf = ({ mode }: Pick<Stage04View, 'mode'>): Unit =>
+  mode === 'single_page' ? { one: 'section', many: 'sections' } : { one: 'screen', many: 'screens' }
+
+export const isInFigma = ({ mode, source }: Pick<Stage04View, 'mode' | 'source'>) =>
+  mode === 'import' && source?.toolId === 'figma'
+
+export const designToolOf = (view: Pick<Stage04View, 'mode' | 'source'>) =>
+  isInFigma(view) ? 'Figma' : 'Pen.dev'
+
+interface Named {
+  id: string
+  name: string
+}
+
+/** The id stands for what isn’t there any more. */
+export const nameOf = (id: string, all: readonly Named[]) => all.find(each => each.id === id)?.name ?? id
+
+export const featureNames = (ids: readonly string[], features: readonly Named[]) =>
+  ids.map(id => nameOf(id, features)).join(' · ') || '—'
+
+export const portrait = ({ width, height }: Pick<ShownScreen, 'width' | 'height'>) =>
+  Boolean(width && height && height > width)
+
+export const gapOf = ({ id }: Pick<ShownScreen, 'id'>, gaps: readonly Gap[]) =>
+  gaps.find(({ screenId }) => screenId === id) ?? null
+
+export const flowsWith = ({ id }: Pick<ShownScreen, 'id'>, flows: readonly Flow[]) =>
+  flows.filter(({ steps }) => steps.includes(id))
+
+/** The running work draws this screen anew. */
+export function redoing(
+  { working, gaps }: Pick<Stage04View, 'working' | 'gaps'>,
+  screen: ShownScreen,
+): boolean {
+  switch (working?.scope) {
+    case 'all':
+      return true
+    case 'screens':
+      return working.screenIds.includes(screen.id)
+    case 'gaps':
+      return gapOf(screen, gaps) !== null
+    default:
+      return false
+  }
+}
+
+/** "PRODUCT.md v1", "styleguide.md v2": what the designs are made from. */
+export const inputsOf = ({ product, featuresDoc, styleguide }: Stage04View): string[] => [
+  ...(product ? [`${featuresDoc} v${product.currentVersion}`] : []),
+  ...(styleguide ? [`styleguide.md v${styleguide.currentVersion}`] : []),
+]
+
+export const missingFlowLabel = (gaps: readonly Gap[]) =>
+  gaps.length === 1 ? 'Generate missing flow' : 'Generate missing flows'
+
+/** Why a design in review can’t be approved; null: it can. */
+export function approvalHeld({ run, stage }: Pick<Stage04View, 'run' | 'stage'>): string | null {
+  const isCutShort = run?.status === 'failed' || run?.status === 'canceled'
+  // A rework that didn’t finish leaves the design from before in review.
+  return isCutShort && stage.status !== 'needs_review'
+    ? `Run #${run.number} didn’t finish. Try again, then approve.`
+    : null
+}
+
+/** A message that sends its reader to the open design. */
+export const leadsToDesign = (message: string | null) =>
+  message !== null && /\bopen\b/i.test(message) && /design\.pen|Pen\.dev/.test(message)
