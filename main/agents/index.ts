@@ -13,6 +13,7 @@ export { continueOnHarness } from './limits/fallback'
 export { isHarnessLimited, rememberHarnessLimit } from './limits/memory'
 export { isExternalAgentLimit } from './limits/messages'
 export { handInToAgents, type Neighbours } from './neighbours'
+export { readsFigma } from './offers/figma'
 export type { TurnPurpose } from './offers/offer'
 export { openInPen, penGuardLine } from './offers/pen-dev'
 export {

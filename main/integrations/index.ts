@@ -21,7 +21,7 @@ export {
 } from './connector'
 export { figma, type LocalApp, type McpApp, penDev } from './desktop-apps/apps'
 export { appStatus, openApp } from './desktop-apps/connector'
-export { findApp, lookAtApp, serverPath } from './desktop-apps/find'
+export { findApp, listening, lookAtApp, serverPath } from './desktop-apps/find'
 export { type AppLaunch, isRunning, launchApp, launchEnv, openAppLink } from './desktop-apps/launch'
 export { GrantError, hasGrant, withSession } from './hosted-mcp/access'
 export { hostedStatus } from './hosted-mcp/connector'

@@ -5,12 +5,13 @@ import { fail } from '../../core/result'
 import { figma as app, appStatus } from '../../integrations'
 import { mcpTools, type Offered, offer } from './offer'
 
-const reads = (tool: string) => tool.startsWith('get_') || tool === 'whoami'
+/** Whether the tool of Figma's server changes nothing. */
+export const readsFigma = (tool: string): boolean => tool.startsWith('get_') || tool === 'whoami'
 
 export async function figma(): Offered {
   const { app: found, error, authorized, serverUrl, tools } = await appStatus(app)
   const names = tools.map(({ name }) => name)
-  const readTools = names.filter(reads)
+  const readTools = names.filter(readsFigma)
   const reason = !found?.installed
     ? `Figma isn’t installed on ${OS.thisDevice}`
     : (error ??
@@ -25,7 +26,7 @@ export async function figma(): Offered {
     allowed: mcpTools('figma', readTools),
     blocked: mcpTools(
       'figma',
-      names.filter(name => !reads(name)),
+      names.filter(name => !readsFigma(name)),
     ),
     instructions: [
       `Figma — the design file open in the Figma desktop app, read-only (MCP server figma: ${readTools.join(', ')}):`,

@@ -1,5 +1,6 @@
 // Small things that stages do with texts, above all with what agents write.
 
+import { createHash } from 'node:crypto'
 import type { Effort } from '../definition/features/records'
 
 /** One line of at most so many characters. */
@@ -27,6 +28,15 @@ export const slug = (text: string, longest: number, fallback: string): string =>
     .replace(/[^a-z0-9]+/g, '-')
     .slice(0, longest)
     .replace(/^-|-$/g, '') || fallback
+
+const LONGEST_ID = 48
+
+/**
+ * The id of what has this name. Without a Latin letter or a digit it takes its own from the name's hash: one that was only
+ * counted would change when others come and go.
+ */
+export const idOf = (name: string, kind = 'feature'): string =>
+  slug(name, LONGEST_ID, '') || `${kind}-${createHash('sha256').update(name).digest('hex').slice(0, 6)}`
 
 export function uniqueId(base: string, taken: ReadonlySet<string>): string {
   let id = base

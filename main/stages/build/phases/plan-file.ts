@@ -2,8 +2,7 @@
 
 import { fieldsOf, listOf, textOf } from '../../../agents'
 import type { PlannedPhase as SentPhase } from '../../../session'
-import { parseJson } from '../../common/text'
-import { idOf } from '../plan/fields'
+import { idOf, parseJson } from '../../common/text'
 import type { PhaseFeature } from './records'
 
 export interface PlannedPhase

@@ -1,7 +1,7 @@
 // The phases and their tasks as they stand before the log tells what became of them.
 
 import type { Phase, PhaseTask } from '../../../session/records'
-import { idOf } from '../plan/fields'
+import { idOf } from '../../common/text'
 import { normalizeId } from '../tasks/ids'
 import type { TaskFile } from '../tasks/records'
 import type { PlannedPhase } from './plan-file'

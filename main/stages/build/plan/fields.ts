@@ -1,14 +1,12 @@
 // Makes clean values of what an agent has written into the plan file, and clean edits of what a screen has sent.
 
-import { isObject, oneLine, slug } from '../../common/text'
+import { isObject, oneLine } from '../../common/text'
 import type { PhaseFields, PlanDecision } from './records'
 
 export const LONGEST = { id: 48, name: 60, text: 400, given: 80 }
 const MAX_WEEKS = 26
 const MAX_ITEMS = 6
 const MAX_CRITERIA = 3
-
-export const idOf = (text: string): string => slug(text, LONGEST.id, 'feature')
 
 export const textOf = (value: unknown, longest = LONGEST.text): string | null =>
   oneLine(value, longest) || null

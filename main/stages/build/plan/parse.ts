@@ -1,8 +1,8 @@
 // Reads the plan that the agent has written. It takes what it can and leaves out the rest: agents don't keep to the letter
 // of what they are asked.
 
-import { effortOf, isObject, oneLine, parseJson, slug, uniqueId } from '../../common/text'
-import { cleanFields, idOf, LONGEST, listOf, textOf, weeksOf } from './fields'
+import { effortOf, idOf, isObject, oneLine, parseJson, slug, uniqueId } from '../../common/text'
+import { cleanFields, LONGEST, listOf, textOf, weeksOf } from './fields'
 import type { Assumption, BasePlan, PlanPhase, ScopeFeature, StageEstimate } from './records'
 
 const MAX_PHASES = 8

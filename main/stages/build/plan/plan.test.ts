@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { idOf } from '../../common/text'
 import { applyDecisions } from './curate'
 import { featureTally, renderBuildPlan } from './document'
 import { cleanDecision } from './fields'
@@ -181,12 +182,13 @@ test('without a list of features the agent’s own are taken, each once', () => 
     {},
   ]
   const plan = parsed({ phases: [{ name: 'One', features: own }] }, [])
+  const ids = ['log-in', idOf('検索'), idOf('予約')] as const
   expect(plan?.extra).toEqual([
-    feature('log-in', 'Log in'),
-    feature('feature', '検索', { effort: 'L' }),
-    feature('feature-2', '予約'),
+    feature(ids[0], 'Log in'),
+    feature(ids[1], '検索', { effort: 'L' }),
+    feature(ids[2], '予約'),
   ])
-  expect(plan?.phases[0]?.features).toEqual(['log-in', 'feature', 'feature-2'])
+  expect(plan?.phases[0]?.features).toEqual(ids)
 })
 
 // ── Editing ──────────────────────────────────────────────────────────────────────────────────────────────────────

@@ -1,6 +1,6 @@
 // Makes clean features of what an agent has written, and clean edits of what a screen has sent.
 
-import { effortOf, isObject, oneLine, parseJson, slug, uniqueId } from '../../common/text'
+import { effortOf, idOf, isObject, oneLine, parseJson, uniqueId } from '../../common/text'
 import type { Feature, FeatureDecision, FeatureFields, Priority } from './records'
 
 export const PRIORITIES = ['must', 'should', 'could', 'wont'] as const satisfies Priority[]
@@ -8,7 +8,7 @@ export const PRIORITIES = ['must', 'should', 'could', 'wont'] as const satisfies
 const MAX_FEATURES = 40
 const MAX_ITEMS = 12
 const MAX_PHASE = 20
-const LONGEST = { id: 64, name: 80, description: 300, text: 600, summary: 2000, slug: 48, featureId: 80 }
+const LONGEST = { id: 64, name: 80, description: 300, text: 600, summary: 2000, featureId: 80 }
 
 function listOf(value: unknown): string[] {
   const items = Array.isArray(value) ? value : typeof value === 'string' ? value.split(/[,;\n]/) : []
@@ -58,8 +58,6 @@ function cleanFields(raw: unknown, partial = false): Partial<FeatureFields> | nu
     .map(([field, read]) => [field, read(raw[field])] as const)
   return clean.some(([, value]) => value === undefined) ? null : Object.fromEntries(clean)
 }
-
-export const idOf = (name: string): string => slug(name, LONGEST.slug, 'feature')
 
 /** An edit as it was asked for. An added feature has no id yet. */
 export function cleanDecision(raw: unknown): FeatureDecision | null {

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { BacklogItem } from '../../../session/records'
-import { cleanDecision, idOf, parseFeatures } from './fields'
+import { idOf } from '../../common/text'
+import { cleanDecision, parseFeatures } from './fields'
 import { type AcceptedDecision, applyDecisions, describeDecisions, reservedIds } from './list'
 import { type ProductDocument, renderProduct } from './product-document'
 import { parseProductFeatures } from './product-features'
@@ -50,7 +51,6 @@ test.each(['{"features":{}}', '[{"id":"a"}]', 'Here it is:\n```json\n[]\n```', '
 
 test.each([
   ['Relatório Mensal', 'relatorio-mensal'],
-  ['!?', 'feature'],
   ['x'.repeat(60), 'x'.repeat(48)],
 ])('%s gets the id %s', (name, id) => expect(idOf(name)).toBe(id))
 
@@ -233,6 +233,15 @@ describe('the features in scope', () => {
     ],
     ['nothing', '# Notes\n', []],
   ])('%s', (_, text, features) => expect(read(text)).toEqual(features))
+
+  test('keep their ids when one without Latin letters goes', () => {
+    const ids = (...names: string[]) =>
+      parseProductFeatures(`## Features\n${names.map(name => `#### ${name}\n`).join('')}`).map(({ id }) => id)
+    const [search, booking] = ids('検索', '予約')
+    expect(search).toMatch(/^feature-[\da-f]{6}$/)
+    expect(ids('予約', '検索')).toEqual([booking, search])
+    expect(ids('予約')).toEqual([booking])
+  })
 })
 
 const generation: Generation = {

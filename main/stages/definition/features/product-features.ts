@@ -1,6 +1,6 @@
 // Reads the features document back: later stages take from it what is in scope. People may have edited it.
 
-import { oneLine, slug, uniqueId } from '../../common/text'
+import { idOf, oneLine, uniqueId } from '../../common/text'
 
 /** A feature in scope. */
 export interface ProductFeature {
@@ -13,7 +13,7 @@ export interface ProductFeature {
 
 type Found = Omit<ProductFeature, 'id'>
 
-const LONGEST = { id: 48, description: 300 }
+const LONGEST_DESCRIPTION = 300
 const SCOPE_ROW = /^\|\s*\d+\s*\|(.*)\|\s*$/
 
 /** In the order of the document. Without a list of features, the rows of its table have to do. */
@@ -29,7 +29,7 @@ function withIds(found: readonly Found[]): ProductFeature[] {
   for (const feature of found) {
     const name = feature.name.replaceAll('\\|', '|').trim()
     if (!name || features.has(name)) continue
-    const id = uniqueId(slug(name, LONGEST.id, 'feature'), taken)
+    const id = uniqueId(idOf(name), taken)
     taken.add(id)
     features.set(name, { ...feature, id, name })
   }
@@ -50,7 +50,7 @@ function fromBlocks(lines: readonly string[]): Found[] {
     const priority = /^-\s+\*\*Priority:\*\*\s*([^—-]+)/.exec(line)?.[1]?.trim()
     if (priority) feature.priority = priority
     // Points of a list, also indented ones, and the headings of phases describe nothing.
-    else if (!/^\s*([-#]|$)/.test(line)) feature.description ??= oneLine(line, LONGEST.description)
+    else if (!/^\s*([-#]|$)/.test(line)) feature.description ??= oneLine(line, LONGEST_DESCRIPTION)
   }
   return found
 }

@@ -1,0 +1,44 @@
+// The pictures of the screens, as the repository keeps them.
+
+import { readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { tildify } from '../../core/process'
+import { replaceFile } from '../../core/replace-file'
+import { placeInside } from '../../git'
+
+const THUMBS_DIR = '.vask/design/thumbs'
+const WIDTH = 960
+
+export interface Thumbnail {
+  png: Uint8Array
+  /** Of the picture that it was made from. */
+  width: number
+  height: number
+}
+
+/** Small enough for a window full of them, and for the repository. Null: this is no PNG. */
+export async function thumbnailOf(picture: Uint8Array): Promise<Thumbnail | null> {
+  const { default: sharp } = await import('sharp')
+  try {
+    const image = sharp(picture)
+    const { format, width, height } = await image.metadata()
+    if (format !== 'png') return null
+    const small = image.resize({ width: WIDTH, withoutEnlargement: true }).png({ palette: true })
+    return { png: await small.toBuffer(), width, height }
+  } catch {
+    return null
+  }
+}
+
+/** By the names of their files. Pictures that are no longer among them go last, so that a failure leaves the old ones. */
+export async function replaceThumbs(
+  checkout: string,
+  pictures: ReadonlyMap<string, Uint8Array>,
+): Promise<void> {
+  const place = (name: string) =>
+    placeInside({ dir: checkout, display: tildify(checkout) }, `${THUMBS_DIR}/${name}`)
+  for (const [name, bytes] of pictures) replaceFile(await place(name), bytes)
+  const folder = join(await place('any'), '..')
+  for (const name of await readdir(folder))
+    if (!pictures.has(name)) await rm(join(folder, name), { recursive: true, force: true })
+}
