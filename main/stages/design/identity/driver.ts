@@ -29,7 +29,6 @@ import {
 } from './document'
 import { generateImage } from './drawing'
 import { directionForLog, kitForLog } from './logos-once'
-import { digestsOfMarks, newMark, placeOf, removeMark, wantedIds, writeMark } from './marks'
 import {
   type Asked,
   approves,
@@ -50,6 +49,7 @@ import {
   waits,
 } from './memory'
 import { asItIs, ownDirection } from './own-brand'
+import { beforeTurn, leftProposal, newMark, placeOf, removeMark, wantedIds, writeMark } from './paid-for'
 import type { IdentityBrief, LogoDirection } from './records'
 
 import { ENGINE_PRODUCT, type EngineChoice, proposeIdentity, resolveEngine } from './turn'
@@ -133,7 +133,13 @@ async function makeDirections(r: Stage03Memory, drive: Drive, tree: Tree): Promi
   const scope = asked.task === 'directions' ? asked.scope : null
   const brief = completed(asked.brief, proposal.brief)
   return [
-    line.event({ type: 'generated', scope, brief, samples: proposal.samples }),
+    line.event({
+      type: 'generated',
+      scope,
+      ids: directions.map(({ id }) => id),
+      brief,
+      samples: proposal.samples,
+    }),
     ...directions.flatMap(item => {
       const { lines, direction } = directionForLog(item, r.logos)
       return [...lines, line.event({ type: 'direction', item: direction })]
@@ -154,14 +160,19 @@ async function proposed(r: Stage03Memory, drive: Drive, tree: Tree, asked: Asked
     restate(r, drive.run, asked, { engine: asked.engine, note: asked.engineNote })
     return r.progress
   }
+  const left = await leftProposal(r, asked)
+  if (left) {
+    restate(r, drive.run, asked, { engine: asked.engine, note: asked.engineNote })
+    return keepProposal(r, drive.run, left)
+  }
   drive.say('Checking ChatGPT…')
   const choice = await resolveEngine(r, drive.env)
   restate(r, drive.run, asked, choice)
   drive.say(`Reading SPEC.md and ${featuresDoc(r)}…`)
   const [spec, product] = await Promise.all([textOf(r.spec), textOf(r.product)])
   const task = asked.task === 'complete' ? 'complete' : 'directions'
-  const ids = task === 'directions' ? wantedIds(asked.scope) : []
-  const oldMarks = await digestsOfMarks(r, ids)
+  const turn = { engine: choice.engine, ...(await beforeTurn(r)) }
+  store.log(r, drive.run, [line.event({ type: 'asking', ...turn })])
   const inputs = {
     brief: asked.brief,
     spec,
@@ -174,8 +185,11 @@ async function proposed(r: Stage03Memory, drive: Drive, tree: Tree, asked: Asked
     featuresDoc: featuresDoc(r),
   } as const
   const { proposal, choice: last } = await proposeIdentity(store, r, drive, tree, choice, inputs)
-  const progress = { proposal, engine: last.engine, oldMarks }
-  store.log(r, drive.run, [line.event({ type: 'proposal', ...progress })])
+  return keepProposal(r, drive.run, { proposal, engine: last.engine })
+}
+
+function keepProposal(r: Stage03Memory, run: Run, progress: Omit<Progress, 'drawn'>): Progress {
+  store.log(r, run, [line.event({ type: 'proposal', ...progress })])
   return { ...progress, drawn: {} }
 }
 

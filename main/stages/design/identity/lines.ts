@@ -28,7 +28,10 @@ const LINES: Record<string, LinesOf> = {
       ...(feedback ? [info(`feedback: “${firstLine(feedback, LONGEST_FEEDBACK)}”`)] : []),
     ]
   },
-  generated: ({ scope }) => [info(scope ? `direction ${scope} ready` : 'directions A · B · C ready')],
+  generated({ ids }) {
+    const all = Array.isArray(ids) ? ids : []
+    return [info(`direction${all.length === 1 ? '' : 's'} ${all.join(' · ')} ready`)]
+  },
   direction({ item }) {
     const { id, name, imageBy, imageModel } = item as LogoDirection
     if (imageBy === 'upload') return [info(`${name} — your logo, with the kit completed`)]

@@ -48,13 +48,22 @@ export interface Asked {
   engineNote: string | null
 }
 
+/** An agent's turn that was begun for it. */
+export interface Turn {
+  engine: IdentityEngine
+  /** Where its files are. */
+  device: string
+  /** Digests of what stood in them before, by their paths. */
+  old: Record<string, string>
+  /** Nobody has seen its end. */
+  isCutOff: boolean
+}
+
 /** What the generation has come to: none of it is paid for twice. */
 export interface Progress {
   proposal: IdentityProposal
   /** Who has written it. */
   engine: IdentityEngine
-  /** Digests of the mark files from before, which aren't this generation's. */
-  oldMarks: Partial<Record<DirectionId, string>>
   drawn: Partial<Record<DirectionId, LogoDirection>>
 }
 
@@ -78,6 +87,7 @@ export interface Stage03Memory extends WithStory {
   asked: Asked | null
   /** Its directions are still to come. */
   isDue: boolean
+  turn: Turn | null
   progress: Progress | null
   generations: number
   directions: ById<LogoDirection>
@@ -102,6 +112,7 @@ export const blank = (): Omit<Stage03Memory, keyof StageRecord> => ({
   artifacts: {},
   asked: null,
   isDue: false,
+  turn: null,
   progress: null,
   generations: 0,
   directions: {},
@@ -141,11 +152,16 @@ const EVENTS: Record<string, (r: Stage03Memory, event: LogEvent, line: LogLine) 
     const asked = inputs as unknown as Asked
     r.asked = { ...asked, run, kit: kitFromLog(asked.kit, r.logos) }
     if (again) return
-    r.isDue = true
-    r.progress = null
+    Object.assign(r, { isDue: true, turn: null, progress: null })
   },
-  proposal(r, { proposal, engine, oldMarks }) {
-    r.progress = { proposal, engine, oldMarks, drawn: {} } as Progress
+  asking(r, { engine, device, old }) {
+    r.turn = { engine, device, old, isCutOff: true } as Turn
+  },
+  turn(r, { ok }) {
+    if (r.turn && !ok) r.turn.isCutOff = false
+  },
+  proposal(r, { proposal, engine }) {
+    r.progress = { proposal, engine, drawn: {} } as Progress
   },
   mark(r, { item }) {
     const direction = item as LogoDirection

@@ -25,7 +25,6 @@ import { cleanTokens, DIRECTION_IDS, IDENTITY_DIR } from './document'
 import { canDraw } from './drawing'
 import { driver, identityFiles, saveDeliverables, store, versionsOf } from './driver'
 import { kitForLog } from './logos-once'
-import { newMark } from './marks'
 import {
   type Asked,
   briefOf,
@@ -38,6 +37,7 @@ import {
   type Stage03Memory,
   selectedOf,
 } from './memory'
+import { newMark } from './paid-for'
 import type {
   BrandKit,
   DirectionId,

@@ -1,0 +1,71 @@
+// What agents and image models have made lies in the checkout from the moment that it is there: whatever ends the application
+// then, none of it is paid for twice.
+
+import { lstat, readFile, rm } from 'node:fs/promises'
+import { device } from '../../../core/device'
+import { replaceFile } from '../../../core/replace-file'
+import { placeInside } from '../../../git'
+import { digestOf } from '../../common/documents'
+import { DIRECTION_IDS, IDENTITY_FILE, markFile, parseIdentity } from './document'
+import type { Asked, Progress, Stage03Memory, Turn } from './memory'
+import type { DirectionId } from './records'
+
+/** Where a file of the checkout is written, or removed. No link of the repository leads out of it. */
+export function placeOf({ checkout }: Stage03Memory, path: string): Promise<string> {
+  if (!checkout) throw new Error('The project has no checkout here.')
+  return placeInside({ dir: checkout.path, display: checkout.display }, path)
+}
+
+async function read(r: Stage03Memory, path: string): Promise<Uint8Array | null> {
+  const place = await placeOf(r, path)
+  const file = await lstat(place).catch(() => null)
+  return file?.isFile() && file.size > 0 ? readFile(place) : null
+}
+
+export async function writeMark(r: Stage03Memory, id: DirectionId, png: Uint8Array): Promise<void> {
+  replaceFile(await placeOf(r, markFile(id)), png)
+}
+
+export async function removeMark(r: Stage03Memory, id: DirectionId): Promise<void> {
+  await rm(await placeOf(r, markFile(id)), { force: true })
+}
+
+export const wantedIds = (scope: DirectionId | null): readonly DirectionId[] =>
+  scope ? [scope] : DIRECTION_IDS
+
+/** What stands in the files of an earlier turn, by their digests: the next one's are others. */
+export async function beforeTurn(r: Stage03Memory): Promise<Pick<Turn, 'device' | 'old'>> {
+  const old: Turn['old'] = {}
+  for (const path of [IDENTITY_FILE, ...DIRECTION_IDS.map(markFile)]) {
+    const content = await read(r, path)
+    if (content) old[path] = digestOf(content)
+  }
+  return { device: device(), old }
+}
+
+/** Only where the turn was: another computer has the files of whatever it has seen last. */
+async function readNew(r: Stage03Memory, path: string): Promise<Uint8Array | null> {
+  if (r.turn?.device !== device()) return null
+  const content = await read(r, path)
+  return content && digestOf(content) !== r.turn.old[path] ? content : null
+}
+
+/** Null: there is none yet, or only the one from before. */
+export const newMark = (r: Stage03Memory, id: DirectionId): Promise<Uint8Array | null> =>
+  readNew(r, markFile(id))
+
+/** Of a turn that the end of the application has cut off, when nothing is missing. */
+export async function leftProposal(
+  r: Stage03Memory,
+  { task, scope }: Asked,
+): Promise<Omit<Progress, 'drawn'> | null> {
+  const { turn } = r
+  const written = turn?.isCutOff && (await readNew(r, IDENTITY_FILE))
+  if (!written) return null
+  const isDrawn = task === 'directions'
+  const text = new TextDecoder().decode(written)
+  const proposal = parseIdentity(text, isDrawn ? scope : 'A', { needMark: isDrawn })
+  if (isDrawn && turn.engine === 'chatgpt')
+    for (const id of wantedIds(scope)) if (!(await newMark(r, id))) return null
+  return proposal && { proposal, engine: turn.engine }
+}
