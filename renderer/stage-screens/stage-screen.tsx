@@ -9,6 +9,7 @@ import { Stage05Screen } from './build-plan/stage05-screen'
 import { Stage07Screen } from './checks/stage07-screen'
 import { Missing, StageAgentProvider, TopBar, useActiveTime } from './common'
 import { Stage02Screen } from './features/stage02-screen'
+import { Stage03Screen } from './identity/stage03-screen'
 import { Stage06Screen } from './implementation/stage06-screen'
 import { nextStage, scopeOf, stageAfter, upstreamOf } from './neighbours'
 import { Stage01Screen } from './premise/stage01-screen'
@@ -36,6 +37,9 @@ const SCREENS: Partial<Record<StageKind, (place: Place) => ReactNode>> = {
       premise={stageOfKind(stages, 'premise')?.number ?? null}
       scope={scopeOf(stages, stage)}
     />
+  ),
+  visual_identity: ({ project, title, next }) => (
+    <Stage03Screen project={project} title={title} next={next} />
   ),
   screen_flow: ({ project, title, next, stage, stages }) => (
     <Stage04Screen

@@ -40,6 +40,8 @@ export interface StageHeadProps {
   runTitle?: string
   /** Between the number of the run and its cost. `tools` are those that the stage uses. */
   facts: (c: { agent: StageAgent; tools: string; approver: string | null }) => (HeaderItem | false | null)[]
+  /** Whom the run has paid, where that isn’t the stage’s coding agent. */
+  worker?: string
   /** The stage’s status without it. */
   badge?: ReactNode
   /** The facts name the branch already: its line tells only how its way to the base branch has ended. */
@@ -56,6 +58,7 @@ export function StageHead({
   title,
   runTitle,
   facts,
+  worker,
   badge,
   namesBranch = false,
   gate,
@@ -72,7 +75,7 @@ export function StageHead({
   const meta = [
     run && { icon: Hash, label: `Run #${run.number}`, title: runTitle },
     ...facts({ agent, tools, approver }),
-    cost && { icon: DollarSign, label: cost, title: `${agent.product} cost of this run` },
+    cost && { icon: DollarSign, label: cost, title: `${worker ?? agent.product} cost of this run` },
   ]
   return (
     <StageRunHeader

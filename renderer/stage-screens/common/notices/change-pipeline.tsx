@@ -4,10 +4,14 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { TemplateSwitchDialog } from '../../../projects/pipeline/template-switch/template-switch-dialog'
 import { useApi } from '../../../ui/data'
-import { Button } from '../../../ui/kit'
+import { Button, type ButtonProps } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 
-export function ChangePipeline({ projectId }: { projectId: string }) {
+export interface ChangePipelineProps extends Pick<ButtonProps, 'size'> {
+  projectId: string
+}
+
+export function ChangePipeline({ projectId, size = 'sm' }: ChangePipelineProps) {
   const { data: project } = useApi(
     'pipeline.getProject',
     () => window.plovin!.pipeline.getProject(projectId),
@@ -18,7 +22,7 @@ export function ChangePipeline({ projectId }: { projectId: string }) {
   return (
     <>
       <StageActionsGuard>
-        <Button size="sm" icon={ArrowLeftRight} disabled={!project} onClick={() => setOpen(true)}>
+        <Button size={size} icon={ArrowLeftRight} disabled={!project} onClick={() => setOpen(true)}>
           Change pipeline
         </Button>
       </StageActionsGuard>

@@ -8,10 +8,12 @@ import styles from './notices.module.css'
 
 export interface WorkingLineProps {
   s: Shown<Pick<StageHandle, 'state' | 'remembered'>> & { cancel: () => void }
+  /** Without it, the stage’s coding agent. */
+  who?: string
   className?: string
 }
 
-export function WorkingLine({ s, className }: WorkingLineProps) {
+export function WorkingLine({ s, who, className }: WorkingLineProps) {
   const activity = s.state.working?.activity
   const { product } = useStageAgent()
   return (
@@ -22,7 +24,7 @@ export function WorkingLine({ s, className }: WorkingLineProps) {
       </span>
       {!s.remembered && (
         <StageActionsGuard>
-          <Button size="sm" icon={Square} title={`Stop ${product}`} onClick={s.cancel}>
+          <Button size="sm" icon={Square} title={`Stop ${who ?? product}`} onClick={s.cancel}>
             Stop
           </Button>
         </StageActionsGuard>

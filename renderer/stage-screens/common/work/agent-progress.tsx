@@ -18,11 +18,13 @@ type WorkingView = StageView & {
 export interface AgentProgressProps {
   s: Shown<Pick<StageHandle<WorkingView>, 'state' | 'remembered'>> & { cancel: () => void }
   title: ReactNode
+  /** Who works, where it isn’t the stage’s coding agent. */
+  who?: string
   /** What it reads and writes. */
   children: ReactNode
 }
 
-export function AgentProgress({ s, title, children }: AgentProgressProps) {
+export function AgentProgress({ s, title, who, children }: AgentProgressProps) {
   const { working, activity } = s.state
   const before = activity.at(-1) === working?.activity ? activity.slice(0, -1) : activity
   return (
@@ -39,7 +41,7 @@ export function AgentProgress({ s, title, children }: AgentProgressProps) {
           </li>
         ))}
       </ul>
-      <WorkingLine s={s} className={styles.working} />
+      <WorkingLine s={s} who={who} className={styles.working} />
     </div>
   )
 }

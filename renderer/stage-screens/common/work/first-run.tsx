@@ -16,12 +16,22 @@ export interface FirstRunProps {
   description: ReactNode
   /** Of the button. */
   label: string
+  startIcon?: KitIcon
   onStart: () => void
   /** Why the last attempt failed, with its own way to try again. */
   failure: ReactNode
 }
 
-export const FirstRun = ({ s, icon, title, description, label, onStart, failure }: FirstRunProps) => (
+export const FirstRun = ({
+  s,
+  icon,
+  title,
+  description,
+  label,
+  startIcon = Sparkles,
+  onStart,
+  failure,
+}: FirstRunProps) => (
   <div className={styles.start}>
     <EmptyState
       icon={icon}
@@ -38,7 +48,7 @@ export const FirstRun = ({ s, icon, title, description, label, onStart, failure 
         !failure &&
         !s.state.elsewhere && (
           <StageActionsGuard>
-            <Button variant="primary" icon={Sparkles} disabled={s.held} onClick={onStart}>
+            <Button variant="primary" icon={startIcon} disabled={s.held} onClick={onStart}>
               {label}
             </Button>
           </StageActionsGuard>

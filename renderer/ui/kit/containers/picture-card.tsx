@@ -7,6 +7,8 @@ import styles from './picture-card.module.css'
 export interface PictureCardProps extends Omit<ComponentProps<'section'>, 'title'> {
   /** Null: there is no picture, and `missing` stands in its place. */
   src: string | null
+  /** What there is to see that the title doesn't tell. */
+  alt?: string
   missing?: ReactNode
   /** Higher than wide. Without it that is known once the picture is there, and it takes its place then. */
   tall?: boolean
@@ -35,6 +37,7 @@ export interface PictureCardProps extends Omit<ComponentProps<'section'>, 'title
 
 export function PictureCard({
   src,
+  alt = '',
   missing,
   tall: knownTall = false,
   shape,
@@ -58,7 +61,7 @@ export function PictureCard({
   const picture = src ? (
     <img
       src={src}
-      alt=""
+      alt={alt}
       loading="lazy"
       decoding="async"
       draggable={false}

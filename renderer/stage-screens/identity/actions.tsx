@@ -1,0 +1,87 @@
+/** What can be done with stage 03 as a whole, in the top bar. */
+import { Check, RotateCcw, Sparkles } from 'lucide-react'
+import type { Stage } from '../../../main/session/records'
+import type { IdentityTask, Stage03View } from '../../../main/stages/design/identity/records'
+import { Button } from '../../ui/kit'
+import { StageActionsGuard } from '../../ui/session'
+import { ApprovedActions, useApprove } from '../common'
+import { GENERATE_LABEL, regenerateLabel } from './engines'
+import type { LoadedStage03 } from './use-stage03'
+
+/** Why an identity in review can’t be approved; null: it can. */
+export function approvalHeld({
+  run,
+  stage,
+  selected,
+}: Pick<Stage03View, 'run' | 'stage' | 'selected'>): string | null {
+  const isCutShort = run?.status === 'failed' || run?.status === 'canceled'
+  // A rework that was stopped leaves the result from before in review.
+  if (isCutShort && stage.status !== 'needs_review') {
+    return `Run #${run.number} didn’t finish. Try again, then approve.`
+  }
+  return selected ? null : 'Select a logo direction to approve'
+}
+
+export const startIcon = (task: IdentityTask) => (task === 'as_is' ? Check : Sparkles)
+
+export interface Actions03Props {
+  s: LoadedStage03
+  canRegenerate: boolean
+  /** What a generation would do now. */
+  task: IdentityTask
+  /** Something else has to be done before a generation can help. */
+  held: boolean
+  onGenerate: () => void
+  onRegenerate: () => void
+  next: Stage | null
+}
+
+export function Actions03({ s, canRegenerate, task, held, onGenerate, onRegenerate, next }: Actions03Props) {
+  const { state, busy } = s
+  const { approve, approving } = useApprove(s, next, s.approve)
+  const regenerate = canRegenerate && (
+    <Button icon={RotateCcw} disabled={busy} onClick={onRegenerate}>
+      {regenerateLabel(state)}
+    </Button>
+  )
+  switch (state.phase) {
+    case 'locked':
+      return null
+    case 'not_started':
+      return (
+        <Button
+          variant={held ? 'secondary' : 'primary'}
+          icon={startIcon(task)}
+          disabled={busy}
+          onClick={onGenerate}
+        >
+          {GENERATE_LABEL[task]}
+        </Button>
+      )
+    case 'review': {
+      const reason = approvalHeld(state)
+      return (
+        <>
+          {regenerate}
+          <Button
+            variant="primary"
+            icon={Check}
+            loading={approving}
+            disabled={busy || reason !== null}
+            title={reason ?? undefined}
+            onClick={approve}
+          >
+            Approve logo + styleguide
+          </Button>
+        </>
+      )
+    }
+    case 'approved':
+      return (
+        <>
+          {regenerate && <StageActionsGuard>{regenerate}</StageActionsGuard>}
+          <ApprovedActions next={next} />
+        </>
+      )
+  }
+}

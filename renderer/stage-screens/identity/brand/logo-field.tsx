@@ -1,0 +1,79 @@
+/** A logo of the user’s own, from a file. */
+import { Upload, X } from 'lucide-react'
+import { useId, useState } from 'react'
+import { Button, cx } from '../../../ui/kit'
+import type { LoadedStage03 } from '../use-stage03'
+import styles from './brand.module.css'
+import type { LogoEntry } from './kit'
+import { LogoTile } from './logo-tile'
+
+export interface LogoFieldProps {
+  s: Pick<LoadedStage03, 'pickLogo'>
+  label: string
+  hint: string
+  /** For dark backgrounds. */
+  dark?: boolean
+  value: LogoEntry | null
+  onChange: (value: LogoEntry | null) => void
+}
+
+export function LogoField({ s, label, hint, dark = false, value, onChange }: LogoFieldProps) {
+  const id = useId()
+  const [picking, setPicking] = useState(false)
+
+  async function pick() {
+    setPicking(true)
+    const picked = await s.pickLogo()
+    setPicking(false)
+    if (picked) onChange(picked)
+  }
+
+  return (
+    <fieldset aria-labelledby={id} className={styles.group}>
+      <div id={id} className={styles.legend}>
+        {label}
+      </div>
+      {value ? (
+        <div className={styles.logo}>
+          <LogoTile logo={value.logo} dark={dark} alt="" />
+          <div className={styles.file}>
+            <span title={value.logo.fileName} className={styles.cut}>
+              {value.logo.fileName}
+            </span>
+            <span className={styles.muted}>
+              {value.logo.from === 'raster' ? 'Vectorized to SVG' : 'SVG'}
+              {' · '}
+              <Button variant="link" disabled={picking} onClick={pick}>
+                Replace
+              </Button>
+            </span>
+          </div>
+          <Button
+            size="sm"
+            variant="ghost"
+            icon={X}
+            aria-label={`Remove ${label.toLowerCase()}`}
+            onClick={() => onChange(null)}
+          />
+        </div>
+      ) : (
+        <button
+          type="button"
+          disabled={picking}
+          aria-labelledby={`${id} ${id}-do`}
+          aria-describedby={`${id}-hint`}
+          className={cx(styles.upload, picking && styles.reading)}
+          onClick={pick}
+        >
+          <span id={`${id}-do`} className={styles.do}>
+            <Upload size={14} aria-hidden="true" />
+            {picking ? 'Reading…' : 'Upload'}
+          </span>
+          <span id={`${id}-hint`} className={styles.hint}>
+            {hint}
+          </span>
+        </button>
+      )}
+    </fieldset>
+  )
+}

@@ -1,0 +1,19 @@
+/** A small picture of a logo of the user’s own, on a ground on which it can be seen. */
+import type { PickedLogo } from '../../../../main/stages/design/identity/records'
+import { cx } from '../../../ui/kit'
+import { svgUrl } from '../svg-url'
+import styles from './brand.module.css'
+import { isWhite } from './grounds'
+
+export interface LogoTileProps {
+  logo: PickedLogo
+  /** For dark backgrounds. */
+  dark?: boolean
+  alt: string
+}
+
+export const LogoTile = ({ logo, dark = false, alt }: LogoTileProps) => (
+  <span title={logo.fileName} className={cx(styles.tile, (dark || isWhite(logo.colors)) && styles.dark)}>
+    <img src={svgUrl(logo.svg)} alt={alt} draggable={false} />
+  </span>
+)

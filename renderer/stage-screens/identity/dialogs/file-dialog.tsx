@@ -1,0 +1,83 @@
+/** One of the files that the stage delivers, as it will look and as it is written. */
+import { useState } from 'react'
+import type { Artifact } from '../../../../main/session/records'
+import type { Deliverable, ShownDirection } from '../../../../main/stages/design/identity/records'
+import { type ChangeRequest, useComments } from '../../../library/comments'
+import { kb } from '../../../ui/format'
+import { Button, Dialog } from '../../../ui/kit'
+import { Markdown } from '../../../ui/markdown'
+import { CommentableMarkdown } from '../../common'
+import { stageOf, type VariantId } from '../brand/grounds'
+import { directionTitle } from '../output/direction-card'
+import { svgUrl } from '../svg-url'
+import styles from './dialogs.module.css'
+
+const VARIANT: Record<string, VariantId | undefined> = {
+  'logo.svg': 'color',
+  'logo-mono.svg': 'mono',
+  'logo-inverse.svg': 'inverse',
+}
+
+export interface FileDialogProps {
+  file: Deliverable
+  /** Whose file it is. */
+  direction: ShownDirection
+  /** Its last saved version. */
+  artifact: Artifact | null
+  changeRequest: ChangeRequest
+  onClose: () => void
+}
+
+export function FileDialog({ file, direction, artifact, changeRequest, onClose }: FileDialogProps) {
+  const { fileName, content, bytes } = file
+  const variant = VARIANT[fileName]
+  const [source, setSource] = useState(false)
+  return (
+    <Dialog
+      title={fileName}
+      subtitle={`${directionTitle(direction)} · ${kb(bytes)}`}
+      width={variant ? 560 : 720}
+      flush
+      onClose={onClose}
+      footer={
+        <>
+          <Button variant="ghost" aria-pressed={source} onClick={() => setSource(!source)}>
+            {source ? 'Show preview' : 'Show source'}
+          </Button>
+          <Button variant="primary" onClick={onClose}>
+            Done
+          </Button>
+        </>
+      }
+    >
+      {source ? (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable to be scrolled with keys
+        <pre tabIndex={0} className={styles.source}>
+          {content}
+        </pre>
+      ) : variant ? (
+        <div style={{ background: stageOf(direction, variant) }} className={styles.picture}>
+          <img src={svgUrl(content)} alt={fileName} draggable={false} />
+        </div>
+      ) : (
+        <div className={styles.document}>
+          {artifact ? (
+            <Commented artifact={artifact} source={content} changeRequest={changeRequest} />
+          ) : (
+            <Markdown source={content} />
+          )}
+        </div>
+      )}
+    </Dialog>
+  )
+}
+
+interface CommentedProps {
+  artifact: Artifact
+  source: string
+  changeRequest: ChangeRequest
+}
+
+const Commented = (props: CommentedProps) => (
+  <CommentableMarkdown {...props} comments={useComments(props.artifact)} />
+)

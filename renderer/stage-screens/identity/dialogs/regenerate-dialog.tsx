@@ -1,0 +1,94 @@
+/** Asks what the next run is to make anew, and what it should do differently. */
+import { RotateCcw } from 'lucide-react'
+import { useId, useState } from 'react'
+import { BRAND_LIMITS } from '../../../../main/core/bridge/brand'
+import type { Failure } from '../../../../main/core/result'
+import type { ShownDirection } from '../../../../main/stages/design/identity/records'
+import { Field, RadioCard, Textarea } from '../../../ui/kit'
+import { ActionDialog } from '../../common'
+import styles from './dialogs.module.css'
+
+export type Scope = 'selected' | 'all'
+
+export interface RegenerateDialogProps {
+  selected: ShownDirection | null
+  /** Whom the next run uses. */
+  engine: string
+  /** The run completes the brand around the user’s own logo. */
+  ownLogo: boolean
+  feedback: string
+  onFeedback: (feedback: string) => void
+  /** Why it couldn’t begin, or null. */
+  onRegenerate: (scope: Scope, feedback: string) => Promise<Failure | null>
+  onClose: () => void
+}
+
+export function RegenerateDialog({
+  selected,
+  engine,
+  ownLogo,
+  feedback,
+  onFeedback,
+  onRegenerate,
+  onClose,
+}: RegenerateDialogProps) {
+  const name = useId()
+  const [scope, setScope] = useState<Scope>(selected && !ownLogo ? 'selected' : 'all')
+  const text = feedback.trim()
+  const example = ownLogo
+    ? 'Warmer surface color and a rounder heading font.'
+    : scope === 'selected'
+      ? 'Make the mark bolder and drop the coral.'
+      : 'Try something more geometric and corporate.'
+  return (
+    <ActionDialog
+      title={ownLogo ? 'Regenerate around your logo' : 'Regenerate direction'}
+      subtitle={
+        ownLogo
+          ? `A new run: ${engine} gets your feedback, the brief and your brand kit as they are now. Your logo and what you gave stay; it redoes what it filled in.`
+          : `A new run: ${engine} gets your feedback and the brief as it is now.`
+      }
+      width={520}
+      icon={RotateCcw}
+      labels={['Regenerate', 'Starting…']}
+      held={scope === 'selected' && !text}
+      run={() => onRegenerate(scope, text)}
+      onClose={onClose}
+    >
+      {!ownLogo && (
+        <div role="radiogroup" aria-label="What to regenerate" className={styles.choices}>
+          <RadioCard
+            name={name}
+            title={
+              selected
+                ? `Refine Direction ${selected.id} · ${selected.name}`
+                : 'Refine the selected direction'
+            }
+            description="Keeps the concept and changes what you ask for. The other directions stay as they are."
+            disabled={!selected}
+            checked={scope === 'selected'}
+            onChange={() => setScope('selected')}
+          />
+          <RadioCard
+            name={name}
+            title="Three new directions"
+            description="Replaces A, B and C. Your selection and token edits start over."
+            checked={scope === 'all'}
+            onChange={() => setScope('all')}
+          />
+        </div>
+      )}
+      <Field label="Feedback" hint={scope === 'all' ? 'Optional' : undefined}>
+        <Textarea
+          autoFocus
+          rows={4}
+          maxLength={BRAND_LIMITS.input}
+          placeholder={`e.g. ${example}`}
+          className={styles.fixed}
+          value={feedback}
+          onChange={event => onFeedback(event.target.value)}
+        />
+      </Field>
+    </ActionDialog>
+  )
+}

@@ -1,0 +1,48 @@
+/** The head of stage 03: its latest run in a line, its branch, and what its gate waits for. */
+import { Clock, FileInput, SquareTerminal } from 'lucide-react'
+import type { Stage } from '../../../main/session/records'
+import type { Stage03View } from '../../../main/stages/design/identity/records'
+import { relativeTime } from '../../ui/format'
+import type { HeaderItem } from '../../ui/kit'
+import { modelName, RunBadge, StageHead } from '../common'
+import { engineName } from './engines'
+import { gateOf } from './gate'
+
+type Engine = Stage03View['engine']
+
+export interface Header03Props {
+  state: Stage03View
+  /** Who has worked on the newest run. */
+  engine: Engine
+  next: Stage | null
+}
+
+export const Header03 = ({ state, engine, next }: Header03Props) => (
+  <StageHead
+    view={state}
+    next={next}
+    worker={engineName(engine)}
+    badge={<RunBadge view={state} />}
+    facts={() => meta03(state, engine)}
+    gate={context => gateOf(state, { ...context, next })}
+  />
+)
+
+export const inputsOf = ({ spec, product }: Pick<Stage03View, 'spec' | 'product'>): string[] =>
+  [spec, product].flatMap(file => (file ? `${file.fileName} v${file.currentVersion}` : []))
+
+function meta03(state: Stage03View, engine: Engine): (HeaderItem | null)[] {
+  const { engineNote, model, checkout, artifacts } = state
+  const styleguide = artifacts['styleguide.md']
+  const inputs = inputsOf(state)
+  const about = [engineNote, model && `Model: ${modelName(model)}`, checkout && `Runs in ${checkout}`]
+  return [
+    {
+      icon: SquareTerminal,
+      label: engine === 'chatgpt' ? 'ChatGPT via terminal' : `${engineName(engine)} + Plovin Platform images`,
+      title: about.filter(Boolean).join('\n') || undefined,
+    },
+    inputs.length ? { icon: FileInput, label: `Inputs: ${inputs.join(' · ')}` } : null,
+    styleguide ? { icon: Clock, label: `Generated ${relativeTime(styleguide.updatedAt)}` } : null,
+  ]
+}

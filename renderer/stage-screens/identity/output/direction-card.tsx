@@ -1,0 +1,79 @@
+/** One logo with what it stands for, to be looked at in each of its versions, and picked. */
+import { Check } from 'lucide-react'
+import { useState } from 'react'
+import type { ShownDirection } from '../../../../main/stages/design/identity/records'
+import { Button, cx, PictureCard, Pill, Plate } from '../../../ui/kit'
+import { stageOf, VARIANTS, type VariantId } from '../brand/grounds'
+import { svgUrl } from '../svg-url'
+import styles from './directions.module.css'
+
+export interface DirectionCardProps {
+  direction: ShownDirection
+  selected: boolean
+  /** It is being made anew. */
+  locked: boolean
+  selectable: boolean
+  onSelect: () => void
+}
+
+export const directionTitle = ({ id, name, imageBy }: Pick<ShownDirection, 'id' | 'name' | 'imageBy'>) =>
+  imageBy === 'upload' ? name : `Direction ${id} · ${name}`
+
+export function DirectionCard({ direction, selected, locked, selectable, onSelect }: DirectionCardProps) {
+  const [variant, setVariant] = useState<VariantId>('color')
+  const { id, summary, rationale, edited, svg } = direction
+  const title = directionTitle(direction)
+  const canSelect = selectable && !selected && !locked
+  return (
+    <li title={rationale ?? undefined} className={styles.direction}>
+      <PictureCard
+        src={svgUrl(svg[variant])}
+        alt={`Direction ${id} mark, ${variant}`}
+        ground={stageOf(direction, variant)}
+        title={title}
+        picked={selected}
+        inert={locked}
+        className={cx(locked && styles.locked, canSelect && styles.selectable)}
+        note={
+          <>
+            {summary || '—'}
+            {edited && <span title="Edited by you"> · edited</span>}
+          </>
+        }
+        action={
+          selected ? (
+            <Pill size="sm" tone="accent" icon={Check}>
+              Selected
+            </Pill>
+          ) : (
+            // A press anywhere on the card does the same, so the card takes this one, too.
+            canSelect && (
+              <Button variant="link" aria-label={`Select ${title}`} className={styles.select}>
+                Select
+              </Button>
+            )
+          )
+        }
+        plate={
+          <Plate align="right" onClick={event => event.stopPropagation()}>
+            {VARIANTS.map(each => (
+              <button
+                key={each.id}
+                type="button"
+                title={each.label}
+                aria-label={each.label}
+                aria-pressed={each.id === variant}
+                style={{ background: stageOf(direction, each.id) }}
+                className={styles.variant}
+                onClick={() => setVariant(each.id)}
+              >
+                <img src={svgUrl(svg[each.id])} alt="" draggable={false} />
+              </button>
+            ))}
+          </Plate>
+        }
+        onClick={canSelect ? onSelect : undefined}
+      />
+    </li>
+  )
+}

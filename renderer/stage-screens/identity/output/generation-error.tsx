@@ -1,0 +1,44 @@
+/** Why the last generation ended without a result, and the way on. */
+import type { Stage03View } from '../../../../main/stages/design/identity/records'
+import { StepFailure } from '../../common'
+import type { LoadedStage03 } from '../use-stage03'
+
+const FAILURE_TITLE: Record<NonNullable<Stage03View['failure']>, string> = {
+  exit: 'The engine stopped with an error',
+  timeout: 'The engine didn’t finish in time',
+  missing: 'The engine isn’t installed',
+  canceled: 'Stopped',
+  error: 'The generation failed',
+  quota: 'The generation failed',
+  crash: 'The engine stopped unexpectedly',
+  interrupted: 'Interrupted',
+}
+
+export function failureTitle({ failure, run }: Pick<Stage03View, 'failure' | 'run'>): string {
+  const kind = failure ?? 'error'
+  if (kind === 'error' && (run?.status === 'failed' || run?.status === 'canceled')) {
+    return `Run #${run.number} failed`
+  }
+  return FAILURE_TITLE[kind]
+}
+
+export interface GenerationErrorProps {
+  s: LoadedStage03
+  /** To try again is what leads on here. */
+  leads?: boolean
+  stacked?: boolean
+}
+
+export const GenerationError = ({ s, leads, stacked }: GenerationErrorProps) => (
+  <StepFailure
+    step={s.state}
+    title={failureTitle(s.state)}
+    pending={s.held}
+    onRetry={s.retry}
+    lead={leads}
+    stacked={stacked}
+  >
+    {s.state.failure === 'canceled' &&
+      'You stopped the generation. “Try again” goes on from where it stopped, in a new run.'}
+  </StepFailure>
+)

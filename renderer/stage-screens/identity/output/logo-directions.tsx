@@ -1,0 +1,67 @@
+/** The logos that there are to choose from, and what is being done to them. */
+import { LoaderCircle, Square } from 'lucide-react'
+import type { ShownDirection, Stage03View } from '../../../../main/stages/design/identity/records'
+import { Button, cx, Icon } from '../../../ui/kit'
+import { StageActionsGuard } from '../../../ui/session'
+import type { LoadedStage03 } from '../use-stage03'
+import { DirectionCard } from './direction-card'
+import styles from './directions.module.css'
+
+export const isOwnLogo = (directions: readonly Pick<ShownDirection, 'imageBy'>[]) =>
+  directions.length === 1 && directions[0]?.imageBy === 'upload'
+
+export interface LogoDirectionsProps {
+  s: LoadedStage03
+  /** Of whoever is at work. */
+  who: string
+  editable: boolean
+}
+
+export function LogoDirections({ s, who, editable }: LogoDirectionsProps) {
+  const { directions, selected, working } = s.state
+  return (
+    <>
+      {working && <Working s={s} who={who} />}
+      <ul aria-label="Logo directions" className={cx(styles.directions, isOwnLogo(directions) && styles.own)}>
+        {directions.map(direction => (
+          <DirectionCard
+            key={direction.id}
+            direction={direction}
+            selected={selected === direction.id}
+            locked={working !== null && (working.scope === 'all' || direction.id === selected)}
+            selectable={editable}
+            onSelect={() => void s.decide({ kind: 'select', directionId: direction.id })}
+          />
+        ))}
+      </ul>
+    </>
+  )
+}
+
+function headline({ working, selected }: Stage03View, who: string): string {
+  if (working?.task === 'complete') return `${who} is completing your brand`
+  if (working?.task === 'as_is') return 'Plovin is preparing your brand'
+  if (working?.scope === 'selected') return `${who} is refining direction ${selected}`
+  if (working?.regenerating) return `${who} is redoing the directions`
+  return `${who} is designing three logo directions`
+}
+
+function Working({ s, who }: Pick<LogoDirectionsProps, 's' | 'who'>) {
+  const activity = s.state.working?.activity || 'Working…'
+  return (
+    <div className={styles.working}>
+      <Icon icon={LoaderCircle} className={styles.spin} />
+      <strong className={styles.headline}>{headline(s.state, who)}</strong>
+      <span role="status" title={activity} className={styles.activity}>
+        {activity}
+      </span>
+      {!s.remembered && (
+        <StageActionsGuard>
+          <Button size="sm" icon={Square} title="Stop the generation" onClick={s.cancel}>
+            Stop
+          </Button>
+        </StageActionsGuard>
+      )}
+    </div>
+  )
+}

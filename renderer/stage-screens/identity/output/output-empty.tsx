@@ -1,0 +1,116 @@
+/** In the place of the logos while there are none: what a run will do, how far it is, or what it waits for. */
+import { Lock, Palette } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+import type { IdentityTask, Stage03View } from '../../../../main/stages/design/identity/records'
+import { pad2 } from '../../../ui/format'
+import { Button, EmptyState } from '../../../ui/kit'
+import { AgentProgress, FirstRun, useStageAgent } from '../../common'
+import { startIcon } from '../actions'
+import { type Engines, engineName, GENERATE_LABEL } from '../engines'
+import { inputsOf } from '../header'
+import type { LoadedStage03 } from '../use-stage03'
+import styles from './output.module.css'
+
+export interface OutputEmptyProps {
+  s: LoadedStage03
+  engines: Engines
+  task: IdentityTask
+  onGenerate: () => void
+  /** What keeps a run from beginning or ending well. */
+  failure: ReactNode
+}
+
+export function OutputEmpty({ s, engines, task, onGenerate, failure }: OutputEmptyProps) {
+  const { state } = s
+  if (state.working) return <Progress s={s} engine={engines.current} />
+  if (state.phase === 'locked' && state.pendingStage)
+    return <Locked {...state} blocker={state.pendingStage} />
+  return (
+    <FirstRun
+      s={s}
+      icon={Palette}
+      title={state.mode === 'brand_kit' ? 'Start from your brand' : 'Generate the visual identity'}
+      description={<Purpose state={state} engine={engines.next} />}
+      label={GENERATE_LABEL[task]}
+      startIcon={startIcon(task)}
+      onStart={onGenerate}
+      failure={failure}
+    />
+  )
+}
+
+function Purpose({ state, engine }: { state: Stage03View; engine: Engines['next'] }) {
+  const { product } = useStageAgent()
+  const who = engineName(engine)
+  const inputs = inputsOf(state)
+  const drawnBy = engine === 'chatgpt' ? 'It' : 'The Plovin Platform'
+  const reads = `${who} reads the brief${inputs.length ? ` with ${inputs.join(' and ')}` : ''}`
+  return (
+    <>
+      {state.mode === 'brand_kit'
+        ? `Upload your logo and add the colors, fonts and notes you already have in the panel on the left. Plovin keeps them as they are; ${who} generates only what’s missing — and, without a logo, designs three logo directions in your colors and fonts.`
+        : `${reads} and proposes three logo directions, each with its colors and typography. ${drawnBy} draws every mark, and Plovin delivers it as SVG in full color, mono and inverse.`}
+      {state.preferredEngine === 'chatgpt' && (
+        <span className={styles.aside}>
+          {engine === 'chatgpt'
+            ? `If ChatGPT isn’t connected, ${product} + Plovin Platform images stand in.`
+            : `ChatGPT isn’t connected, so ${who} + Plovin Platform images stand in.`}
+        </span>
+      )}
+    </>
+  )
+}
+
+function Progress({ s, engine }: { s: LoadedStage03; engine: Engines['current'] }) {
+  const { working, featuresDoc, log } = s.state
+  const who = engineName(engine)
+  const WORKING: Record<IdentityTask, [title: string, text: string]> = {
+    directions: [
+      `${who} is designing three logo directions`,
+      engine === 'chatgpt'
+        ? `It reads the brief, SPEC.md and ${featuresDoc}, proposes the directions and draws each mark. Plovin vectorizes the marks into SVG. This takes a few minutes.`
+        : `It reads the brief, SPEC.md and ${featuresDoc} and proposes the directions; the Plovin Platform draws each mark and Plovin vectorizes it into SVG. This takes a few minutes.`,
+    ],
+    complete: [
+      `${who} is completing your brand`,
+      'It keeps your logo and everything you gave, and fills in only the missing colors and fonts from the brief and SPEC.md.',
+    ],
+    as_is: [
+      'Plovin is preparing your brand',
+      'Your kit is complete: it becomes the logo files and styleguide.md as it is.',
+    ],
+  }
+  const [title, text] = WORKING[working?.task ?? 'directions']
+  return (
+    <div role="status">
+      <AgentProgress
+        s={{ ...s, state: { ...s.state, activity: log.map(line => line.text) } }}
+        title={title}
+        who={who}
+      >
+        {text}
+      </AgentProgress>
+    </div>
+  )
+}
+
+interface LockedProps extends Pick<Stage03View, 'featuresDoc'> {
+  blocker: NonNullable<Stage03View['pendingStage']>
+}
+
+function Locked({ featuresDoc, blocker: { number, name } }: LockedProps) {
+  const navigate = useNavigate()
+  return (
+    <EmptyState
+      icon={Lock}
+      title={`Stage ${pad2(number)} isn’t approved yet`}
+      description={`The visual identity is designed from the approved SPEC.md and ${featuresDoc}. Approve ${name} to unlock this stage.`}
+      actions={
+        <Button variant="primary" onClick={() => navigate(`/pipeline/stage/${number}`)}>
+          Open stage {pad2(number)}
+        </Button>
+      }
+    />
+  )
+}

@@ -1,0 +1,65 @@
+/** What the stage brings: the logos, the tokens and files that come of them, or what stands in their place. */
+import type { Deliverable, IdentityTask } from '../../../../main/stages/design/identity/records'
+import { Pane, PaneBody, PaneHead } from '../../common'
+import { type Engines, engineName } from '../engines'
+import type { LoadedStage03 } from '../use-stage03'
+import { GenerationError } from './generation-error'
+import { isOwnLogo, LogoDirections } from './logo-directions'
+import { NoImages } from './no-images'
+import styles from './output.module.css'
+import { OutputEmpty } from './output-empty'
+import { Styleguide } from './styleguide'
+
+export interface OutputPaneProps {
+  s: LoadedStage03
+  engines: Engines
+  /** What a generation would do now. */
+  task: IdentityTask
+  editable: boolean
+  /** Something else has to be done before a generation can help. */
+  held: boolean
+  onGenerate: () => void
+  onUpload: () => void
+  onEditTokens: () => void
+  onOpenFile: (file: Deliverable) => void
+}
+
+export function OutputPane(props: OutputPaneProps) {
+  const { s, engines, task, editable, held, onGenerate, onUpload, onEditTokens, onOpenFile } = props
+  const { directions, error, working, noImages, phase } = s.state
+  const isNew = directions.length === 0
+  const own = isNew ? task !== 'directions' : isOwnLogo(directions)
+  const title = own ? 'Your logo' : 'Logo directions'
+  const undrawn = noImages && task === 'directions' && !working && phase !== 'locked' && (
+    <NoImages s={s} isNew={isNew} leads={held} onUpload={onUpload} />
+  )
+  const failure = error !== null && !working && !undrawn && (
+    <GenerationError s={s} leads={held} stacked={isNew} />
+  )
+  return (
+    <Pane aria-label={title}>
+      <PaneHead title={title}>
+        {!isNew && (
+          <p className={styles.about}>
+            {own
+              ? 'From your brand kit, delivered in full color, mono and inverse.'
+              : `${editable ? 'Pick one. ' : ''}The mark is delivered in full color, mono and inverse.`}
+          </p>
+        )}
+      </PaneHead>
+      {isNew ? (
+        <div className={styles.middle}>
+          {undrawn || (
+            <OutputEmpty s={s} engines={engines} task={task} onGenerate={onGenerate} failure={failure} />
+          )}
+        </div>
+      ) : (
+        <PaneBody flush>
+          {(undrawn || failure) && <div className={styles.notice}>{undrawn || failure}</div>}
+          <LogoDirections s={s} who={engineName(engines.current)} editable={editable} />
+          <Styleguide s={s} editable={editable} onEditTokens={onEditTokens} onOpenFile={onOpenFile} />
+        </PaneBody>
+      )}
+    </Pane>
+  )
+}

@@ -1,0 +1,155 @@
+/** The tokens of the logo on show, as they will look, and the files that come of them. */
+import { Download, FileCode, FileText, Pencil } from 'lucide-react'
+import { type CSSProperties, useEffect, useState } from 'react'
+import type { BrandColor, Deliverable, Stage03View } from '../../../../main/stages/design/identity/records'
+import { kb } from '../../../ui/format'
+import { Button, FileChip } from '../../../ui/kit'
+import { PaneHead } from '../../common'
+import { fontStack, useGoogleFonts } from '../google-fonts'
+import type { LoadedStage03 } from '../use-stage03'
+import styles from './styleguide.module.css'
+
+const SAVED_MS = 6000
+const PANGRAM = 'The quick brown fox jumps over the lazy dog.'
+
+/** The one that is selected, else the first. */
+export const shownDirection = ({ directions, selected }: Pick<Stage03View, 'directions' | 'selected'>) =>
+  directions.find(({ id }) => id === selected) ?? directions[0] ?? null
+
+export interface StyleguideProps {
+  s: LoadedStage03
+  editable: boolean
+  onEditTokens: () => void
+  onOpenFile: (file: Deliverable) => void
+}
+
+export function Styleguide({ s, editable, onEditTokens, onOpenFile }: StyleguideProps) {
+  const { state } = s
+  const tokens = shownDirection(state)?.tokens
+  useGoogleFonts(
+    tokens
+      ? [
+          { family: tokens.headingFont, weight: tokens.headingWeight },
+          { family: tokens.bodyFont, weight: tokens.bodyWeight },
+        ]
+      : [],
+  )
+  if (!tokens) return null
+  const { headingFont, headingWeight, bodyFont, bodyWeight, spacing, radius } = tokens
+  const { brief, deliverables } = state
+  const samples = state.samples ?? { heading: brief.brandName, body: brief.category || PANGRAM }
+  return (
+    <section aria-label="Styleguide" className={styles.styleguide}>
+      <PaneHead title="Styleguide">
+        <code className={styles.caption}>styleguide.md{savedWords(state)}</code>
+        <Tools s={s} editable={editable} onEditTokens={onEditTokens} />
+      </PaneHead>
+      <div className={styles.tokens}>
+        <div className={styles.part}>
+          <h3 className={styles.label}>Color</h3>
+          <ul
+            style={{ '--columns': columnsFor(tokens.colors.length) } as CSSProperties}
+            className={styles.colors}
+          >
+            {tokens.colors.map((color, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: they may be alike
+              <li key={index} className={styles.color}>
+                <div title={color.hex} style={{ background: color.hex }} className={styles.swatch} />
+                <span title={colorLabel(color)} className={styles.colorName}>
+                  {colorLabel(color)}
+                </span>
+                <code className={styles.hex}>{color.hex}</code>
+              </li>
+            ))}
+          </ul>
+        </div>
+        <div className={styles.part}>
+          <h3 className={styles.label}>Typography</h3>
+          <p
+            title={samples.heading}
+            style={{ fontFamily: fontStack(headingFont), fontWeight: headingWeight }}
+            className={styles.heading}
+          >
+            {samples.heading}
+          </p>
+          <code className={styles.face}>
+            {headingFont} {headingWeight} · headings
+          </code>
+          <p
+            title={samples.body}
+            style={{ fontFamily: fontStack(bodyFont), fontWeight: bodyWeight }}
+            className={styles.body}
+          >
+            {samples.body}
+          </p>
+          <code className={styles.face}>
+            {bodyFont} {bodyWeight} · body, {spacing} px spacing grid, {radius} px radius
+          </code>
+        </div>
+      </div>
+      <div className={styles.files}>
+        <span className={styles.label}>Deliverables</span>
+        {deliverables.map(file => (
+          <FileChip
+            key={file.fileName}
+            name={file.fileName}
+            size={kb(file.bytes)}
+            icon={file.fileName.endsWith('.svg') ? FileCode : FileText}
+            title={`Preview ${file.fileName}`}
+            className={styles.file}
+            onClick={() => onOpenFile(file)}
+          />
+        ))}
+      </div>
+    </section>
+  )
+}
+
+function savedWords({ artifacts, unsaved }: Stage03View): string {
+  const saved = artifacts['styleguide.md']
+  if (!saved) return ''
+  const state = unsaved ? ' + your changes' : saved.approval === 'approved' ? ' · approved' : ''
+  return ` · v${saved.currentVersion}${state}`
+}
+
+/** Up to six stand in one line, more in two even ones. */
+const columnsFor = (colors: number) => (colors > 6 ? Math.ceil(colors / 2) : colors)
+
+export function colorLabel({ name, role, hex }: BrandColor): string {
+  const own = name.toUpperCase() === hex.toUpperCase() ? '' : name
+  return [own, role].filter(Boolean).join(' · ') || hex
+}
+
+function Tools({ s, editable, onEditTokens }: Pick<StyleguideProps, 's' | 'editable' | 'onEditTokens'>) {
+  const [saving, setSaving] = useState(false)
+  /** The folder, for as long as it is told. */
+  const [saved, setSaved] = useState<{ folder: string } | null>(null)
+  useEffect(() => {
+    if (!saved) return
+    const timer = setTimeout(() => setSaved(null), SAVED_MS)
+    return () => clearTimeout(timer)
+  }, [saved])
+
+  async function download() {
+    setSaving(true)
+    const folder = await s.download()
+    setSaving(false)
+    if (folder) setSaved({ folder })
+  }
+
+  return (
+    <div className={styles.tools}>
+      {saved && (
+        <span role="status" title={saved.folder} className={styles.saved}>
+          Saved to {saved.folder}
+        </span>
+      )}
+      <Button size="sm" variant="ghost" icon={Pencil} disabled={!editable} onClick={onEditTokens}>
+        Edit tokens
+      </Button>
+      <Button size="sm" variant="ghost" icon={Download} loading={saving} onClick={download}>
+        {saving ? 'Saving…' : 'Download all'}
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,184 @@
+/** Stage 03: from a brief, and whatever there is of a brand, to a logo and the tokens that all screens follow. */
+import { useState } from 'react'
+import type { Stage } from '../../../main/session/records'
+import type { Deliverable, IdentityRequest } from '../../../main/stages/design/identity/records'
+import type { ChangeRequest } from '../../library/comments'
+import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
+import { CarriedBanner, isShown, Panes, StageLoading, StagePage, useFeedbackDraft } from '../common'
+import { Actions03 } from './actions'
+import { draftTask, kitInputOf } from './brand/kit'
+import { BriefPanel } from './brief/brief-panel'
+import { FileDialog } from './dialogs/file-dialog'
+import { RegenerateDialog, type Scope } from './dialogs/regenerate-dialog'
+import { TokensDialog } from './dialogs/tokens-dialog'
+import { useBriefDraft, useKitDraft } from './drafts'
+import { engineName, GENERATE_LABEL, regenerateLabel, useIdentityEngines } from './engines'
+import { Header03 } from './header'
+import { OutputPane } from './output/output-pane'
+import { shownDirection } from './output/styleguide'
+import styles from './stage03-screen.module.css'
+import { type LoadedStage03, useStage03 } from './use-stage03'
+
+export interface Stage03ScreenProps {
+  project: SelectedProject
+  title: string
+  next: Stage | null
+}
+
+export function Stage03Screen(props: Stage03ScreenProps) {
+  const { project, title } = props
+  const s = useStage03(project.id)
+  return isShown(s) ? <Loaded s={s} {...props} /> : <StageLoading project={project} title={title} s={s} />
+}
+
+type Open = { dialog: 'tokens' | 'regenerate' } | { dialog: 'file'; file: Deliverable }
+
+function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedStage03 }) {
+  const { state, busy, remembered } = s
+  const { phase, working, stage, run, directions, mode } = state
+  const { canRun } = useStageAccess()
+  const engines = useIdentityEngines(state)
+  const brief = useBriefDraft(state)
+  const kit = useKitDraft(state)
+  const [feedback, setFeedback] = useFeedbackDraft(`stage03:${project.id}`, remembered ? null : run, working)
+  const [kitAsked, setKitAsked] = useState(false)
+  const [editing, setEditing] = useState(false)
+  const [open, setOpen] = useState<Open | null>(null)
+  const close = () => setOpen(null)
+
+  const stale = phase === 'approved' && stage.stale
+  const canRegenerate = directions.length > 0 && (phase === 'review' || stale)
+  const editable = canRun && !busy && phase === 'review'
+  const showKit = mode === 'brand_kit' || state.kit !== null || kitAsked || kit.changed
+  const task = showKit ? draftTask(kit.value) : 'directions'
+  const selected = directions.find(({ id }) => id === state.selected) ?? null
+  const shown = shownDirection(state)
+  const edited = brief.changed || kit.changed
+  const needsHelp = state.noImages
+    ? task === 'directions' && engines.next !== 'chatgpt'
+    : state.error !== null && !working && !edited
+  // What a failed rework leaves in review can still be approved.
+  const held = needsHelp && phase !== 'approved' && stage.status !== 'needs_review'
+
+  const inputs = (): IdentityRequest => ({
+    brief: brief.value,
+    kit: showKit ? kitInputOf(kit.value) : null,
+  })
+  const begun = () => {
+    brief.sent()
+    kit.sent()
+    setEditing(false)
+  }
+  const generate = async () => {
+    if (await s.generate(inputs())) begun()
+  }
+  const regenerate = async (scope: Scope, text: string) => {
+    const refusal = await s.regenerate({ ...inputs(), scope, feedback: text || null })
+    if (!refusal) begun()
+    return refusal
+  }
+  const upload = async () => {
+    const logo = await s.pickLogo()
+    if (!logo) return
+    setKitAsked(true)
+    setEditing(true)
+    kit.edit({ ...kit.value, logo })
+  }
+
+  const changeRequest: ChangeRequest = {
+    projectId: project.id,
+    stageNumber: stage.number,
+    afterRun: run?.number ?? null,
+    async send(text) {
+      const refusal = await regenerate(selected ? 'selected' : 'all', text)
+      if (refusal) s.tell(refusal)
+      return refusal === null
+    },
+    unavailable: busy
+      ? 'The visual identity is being generated right now.'
+      : canRegenerate
+        ? null
+        : phase === 'locked'
+          ? 'An earlier stage has to be approved first.'
+          : 'The visual identity is approved.',
+  }
+
+  return (
+    <>
+      <StagePage
+        project={project}
+        title={title}
+        s={s}
+        actions={
+          <StageActionsGuard badge passthrough={phase === 'approved'}>
+            <Actions03
+              s={s}
+              canRegenerate={canRegenerate}
+              task={task}
+              held={held}
+              onGenerate={generate}
+              onRegenerate={() => setOpen({ dialog: 'regenerate' })}
+              next={next}
+            />
+          </StageActionsGuard>
+        }
+        head={<Header03 state={state} engine={engines.current} next={next} />}
+        goOn={s.retry}
+        notices={<CarriedBanner stage={stage} artifactName="styleguide.md" />}
+      >
+        <Panes className={directions.length ? styles.panes : styles.beginning}>
+          <BriefPanel
+            s={s}
+            engines={engines}
+            brief={brief}
+            kit={kit}
+            showKit={showKit}
+            onShowKit={() => setKitAsked(true)}
+            sendLabel={canRegenerate ? regenerateLabel(state) : GENERATE_LABEL[task]}
+            editing={editing || phase === 'not_started'}
+            onEditing={setEditing}
+            editable={canRun && !busy && (phase === 'not_started' || canRegenerate)}
+          />
+          <OutputPane
+            s={s}
+            engines={engines}
+            task={task}
+            editable={editable}
+            held={held}
+            onGenerate={generate}
+            onUpload={upload}
+            onEditTokens={() => selected && setOpen({ dialog: 'tokens' })}
+            onOpenFile={file => setOpen({ dialog: 'file', file })}
+          />
+        </Panes>
+      </StagePage>
+      {open?.dialog === 'tokens' && selected && (
+        <TokensDialog
+          direction={selected}
+          onSave={tokens => s.save({ kind: 'tokens', directionId: selected.id, tokens })}
+          onClose={close}
+        />
+      )}
+      {open?.dialog === 'regenerate' && (
+        <RegenerateDialog
+          selected={selected}
+          engine={engineName(engines.next)}
+          ownLogo={task !== 'directions'}
+          feedback={feedback}
+          onFeedback={setFeedback}
+          onRegenerate={regenerate}
+          onClose={close}
+        />
+      )}
+      {open?.dialog === 'file' && shown && (
+        <FileDialog
+          file={state.deliverables.find(({ fileName }) => fileName === open.file.fileName) ?? open.file}
+          direction={shown}
+          artifact={state.artifacts[open.file.fileName] ?? null}
+          changeRequest={changeRequest}
+          onClose={close}
+        />
+      )}
+    </>
+  )
+}
