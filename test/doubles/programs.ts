@@ -24,6 +24,11 @@ export type TurnStep =
   | { run: string }
   /** A command of somebody else's, of which the agent knows nothing. */
   | { others: string }
+  /**
+   * A tool of an MCP server in the turn's own configuration, by default of the first one. Claude Code alone has them. For so
+   * long it tries again when the server can't reach its application: by default a minute.
+   */
+  | { call: string; server?: string; input?: Record<string, unknown>; patienceMs?: number }
   /** Any other tool, by Claude Code's name. */
   | { tool: { name: string; input?: Record<string, unknown>; output?: string; failed?: boolean } }
   /** Waits for a message that the user sends in the middle of the turn. Claude Code alone hears them. */

@@ -37,7 +37,8 @@ export async function claudeTurn({ args, folder, state, version, commands }) {
   const system = systemFile ? readFileSync(systemFile, 'utf8') : option('--append-system-prompt')
   const settingsFile = option('--settings')
   const settings = settingsFile && JSON.parse(readFileSync(settingsFile, 'utf8'))
-  const turn = { name: 'claude', folder, system, sessionId: resumed, settings }
+  const mcpConfig = option('--mcp-config')
+  const turn = { name: 'claude', folder, system, sessionId: resumed, settings, mcpConfig }
   const init = {
     type: 'system',
     subtype: 'init',

@@ -1,8 +1,8 @@
 // The product that the agents make when no test has planned anything else: a guest book that really runs, on Node.js
 // alone. Its files agree with each other, from the first idea to the tasks that build it.
 
-const SIGN = { id: 'sign-the-book', name: 'Sign the book', description: 'Guests leave a greeting.' }
-const HOST = {
+export const SIGN = { id: 'sign-the-book', name: 'Sign the book', description: 'Guests leave a greeting.' }
+export const HOST = {
   id: 'host-sign-in',
   name: 'Host sign-in',
   description: 'The host signs in to look after the book.',

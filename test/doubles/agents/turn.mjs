@@ -13,22 +13,28 @@ import {
 } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { mcpServers } from './mcp.mjs'
 import { usualTurn } from './usual-turns.mjs'
 
 /**
  * `face` writes the events: `text(text)`, `tool({ name, input, output, failed })` with Claude Code's names, and
  * `end({ error })`, which gives the exit code.
  */
-export async function runTurn({ name, folder, prompt, system = '', sessionId, settings }, face) {
+export async function runTurn({ name, folder, prompt, system = '', sessionId, settings, mcpConfig }, face) {
   const entry = { double: name, call: `${name} turn`, prompt, system, sessionId, settings }
   appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify(entry)}\n`)
   const steps = takePlanned(folder, name, `${system}\n${prompt}`) ?? usualTurn(prompt, system)
-  for (const step of steps) {
-    const [kind] = Object.keys(step)
-    const end = await STEPS[kind](step[kind], face, step)
-    if (end !== undefined) return end
+  const servers = mcpServers(mcpConfig)
+  try {
+    for (const step of steps) {
+      const [kind] = Object.keys(step)
+      const end = await STEPS[kind](step[kind], face, step, servers)
+      if (end !== undefined) return end
+    }
+    return face.end({ error: null })
+  } finally {
+    await servers.close()
   }
-  return face.end({ error: null })
 }
 
 const STEPS = {
@@ -52,6 +58,14 @@ const STEPS = {
     }
   },
   others: command => void execFileSync('/bin/sh', ['-c', command]),
+  /** A tool of the turn's own MCP server; Pen.dev's wants to hear which document is meant. */
+  async call(tool, face, { server, input = {}, patienceMs }, servers) {
+    const name = server ?? servers.first
+    const given = tool === 'execute' ? { filePath: resolve('.vask/design/design.pen'), ...input } : input
+    const result = await servers.call(name, tool, given, patienceMs)
+    face.tool({ name: `mcp__${name}__${tool}`, input: given, ...result })
+  },
+  /** One that is only shown. */
   tool: (tool, face) => face.tool({ input: {}, output: '', ...tool }),
   /** Waits for a message that the user sends in the middle of the turn. */
   hear: async (_, face) => void (await face.hear()),

@@ -13,6 +13,7 @@ import {
   SPEC,
   VALIDATION,
 } from './sample-product.mjs'
+import { drawScreens, importScreens } from './screen-flow.mjs'
 
 const SPECS = '.vask/specs'
 
@@ -40,6 +41,8 @@ const TURNS = [
 
   [/stage 02 — Features/, () => [file(`${SPECS}/features.json`, FEATURES), { say: 'Two features.' }]],
   [/stage 03 — Visual identity/, identity],
+  [/stage 04 — Screen flow, in import mode/, importScreens],
+  [/stage 04 — Screen flow/, drawScreens],
   [
     /stage 05 — Phase breakdown/,
     () => [file(`${SPECS}/build-plan.json`, BUILD_PLAN), { say: 'Two phases.' }],

@@ -1,10 +1,14 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { dirname, join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { flowProtocol, generatePrompt } from '../../../main/stages/design/screen-flow/prompts'
+import type { ScreenScope, ScreensInventory } from '../../../main/stages/design/screen-flow/records'
+import { installPenDev } from '../pen-dev'
 import { programDoubles } from '../programs'
+import { HOST, SIGN } from './sample-product.mjs'
 
 test('an agent that is left to itself takes a product from its premise to a server that answers', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'usual-'))
@@ -42,4 +46,48 @@ test('an agent that is left to itself takes a product from its premise to a serv
   const [line] = await once(server.stdout, 'data')
   const port = /port (\d+)/.exec(String(line))?.[1]
   expect(await (await fetch(`http://127.0.0.1:${port}/`)).text()).toContain('<a href="/sign-in">Sign in</a>')
+})
+
+test('it draws the screens in Pen.dev, and the missing one when it is asked to close the gaps', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'usual-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const { env } = programDoubles(folder, ['claude'])
+  const pen = installPenDev(folder)
+  onTestFinished(() => pen.close())
+  const penPath = join(folder, 'checkout/.vask/design/design.pen')
+  mkdirSync(dirname(penPath), { recursive: true })
+  const project = { id: 'p1', name: 'Guest book' }
+  const marker = { 'plovin-project': { type: 'string', value: project.id } }
+  writeFileSync(penPath, JSON.stringify({ version: '2.20', children: [], variables: marker }))
+  spawn(join(folder, 'Pen/pen'), [penPath], { stdio: 'ignore' })
+  await vi.waitFor(() => pen.shown())
+
+  const features = [SIGN, HOST].map(feature => ({ ...feature, priority: 'Must' }))
+  const read = () =>
+    JSON.parse(readFileSync(join(dirname(penPath), 'screens.json'), 'utf8')) as ScreensInventory
+  const design = (scope: ScreenScope, current: ScreensInventory | null) => {
+    const none = {
+      product: null,
+      styleguide: null,
+      hasSpec: false,
+      hasLogo: false,
+      singlePage: false,
+      logo: null,
+    }
+    const input = generatePrompt({ project, penPath, scope, features, current, ...none })
+    const server = { command: join(pen.servers, readdirSync(pen.servers)[0]!), args: [] }
+    const config = JSON.stringify({ mcpServers: { pen_dev: server } })
+    const args = ['-p', '--append-system-prompt', flowProtocol(), '--mcp-config', config]
+    execFileSync(join(folder, 'bin/claude'), args, { cwd: join(folder, 'checkout'), env, input })
+    return read()
+  }
+  const first = design({ kind: 'all', feedback: null }, null)
+  expect(first.screens.map(({ features }) => features)).toEqual([['sign-the-book']])
+  const gaps = [{ featureId: 'host-sign-in', screenId: null, note: 'No screen covers it.' }]
+  const second = design({ kind: 'gaps' }, { ...first, gaps })
+  const { document } = await pen.shown()
+  expect(document.children.map(({ id, name }) => [id, name])).toEqual(
+    second.screens.map(({ nodeId, name }) => [nodeId, name]),
+  )
+  expect(second.screens).toHaveLength(2)
 })

@@ -64,5 +64,7 @@ server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
 })
 
 await register().catch(() => {})
+// Whoever has started it closes its input, and waits until it has ended.
+process.stdin.once('end', () => process.exit())
 await server.connect(new StdioServerTransport())
 console.error('received client ID: 1')
