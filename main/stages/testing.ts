@@ -5,7 +5,7 @@ import { execFileSync } from 'node:child_process'
 import { cpSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, vi } from 'vitest'
 import type { Role } from '../../services/accounts/tables'
@@ -30,6 +30,10 @@ import {
 import type { NewProjectInput, Stage, StageKind } from '../session/records'
 import { must, testServices } from '../session/testing'
 import { invite } from '../session/workspace/members'
+import { defaultBrief } from './design/identity/brief'
+import { IDENTITY_DIR } from './design/identity/document'
+import { filesOf } from './design/identity/files'
+import { DIRECTION } from './design/identity/testing'
 
 const FEATURES_DOCUMENT = `# PRODUCT.md — Shop
 
@@ -83,24 +87,38 @@ async function testMachine(onGitHub: boolean, ...agents: string[]) {
   return { ...programs, env, folder, home, seed: first, remote: workTree(remote), github }
 }
 
-/** What an approved stage leaves behind, by its kind: files of the repository and artifacts, the last one approved. */
+const SPECS = '.vask/specs'
+
+const IDENTITY = filesOf(DIRECTION, DIRECTION.tokens, defaultBrief('Shop')).map(({ fileName, content }) => [
+  `${IDENTITY_DIR}/${fileName}`,
+  content,
+])
+
+/** What an approved stage leaves behind, by its kind: files of the repository, which are its artifacts as well. */
 const LEFT_BEHIND: Partial<Record<StageKind, Record<string, string>>> = {
-  premise: { 'brainstorm.md': '# Tickets\n', 'SPEC.md': '# Tickets\n\n## Users\n\nSmall clubs.\n' },
-  features: { 'PRODUCT.md': FEATURES_DOCUMENT },
+  premise: {
+    [`${SPECS}/brainstorm.md`]: '# Tickets\n',
+    [`${SPECS}/SPEC.md`]: '# Tickets\n\n## Users\n\nSmall clubs.\n',
+  },
+  features: { [`${SPECS}/PRODUCT.md`]: FEATURES_DOCUMENT },
+  visual_identity: Object.fromEntries(IDENTITY),
 }
 
 /** Through the services' own rules, as if somebody had done it elsewhere. */
 async function approved(stage: Stage, seed: ReturnType<typeof workTree>): Promise<void> {
   const { projectId, number, artifactName } = stage
   const kind = kindOf(stage)
-  const files = (kind && LEFT_BEHIND[kind]) ?? { [artifactName || `${kind}.md`]: `# ${stage.name}\n` }
+  const files = (kind && LEFT_BEHIND[kind]) ?? {
+    [`${SPECS}/${artifactName || `${kind}.md`}`]: `# ${stage.name}\n`,
+  }
   const run = must(await startRun(projectId, number, { trigger: 'user' }))
   const artifactVersions = []
-  for (const [fileName, content] of Object.entries(files)) {
-    const file = { stageNumber: number, fileName, contentType: 'text/markdown', content }
+  for (const [path, content] of Object.entries(files)) {
+    const contentType = path.endsWith('.svg') ? 'image/svg+xml' : 'text/markdown'
+    const file = { stageNumber: number, fileName: basename(path), contentType, content }
     const { id } = must(await createArtifact(projectId, { ...file, producedByRunId: run.id }))
     artifactVersions.push({ artifactId: id, version: 1 })
-    seed.commit(`.vask/specs/${fileName}`, content)
+    seed.commit(path, content)
   }
   seed.git('push', '--quiet', 'origin', 'HEAD:main')
   must(await patchRun(run.id, { status: 'needs_review' }))

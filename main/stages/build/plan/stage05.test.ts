@@ -128,10 +128,8 @@ test('a turn without a new plan has failed, and is made again with one click', a
   t.planTurn(MARK, [{ say: 'It is fine as it is.' }])
   const error = 'Claude Code finished without writing .vask/specs/build-plan.json.'
   expect(await done(t, stage05.generate(t.id, 'Plan all'))).toMatchObject({ error, failure: 'error' })
-  must(await stage05.decide(t.id, move(1)))
-  expect(await approve(t)).toMatchObject({
-    error: { message: 'Run #2 didn’t finish. Try again, then approve.' },
-  })
+  // The plan from before can be approved still.
+  expect(must(await stage05.decide(t.id, move(1)))).toMatchObject({ stage: { status: 'needs_review' } })
 
   stage05.forget(t.id)
   expect(must(await stage05.state(t.id)).error).toBe(error)
