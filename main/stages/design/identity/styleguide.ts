@@ -2,7 +2,7 @@
 // the table of colors, so these keep their form.
 
 import { literal, literalLine } from '../../common/markdown'
-import { slug, uniqueId } from '../../common/text'
+import { idOf, uniqueId } from '../../common/text'
 import { sizeOf } from '../story'
 import { briefLines } from './brief'
 import { inkOf } from './document'
@@ -99,7 +99,7 @@ function tokensIn({
 }: DesignTokens) {
   const color: Record<string, string> = {}
   for (const { name, role, hex } of colors)
-    color[uniqueId(slug(role || name, 48, 'color'), new Set(Object.keys(color)))] = hex
+    color[uniqueId(idOf(role || name, 'color'), new Set(Object.keys(color)))] = hex
   return {
     color,
     font: {
