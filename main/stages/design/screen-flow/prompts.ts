@@ -173,8 +173,8 @@ function taskBlock({ scope, current, singlePage }: Designing, unit: string): str
 
 const inventoryRules = ({ singlePage, current }: Designing, unit: string): string[] => [
   singlePage
-    ? '- "screens": every section frame of design.pen, in page order from top to bottom, without the Components frame and the frames of form states.'
-    : '- "screens": every screen frame of design.pen, without the Components frame.',
+    ? '- "screens": every section frame of design.pen, in page order from top to bottom, without the Components frame, the logo and the frames of form states.'
+    : '- "screens": every screen frame of design.pen, without the Components frame and the logo.',
   '- Ids are kebab-case and stay the same across runs. nodeId is the frame’s id. purpose is under 40 characters.',
   `- "features": the ids of the features that each ${unit} serves.`,
   singlePage

@@ -51,7 +51,7 @@ const fromTable = (markdown: string): StyleguideTokens['colors'] =>
   markdown.split('\n').flatMap(line => {
     const [before, token, role, value, rest] = line
       .split(/(?<!\\)\|/)
-      .map(cell => cell.trim().replace(/\\([^\w\s])/g, '$1'))
+      .map(cell => cell.trim().replace(/\\([\W_])/g, '$1'))
     const hex = hexIn(value?.replace(/^`(.*)`$/, '$1'))
     if (before || !token || !hex || rest === undefined) return []
     return [{ role: (role && role !== '—' ? role : token).toLowerCase(), hex }]
