@@ -16,6 +16,7 @@ export { handInToAgents, type Neighbours } from './neighbours'
 export { readsFigma } from './offers/figma'
 export type { TurnPurpose } from './offers/offer'
 export { openInPen, penGuardLine } from './offers/pen-dev'
+export { noteDesign, type ShownDesign, shownDesign } from './offers/shown-design'
 export {
   type IntegrationKit,
   importedFrom,

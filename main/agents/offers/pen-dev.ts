@@ -7,6 +7,7 @@ import { firstLine, redact } from '../../core/process'
 import { fail } from '../../core/result'
 import { findApp, isRunning, launchApp, type Outcome, penDev as pen, serverPath } from '../../integrations'
 import { mcpTools, type OfferContext, type Offered, offer } from './offer'
+import { noteDesign } from './shown-design'
 
 const OPEN_MS = 15_000
 
@@ -18,9 +19,11 @@ export async function penDev({ project, cwd, purpose, scratch }: OfferContext): 
   const app = await findApp(pen)
   const server = app && (await serverPath(pen.server, app))
   if (!server) return fail('not_installed', `Pen.dev isn’t installed on ${OS.thisDevice}`)
-  if (purpose === 'plan' || !(await isRunning(pen.app.process[OS.family]))) {
+  const running = await isRunning(pen.app.process[OS.family])
+  if (purpose === 'plan' || !running) {
     const opened = await openInPen(document, { background: true })
     if (!opened.ok) return fail('not_opened', opened.message)
+    if (!running) await noteDesign(cwd, 'opened')
   }
   return offer('pen_dev', 'Pen.dev', {
     server: { type: 'stdio', command: server, args: pen.server.args },

@@ -6,7 +6,6 @@ import { join } from 'node:path'
 import { type DesktopApp, FIGMA, nativePath, PEN } from '../../core/apps'
 import { config } from '../../core/config'
 import { type Family, OS } from '../../core/platform'
-import { tildify } from '../../core/process'
 import { objectIn } from '../programs/output'
 
 export interface LocalApp {
@@ -27,6 +26,7 @@ export interface McpApp extends LocalApp {
     tool: string
     /** The answer of an application without an open document. */
     idle: RegExp
+    /** Its path. */
     document(answer: string): string | null
   }
   readAccount?(): Promise<string | null>
@@ -71,7 +71,7 @@ export const penDev: McpApp & { server: StdioServer } = {
     idle: /needs to be open in the editor/i,
     document(answer) {
       const path = /Currently active canvas editor:\s*`([^`]+)`/.exec(answer)?.[1]
-      return path ? tildify(nativePath(path, OS.family)) : null
+      return path ? nativePath(path, OS.family) : null
     },
   },
   async readAccount() {

@@ -2,7 +2,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { firstLine } from '../../core/process'
+import { firstLine, tildify } from '../../core/process'
 import type { ConnectorStatus } from '../connector'
 import {
   answerText,
@@ -32,9 +32,9 @@ export async function checkServer(app: McpApp, endpoint: string): Promise<AppAns
   const ask = async (client: Client, isReady: () => boolean) => {
     const { tools } = await client.listTools(undefined, { timeout: CONNECT_MS })
     for (const until = Date.now() + READY_MS; !isReady() && Date.now() < until; ) await wait(50)
-    const document = app.probe ? app.probe.document(await probe(client, app, app.probe)) : null
+    const path = app.probe ? app.probe.document(await probe(client, app, app.probe)) : null
     const latencyMs = Math.round(performance.now() - started)
-    return { server: serverOf(client), tools: toolList(tools), document, latencyMs }
+    return { server: serverOf(client), tools: toolList(tools), document: path && tildify(path), latencyMs }
   }
   try {
     if (server.transport === 'stdio') {

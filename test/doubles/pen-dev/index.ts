@@ -1,7 +1,7 @@
 // Pen.dev as it lies in a folder of applications: a program that keeps its document in memory, and the MCP server inside
 // it. Both find what a test wants of them beside themselves, also when others have started them.
 
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
@@ -37,7 +37,12 @@ export function installPenDev(appsDir: string) {
   return {
     servers,
     /** In place of all that was set before. */
-    set: (state: PenDevState) => writeFileSync(join(folder, 'state.json'), JSON.stringify(state)),
+    set(state: PenDevState) {
+      // In one step: the application may be reading it.
+      const file = join(folder, 'state.json')
+      writeFileSync(`${file}.new`, JSON.stringify(state))
+      renameSync(`${file}.new`, file)
+    },
     /** Ends the application, if it was opened. What wasn't saved is lost. */
     close,
     /** The same, over when no trace of it is left. */

@@ -16,14 +16,13 @@ if (state().trouble === 'ends') {
   process.exit(1)
 }
 
-let attached = false
-async function register() {
-  if (attached) return
-  await attach(folder, () => {
-    attached = false
-  })
-  attached = true
-}
+/** It looks for the application once; without one, or when that has ended, it reaches none anymore. */
+let isAttached = await attach(folder, () => {
+  isAttached = false
+}).then(
+  () => true,
+  () => false,
+)
 
 const TOOLS = {
   async get_app_state() {
@@ -54,8 +53,7 @@ server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
   const { trouble } = state()
   if (trouble === 'silent') return new Promise(() => {})
   try {
-    if (trouble === 'unreachable') refuse('failed to connect to running app')
-    await register()
+    if (trouble === 'unreachable' || !isAttached) refuse('failed to connect to running app')
     return { content: await TOOLS[name](args) }
   } catch ({ message, code }) {
     const closed = code === 'ENOENT' || code === 'ECONNREFUSED' || code === 'ECONNRESET'
@@ -63,8 +61,7 @@ server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
   }
 })
 
-await register().catch(() => {})
 // Whoever has started it closes its input, and waits until it has ended.
 process.stdin.once('end', () => process.exit())
 await server.connect(new StdioServerTransport())
-console.error('received client ID: 1')
+if (isAttached) console.error('received client ID: 1')

@@ -1,5 +1,7 @@
 // The text of a design file: JSON with a list of nodes and the variables, one of which names the project.
 
+import { createHash } from 'node:crypto'
+
 /** The version of Pen.dev's format in documents that are made here. */
 const VERSION = '2.20'
 
@@ -24,14 +26,12 @@ export interface ShownDocument {
 
 export const render = (document: object): string => `${JSON.stringify(document, null, 2)}\n`
 
+export const digestOf = (text: string): string => createHash('sha256').update(text).digest('hex')
+
 export function parsePen(text: string | null): PenDocument | null {
   if (!text) return null
-  try {
-    const value = JSON.parse(text)
-    return Array.isArray(value?.children) ? value : null
-  } catch {
-    return null
-  }
+  const value = attempt(() => JSON.parse(text))
+  return Array.isArray(value?.children) ? value : null
 }
 
 const isObject = (value: unknown): value is Record<string, unknown> =>
@@ -44,10 +44,17 @@ export function withMarker(text: string, projectId: string): string | null {
   const variables = isObject(document.variables) ? document.variables : {}
   const marker = variables[MARKER]
   if (isObject(marker) && marker.value === projectId) return text
-  return render({
-    ...document,
-    variables: { ...variables, [MARKER]: { type: 'string', value: projectId } },
-  })
+  const marked = { ...variables, [MARKER]: { type: 'string', value: projectId } }
+  return attempt(() => render({ ...document, variables: marked }))
+}
+
+/** Null for what is no JSON, and for what is nested too deeply to be written as such. */
+function attempt<T>(work: () => T): T | null {
+  try {
+    return work()
+  } catch {
+    return null
+  }
 }
 
 export const newDocument = (projectId: string): string =>
@@ -56,10 +63,19 @@ export const newDocument = (projectId: string): string =>
 /** Versions, themes and the way it is written don't count. */
 export function sameDocument(one: string | null, other: string | null): boolean {
   const [first, second] = [parsePen(one), parsePen(other)]
-  return first !== null && second !== null && contentOf(first) === contentOf(second)
+  return first !== null && second !== null && attempt(() => contentOf(first) === contentOf(second)) === true
 }
 
 const contentOf = ({ children, variables = {} }: PenDocument) => JSON.stringify([children, variables])
+
+/** All that Pen.dev keeps in a file is the same, however it is written. */
+export function sameFile(one: string, other: string): boolean {
+  const [first, second] = [one, other].map(text => {
+    const { version, themes = {}, imports, fileToken } = parsePen(text) ?? {}
+    return JSON.stringify([version, themes, imports, fileToken])
+  })
+  return first === second && sameDocument(one, other)
+}
 
 /** The text of a file that holds what Pen.dev shows; what it doesn't tell comes from the file. */
 export function documentText({ children, variables, themes }: ShownDocument, file: string | null): string {

@@ -2,7 +2,9 @@
 
 export { penInstalled, penRunning, penServer, penStatus } from './app'
 export { sameDocument, withMarker } from './document'
-export { ensurePenFile, openPenFile, restoreLive, writeLive } from './file'
+export { ensurePenFile, replacePenFile, restoreLive, writeLive } from './file'
+export { outdatedBy } from './newest'
+export { openPenFile, withPen } from './open'
 export {
   DESIGN_DIR,
   type LivePen,
@@ -14,4 +16,3 @@ export {
   type ReadBack,
   THUMBS_DIR,
 } from './records'
-export { withPen } from './session'

@@ -1,0 +1,34 @@
+// Which content a file of the folder has, by the names that git gives to contents, and who has changed it.
+
+import { getShellEnv, run, which } from '../../core/process'
+import { safeEnv } from './open'
+
+const TIMEOUT_MS = 30_000
+
+export interface FileVersion {
+  /** On the branch that the folder is on. Null: it isn't there. */
+  committed: string | null
+  /** In the folder, as it would be committed. */
+  here: string | null
+}
+
+export async function fileVersion(checkout: string, path: string): Promise<FileVersion> {
+  const [committed, here] = await Promise.all([
+    ask(checkout, ['rev-parse', '--verify', '--quiet', `HEAD:${path}`]),
+    ask(checkout, ['hash-object', '--', path]),
+  ])
+  return { committed, here }
+}
+
+/** Of the last commit that has changed the file. */
+export const lastAuthor = (checkout: string, path: string): Promise<string | null> =>
+  ask(checkout, ['log', '-1', '--format=%an', 'HEAD', '--', `:(literal)${path}`])
+
+async function ask(checkout: string, args: string[]): Promise<string | null> {
+  const env = await getShellEnv()
+  const git = await which('git', env)
+  if (!git) return null
+  const options = { env: safeEnv(env, checkout), timeoutMs: TIMEOUT_MS, windowsHide: true }
+  const { code, stdout } = await run(git, ['-C', checkout, ...args], options)
+  return (code === 0 && stdout.trim()) || null
+}

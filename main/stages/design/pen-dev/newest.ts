@@ -1,0 +1,37 @@
+// Keeps a design that somebody else has pushed from being overwritten by what Pen.dev has had open since before. Two design
+// files are never merged.
+
+import { noteDesign, shownDesign } from '../../../agents'
+import { fileVersion, lastAuthor } from '../../../git'
+import { sameDocument } from './document'
+import { readPenFile } from './file'
+import { PEN_FILE, PenError } from './records'
+
+/** Why what Pen.dev has in memory may not be what the folder has now. */
+export async function outdatedBy(checkout: string): Promise<'import' | 'commit' | null> {
+  const known = shownDesign(checkout)
+  if (known?.replaced) return 'import'
+  const { committed } = await fileVersion(checkout, PEN_FILE)
+  return !known || !committed || committed === known.opened || committed === known.written ? null : 'commit'
+}
+
+/** `shown` reads what Pen.dev has, which takes a while. Rejects with a PenError. */
+export async function mustBeNewest(checkout: string, shown: () => Promise<string>): Promise<void> {
+  const by = await outdatedBy(checkout)
+  if (!by) {
+    if (!shownDesign(checkout)) await noteDesign(checkout, 'opened')
+    return
+  }
+  // Opened by hand, it is the new one, as long as nobody has saved: that could as well have begun with the old one.
+  const { committed, here } = await fileVersion(checkout, PEN_FILE)
+  const isNew =
+    (by === 'import' || committed === here) && sameDocument(await shown(), await readPenFile(checkout))
+  if (isNew) return noteDesign(checkout, 'opened')
+  if (by === 'import')
+    throw new PenError('Pen.dev still shows the earlier design.pen. Quit it, then try again.', 'failed')
+  const author = (await lastAuthor(checkout, PEN_FILE)) ?? 'Somebody'
+  throw new PenError(
+    `${author} has changed design.pen. Save yours under another name, then open it again.`,
+    'failed',
+  )
+}

@@ -1,0 +1,45 @@
+// Has Pen.dev draw the pictures of the screens.
+
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { inTemporaryFolder } from '../../../core/temporary-folder'
+import type { ShownScreen } from '../screen-flow/records'
+import { replaceThumbs, thumbnailOf } from '../thumbnails'
+
+const WIDTH = 960
+/** No larger picture can be drawn. */
+const HEIGHT = 16_384
+
+/** Ids come from the document, and stand in names of files. */
+const isPlain = (id: string): boolean => /^[^/\\\0]{1,100}$/.test(id) && !id.includes('..')
+
+const scaleOf = (width: number, height: number): number => {
+  const scale = Math.min(WIDTH / width, HEIGHT / Math.max(1, height))
+  return Math.min(1, Math.max(0.05, Math.round(scale * 1000) / 1000))
+}
+
+/** `exportPng` writes "<id>.png" into the folder. The old pictures stay until all new ones are there. */
+export async function renewThumbnails(
+  checkout: string,
+  screens: readonly ShownScreen[],
+  exportPng: (id: string, folder: string, scale: number) => Promise<unknown>,
+): Promise<void> {
+  const pictures = await inTemporaryFolder('thumbs', async folder => {
+    const made: Promise<[string, Uint8Array][]>[] = []
+    for (const { found, nodeId, width, height } of screens) {
+      if (!found || !width || !isPlain(nodeId)) continue
+      await exportPng(nodeId, folder, scaleOf(width, height ?? 0))
+      made.push(pictureIn(folder, `${nodeId}.png`))
+    }
+    return (await Promise.all(made)).flat()
+  })
+  await replaceThumbs(checkout, new Map(pictures))
+}
+
+/** None when it can't be read: the screen goes without then. */
+async function pictureIn(folder: string, name: string): Promise<[string, Uint8Array][]> {
+  const file = await readFile(join(folder, name)).catch(() => null)
+  const picture = file && (await thumbnailOf(file))
+  if (!picture) console.error(`[plovin] Pen.dev has drawn no picture ${name}.`)
+  return picture ? [[name, picture.png]] : []
+}
