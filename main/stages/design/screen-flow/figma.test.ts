@@ -4,7 +4,7 @@ import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { type FigmaFrame, startFigma } from '../../../../test/doubles/figma'
 import { testTools } from '../../../integrations/testing'
-import { readScreens, thumbFile } from './figma'
+import { readinessOf, readScreens, thumbFile } from './figma'
 import type { ScreensInventory } from './records'
 
 const picture = (width: number, height: number): Promise<Buffer> =>
@@ -34,6 +34,40 @@ const inventory = (nodes: string[]): ScreensInventory => ({
   components: [],
   breakpoints: [],
 })
+
+const app = {
+  installed: true,
+  running: true,
+  version: null,
+  document: null,
+  account: null,
+  serverSwitch: null,
+}
+const status = (more: object, ...names: string[]) => ({
+  app,
+  error: null,
+  authorized: true,
+  serverUrl: 'http://127.0.0.1:3845/mcp',
+  tools: names.map(name => ({ name, description: null })),
+  ...more,
+})
+
+test.each([
+  [{ app: { ...app, installed: false }, error: 'x' }, 'Figma isn’t installed on this device.'],
+  [{ error: 'Another program answers there.', authorized: false }, 'Another program answers there.'],
+  [{ app: { ...app, running: false }, authorized: false }, 'Open the file in Figma’s desktop app.'],
+  [{ authorized: false }, 'Turn on Figma’s desktop MCP server (Dev Mode → “Enable desktop MCP server”).'],
+  [{}, 'Figma’s MCP server has no get_metadata tool. Update Figma.'],
+])('%j can’t be read', (more, reason) =>
+  expect(readinessOf(status(more, 'get_screenshot', 'whoami'))).toEqual({ ok: false, reason }),
+)
+
+test('an agent may only read', () =>
+  expect(readinessOf(status({}, 'get_metadata', 'create_frame', 'whoami'))).toMatchObject({
+    ok: true,
+    read: ['get_metadata', 'whoami'],
+    blocked: ['create_frame'],
+  }))
 
 test('each screen gets a small picture and the size that Figma has drawn it in', async () => {
   const { checkout, read, thumbs } = await opened({

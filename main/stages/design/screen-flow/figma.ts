@@ -7,14 +7,20 @@ import { replaceThumbs } from '../thumbnails'
 import { type ShotLimits, takeShots } from './figma-shots'
 import type { ScreensInventory, ShownScreen } from './records'
 
+type FigmaStatus = Pick<
+  Awaited<ReturnType<typeof appStatus>>,
+  'app' | 'error' | 'authorized' | 'serverUrl' | 'tools'
+>
+
 export type FigmaReadiness =
   /** `blocked`: what an agent may not call there. */
   | { ok: true; url: string; read: string[]; blocked: string[] }
   /** In a sentence for the user. */
   | { ok: false; reason: string }
 
-export async function figmaReady(): Promise<FigmaReadiness> {
-  const { app, error, authorized, serverUrl, tools } = await appStatus(figma)
+export const figmaReady = async (): Promise<FigmaReadiness> => readinessOf(await appStatus(figma))
+
+export function readinessOf({ app, error, authorized, serverUrl, tools }: FigmaStatus): FigmaReadiness {
   const names = tools.map(({ name }) => name)
   const read = names.filter(readsFigma)
   const reason = !app?.installed

@@ -17,8 +17,9 @@ export function parseStyleguideTokens(markdown: string): StyleguideTokens | null
 }
 
 function fromBlock(markdown: string): StyleguideTokens | null {
-  const json = /##\s+Tokens\s*\n```json\s*\n([\s\S]*?)\n```/i.exec(markdown)?.[1]
-  const tokens = json && parseJson(json)
+  const head = /##\s+Tokens\s*\n```json\s*\n/i.exec(markdown)
+  const start = head ? head.index + head[0].length : 0
+  const tokens = head && parseJson(markdown.slice(start, markdown.indexOf('\n```', start)))
   if (!isObject(tokens)) return null
   const { color, font, spacing, radius } = tokens
   const fonts = isObject(font) ? font : {}
