@@ -57,3 +57,40 @@ export const wholeNode = (id: unknown): string =>
 export const exportPng = (id: string, folder: string, scale: number): string =>
   `Export([${JSON.stringify(id)}], "png", ${JSON.stringify(folder)}, { scale: ${scale} });
 ${answer('true')}`
+
+export interface LogoComponent {
+  name: string
+  /** `sha` tells what it was made from. */
+  metadata: { type: string; variant: string; sha: string }
+  paths: object[]
+}
+
+/**
+ * Answers with the components' ids by their variants. One that is there already keeps its id, and its paths unless they
+ * differ. The agent may have moved it into a frame of components.
+ */
+export const logoComponents = (
+  components: readonly LogoComponent[],
+  size: { width: number; height: number },
+): string => `const size = ${JSON.stringify(size)};
+const there = [];
+Get(null, node => {
+  if (node.reusable && node.metadata) there.push(node);
+  return !(node.metadata && node.metadata.type === "plovin-screen");
+});
+const placed = {};
+for (const { name, metadata, paths } of ${JSON.stringify(components)}) {
+  const { type, variant, sha } = metadata;
+  const old = there.find(node => node.metadata.type === type && node.metadata.variant === variant);
+  if (old) {
+    placed[variant] = old.id;
+    if (old.metadata.sha === sha) continue;
+    for (const child of Get(old.id, { depth: 1 }).children || []) Delete(child.id);
+    Update(old.id, { ...size, metadata });
+  } else {
+    const { x, y } = FindEmptySpace({ ...size, direction: "top", padding: 80 });
+    placed[variant] = Insert(null, { type: "frame", name, reusable: true, layout: "none", x, y, ...size, metadata });
+  }
+  for (const path of paths) Insert(placed[variant], path);
+}
+${answer('placed')}`

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { type FigmaFrame, startFigma } from '../../../../test/doubles/figma'
+import { OS } from '../../../core/platform'
 import { testTools } from '../../../integrations/testing'
 import { readinessOf, readScreens, thumbFile } from './figma'
 import type { ScreensInventory } from './records'
@@ -36,12 +37,14 @@ const inventory = (nodes: string[]): ScreensInventory => ({
 })
 
 const app = {
+  name: 'Figma',
   installed: true,
   running: true,
   version: null,
+  path: null,
   document: null,
   account: null,
-  serverSwitch: null,
+  downloadUrl: '',
 }
 const status = (more: object, ...names: string[]) => ({
   app,
@@ -53,7 +56,7 @@ const status = (more: object, ...names: string[]) => ({
 })
 
 test.each([
-  [{ app: { ...app, installed: false }, error: 'x' }, 'Figma isn’t installed on this device.'],
+  [{ app: { ...app, installed: false }, error: 'x' }, `Figma isn’t installed on ${OS.thisDevice}.`],
   [{ error: 'Another program answers there.', authorized: false }, 'Another program answers there.'],
   [{ app: { ...app, running: false }, authorized: false }, 'Open the file in Figma’s desktop app.'],
   [{ authorized: false }, 'Turn on Figma’s desktop MCP server (Dev Mode → “Enable desktop MCP server”).'],

@@ -26,11 +26,11 @@ async function openPen() {
     return JSON.parse(text.replace('PLOVIN:', ''))
   })
   const nodes = async () => (await installed.shown()).document.children
-  return { pen: { execute }, execute, nodes }
+  return { pen: { execute }, execute, change: installed.change, nodes }
 }
 
 test('a logo is placed once, and keeps its component when it changes', async () => {
-  const { pen, execute, nodes } = await openPen()
+  const { pen, execute, change, nodes } = await openPen()
   const placed = await placeLogo(pen, svg('#1D4ED8'), svg('#FFF'))
   const [, color, inverse] = await nodes()
   expect(placed).toEqual({ color: color?.id, inverse: inverse?.id, width: 80, height: 40 })
@@ -42,13 +42,17 @@ test('a logo is placed once, and keeps its component when it changes', async () 
     { ...shape, name: 'Logo shape 2', fillRule: 'evenodd' },
   ])
 
+  // As the agent may do.
+  await change(`const { id, ...logo } = Get(${JSON.stringify(color?.id)}, { includePathGeometry: true });
+    Delete(id);
+    Insert(null, { type: "frame", name: "Components", children: [{ id, ...logo }] });`)
   const before = await nodes()
   expect(await placeLogo(pen, svg('#1D4ED8'), svg('#FFF'))).toEqual(placed)
   expect(await nodes()).toEqual(before)
 
   const square = await placeLogo(pen, svg('#065F46', '0 0 9 9'), null)
   expect(square).toEqual({ color: color?.id, inverse: null, width: 40, height: 40 })
-  const [, changed, untouched] = await nodes()
+  const [, untouched, { children: [changed] = [] } = {}] = await nodes()
   expect(changed).toMatchObject({ width: 40, children: [{ fill: '#065F46' }, { fill: '#065F46' }] })
   expect(untouched).toEqual(inverse)
 
