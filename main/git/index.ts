@@ -7,7 +7,7 @@ export { linksOut } from './checkout/links-out'
 export { githubOf } from './checkout/open'
 export { placeInside } from './checkout/place-inside'
 export { lockedGit, serialized } from './checkout/queue'
-export { readInside } from './checkout/read-inside'
+export { readBytesInside, readInside } from './checkout/read-inside'
 export { inWorkTree } from './checkout/work-tree'
 export {
   type Checkout,

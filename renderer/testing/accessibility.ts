@@ -9,8 +9,7 @@ async function barriers() {
   // Half faded in, no text has its contrast yet. Spinners never end.
   const fading = document.getAnimations().filter(({ effect }) => effect?.getTiming().iterations !== Infinity)
   await Promise.allSettled(fading.map(animation => animation.finished))
-  // Nothing is fetched: the web fonts' styles lie on another server.
-  const { violations } = await axe.run(document.body, { resultTypes: ['violations'], preload: false })
+  const { violations } = await axe.run(document.body, { resultTypes: ['violations'] })
   return violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .map(({ id, nodes }) => [id, nodes.map(node => node.html)])

@@ -15,6 +15,7 @@ import { joinRemote } from '../stage-branches/join-remote'
 import type { StageTarget } from '../stage-branches/records'
 import { type Guarded, guard, stashFiles, type Writes } from './guard'
 import { letGo, lockedGit, occupied } from './queue'
+import { type RivalVersion, rivalVersion, takeRemote } from './rival-version'
 
 /** The folder, for who has it to itself. */
 export interface Tree {
@@ -32,6 +33,10 @@ export interface Tree {
   guard<T>(label: string, work: () => Promise<T>, writes?: Writes): Promise<Guarded<T>>
   /** Brings what others have pushed to the branch into it. Throws when the two don't go together. */
   catchUp(): Promise<void>
+  /** What others have pushed of a file that was changed here as well: for files that git can't merge. */
+  rival(path: string): Promise<RivalVersion | null>
+  /** Goes on from what others have pushed, in place of the branch's own commits. */
+  takeTheirs(): Promise<void>
   /** Moves what was changed in these files since the last commit into git's stash, and gives the name of the entry. */
   stash(label: string, files: readonly string[]): Promise<string | null>
   /** The last commit. */
@@ -78,6 +83,8 @@ export async function hold<T>(
           await fetch(handle)
           await joinRemote(handle, target, branch)
         }),
+      rival: path => inFolder(handle => rivalVersion(handle, target, branch, path)),
+      takeTheirs: () => inFolder(handle => takeRemote(handle, branch)),
       stash: (label, files) => stashFiles(target, label, files, { env }),
       head: () => inFolder(handle => sha(handle, 'HEAD')),
       show: commit => inFolder(handle => showCommit(handle, commit)),

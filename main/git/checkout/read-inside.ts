@@ -14,12 +14,16 @@ const NO_FILE = ['ENOENT', 'ENOTDIR', 'EISDIR', 'ELOOP', 'ENXIO']
  * Null when there is no such file in the checkout; its links may lead anywhere within it but into git's own folder.
  * Rejects when it is there and can't be read.
  */
-export async function readInside(checkout: string, path: string): Promise<string | null> {
+export const readInside = async (checkout: string, path: string): Promise<string | null> =>
+  (await readBytesInside(checkout, path))?.toString('utf8') ?? null
+
+/** The same for a file that is no text. */
+export async function readBytesInside(checkout: string, path: string): Promise<Buffer | null> {
   let file: FileHandle | null = null
   try {
     const place = join(checkout, path)
     file = await open(place, MODE)
-    return (await isInside(checkout, place, file)) ? await file.readFile('utf8') : null
+    return (await isInside(checkout, place, file)) ? await file.readFile() : null
   } catch (error) {
     if (NO_FILE.includes((error as NodeJS.ErrnoException).code ?? '')) return null
     throw error

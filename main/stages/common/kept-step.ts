@@ -18,6 +18,8 @@ export interface Step {
   after: number
   /** Why it stands still. */
   error: string | null
+  /** The path of a file that it needs. The service never hears of it. */
+  file?: string
 }
 
 export interface KeptStep extends Step {

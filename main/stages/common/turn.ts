@@ -73,6 +73,8 @@ export type Prompt = string | ((integrations: IntegrationKit) => string)
 export interface Ask {
   /** For the records of usage. */
   purpose: string
+  /** The AI teammate that it is counted for. Without it, the agent itself. */
+  teammate?: string
   /** The pipeline service's task that the turn works on. */
   taskId?: string | null
   /** Which of the stage's integrations come along; null: none. */
@@ -83,6 +85,8 @@ export interface Ask {
   model?: string
   /** "Read,Write,Bash" */
   tools?: string
+  /** JSON with `mcpServers`. */
+  mcpConfig?: string
   allowedTools?: readonly string[]
   disallowedTools?: readonly string[]
   appendSystemPrompt?: string
@@ -138,6 +142,7 @@ export async function askAgent(
   const chosen: ChosenAgent = { ...agent, name: runner?.name ?? AGENT_NAME[agent.engine] }
   const {
     purpose,
+    teammate,
     taskId,
     integrations: wanted,
     prompt,
@@ -173,7 +178,7 @@ export async function askAgent(
         Object.assign(chosen, choice, { name: AGENT_NAME[choice.engine] })
         begin()
       },
-      record: { runId: run.id, purpose, taskId },
+      record: { runId: run.id, purpose, taskId, agent: teammate },
     })
     let answer: AgentTurnResult | null = null
     const turn = async () => {
@@ -193,11 +198,13 @@ export async function askAgent(
 
 export interface ConverseOptions {
   conversation?: Conversation | null
+  /** What a tool's call is called. Without it, as the agent sums it up. */
+  describe?(block: Extract<TurnBlock, { kind: 'tool' }>): string
+  /** What is shown while the agent writes: "is writing" */
+  writing?: string
   /** What the log keeps of an attempt that is made again. Without it, a failed turn is not repeated. */
   retried?(notice: RetryNotice): RunLogChunk
   runner?: Runner
-  /** What is shown while the agent writes: "is writing" */
-  writing?: string
 }
 
 /** The same for a stage that shows what its agent says, and keeps it in the log. Throws when the turn fails. */
@@ -207,7 +214,13 @@ export async function converse<K extends StageKind, R extends Authored>(
   drive: Drive,
   tree: Tree,
   askOf: (agent: ChosenAgent) => Ask,
-  { conversation = null, retried, runner, writing = 'is writing' }: ConverseOptions = {},
+  {
+    conversation = null,
+    describe = ({ summary }) => summary,
+    writing = 'is writing',
+    runner,
+    retried,
+  }: ConverseOptions = {},
 ): Promise<Answer> {
   const notes: RunLogChunk[] = []
   let costUsd = 0
@@ -219,9 +232,14 @@ export async function converse<K extends StageKind, R extends Authored>(
       agent => ({
         ...askOf(agent),
         onBlock(block) {
-          const isText = block.kind === 'text'
-          r.live.push(isText ? line.assistant(block.text) : line.tool(block.summary))
-          drive.say(isText ? `${agent.name} ${writing}…` : block.summary)
+          if (block.kind === 'text') {
+            r.live.push(line.assistant(block.text))
+            drive.say(`${agent.name} ${writing}…`)
+          } else {
+            const summary = describe(block)
+            r.live.push(line.tool(summary))
+            drive.say(summary)
+          }
         },
       }),
       conversation,

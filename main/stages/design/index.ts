@@ -2,8 +2,10 @@
 
 import { registerStage } from '../../pipeline'
 import { stage03 } from './identity/operations'
+import { stage04 } from './screen-flow/operations'
 
 /** Once, at start-up. */
 export function registerDesignStages(): void {
   registerStage('visual_identity', stage03)
+  registerStage('screen_flow', stage04)
 }

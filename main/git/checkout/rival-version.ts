@@ -1,0 +1,48 @@
+// Files that can't be merged by lines, like a drawing: of two versions one wins, and neither may get lost.
+
+import { changedFiles } from '../commands/changed-files'
+import { fetch } from '../commands/fetch'
+import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { PRODUCT } from '../commands/identity'
+import { keepCommits } from '../commands/keep-commits'
+import { only } from '../commands/pathspec'
+import { localRef, remoteRef } from '../commands/refs'
+import { sha } from '../commands/sha'
+import { landed } from '../stage-branches/landed'
+import type { StageTarget } from '../stage-branches/records'
+
+export interface RivalVersion {
+  /** Who has committed it. Null: nobody knows. */
+  by: string | null
+}
+
+/** What others have pushed of a file that was changed here as well. */
+export async function rivalVersion(
+  handle: CheckoutHandle,
+  target: StageTarget,
+  branch: string,
+  path: string,
+): Promise<RivalVersion | null> {
+  await fetch(handle)
+  const [ours, theirs] = [localRef(branch), remoteRef(branch)]
+  // What an earlier round left on the remote is nobody's new work.
+  if (!(await sha(handle, theirs)) || (await landed(handle, target, theirs, branch))) return null
+  const author = await lastAuthor(handle, `${ours}..${theirs}`, path)
+  if (!author) return null
+  const isChangedHere =
+    (await changedFiles(handle, [path])).length > 0 ||
+    (await lastAuthor(handle, `${theirs}..${ours}`, path)) !== null
+  // Whoever hasn't told git their name commits in the application's.
+  return isChangedHere ? { by: author === PRODUCT ? null : author } : null
+}
+
+async function lastAuthor(handle: CheckoutHandle, range: string, path: string): Promise<string | null> {
+  const found = await must(handle, ['log', '-1', '--format=%an', range, ...only([path])])
+  return found.trim() || null
+}
+
+/** The branch goes on from what others have pushed. Its own commits get a name, so that they can be found again. */
+export async function takeRemote(handle: CheckoutHandle, branch: string): Promise<void> {
+  await keepCommits(handle, 'HEAD', branch)
+  await must(handle, ['reset', '--quiet', '--keep', remoteRef(branch)], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+}

@@ -1,0 +1,84 @@
+// The approval of the screens: what the design tool shows now, if it is what people have seen, goes onto the base branch.
+
+import { fail, ok, type Result } from '../../../core/result'
+import { commitFiles } from '../../../git'
+import { isClosedRun, ownVersions, type ShownApproval } from '../../../pipeline'
+import type { Approval, Run } from '../../../session/records'
+import { approve as approveStage } from '../../common/approval'
+import { newestRun, pad2, targetOf } from '../../common/record'
+import { plural } from '../../common/text'
+import { exclusive, messageOf, refusedNow } from '../../common/work'
+import { store } from './driver'
+import { renderInventory, SCREENS_FILE } from './inventory'
+import {
+  coverage,
+  DESCRIPTION,
+  describeGap,
+  isInFigma,
+  ownArtifacts,
+  phaseOf,
+  type Stage04Memory,
+} from './memory'
+import { saveOutputs } from './outputs'
+import type { Stage04View } from './records'
+import { currentDesign } from './sync'
+
+type Answer = Promise<Result<Stage04View>>
+
+const BUSY = 'The screens are still being designed.'
+
+export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unknown): Answer =>
+  store.change(projectId, async r => {
+    const run = newestRun(r)
+    const refused = refuse(r, run)
+    if (refused || !run) return refused ?? fail('invalid_state', 'This stage has no run yet.')
+    let design: string | null = null
+    // What is shown now has to be known before it is compared with what people have seen.
+    const synced = await exclusive(store, r, async () => {
+      try {
+        design = await currentDesign(store, r)
+        return ok(null)
+      } catch (error) {
+        return fail('pen_unavailable', messageOf(error))
+      }
+    })
+    const changed = synced.ok ? refusedNow(r, BUSY) : synced
+    if (changed) return changed
+    const { gaps } = coverage(r)
+    if (gaps.length && acknowledgeGaps !== true) {
+      const count = gaps.length === 1 ? '1 feature isn’t' : `${gaps.length} features aren’t`
+      return fail('gaps_unacknowledged', `${count} fully covered. Acknowledge the gaps to approve anyway.`)
+    }
+    return approveStage(store, r, mark, { body: () => approvalOf(r, run, design) })
+  })
+
+export const approveShown = (projectId: string, mark: string, { acknowledge }: ShownApproval = {}): Answer =>
+  approve(projectId, acknowledge, mark)
+
+function refuse(r: Stage04Memory, run: Run | null): Result<never> | null {
+  if (phaseOf(r) !== 'review') return fail('invalid_state', 'The screen flow isn’t ready for approval.')
+  // The service keeps an earlier result in review when its rework has failed.
+  if (run && isClosedRun(run) && r.stage.status !== 'needs_review')
+    return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
+  if (isInFigma(r) && !r.description && !r.artifacts[DESCRIPTION])
+    return fail('invalid_state', 'There is no DESIGN.md yet. Import the design again.')
+  return null
+}
+
+async function approvalOf(r: Stage04Memory, run: Run, design: string | null): Promise<Result<Approval>> {
+  await saveOutputs(store, r, run, design, 'As approved')
+  const { gaps } = coverage(r)
+  const acknowledged = gaps.length ? `${plural(gaps.length, 'coverage gap')} acknowledged` : null
+  if (r.checkout && r.inventory) {
+    const subject = `docs(stage-${pad2(r.stage.number)}): screen flow for approval`
+    const body = acknowledged && `${acknowledged}.`
+    const files = [{ path: SCREENS_FILE, content: renderInventory(r.inventory) }]
+    // The stage's branch tells of a commit that fails, and the merge takes along what is left.
+    await commitFiles(targetOf(r), { subject, body, run }, files).catch(() => {})
+  }
+  const list = gaps.map(gap => `- ${describeGap(r, gap, ': ')}`)
+  return ok({
+    artifactVersions: ownVersions(r.stage.number, ownArtifacts(r)),
+    ...(acknowledged && { comment: [`Approved with ${acknowledged}:`, ...list].join('\n') }),
+  })
+}

@@ -1,0 +1,45 @@
+// The design file between Pen.dev, which has a copy of its own, and the branch, where others may have put theirs. Two designs
+// are never merged by lines: one of them wins, and neither is lost.
+
+import type { Tree } from '../../../git'
+import { getArtifactContent } from '../../../session'
+import { digestOf } from '../../common/documents'
+import { outdatedBy, PEN_FILE, type PenFile } from '../pen-dev'
+import { DESIGN, type Stage04Memory } from './memory'
+
+/** Of a text as it is, to the letter. */
+export const digestOfDesign = (text: string): string => digestOf(Buffer.from(text))
+
+export function penFile(r: Stage04Memory, { path }: Pick<Tree, 'path'>): PenFile {
+  return {
+    checkout: path,
+    projectId: r.project.id,
+    live: r.document,
+    async uploaded() {
+      const artifact = r.artifacts[DESIGN]
+      if (!artifact) return null
+      const content = await getArtifactContent(artifact.id)
+      if (!content.ok) throw new Error(`Couldn’t read ${DESIGN}: ${content.error.message}`)
+      return content.data
+    },
+  }
+}
+
+/** Takes what others have pushed. Throws when their design and the one here have both changed. */
+export async function keepUp(tree: Tree): Promise<void> {
+  const rival = await tree.rival(PEN_FILE)
+  if (!rival) return tree.catchUp()
+  throw new Error(
+    `${rival.by ?? 'Somebody else'} has changed ${DESIGN}. Save yours under another name, then open it again.`,
+  )
+}
+
+/** Has the branch's newest design in the folder, to be opened. One that was changed here waits in git's stash then. */
+export async function takeNewest(tree: Tree): Promise<void> {
+  const setAside = () => tree.stash(`${DESIGN} before a colleague’s`, [PEN_FILE])
+  if (await tree.rival(PEN_FILE)) {
+    await setAside()
+    await tree.takeTheirs()
+  } else await tree.catchUp()
+  if ((await outdatedBy(tree.path)) === 'commit') await setAside()
+}

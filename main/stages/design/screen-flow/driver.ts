@@ -1,0 +1,144 @@
+// Stage 04 has an agent design the product's screens in Pen.dev, or read a design that exists. What came of it is read back
+// from the design tool, saved and committed, for people to look at.
+
+import { ok } from '../../../core/result'
+import type { Tree } from '../../../git'
+import { ownVersions } from '../../../pipeline'
+import { fileOf } from '../../common/documents'
+import type { Drive } from '../../common/drive'
+import { line } from '../../common/log'
+import { newestRun } from '../../common/record'
+import { close, finish } from '../../common/runs'
+import { resume, type StepDriver } from '../../common/steps'
+import { stageStore } from '../../common/store'
+import type { StageStore } from '../../common/store-types'
+import { plural } from '../../common/text'
+import { messageOf } from '../../common/work'
+import { PEN_FILE, PenError, penStatus } from '../pen-dev'
+import { design } from './design'
+import { FigmaError } from './figma-error'
+import { readFileOf, writeFileOf } from './files'
+import { readDescription, readInputs } from './inputs'
+import { DESIGN_MD } from './inventory'
+import { inventoryLine } from './inventory-events'
+import { feedbackOf, scopeLabel, toolName } from './lines'
+import {
+  approves,
+  blank,
+  DESCRIPTION,
+  DESIGN,
+  fold,
+  isInFigma,
+  modeOf,
+  ownArtifacts,
+  ownFiles,
+  place,
+  type ReadInventory,
+  type Stage04Memory,
+  view,
+  waits,
+} from './memory'
+import { holdReasons, saveOutputs } from './outputs'
+import { commitDesign } from './read-back'
+import type { DesignScope, DesignTool } from './records'
+import { readSources } from './sources'
+
+const PLACES = { [DESIGN]: PEN_FILE, [DESCRIPTION]: DESIGN_MD }
+
+export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'screen_flow', Stage04Memory>({
+  kind: 'screen_flow',
+  name: 'Screen flow',
+  busy: 'The screens are still being designed.',
+  blank,
+  place,
+  async load(r) {
+    const [pen, sources] = await Promise.all([
+      penStatus(r.checkout?.path ?? null, null),
+      modeOf(r) === 'import' ? readSources() : [],
+      readInputs(r),
+      readDescription(r),
+    ])
+    return ok(Object.assign(r, { pen, sources }))
+  },
+  refresh: readInputs,
+  fold,
+  // What Pen.dev has shown is known to this process alone.
+  keep: ({ missingRepository, document, pen, thumbsVersion, missing }, loaded) => ({
+    missingRepository,
+    document,
+    missing: missing ?? loaded.missing,
+    pen: { ...loaded.pen, saved: pen.saved },
+    thumbsVersion: thumbsVersion + 1,
+  }),
+  loaded: resume,
+  paceMs: 250,
+  view,
+  waits,
+  approves,
+  approvedFiles: r =>
+    Promise.all(
+      ownFiles(r).flatMap(name => {
+        const artifact = r.artifacts[name]
+        return artifact ? [fileOf(PLACES[name], artifact)] : []
+      }),
+    ),
+})
+
+export const driver: StepDriver<'screen_flow', Stage04Memory> = {
+  store,
+  // What waits in the queue waits for this.
+  fits: r => !r.inventory || newestRun(r)?.status === 'queued',
+  async work(r, drive, tree) {
+    const since = Date.now()
+    const scope = r.asked
+    if (!scope) throw new Error('Nobody has asked for a design.')
+    try {
+      const inventory = await design({ store, r, drive, tree, scope })
+      await save(r, drive, tree, scope, inventory)
+      store.log(r, drive.run, [line.event({ type: 'finished', durationMs: Date.now() - since })])
+    } catch (error) {
+      await closeWithoutTool(r, drive, error)
+      throw error
+    }
+    await finish(store, r, drive.run, {
+      costUsd: r.costs[drive.run.number] ?? 0,
+      outputs: ownVersions(r.stage.number, ownArtifacts(r)),
+      holdReasons: holdReasons(r),
+    })
+  },
+}
+
+async function save(
+  r: Stage04Memory,
+  { run, env, say }: Drive,
+  tree: Tree,
+  scope: DesignScope,
+  inventory: ReadInventory,
+): Promise<void> {
+  store.log(r, run, [inventoryLine(inventory, false)])
+  const isFigma = isInFigma(r)
+  say(isFigma ? 'Saving DESIGN.md…' : 'Saving design.pen and DESIGN.md…')
+  r.description = (await readFileOf(tree, DESIGN_MD)) ?? r.description
+  await saveOutputs(store, r, run, isFigma ? null : (r.document?.text ?? null), `Run #${run.number}`)
+  say('Committing…')
+  if (isFigma) await writeFileOf(tree, PEN_FILE, null)
+  await commitDesign(r, tree, inventory, { ...wordingOf(scope, inventory), run, env })
+}
+
+function wordingOf(scope: DesignScope, { screens }: ReadInventory): { subject: string; body: string | null } {
+  const found = plural(screens.filter(screen => screen.found).length, 'screen')
+  if (scope.kind !== 'import')
+    return { subject: `design ${scopeLabel(scope)} in Pen.dev (${found})`, body: feedbackOf(scope) }
+  const { toolId, label } = scope.source
+  return { subject: `import the design from ${toolName(toolId)} (${found})`, body: `Source: ${label}` }
+}
+
+/** The run says which design tool was missing. One that couldn't even begin counts as canceled. */
+async function closeWithoutTool(r: Stage04Memory, { run, signal }: Drive, error: unknown): Promise<void> {
+  const isPenMissing = error instanceof PenError && error.code === 'unreachable'
+  const tool: DesignTool | null = isPenMissing ? 'pen_dev' : error instanceof FigmaError ? 'figma' : null
+  if (!tool || signal.aborted) return
+  store.log(r, run, [line.event({ type: 'missing', tool })])
+  const hasBegun = r.costs[run.number] !== undefined
+  await close(store, r, run, messageOf(error), hasBegun ? `${tool}_unavailable` : 'canceled')
+}

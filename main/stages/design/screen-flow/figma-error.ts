@@ -1,0 +1,2 @@
+/** Figma isn't there, or doesn't show what it should. */
+export class FigmaError extends Error {}

@@ -1,0 +1,66 @@
+// How the log of stage 04 tells people what was asked for and what came out.
+
+import type { LogEvent } from '../../common/log'
+import { plural } from '../../common/text'
+import type { StoryLine } from '../records'
+import { firstLine } from '../story'
+import type { DesignScope, DesignSource, DesignTool, ShownScreen } from './records'
+
+const LONGEST_FEEDBACK = 160
+
+export const toolName = (tool: DesignTool | undefined): string => (tool === 'figma' ? 'Figma' : 'Pen.dev')
+
+export const feedbackOf = (scope: DesignScope): string | null =>
+  scope.kind === 'all' || scope.kind === 'screens' ? scope.feedback : null
+
+/** What is designed: "the missing flows" */
+export function scopeLabel(scope: DesignScope): string {
+  switch (scope.kind) {
+    case 'all':
+      return scope.feedback ? 'rework of every screen' : 'the whole screen flow'
+    case 'screens':
+      return plural(scope.screenIds.length, 'screen')
+    case 'add':
+      return `new screen “${scope.name}”`
+    case 'gaps':
+      return 'the missing flows'
+    case 'import':
+      return `the design from ${toolName(scope.source.toolId)}`
+  }
+}
+
+type Line = Omit<StoryLine, 'at'>
+
+const info = (text: string): Line => ({ text, tone: 'info' })
+
+/** For a record's story: some lines name the tool that the design comes from. */
+export const linesOf =
+  ({ source }: { source: DesignSource | null }) =>
+  (event: LogEvent): Line[] => {
+    if (event.type === 'inputs') return asked(event.scope as DesignScope)
+    if (event.type === 'inventory') return [info(counts(event, source?.toolId))]
+    if (event.type !== 'source') return []
+    const { toolId, label } = event.source as DesignSource
+    return [info(`importing from ${toolName(toolId)}: ${label}`)]
+  }
+
+function asked(scope: DesignScope): Line[] {
+  const server = scope.kind === 'import' ? scope.source.toolId : 'pen_dev'
+  const command = `$ claude -p --tools Read,Write,Edit,Glob,Grep --mcp-config ${server}  # ${scopeLabel(scope)}`
+  const feedback = feedbackOf(scope)
+  return [
+    { text: command, tone: 'command' },
+    ...(feedback ? [info(`feedback: “${firstLine(feedback, LONGEST_FEEDBACK)}”`)] : []),
+  ]
+}
+
+function counts({ sync, screens, flows, gaps }: LogEvent, tool: DesignTool | undefined): string {
+  const lost = (screens as ShownScreen[]).filter(({ found }) => !found).length
+  const numbers = [
+    plural((screens as unknown[]).length, 'screen'),
+    plural((flows as unknown[]).length, 'flow'),
+    plural((gaps as unknown[]).length, 'gap'),
+    lost > 0 && `${lost} not in ${tool === 'figma' ? 'the Figma file' : 'design.pen'}`,
+  ]
+  return `${sync ? `synced from ${toolName(tool)} · ` : ''}${numbers.filter(Boolean).join(' · ')}`
+}

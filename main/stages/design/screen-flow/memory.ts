@@ -1,0 +1,241 @@
+// What stage 04 knows of a project: the screens as they were read back last, what was asked for and how far that is, and
+// the documents that the design follows.
+
+import { firstPendingBefore, isStageDone } from '../../../pipeline'
+import { stageOfKind } from '../../../session'
+import type { Artifact, Stage } from '../../../session/records'
+import { current, digestOf } from '../../common/documents'
+import { eventOf, type LogEvent, type LogLine } from '../../common/log'
+import { isBusy, newestRun, pad2, type StageRecord } from '../../common/record'
+import type { OwnView } from '../../common/store-types'
+import { featuresDocTitle, featuresDocument, type ProductFeature } from '../../definition'
+import type { LivePen } from '../pen-dev'
+import { foldStory, storyOf, untold, type WithStory } from '../story'
+import { coverageOf } from './inventory'
+import { linesOf } from './lines'
+import type {
+  DesignScope,
+  DesignSource,
+  DesignTool,
+  Gap,
+  ImportOption,
+  PenStatus,
+  ScreensInventory,
+  ShownScreen,
+  Stage04Phase,
+  Stage04View,
+  Stage04Working,
+  StyleguideTokens,
+} from './records'
+
+export const DESIGN = 'design.pen'
+export const DESCRIPTION = 'DESIGN.md'
+
+/** The screens as the design tool has shown them. */
+export interface ReadInventory extends ScreensInventory<ShownScreen> {
+  /** The digest of the design file that holds them. Null: the design is in Figma. */
+  design: string | null
+}
+
+export interface Stage04Memory extends WithStory {
+  working: Stage04Working | null
+  productStage: Stage | null
+  product: Artifact | null
+  styleguide: Artifact | null
+  features: ProductFeature[]
+  tokens: StyleguideTokens | null
+  /** The versions that those two were read from. */
+  readVersions: { product: number | null; styleguide: number | null }
+  /** The stage's own, by file name. */
+  artifacts: Record<string, Artifact>
+  /** What was asked for last. */
+  asked: DesignScope | null
+  /** What is left of it: to draw, to read back what was drawn, or to save that. */
+  due: 'draw' | 'read' | 'save'
+  /** The agent's own list of what it has drawn. */
+  drawn: ScreensInventory | null
+  inventory: ReadInventory | null
+  source: DesignSource | null
+  sources: ImportOption[]
+  /** The text of DESIGN.md. */
+  description: string | null
+  /** What Pen.dev has shown to this process. */
+  document: LivePen | null
+  pen: PenStatus
+  thumbsVersion: number
+  /** The design tool that wasn't there, and the number of the run that needed it; null: none had begun. */
+  missing: { tool: DesignTool; run: number | null } | null
+}
+
+export const blank = (): Omit<Stage04Memory, keyof StageRecord> => ({
+  step: null,
+  live: [],
+  ...untold(),
+  productStage: null,
+  product: null,
+  styleguide: null,
+  features: [],
+  tokens: null,
+  readVersions: { product: null, styleguide: null },
+  artifacts: {},
+  asked: null,
+  due: 'draw',
+  drawn: null,
+  inventory: null,
+  source: null,
+  sources: [],
+  description: null,
+  document: null,
+  pen: { installed: false, running: false, document: null, saved: null },
+  thumbsVersion: 1,
+  missing: null,
+})
+
+export function place(r: Stage04Memory, artifacts: Artifact[]): void {
+  const { stages } = r.project
+  r.productStage = stageOfKind(stages, 'features')
+  if (r.productStage) r.product = featuresDocument(artifacts, r.productStage) ?? r.product
+  const named = (stage: Stage | null, name: string) =>
+    current(artifacts, stage?.number).find(({ fileName }) => fileName === name)
+  r.styleguide = named(stageOfKind(stages, 'visual_identity'), 'styleguide.md') ?? r.styleguide
+  for (const name of [DESIGN, DESCRIPTION]) {
+    const own = named(r.stage, name)
+    if (own) r.artifacts = { ...r.artifacts, [name]: own }
+  }
+}
+
+// ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export function fold(r: Stage04Memory, line: LogLine): void {
+  const event = eventOf(line)
+  if (event) EVENTS[event.type]?.(r, event, line.run)
+  foldStory(r, line, event, linesOf(r))
+}
+
+const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) => void> = {
+  inputs(r, { scope }) {
+    Object.assign(r, { asked: scope, due: 'draw', drawn: null })
+  },
+  source(r, { source }) {
+    r.source = source as DesignSource
+  },
+  drawn(r, { inventory }) {
+    Object.assign(r, { drawn: inventory, due: 'read' })
+  },
+  lost(r) {
+    Object.assign(r, { drawn: null, due: 'draw' })
+  },
+  inventory(r, { type, sync, ...inventory }) {
+    r.inventory = { design: null, ...inventory } as unknown as ReadInventory
+    if (!sync) r.due = 'save'
+  },
+  missing(r, { tool }, run) {
+    r.missing = { tool: tool as DesignTool, run }
+  },
+}
+
+// ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
+
+export const modeOf = ({ stage }: Pick<StageRecord, 'stage'>): Stage04View['mode'] =>
+  stage.mode === 'import' || stage.mode === 'single_page' ? stage.mode : 'flow'
+
+/** The design stays there, so that there is no design file. */
+export const isInFigma = (r: Stage04Memory): boolean => modeOf(r) === 'import' && r.source?.toolId === 'figma'
+
+export const pendingStage = ({ project, stage }: StageRecord): Stage | null =>
+  firstPendingBefore(project.stages, stage.number)
+
+export function phaseOf(r: Stage04Memory): Stage04Phase {
+  if (isStageDone(r.stage)) return 'approved'
+  if (pendingStage(r)) return 'locked'
+  return r.inventory?.screens.length ? 'review' : 'not_started'
+}
+
+export const lockMessage = (r: Stage04Memory): string =>
+  `Approve stage ${pad2(pendingStage(r)?.number ?? r.stage.number - 1)} first.`
+
+export const coverage = (r: Stage04Memory): { gaps: Gap[]; covered: number } =>
+  coverageOf(r.features, r.inventory?.screens ?? [], r.inventory?.gaps ?? [])
+
+/** The screens to look for in the design: those of a turn that wasn't read back yet, or those that are known. */
+export function listedScreens({ due, drawn, inventory }: Stage04Memory): ScreensInventory {
+  const listed = due === 'read' ? drawn : (inventory ?? drawn)
+  if (!listed) throw new Error('Nobody has listed the screens yet.')
+  return listed
+}
+
+/** "Refunds — No screen covers it." */
+export const describeGap = (r: Stage04Memory, { featureId, note }: Gap, between: string): string =>
+  `${r.features.find(({ id }) => id === featureId)?.name ?? featureId}${between}${note}`
+
+/** The stage's documents, the design itself first. */
+export const ownFiles = (r: Stage04Memory): (typeof DESIGN | typeof DESCRIPTION)[] =>
+  isInFigma(r) ? [DESCRIPTION] : [DESIGN, DESCRIPTION]
+
+export const ownArtifacts = (r: Stage04Memory): (Artifact | undefined)[] =>
+  ownFiles(r).map(name => r.artifacts[name])
+
+/** The digest of a text is asked for at every push, and it may be long. */
+const digests = new WeakMap<Stage04Memory, { text: string; digest: string }>()
+
+export function descriptionDigest(r: Stage04Memory): string | null {
+  const { description: text } = r
+  if (text === null) return null
+  const known = digests.get(r)
+  if (known?.text === text) return known.digest
+  const digest = digestOf(text)
+  digests.set(r, { text, digest })
+  return digest
+}
+
+function isUnsaved(r: Stage04Memory): boolean {
+  const { [DESIGN]: design, [DESCRIPTION]: description } = r.artifacts
+  const differs = (digest: string | null | undefined, saved: Artifact | undefined) =>
+    Boolean(digest) && digest !== saved?.checksum
+  return differs(r.inventory?.design, design) || differs(descriptionDigest(r), description)
+}
+
+export function view(r: Stage04Memory): OwnView<'screen_flow'> {
+  const pending = pendingStage(r)
+  const story = storyOf(r, linesOf(r))
+  const { screens = [], flows = [], components = [], breakpoints = [] } = r.inventory ?? {}
+  const isMissing = r.missing && story.error && r.missing.run === (newestRun(r)?.number ?? null)
+  return {
+    ...story,
+    mode: modeOf(r),
+    source: r.source,
+    sources: r.sources,
+    phase: phaseOf(r),
+    pendingStage: pending && { number: pending.number, name: pending.name },
+    product: r.product,
+    featuresDoc: r.productStage ? featuresDocTitle(r.product, r.productStage) : 'PRODUCT.md',
+    styleguide: r.styleguide,
+    features: r.features,
+    screens,
+    flows,
+    ...coverage(r),
+    components,
+    breakpoints,
+    tokens: r.tokens,
+    designMd: r.description,
+    artifacts: r.artifacts,
+    unsaved: isUnsaved(r),
+    pen: r.pen,
+    thumbsVersion: r.thumbsVersion,
+    failedTool: isMissing ? r.missing!.tool : null,
+  }
+}
+
+export function waits(r: Stage04Memory): string | null {
+  const phase = phaseOf(r)
+  if (isBusy(r) || r.error) return null
+  if (phase === 'review') return 'Your approval of the screens'
+  return phase === 'not_started' && modeOf(r) === 'import' ? 'Your design to import' : null
+}
+
+/** All that a click on "Approve" stands for. The design file may hold more by then: what it shows is compared, not its text. */
+export function approves(r: Stage04Memory): { what: string; pieces: unknown } | null {
+  if (phaseOf(r) !== 'review') return null
+  const { screens, flows } = r.inventory!
+  return { what: 'The screen flow', pieces: [screens, flows, coverage(r).gaps, descriptionDigest(r)] }
+}

@@ -1,0 +1,126 @@
+// What the user, or somebody for them, can ask of stage 04.
+
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { openInPen } from '../../../agents'
+import { OS } from '../../../core/platform'
+import { fail, ok, type Result } from '../../../core/result'
+import { shell } from '../../../core/shell'
+import { findCheckout, readBytesInside } from '../../../git'
+import { figma, openApp } from '../../../integrations'
+import type { StageDriver } from '../../../pipeline'
+import { readyHere } from '../../common/ready'
+import { exclusive, messageOf } from '../../common/work'
+import { openPenFile, PEN_FILE, penInstalled, penStatus, THUMBS_DIR } from '../pen-dev'
+import { approve, approveShown } from './approving'
+import { penFile, takeNewest } from './design-file'
+import { store } from './driver'
+import { thumbFile } from './figma'
+import { DESIGN, isInFigma, phaseOf, type Stage04Memory } from './memory'
+import type { Stage04View } from './records'
+import { beginDesign, generate, importDesign, penMissing, retry } from './requests'
+import { pickPen } from './sources'
+import { inFolder, sync } from './sync'
+
+// ── The design by hand ───────────────────────────────────────────────────────────────────────────────────────────
+
+const syncScreens = (projectId: string): Promise<Result<Stage04View>> =>
+  store.change(projectId, r => {
+    if (phaseOf(r) !== 'review') return fail('invalid_state', 'There are no screens to sync.')
+    if (!r.checkout) return fail('invalid_state', `${DESIGN} isn’t on ${OS.thisDevice} yet.`)
+    return exclusive(store, r, async () => {
+      try {
+        await sync(store, r, { launch: true })
+        return ok(null)
+      } catch (error) {
+        r.pen = await penStatus(r.checkout?.path ?? null, r.pen.saved)
+        return fail(isInFigma(r) ? 'figma_unavailable' : 'pen_unavailable', messageOf(error))
+      }
+    })
+  })
+
+async function open(projectId: string): Promise<Result<null>> {
+  const found = await store.recordOf(projectId)
+  if (!found.ok) return found
+  const r = found.data
+  if (isInFigma(r)) return openFigma(r)
+  if (!(await penInstalled())) return fail('pen_unavailable', penMissing())
+  // Whoever watches the agent only wants to see the window.
+  if (r.working && r.checkout) {
+    const opened = await openInPen(join(r.checkout.path, PEN_FILE))
+    return opened.ok ? ok(null) : fail('open_failed', opened.message)
+  }
+  const opened = await store.change(projectId, () => exclusive(store, r, () => openDesign(r)))
+  return opened.ok ? ok(null) : opened
+}
+
+async function openFigma({ source }: Stage04Memory): Promise<Result<null>> {
+  try {
+    if (source?.link) await shell().system.openAddress(source.link)
+    const opened = source?.link ? null : await openApp(figma)
+    return opened && !opened.ok ? fail('open_failed', opened.message) : ok(null)
+  } catch (error) {
+    return fail('open_failed', messageOf(error))
+  }
+}
+
+async function openDesign(r: Stage04Memory): Promise<Result<null>> {
+  const ready = r.checkout ? ok(r.checkout) : await readyHere(r.project.id)
+  if (!ready.ok) return fail('checkout_failed', ready.error.message)
+  r.checkout = ready.data
+  const { path } = ready.data
+  if (!r.inventory && !r.artifacts[DESIGN] && !(await readFile(join(path, PEN_FILE)).catch(() => null)))
+    return fail('invalid_state', `There is no ${DESIGN} yet.`)
+  try {
+    // An approved design is on the base branch, and so on every branch since.
+    if (phaseOf(r) === 'approved') r.document = await openPenFile(penFile(r, { path }))
+    else await openNewest(r)
+  } catch (error) {
+    return fail('open_failed', messageOf(error))
+  }
+  r.pen = await penStatus(path, r.document?.saved ?? null)
+  return ok(null)
+}
+
+const openNewest = (r: Stage04Memory): Promise<void> =>
+  inFolder(r, async tree => {
+    await takeNewest(tree)
+    r.document = await openPenFile(penFile(r, tree))
+  })
+
+// ── Pictures ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
+
+async function thumbnails(projectId: string): Promise<Result<Record<string, string>>> {
+  const view = store.driver.peek(projectId)
+  const checkout = view && (await findCheckout(projectId))
+  if (!checkout) return ok({})
+  const isFigma = view.mode === 'import' && view.source?.toolId === 'figma'
+  const shown = view.screens.filter(({ found }) => found).map(({ nodeId }) => nodeId)
+  const pictures = await Promise.all(
+    shown.map(async (nodeId): Promise<[string, string][]> => {
+      const name = isFigma ? thumbFile(nodeId) : `${nodeId}.png`
+      if (/[/\\]|\.\./.test(name)) return []
+      const bytes = await readBytesInside(checkout.path, `${THUMBS_DIR}/${name}`).catch(() => null)
+      const isPicture = bytes?.subarray(0, PNG.length).equals(PNG)
+      return isPicture ? [[nodeId, `data:image/png;base64,${bytes!.toString('base64')}`]] : []
+    }),
+  )
+  return ok(Object.fromEntries(pictures.flat()))
+}
+
+export const stage04 = {
+  ...store.driver,
+  generate,
+  retry,
+  approve,
+  approveShown,
+  sync: syncScreens,
+  open,
+  thumbnails,
+  cancel: store.cancel,
+  pickPen,
+  import: importDesign,
+  begin: beginDesign,
+} satisfies StageDriver<'screen_flow'>

@@ -1,0 +1,62 @@
+// Reads the screens back from the design tool, with a picture of each, and puts them on the stage's branch.
+
+import type { Env } from '../../../core/platform'
+import { commitStage, type Tree } from '../../../git'
+import type { Run } from '../../../session/records'
+import { pad2, targetOf } from '../../common/record'
+import { messageOf } from '../../common/work'
+import { type OpenPen, penStatus, writeLive } from '../pen-dev'
+import { digestOfDesign, penFile } from './design-file'
+import { readBackFigma } from './figma'
+import { FigmaError } from './figma-error'
+import { writeFileOf } from './files'
+import { renderInventory, SCREENS_FILE } from './inventory'
+import type { ReadInventory, Stage04Memory } from './memory'
+import type { ScreensInventory } from './records'
+
+/** The design file holds what Pen.dev shows then, whether or not anybody has saved it there. */
+export async function readPen(
+  r: Stage04Memory,
+  tree: Tree,
+  pen: OpenPen,
+  listed: ScreensInventory,
+): Promise<ReadInventory> {
+  const { inventory, live } = await pen.readBack(listed)
+  r.thumbsVersion++
+  r.document = await writeLive(penFile(r, tree), live)
+  r.pen = await penStatus(tree.path, r.document.saved)
+  return { ...inventory, design: digestOfDesign(r.document.text) }
+}
+
+export async function readFigma(
+  r: Stage04Memory,
+  tree: Tree,
+  listed: ScreensInventory,
+  signal?: AbortSignal,
+): Promise<ReadInventory> {
+  const inventory = await readBackFigma(tree.path, listed, signal).catch(error => {
+    throw signal?.aborted ? error : new FigmaError(messageOf(error))
+  })
+  r.thumbsVersion++
+  return { ...inventory, design: null }
+}
+
+export interface DesignCommit {
+  /** What stands behind "docs(stage-04): ". */
+  subject: string
+  body?: string | null
+  run: Run | null
+  env?: Env
+}
+
+/** With the ids of the frames that were found. The stage's branch tells of a commit that fails. */
+export async function commitDesign(
+  r: Stage04Memory,
+  tree: Tree,
+  inventory: ScreensInventory,
+  { subject, body, run, env }: DesignCommit,
+): Promise<void> {
+  await writeFileOf(tree, SCREENS_FILE, renderInventory(inventory))
+  const wording = { subject: `docs(stage-${pad2(r.stage.number)}): ${subject}`, body, run }
+  await commitStage(targetOf(r), wording, { env })
+}

@@ -1,0 +1,152 @@
+// Begins what a person, or somebody for them, has asked stage 04 for, once the design tool that it needs is there.
+
+import { OS } from '../../../core/platform'
+import { fail, ok, type Result } from '../../../core/result'
+import type { RunLogChunk } from '../../../session/records'
+import { keepStep, type Step } from '../../common/kept-step'
+import { line } from '../../common/log'
+import { newestRun, workNow } from '../../common/record'
+import { close, interruptionOf } from '../../common/runs'
+import { newStep, takeStep } from '../../common/steps'
+import { refusedNow } from '../../common/work'
+import { penInstalled } from '../pen-dev'
+import { driver, store } from './driver'
+import { cleanFigmaLink, figmaNodeOf } from './figma-link'
+import { feedbackOf, scopeLabel, toolName } from './lines'
+import { lockMessage, modeOf, phaseOf, type Stage04Memory } from './memory'
+import type { DesignScope, DesignSource, Stage04View } from './records'
+import { cleanScope } from './scope'
+import { pickedDocument, readSources } from './sources'
+
+type Answer = Promise<Result<Stage04View>>
+
+const BUSY = 'The screens are still being designed.'
+
+export const penMissing = (): string =>
+  `Pen.dev isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`
+
+function refuse(r: Stage04Memory): Result<never> | null {
+  const phase = phaseOf(r)
+  if (phase === 'locked') return fail('invalid_state', lockMessage(r))
+  const mayRunAgain = r.stage.stale || r.stage.carried
+  if (phase === 'approved' && !mayRunAgain) return fail('invalid_state', 'This stage is already approved.')
+  return null
+}
+
+// ── Steps ────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+function linesOf(r: Stage04Memory, scope: DesignScope): RunLogChunk[] {
+  const { product, styleguide } = r
+  const versions = {
+    productVersion: product?.currentVersion ?? null,
+    styleguideVersion: styleguide?.currentVersion ?? null,
+  }
+  const inputs = line.event({ type: 'inputs', scope, ...versions })
+  if (scope.kind !== 'import') return [line.user(feedbackOf(scope) ?? `Design ${scopeLabel(scope)}.`), inputs]
+  const { source } = scope
+  const request = `Import the design from ${toolName(source.toolId)}: ${source.label}.`
+  return [line.user(request), inputs, line.event({ type: 'source', source })]
+}
+
+const begin = (r: Stage04Memory, scope: DesignScope, file?: string): Answer =>
+  take(r, { ...newStep(r, linesOf(r, scope), { scope }), ...(file && { file }) })
+
+/** What is missing is found before a run is claimed. The request waits for it. */
+async function take(r: Stage04Memory, step: Step): Answer {
+  const scope = step.params.scope as DesignScope
+  const isInFigma = scope.kind === 'import' && scope.source.toolId === 'figma'
+  const isThere = isInFigma || (await penInstalled())
+  const refused = refusedNow(r, BUSY)
+  if (refused) return refused
+  if (!isThere) return waitForPen(r, step)
+  const screenIds = scope.kind === 'screens' ? scope.screenIds : []
+  return takeStep(driver, r, step, { ...workNow('Starting…'), scope: scope.kind, screenIds })
+}
+
+async function waitForPen(r: Stage04Memory, step: Step): Answer {
+  const message = penMissing()
+  r.step = { ...step, error: message }
+  keepStep(r)
+  const newest = newestRun(r)
+  // It would keep the stage from being taken out of the pipeline.
+  if (newest?.status === 'queued') await close(store, r, newest, message, 'canceled')
+  r.error = message
+  r.missing = { tool: 'pen_dev', run: newest?.number ?? null }
+  store.emit(r)
+  return store.reply(r)
+}
+
+// ── Requests ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const generate = (projectId: string, raw: unknown): Answer =>
+  store.change(projectId, r => {
+    const refused = refuse(r)
+    if (refused) return refused
+    if (modeOf(r) === 'import')
+      return fail('invalid_state', 'This stage imports its design. Import it again to bring in changes.')
+    const scope = cleanScope(raw, r)
+    if (!scope) return fail('validation_failed', 'That request couldn’t be read.')
+    if (scope.kind !== 'all' && !r.inventory) return fail('invalid_state', 'Design the screen flow first.')
+    return begin(r, scope)
+  })
+
+export const retry = (projectId: string): Answer =>
+  store.change(projectId, r => {
+    if (r.step) return take(r, r.step)
+    // Another computer was working on it.
+    if (interruptionOf(r.runs) && r.asked && phaseOf(r) !== 'approved') return begin(r, r.asked)
+    return fail('invalid_state', 'There is nothing to retry.')
+  })
+
+/** For an automatic gate or a teammate: takes up what waits, or designs the whole flow. An import needs a person. */
+export const beginDesign = (projectId: string): Answer =>
+  store.change(
+    projectId,
+    async r => {
+      const refused = refuse(r)
+      if (refused) return refused
+      if (modeOf(r) === 'import') return fail('open_stage', 'Open the stage to import its design.')
+      const isWaiting = phaseOf(r) === 'not_started' || newestRun(r)?.status === 'queued'
+      if (!r.step && !isWaiting) return store.reply(r)
+      const begun = await (r.step ? take(r, r.step) : begin(r, { kind: 'all', feedback: null }))
+      return begun.ok && !r.working && r.missing ? fail('pen_unavailable', penMissing()) : begun
+    },
+    true,
+  )
+
+// ── Imports ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const importDesign = (projectId: string, raw: unknown): Answer =>
+  store.use(projectId, async r => {
+    if (modeOf(r) !== 'import')
+      return fail('invalid_state', 'This stage designs its screens instead of importing them.')
+    const refused = refusedNow(r, 'The design is still being imported.') ?? refuse(r)
+    if (refused) return refused
+    const input = (raw ?? {}) as Record<string, unknown>
+    r.sources = await readSources()
+    const option = r.sources.find(({ toolId }) => toolId === input.toolId)
+    if (!option) return fail('validation_failed', 'Pick where to import the design from.')
+    if (!option.ready) {
+      store.emit(r)
+      return fail('source_unavailable', option.reason ?? `${option.name} isn’t ready on ${OS.thisDevice}.`)
+    }
+    const chosen = option.toolId === 'pen_dev' ? penSource(input.file) : figmaSource(input.link)
+    return chosen.ok ? begin(r, { kind: 'import', source: chosen.data.source }, chosen.data.file) : chosen
+  })
+
+type Chosen = Result<{ source: DesignSource; file?: string }>
+
+function penSource(token: unknown): Chosen {
+  const document = pickedDocument(token)
+  if (!document) return fail('validation_failed', 'Pick the .pen file again.')
+  const source = { toolId: 'pen_dev' as const, label: document.name, link: null, nodeId: null }
+  return ok({ source, file: document.path })
+}
+
+function figmaSource(typed: unknown): Chosen {
+  const isTyped = typeof typed === 'string' && typed.trim() !== ''
+  const link = isTyped ? cleanFigmaLink(typed) : null
+  if (isTyped && !link) return fail('validation_failed', 'That isn’t a link to a design file on figma.com.')
+  const label = link ?? 'The file open in Figma'
+  return ok({ source: { toolId: 'figma', label, link, nodeId: figmaNodeOf(link) } })
+}

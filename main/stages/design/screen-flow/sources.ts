@@ -1,0 +1,60 @@
+// Where an existing design can be imported from: the documents that people have picked, and the design tools that are here.
+
+import { randomBytes } from 'node:crypto'
+import { readFile, stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { OS } from '../../../core/platform'
+import { fail, ok, type Result } from '../../../core/result'
+import { shell } from '../../../core/shell'
+import type { ShellWindow } from '../../../shell/types'
+import { messageOf } from '../../common/work'
+import { penInstalled, withMarker } from '../pen-dev'
+import { figmaReady } from './figma'
+import type { ImportOption } from './records'
+
+const MOST_BYTES = 50 * 1024 * 1024
+const MOST_PICKS = 10
+
+export interface PickedDocument {
+  path: string
+  name: string
+}
+
+/** The oldest first. Screens name a file only by its token, so that they can import nothing else. */
+const picked = new Map<string, PickedDocument>()
+
+export const pickedDocument = (token: unknown): PickedDocument | undefined => picked.get(String(token))
+
+export async function pickPen(over: ShellWindow): Promise<Result<{ token: string; name: string } | null>> {
+  const filters = [{ name: 'Pen.dev documents', extensions: ['pen'] }]
+  const question = { title: 'Import a Pen.dev design', button: 'Import', filters }
+  const [path] = await shell().dialogs.openFiles(question, over)
+  if (!path) return ok(null)
+  const file = await stat(path).catch(() => null)
+  if (!file?.isFile()) return fail('invalid_file', 'Pick a .pen file.')
+  if (file.size > MOST_BYTES) return fail('payload_too_large', 'That document is over 50 MB.')
+  const name = basename(path)
+  const text = await readFile(path, 'utf8').catch(() => null)
+  if (text === null || withMarker(text, 'any') === null)
+    return fail('invalid_file', `${name} isn’t a Pen.dev document.`)
+  const token = randomBytes(16).toString('hex')
+  picked.set(token, { path, name })
+  for (const oldest of [...picked.keys()].slice(0, -MOST_PICKS)) picked.delete(oldest)
+  return ok({ token, name })
+}
+
+export async function readSources(): Promise<ImportOption[]> {
+  const [installed, figma] = await Promise.all([
+    penInstalled().catch(() => false),
+    figmaReady().catch(error => ({ ok: false as const, reason: messageOf(error) })),
+  ])
+  return [
+    {
+      toolId: 'pen_dev',
+      name: 'Pen.dev',
+      ready: installed,
+      reason: installed ? null : `Pen.dev isn’t installed on ${OS.thisDevice}.`,
+    },
+    { toolId: 'figma', name: 'Figma', ready: figma.ok, reason: figma.ok ? null : figma.reason },
+  ]
+}

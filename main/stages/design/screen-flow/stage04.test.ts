@@ -1,0 +1,272 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { installPenDev } from '../../../../test/doubles/pen-dev'
+import type { TurnStep } from '../../../../test/doubles/programs'
+import type { Result } from '../../../core/result'
+import { listStageRuns, startRun } from '../../../session'
+import { must } from '../../../session/testing'
+import { startApplication } from '../../harness'
+import { type TestStages, testStages } from '../../testing'
+import { stage04 } from './operations'
+import type { Stage04View } from './records'
+
+const MARK = /stage 04 — Screen flow/
+
+const frame = (screen: string, fill = '#FFFFFF') =>
+  `Insert(null, ${JSON.stringify({
+    type: 'frame',
+    name: screen,
+    width: 1440,
+    height: 900,
+    fill,
+    metadata: { type: 'plovin-screen', screen },
+    children: [],
+  })})`
+
+interface Drawn {
+  /** New in this turn. */
+  frames?: string[]
+  screens: { id: string; features: string[] }[]
+}
+
+/** What a designer does in one turn. */
+const draws = ({ frames, screens }: Drawn): TurnStep[] => [
+  ...(frames ?? screens.map(({ id }) => id)).map(id => ({ call: 'execute', input: { input: frame(id) } })),
+  {
+    write: '.vask/design/screens.json',
+    content: JSON.stringify({ screens: screens.map(each => ({ ...each, name: each.id, nodeId: 'new' })) }),
+  },
+  { write: '.vask/specs/DESIGN.md', content: `# Design\n\n${screens.length} screens\n` },
+  { say: 'Drawn.' },
+]
+
+const HOME = { id: 'home', features: [] }
+const TICKETS = { id: 'tickets', features: ['ticket-sales'] }
+
+async function testDesign(input: Parameters<typeof testStages>[0] = {}) {
+  const t = await testStages({ upTo: 'screen_flow', ...input })
+  const apps = join(t.folder, 'apps')
+  mkdirSync(apps)
+  const pen = installPenDev(apps)
+  onTestFinished(() => pen.close())
+  t.settings({ PLOVIN_APPS_DIR: apps })
+  return { ...t, pen, apps }
+}
+
+async function done(t: TestStages, operation: Promise<Result<Stage04View>>): Promise<Stage04View> {
+  must(await operation)
+  await vi.waitFor(() => expect(stage04.peek(t.id)?.working).toBe(null), { timeout: 60_000, interval: 20 })
+  return stage04.peek(t.id)!
+}
+
+const ALL = { kind: 'all', feedback: null } as const
+/** What the screen shows. */
+const approve = (t: TestStages, acknowledge = false) =>
+  stage04.approve(t.id, acknowledge, stage04.peek(t.id)?.approves?.mark ?? '')
+
+test('a flow is designed, its gap closed, a frame changed by hand, and all of it approved', async () => {
+  const t = await testDesign()
+  t.planTurn(MARK, draws({ screens: [HOME] }))
+  expect(must(await stage04.generate(t.id, ALL))).toMatchObject({ working: { scope: 'all' } })
+  const first = await done(t, stage04.state(t.id))
+  expect(first).toMatchObject({
+    error: null,
+    phase: 'review',
+    run: { status: 'needs_review' },
+    screens: [{ id: 'home', found: true, width: 1440, height: 900 }],
+    gaps: [{ featureId: 'ticket-sales', note: 'No screen covers it.' }],
+    covered: 0,
+    pen: { running: true, saved: true },
+    unsaved: false,
+  })
+  const [picture] = Object.values(must(await stage04.thumbnails(t.id)))
+  expect(picture).toMatch(/^data:image\/png;base64,/)
+  expect(await approve(t)).toMatchObject({ error: { code: 'gaps_unacknowledged' } })
+
+  t.planTurn(/"featureId": "ticket-sales"/, draws({ frames: ['tickets'], screens: [HOME, TICKETS] }))
+  const closed = await done(t, stage04.generate(t.id, { kind: 'gaps' }))
+  expect(closed).toMatchObject({ error: null, gaps: [], covered: 1, run: { number: 2 } })
+
+  const { nodeId } = closed.screens[0]!
+  await t.pen.change(`Update(${JSON.stringify(nodeId)}, { fill: '#123456' })`)
+  expect(must(await approve(t))).toMatchObject({ phase: 'approved', unsaved: false })
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/design/design.pen')).toContain('#123456'), 20_000)
+  expect(JSON.parse(t.remote.at('main', '.vask/design/screens.json') ?? '').screens).toMatchObject([
+    { id: 'home', nodeId },
+    { id: 'tickets' },
+  ])
+  expect(t.remote.at('main', '.vask/specs/DESIGN.md')).toBe('# Design\n\n2 screens')
+  stage04.forget(t.id)
+  expect(must(await stage04.state(t.id))).toMatchObject({ phase: 'approved', screens: closed.screens })
+}, 120_000)
+
+test('a stopped or failed rework leaves the earlier screens, and one click goes on without paying twice', async () => {
+  const t = await testDesign()
+  t.planTurn(MARK, draws({ screens: [TICKETS] }))
+  const seen = await done(t, stage04.generate(t.id, ALL))
+  const rework = { kind: 'all', feedback: 'A darker page' } as const
+
+  t.planTurn(/A darker page/, [{ write: '.vask/specs/DESIGN.md', content: '# Half' }, { hang: true }])
+  must(await stage04.generate(t.id, rework))
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(2), { timeout: 30_000 })
+  expect(await approve(t)).toMatchObject({ error: { code: 'busy' } })
+  stage04.cancel(t.id)
+  const stopped = await done(t, stage04.state(t.id))
+  expect(stopped).toMatchObject({
+    error: 'Stopped.',
+    phase: 'review',
+    stage: { status: 'needs_review' },
+    designMd: seen.designMd,
+    approves: seen.approves,
+  })
+
+  // The turn is done, and what it has drawn can't be uploaded.
+  t.planTurn(/A darker page/, draws({ frames: ['home'], screens: [HOME, TICKETS] }))
+  must(await stage04.retry(t.id))
+  await vi.waitFor(() => expect(stage04.peek(t.id)?.log.at(-1)?.text).toBe('Drawn.'), { timeout: 30_000 })
+  await t.stop()
+  const failed = await done(t, stage04.state(t.id))
+  expect(failed.error).toMatch(/./)
+  await t.start()
+  stage04.forget(t.id)
+  expect(must(await stage04.state(t.id)).error).toBe(failed.error)
+  const finished = await done(t, stage04.retry(t.id))
+  expect(finished).toMatchObject({
+    error: null,
+    screens: [{ id: 'home' }, { id: 'tickets' }],
+    phase: 'review',
+  })
+  expect(t.turns()).toHaveLength(3)
+}, 180_000)
+
+test('what Pen.dev had not saved when it was closed is drawn again', async () => {
+  const t = await testDesign()
+  t.planTurn(MARK, [
+    ...draws({ screens: [HOME] }).slice(0, -1),
+    { others: `kill $(cat "${t.apps}/Pen/pid")` },
+  ])
+  const failed = await done(t, stage04.generate(t.id, ALL))
+  expect(failed).toMatchObject({
+    error: expect.stringMatching(/^Pen\.dev closed while Claude was designing/),
+    failedTool: null,
+    phase: 'not_started',
+  })
+  t.planTurn(MARK, draws({ screens: [HOME] }))
+  expect(await done(t, stage04.retry(t.id))).toMatchObject({ error: null, screens: [{ found: true }] })
+}, 120_000)
+
+test('without Pen.dev no run begins, and the stage can still be taken out of the pipeline', async () => {
+  const t = await testStages({ upTo: 'screen_flow' })
+  t.settings({ PLOVIN_APPS_DIR: t.folder })
+  const run = must(await startRun(t.id, 4, { trigger: 'user' }))
+  const view = must(await stage04.generate(t.id, ALL))
+  expect(view).toMatchObject({
+    working: null,
+    failedTool: 'pen_dev',
+    error: expect.stringMatching(/^Pen\.dev isn’t installed on /),
+    pen: { installed: false },
+    run: { id: run.id, status: 'canceled' },
+  })
+  expect(await stage04.begin(t.id)).toMatchObject({ error: { code: 'pen_unavailable' } })
+  const runs = must(await listStageRuns(t.id, 4))
+  expect(runs).toHaveLength(1)
+  stage04.forget(t.id)
+  expect(must(await stage04.state(t.id)).stage.status).toBe('not_started')
+})
+
+test('a design that exists is imported as it is, and again when it has changed', async () => {
+  const t = await testDesign()
+  await t.db.updateTable('stages').set({ mode: 'import' }).where('kind', '=', 'screen_flow').execute()
+  expect(must(await stage04.state(t.id))).toMatchObject({
+    mode: 'import',
+    waits: 'Your design to import',
+    sources: [
+      { toolId: 'pen_dev', ready: true },
+      { toolId: 'figma', ready: false },
+    ],
+  })
+  expect(await stage04.begin(t.id)).toMatchObject({ error: { code: 'open_stage' } })
+
+  const file = join(t.folder, 'theirs.pen')
+  const pick = async (...names: string[]) => {
+    const children = names.map(name => ({
+      id: name,
+      type: 'frame',
+      name,
+      x: 0,
+      y: 0,
+      width: 390,
+      height: 800,
+    }))
+    writeFileSync(file, JSON.stringify({ version: '2.20', children }))
+    t.shell.answers.push([file])
+    const picked = must(await stage04.pickPen(t.shell.windows.all()[0]!))
+    return { toolId: 'pen_dev', file: picked!.token } as const
+  }
+  writeFileSync(file, 'no design')
+  t.shell.answers.push([file])
+  expect(await stage04.pickPen(t.shell.windows.all()[0]!)).toMatchObject({ error: { code: 'invalid_file' } })
+
+  const lists = (...ids: string[]) => draws({ frames: [], screens: ids.map(id => ({ id, features: [] })) })
+  t.planTurn(/import mode/, lists('home'))
+  const first = await done(t, stage04.import(t.id, await pick('home')))
+  expect(first).toMatchObject({
+    error: null,
+    source: { label: 'theirs.pen' },
+    screens: [{ width: 390, found: true }],
+  })
+
+  // Pen.dev still has the earlier one open.
+  t.planTurn(/import mode/, lists('home', 'tickets'))
+  const changed = await pick('home', 'tickets')
+  expect(await done(t, stage04.import(t.id, changed))).toMatchObject({
+    error: expect.stringMatching(/^Pen\.dev still shows the earlier design\.pen/),
+    screens: first.screens,
+  })
+  await t.pen.closeDocument()
+  expect(await done(t, stage04.retry(t.id))).toMatchObject({
+    error: null,
+    screens: [{ found: true }, { found: true }],
+  })
+  expect(t.turns()).toHaveLength(2)
+  must(await approve(t, true))
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/design/design.pen')).toContain('tickets'), 20_000)
+  expect(JSON.parse(t.remote.at('main', '.vask/design/source.json') ?? '')).toMatchObject({
+    toolId: 'pen_dev',
+  })
+}, 180_000)
+
+test('a colleague’s newer design is never overwritten', async () => {
+  const t = await testDesign()
+  t.planTurn(MARK, draws({ screens: [TICKETS] }))
+  const { screens } = await done(t, stage04.generate(t.id, ALL))
+  const fill = (color: string) => `Update(${JSON.stringify(screens[0]?.nodeId)}, { fill: '${color}' })`
+  const onBranch = (branch: string) => t.remote.at(branch, '.vask/design/design.pen')
+
+  const apps = join(t.folder, 'his apps')
+  mkdirSync(apps)
+  const his = installPenDev(apps)
+  onTestFinished(() => his.close())
+  const ben = await startApplication(t, {
+    person: await t.colleague(),
+    settings: { PLOVIN_APPS_DIR: apps },
+  })
+  await ben.ask('screen_flow.open', t.id)
+  await vi.waitFor(() => his.change(fill('#00FF00')), 20_000)
+  await ben.ask('screen_flow.sync', t.id)
+  ben.end()
+  expect(onBranch('plovin/stage-04-screen-flow')).toContain('#00FF00')
+
+  await t.pen.change(fill('#FF0000'))
+  const refused = {
+    error: { code: 'pen_unavailable', message: expect.stringMatching(/has changed design\.pen/) },
+  }
+  expect(await stage04.sync(t.id)).toMatchObject(refused)
+  expect(await approve(t)).toMatchObject(refused)
+  await t.pen.save(join(t.folder, 'mine.pen'))
+  must(await stage04.open(t.id))
+  expect(JSON.stringify(await t.pen.shown())).toContain('#00FF00')
+  must(await approve(t))
+  await vi.waitFor(() => expect(onBranch('main')).toContain('#00FF00'), 20_000)
+}, 180_000)

@@ -1,0 +1,204 @@
+// The turn of stage 04's agent: it draws the screens in Pen.dev, or reads a design that exists, and lists what is there.
+
+import { join } from 'node:path'
+import { AGENT_NAME, AGENT_PRODUCT, fieldsOf, type TurnBlock } from '../../../agents'
+import type { Tree } from '../../../git'
+import { getArtifactContent } from '../../../session'
+import type { Artifact } from '../../../session/records'
+import { stampOf } from '../../common/documents'
+import type { Drive } from '../../common/drive'
+import type { StageStore } from '../../common/store-types'
+import { type Ask, converse } from '../../common/turn'
+import { parseProductFeatures } from '../../definition'
+import { PEN_FILE, PenError, penServer } from '../pen-dev'
+import { firstLine } from '../story'
+import { figmaReady } from './figma'
+import { FigmaError } from './figma-error'
+import { readFileOf, writeFileOf } from './files'
+import { FIGMA_NOT_READY, IMPORT_PROTOCOL, importPrompt } from './import-prompts'
+import { DESIGN_MD, LOGO_FILE, parseInventory, renderInventory, SCREENS_FILE } from './inventory'
+import { drawnLine } from './inventory-events'
+import type { PlacedLogo } from './logo-placing'
+import { coverage, modeOf, type Stage04Memory } from './memory'
+import { flowProtocol, generatePrompt } from './prompts'
+import type { DesignSource, DesignTool, ScreenScope, ScreensInventory } from './records'
+import { parseStyleguideTokens } from './tokens'
+
+const TURN_MS = 60 * 60_000
+const LONGEST_REASON = 240
+const SPEC_FILE = '.vask/specs/SPEC.md'
+
+/** What the agent may change: whatever else changes meanwhile is kept apart. */
+const OWN_PATHS = ['.vask/design', DESIGN_MD]
+
+type Store = StageStore<'screen_flow', Stage04Memory>
+type Tools = Pick<Ask, 'mcpConfig' | 'allowedTools' | 'disallowedTools'>
+
+interface Turn extends Tools {
+  tool: DesignTool
+  isImport: boolean
+  prompt: string
+  protocol: string
+  /** What the agent begins with. Null: it lists everything anew. */
+  current: ScreensInventory | null
+}
+
+/** Draws what was asked for. The log has the agent's list then. Gives the agent's name. */
+export async function draw(
+  store: Store,
+  r: Stage04Memory,
+  drive: Drive,
+  tree: Tree,
+  scope: ScreenScope,
+  logo: PlacedLogo | null,
+): Promise<string> {
+  const current = r.inventory && { ...r.inventory, gaps: coverage(r).gaps }
+  drive.say(`Reading ${r.product?.fileName ?? 'the SPEC'} and styleguide.md…`)
+  const [product, styleguide, spec, logoFile] = await Promise.all([
+    contentOf(r.product),
+    contentOf(r.styleguide),
+    readFileOf(tree, SPEC_FILE),
+    readFileOf(tree, LOGO_FILE),
+  ])
+  if (product) r.features = parseProductFeatures(product.content)
+  if (styleguide) r.tokens = parseStyleguideTokens(styleguide.content)
+  return listScreens(store, r, drive, tree, {
+    ...(await penTools()),
+    tool: 'pen_dev',
+    isImport: false,
+    current,
+    protocol: flowProtocol(product?.name),
+    prompt: generatePrompt({
+      project: r.project,
+      penPath: join(tree.path, PEN_FILE),
+      scope,
+      features: r.features,
+      product,
+      styleguide,
+      hasSpec: spec !== null,
+      hasLogo: logoFile !== null,
+      current,
+      singlePage: modeOf(r) === 'single_page',
+      logo,
+    }),
+  })
+}
+
+/** Lists the screens of a design that exists. Gives the agent's name. */
+export async function readDesign(
+  store: Store,
+  r: Stage04Memory,
+  drive: Drive,
+  tree: Tree,
+  source: DesignSource,
+): Promise<string> {
+  const { project } = r
+  return listScreens(store, r, drive, tree, {
+    ...(await (source.toolId === 'figma' ? figmaTools() : penTools())),
+    tool: source.toolId,
+    isImport: true,
+    current: null,
+    protocol: IMPORT_PROTOCOL,
+    prompt: importPrompt({
+      project,
+      premise: project.premise || project.description || null,
+      source,
+      penPath: join(tree.path, PEN_FILE),
+    }),
+  })
+}
+
+async function contentOf(artifact: Artifact | null) {
+  if (!artifact) return null
+  const { id, fileName: name, currentVersion: version } = artifact
+  const content = await getArtifactContent(id)
+  if (!content.ok) throw new Error(`Couldn’t read ${name}: ${content.error.message}`)
+  return { name, version, content: content.data }
+}
+
+// ── The design tools ─────────────────────────────────────────────────────────────────────────────────────────────
+
+const named = (server: string, tools: readonly string[]) => tools.map(tool => `mcp__${server}__${tool}`)
+
+async function penTools(): Promise<Tools> {
+  const server = await penServer()
+  if (!server) throw new PenError('Pen.dev has no MCP server here. Update it, then try again.', 'unreachable')
+  return {
+    mcpConfig: JSON.stringify({ mcpServers: { pen_dev: server } }),
+    allowedTools: named('pen_dev', ['execute', 'read_skill', 'get_style']),
+    disallowedTools: named('pen_dev', ['browser', 'get_app_state']),
+  }
+}
+
+async function figmaTools(): Promise<Tools> {
+  const ready = await figmaReady()
+  if (!ready.ok) throw new FigmaError(ready.reason)
+  return {
+    mcpConfig: JSON.stringify({ mcpServers: { figma: { type: 'http', url: ready.url } } }),
+    allowedTools: named('figma', ready.read),
+    disallowedTools: named('figma', ready.blocked),
+  }
+}
+
+const NAMES = /\bname\s*:\s*"([^"]{1,60})"/g
+const MOST_NAMES = 3
+
+/** What a call does in the design, rather than how its tool is called. */
+export function describeCall({ name, summary, input = {} }: Extract<TurnBlock, { kind: 'tool' }>): string {
+  const [, server, tool = ''] = /^mcp__(figma|pen_dev)__(.+)$/.exec(name) ?? []
+  if (!server) return summary
+  if (server === 'figma') return `Figma · ${tool.replaceAll('_', ' ')}`
+  if (tool === 'read_skill') return `Pen.dev · read_skill ${fieldsOf(input).path || 'SKILL.md'}`
+  if (tool !== 'execute') return `Pen.dev · ${tool.replaceAll('_', ' ')}`
+  const names = [...String(fieldsOf(input).input ?? '').matchAll(NAMES)].map(match => match[1])
+  const shown = names.slice(0, MOST_NAMES).join(', ')
+  return `Pen.dev · execute${shown && ` — ${shown}`}${names.length > MOST_NAMES ? '…' : ''}`
+}
+
+// ── The turn ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+async function listScreens(
+  store: Store,
+  r: Stage04Memory,
+  drive: Drive,
+  tree: Tree,
+  { tool, isImport, prompt, protocol, current, ...tools }: Turn,
+): Promise<string> {
+  await writeFileOf(tree, SCREENS_FILE, current && renderInventory(current))
+  const path = join(tree.path, SCREENS_FILE)
+  const before = await stampOf(path)
+  const where = tool === 'figma' ? 'Figma' : 'Pen.dev'
+  const ask: Ask = {
+    ...tools,
+    purpose: isImport ? 'import' : 'design',
+    teammate: tool,
+    integrations: null,
+    prompt,
+    appendSystemPrompt: protocol,
+    tools: 'Read,Write,Edit,Glob,Grep',
+    timeoutMs: TURN_MS,
+    writes: OWN_PATHS,
+    activity: ({ name }) => `${name} is ${isImport ? 'opening the design' : 'reading the brief'}…`,
+  }
+  const { engine, text } = await converse(store, r, drive, tree, () => ask, {
+    describe: describeCall,
+    writing: isImport ? `is reading the design in ${where}` : `is designing in ${where}`,
+  })
+  if (tool === 'figma' && text.includes(FIGMA_NOT_READY)) throw new FigmaError(notShown(text))
+  const missing = (file: string) => new Error(`${AGENT_PRODUCT[engine]} finished without writing ${file}.`)
+  const isWritten = (await stampOf(path)) !== before
+  const written = isWritten ? await readFileOf(tree, SCREENS_FILE) : null
+  if (written === null) throw missing(SCREENS_FILE)
+  const inventory = parseInventory(written, new Set(r.features.map(({ id }) => id)))
+  if (!inventory) throw new Error(`${SCREENS_FILE} doesn’t list any screen Plovin can read.`)
+  const description = await readFileOf(tree, DESIGN_MD)
+  if (!description?.trim()) throw missing(DESIGN_MD)
+  r.description = description
+  store.log(r, drive.run, [drawnLine(inventory)])
+  return AGENT_NAME[engine]
+}
+
+function notShown(text: string): string {
+  const why = firstLine(text.replace(new RegExp(`${FIGMA_NOT_READY}[:.\\s]*`, 'g'), ''), LONGEST_REASON)
+  return `Figma wasn’t showing the design to import${why ? `: ${why}` : '.'} Open the file in Figma and select the screens (or paste a link to them), then import again.`
+}
