@@ -9,7 +9,8 @@ async function barriers() {
   // Half faded in, no text has its contrast yet. Spinners never end.
   const fading = document.getAnimations().filter(({ effect }) => effect?.getTiming().iterations !== Infinity)
   await Promise.allSettled(fading.map(animation => animation.finished))
-  const { violations } = await axe.run(document.body, { resultTypes: ['violations'] })
+  // Nothing is fetched: the web fonts' styles lie on another server.
+  const { violations } = await axe.run(document.body, { resultTypes: ['violations'], preload: false })
   return violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .map(({ id, nodes }) => [id, nodes.map(node => node.html)])

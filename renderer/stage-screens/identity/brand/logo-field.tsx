@@ -1,7 +1,7 @@
 /** A logo of the user’s own, from a file. */
 import { Upload, X } from 'lucide-react'
 import { useId, useState } from 'react'
-import { Button, cx } from '../../../ui/kit'
+import { Button, cx, Icon } from '../../../ui/kit'
 import type { LoadedStage03 } from '../use-stage03'
 import styles from './brand.module.css'
 import type { LogoEntry } from './kit'
@@ -60,18 +60,14 @@ export function LogoField({ s, label, hint, dark = false, value, onChange }: Log
         <button
           type="button"
           disabled={picking}
-          aria-labelledby={`${id} ${id}-do`}
-          aria-describedby={`${id}-hint`}
           className={cx(styles.upload, picking && styles.reading)}
           onClick={pick}
         >
-          <span id={`${id}-do`} className={styles.do}>
-            <Upload size={14} aria-hidden="true" />
+          <span className={styles.do}>
+            <Icon icon={Upload} />
             {picking ? 'Reading…' : 'Upload'}
           </span>
-          <span id={`${id}-hint`} className={styles.hint}>
-            {hint}
-          </span>
+          <span className={styles.hint}>{hint}</span>
         </button>
       )}
     </fieldset>
