@@ -182,8 +182,16 @@ test('a logo of the user’s own brings its colors, and stays picked while the w
 })
 
 test('without images the screen leads to ChatGPT and to another pipeline', async () => {
-  answer({ 'templates:list': () => ok([]) })
-  await open(withoutImages)
+  answer({
+    'templates:list': () => ok([]),
+    'pipeline:stage03-generate': () => {
+      push('pipeline:stage03-event', withoutImages)
+      return refused(withoutImages.error!, 'no_images')
+    },
+  })
+  await open({ ...withoutImages, noImages: false, error: null })
+  await button('Generate directions').first().click()
+  await expect.element(page.getByText(withoutImages.error!)).toBeVisible()
   await button('Change pipeline').click()
   await expect.element(page.getByRole('dialog', { name: 'Change pipeline' })).toBeVisible()
   await userEvent.keyboard('{Escape}')

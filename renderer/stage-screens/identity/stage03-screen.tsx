@@ -14,6 +14,7 @@ import { TokensDialog } from './dialogs/tokens-dialog'
 import { useBriefDraft, useKitDraft } from './drafts'
 import { engineName, GENERATE_LABEL, regenerateLabel, useIdentityEngines } from './engines'
 import { Header03 } from './header'
+import { canRetry } from './output/generation-error'
 import { OutputPane } from './output/output-pane'
 import { shownDirection } from './output/styleguide'
 import styles from './stage03-screen.module.css'
@@ -54,11 +55,10 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
   const selected = directions.find(({ id }) => id === state.selected) ?? null
   const shown = shownDirection(state)
   const edited = brief.changed || kit.changed
-  const needsHelp = state.noImages
-    ? task === 'directions' && engines.next !== 'chatgpt'
-    : state.error !== null && !working && !edited
+  const undrawable = state.noImages && !working && task === 'directions' && engines.next !== 'chatgpt'
+  const failed = canRetry(state) && !edited
   // What a failed rework leaves in review can still be approved.
-  const held = needsHelp && phase !== 'approved' && stage.status !== 'needs_review'
+  const held = (undrawable || failed) && phase !== 'approved' && stage.status !== 'needs_review'
 
   const inputs = (): IdentityRequest => ({
     brief: brief.value,
@@ -108,7 +108,8 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
       <StagePage
         project={project}
         title={title}
-        s={s}
+        // The notice says it, with what helps.
+        s={undrawable && s.errorCode === 'no_images' ? { ...s, error: null } : s}
         actions={
           <StageActionsGuard badge passthrough={phase === 'approved'}>
             <Actions03
@@ -144,6 +145,7 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
             engines={engines}
             task={task}
             editable={editable}
+            undrawable={undrawable}
             held={held}
             onGenerate={generate}
             onUpload={upload}

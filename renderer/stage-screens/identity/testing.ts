@@ -171,7 +171,7 @@ export const failed = view03({
   error: 'Mark B has no clear shape: draw it again.',
 })
 export const stopped: Stage03View = {
-  ...failed,
+  ...{ ...failed, stage: stage() },
   ...{ error: 'Stopped.', failure: 'canceled', run: { ...failedRun, status: 'canceled' } },
 }
 
@@ -179,6 +179,7 @@ export const stopped: Stage03View = {
 export const withoutImages = view03({
   stage: stageOf(3, { tools: ['claude_code', 'plovin_platform'] }),
   ...{ preferredEngine: 'claude_code', engine: 'claude_code', noImages: true },
+  error: 'The Plovin Platform has no model here that draws pictures, and the logos need one.',
 })
 
 // ── Review ───────────────────────────────────────────────────────────────────────────────────────────────────────

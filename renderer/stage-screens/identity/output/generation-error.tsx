@@ -22,6 +22,10 @@ export function failureTitle({ failure, run }: Pick<Stage03View, 'failure' | 'ru
   return FAILURE_TITLE[kind]
 }
 
+/** A generation ended without a result; one that couldn’t even begin has left nothing to go on with. */
+export const canRetry = ({ error, working, noImages, run, engineRun }: Stage03View) =>
+  error !== null && !working && (!noImages || (run !== null && run.number === engineRun))
+
 export interface GenerationErrorProps {
   s: LoadedStage03
   /** To try again is what leads on here. */
@@ -38,7 +42,9 @@ export const GenerationError = ({ s, leads, stacked }: GenerationErrorProps) => 
     lead={leads}
     stacked={stacked}
   >
-    {s.state.failure === 'canceled' &&
-      'You stopped the generation. “Try again” goes on from where it stopped, in a new run.'}
+    {s.state.noImages
+      ? 'The logos can be drawn now. “Try again” goes on from where it stopped.'
+      : s.state.failure === 'canceled' &&
+        'You stopped the generation. “Try again” goes on from where it stopped, in a new run.'}
   </StepFailure>
 )

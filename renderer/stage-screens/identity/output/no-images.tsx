@@ -1,11 +1,12 @@
 /** Nobody here can draw logos: what helps, and the way to each of it. */
-import { ImageOff, Plug, Upload } from 'lucide-react'
+import { ImageOff, Plug, RotateCcw, Upload } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { integrationPath } from '../../../integrations/catalog'
 import { Button, EmptyState, InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { ChangePipeline } from '../../common'
 import type { LoadedStage03 } from '../use-stage03'
+import { canRetry } from './generation-error'
 import styles from './output.module.css'
 
 export interface NoImagesProps {
@@ -40,6 +41,13 @@ export function NoImages({ s, onUpload, leads, isNew }: NoImagesProps) {
           Upload a logo
         </Button>
       </StageActionsGuard>
+      {canRetry(s.state) && (
+        <StageActionsGuard>
+          <Button size={size} icon={RotateCcw} disabled={s.held} onClick={s.retry}>
+            Try again
+          </Button>
+        </StageActionsGuard>
+      )}
       <ChangePipeline projectId={s.state.projectId} size={size} />
     </>
   )

@@ -3,7 +3,7 @@ import type { Deliverable, IdentityTask } from '../../../../main/stages/design/i
 import { Pane, PaneBody, PaneHead } from '../../common'
 import { type Engines, engineName } from '../engines'
 import type { LoadedStage03 } from '../use-stage03'
-import { GenerationError } from './generation-error'
+import { canRetry, GenerationError } from './generation-error'
 import { isOwnLogo, LogoDirections } from './logo-directions'
 import { NoImages } from './no-images'
 import styles from './output.module.css'
@@ -16,6 +16,8 @@ export interface OutputPaneProps {
   /** What a generation would do now. */
   task: IdentityTask
   editable: boolean
+  /** Nobody here can draw the logos that it would bring. */
+  undrawable: boolean
   /** Something else has to be done before a generation can help. */
   held: boolean
   onGenerate: () => void
@@ -25,17 +27,16 @@ export interface OutputPaneProps {
 }
 
 export function OutputPane(props: OutputPaneProps) {
-  const { s, engines, task, editable, held, onGenerate, onUpload, onEditTokens, onOpenFile } = props
-  const { directions, error, working, noImages, phase } = s.state
+  const { s, engines, task, editable, undrawable, held } = props
+  const { onGenerate, onUpload, onEditTokens, onOpenFile } = props
+  const { directions, phase } = s.state
   const isNew = directions.length === 0
   const own = isNew ? task !== 'directions' : isOwnLogo(directions)
   const title = own ? 'Your logo' : 'Logo directions'
-  const undrawn = noImages && task === 'directions' && !working && phase !== 'locked' && (
+  const undrawn = undrawable && phase !== 'locked' && (
     <NoImages s={s} isNew={isNew} leads={held} onUpload={onUpload} />
   )
-  const failure = error !== null && !working && !undrawn && (
-    <GenerationError s={s} leads={held} stacked={isNew} />
-  )
+  const failure = canRetry(s.state) && !undrawn && <GenerationError s={s} leads={held} stacked={isNew} />
   return (
     <Pane aria-label={title}>
       <PaneHead title={title}>
