@@ -62,6 +62,10 @@ function draw(added, from, again) {
       { type: 'frame', x: 0, y: 0, width: WIDTH, height: 72, fill: '#1D4ED8' },
       { type: 'text', content: name, x: 80, y: 140, fontSize: 56, fill: '#111827' },
       { type: 'text', content: purpose, x: 80, y: 230, fontSize: 28, fill: '#4B5563' },
+      { type: 'frame', x: 80, y: 320, width: 800, height: 400, cornerRadius: 16, fill: '#FFFFFF' },
+      { type: 'frame', x: 120, y: 360, width: 720, height: 64, cornerRadius: 8, fill: '#E5E7EB' },
+      { type: 'frame', x: 120, y: 448, width: 720, height: 128, cornerRadius: 8, fill: '#E5E7EB' },
+      { type: 'frame', x: 120, y: 616, width: 200, height: 64, cornerRadius: 8, fill: '#F97316' },
     ],
   }))
   return [

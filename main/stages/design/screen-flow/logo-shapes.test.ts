@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { renderLogos } from '../identity/document'
+import { DIRECTION, TOKENS } from '../identity/testing'
 import { logoShapes } from './logo-shapes'
 
 const svg = (inner: string, attributes = 'viewBox="0 0 100 100"') =>
@@ -22,12 +24,16 @@ test.each([
   ['<circle cx="50" cy="50" r="40"/>', ['M10 50A40 40 0 1 0 90 50A40 40 0 1 0 10 50Z #000000']],
   ['<polygon points="0,0 10,0 10,10"/>', ['M0 0L10 0 10 10Z #000000']],
   ['<!-- <path d="M3 3Z"/> --><defs><path d="M4 4Z"/></defs><path d="M0 0Z"/>', ['M0 0Z #000000']],
-  // As stage 03 traces them.
-  [
-    '<title>A</title><path fill="#1D4ED8" stroke="#1D4ED8" stroke-width="0.25" stroke-linejoin="round" d="M0 0Z"/>',
-    ['M0 0Z #1D4ED8'],
-  ],
 ])('%s can be placed', (inner, shapes) => expect(read(inner)).toEqual(shapes))
+
+test('what stage 03 has traced can be placed', () => {
+  const { color, inverse } = renderLogos(DIRECTION, TOKENS, 'Tea & <more>')
+  const fills = [color, inverse].map(logo => logoShapes(logo)?.shapes.map(({ fill }) => fill))
+  expect(fills).toEqual([
+    ['#2F3BAE', '#FF0000'],
+    ['#FFFFFF', '#FFFFFF'],
+  ])
+})
 
 test.each([
   '<style>.a { fill: #f00 }</style><path class="a" d="M0 0Z"/>',

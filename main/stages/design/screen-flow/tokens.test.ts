@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { defaultBrief } from '../identity/brief'
-import type { LogoDirection } from '../identity/records'
 import { renderStyleguide } from '../identity/styleguide'
+import { DIRECTION } from '../identity/testing'
 import { parseStyleguideTokens } from './tokens'
 
 const tokens = {
@@ -16,17 +16,12 @@ const tokens = {
   spacing: 8,
   radius: 0,
 }
-const direction: LogoDirection = {
-  id: 'A',
-  name: 'Open book',
-  summary: '',
-  rationale: null,
+const styleguide = renderStyleguide({
+  brief: defaultBrief('Shop'),
+  direction: DIRECTION,
   tokens,
-  mark: { size: 256, layers: [] },
-  imageBy: 'chatgpt',
-  imageModel: null,
-}
-const styleguide = renderStyleguide({ brief: defaultBrief('Shop'), direction, tokens, sizes: [1, 2, 3] })
+  sizes: [1, 2, 3],
+})
 const unknown = { heading: null, body: null, spacing: null, radius: null }
 
 test('an approved styleguide is read back', () => {
