@@ -3,9 +3,9 @@
 
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { delimiter, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { build } from 'vite'
 import { expect, onTestFinished } from 'vitest'
@@ -22,8 +22,10 @@ const program = join(mkdtempSync(join(tmpdir(), 'application-')), 'application.m
 process.once('exit', () => rmSync(join(program, '..'), { recursive: true, force: true }))
 let built: Promise<unknown> | null = null
 
-const buildApplication = () =>
-  build({
+const buildApplication = () => {
+  // Some packages can't become part of the program.
+  symlinkSync(resolve('node_modules'), join(program, '..', 'node_modules'), 'junction')
+  return build({
     configFile: false,
     logLevel: 'error',
     root: import.meta.dirname,
@@ -35,6 +37,7 @@ const buildApplication = () =>
       rolldownOptions: { output: { entryFileNames: 'application.mjs' } },
     },
   })
+}
 
 /**
  * Requests that change something. Each try leaves a run with a log to read: were reading counted too, the moments would
@@ -72,7 +75,12 @@ export async function startApplication(
   await built
   const setup: Setup = {
     userData: person?.userData ?? t.userData,
-    addresses: { ...t.github?.double.env, ...settings, PLOVIN_PIPELINE_API_URL: config().pipelineApiUrl },
+    addresses: {
+      ...t.github?.double.env,
+      ...settings,
+      PLOVIN_PIPELINE_API_URL: config().pipelineApiUrl,
+      PLOVIN_B2C_URL: config().b2cUrl,
+    },
     token: person?.token ?? (await getIdToken()) ?? '',
     dies: by === 'request' || 'requests' in by ? (dies ?? null) : null,
     requests: by !== 'request' && 'requests' in by ? by.requests.source : WRITES.source,
