@@ -1,7 +1,7 @@
 /** What can be done with stage 04 as a whole, in the top bar. */
 import { Check, ExternalLink, Import, RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
-import { Button } from '../../ui/kit'
+import { Button, type ButtonProps } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { ApprovedActions } from '../common'
 import type { LoadedStage04 } from './use-stage04'
@@ -61,7 +61,7 @@ export function Actions04({
     case 'approved':
       return (
         <>
-          <OpenDesign s={s} />
+          <OpenDesign s={s} variant="ghost" />
           {stale && (
             <StageActionsGuard>
               <Button icon={mode === 'import' ? Import : RefreshCw} disabled={busy} onClick={onRegenerate}>
@@ -75,13 +75,18 @@ export function Actions04({
   }
 }
 
-export function OpenDesign({ s, size }: { s: LoadedStage04; size?: 'sm' }) {
+export interface OpenDesignProps extends Pick<ButtonProps, 'size' | 'variant'> {
+  s: LoadedStage04
+}
+
+export function OpenDesign({ s, size, variant }: OpenDesignProps) {
   const { state, remembered, opening, open } = s
   const tool = designToolOf(state)
   if (!state.screens.length) return null
   return (
     <Button
       size={size}
+      variant={variant}
       icon={ExternalLink}
       loading={opening}
       disabled={remembered || (tool === 'Pen.dev' && !state.pen.installed)}

@@ -1,5 +1,6 @@
 /** Why the last run of stage 04 stopped, or can’t begin, and the ways on. */
 import { Lock, Plug, RotateCcw, TriangleAlert } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { DesignTool, Stage04View } from '../../../main/stages/design/screen-flow/records'
 import { integrationPath } from '../../integrations/catalog'
@@ -31,11 +32,14 @@ export function FlowError({ s, lead, stacked }: FlowErrorProps) {
         title={failedTool === 'figma' ? 'Figma isn’t ready' : 'Pen.dev isn’t available'}
         again={retry}
         lead={lead}
+        stacked={stacked}
       >
         {error}
       </ToolProblem>
     )
   }
+  // What can't go on as it is has to be put right in the design first.
+  const inDesign = leadsToDesign(error)
   return (
     <StepFailure
       step={state}
@@ -43,8 +47,8 @@ export function FlowError({ s, lead, stacked }: FlowErrorProps) {
       pending={held}
       onRetry={retry}
       stacked={stacked}
-      lead={lead}
-      actions={leadsToDesign(error) && <OpenDesign s={s} size="sm" />}
+      lead={lead && !inDesign}
+      actions={inDesign && <OpenDesign s={s} size="sm" variant={lead ? 'primary' : undefined} />}
     />
   )
 }
@@ -58,8 +62,15 @@ function titleOf({ run, failure }: Stage04View): string {
 
 /** Nothing can be drawn, and nothing was begun. */
 export const PenMissing = ({ s }: { s: LoadedStage04 }) => (
-  <ToolProblem s={s} toolId="pen_dev" title="Pen.dev isn’t available" lead>
+  <ToolProblem s={s} toolId="pen_dev" title="Pen.dev isn’t available" lead stacked>
     Pen.dev isn’t installed on {OS.thisDevice}. Install it and connect it in Integrations.
+  </ToolProblem>
+)
+
+/** Of an import: no design can be read. */
+export const NoSource = ({ s }: { s: LoadedStage04 }) => (
+  <ToolProblem s={s} toolId="pen_dev" title="No design can be read here yet" lead stacked>
+    Set up Pen.dev or Figma, or change to a pipeline without this stage.
   </ToolProblem>
 )
 
@@ -70,39 +81,49 @@ interface ToolProblemProps {
   /** Without it, what is there is only looked at again. */
   again?: () => void
   lead: boolean
-  children: string | null | (string | null)[]
+  stacked?: boolean
+  children: ReactNode
 }
 
-function ToolProblem({ s, toolId, title, again, lead, children }: ToolProblemProps) {
+function ToolProblem({ s, toolId, title, again, lead, stacked = false, children }: ToolProblemProps) {
   const navigate = useNavigate()
   const { state, held, reload } = s
   // One that is there only has to be started, or to be shown the right document.
   const isMissing = toolId === 'pen_dev' && !state.pen.installed
-  return (
-    <InlineAlert tone={again ? 'danger' : 'warning'} icon={TriangleAlert} title={title}>
-      <span className={styles.problem}>{children}</span>
-      <div className={styles.waysOn}>
+  const waysOn = (
+    <>
+      <StageActionsGuard>
         <Button
           size="sm"
-          variant={lead && isMissing ? 'primary' : 'secondary'}
-          icon={Plug}
-          onClick={() => navigate(integrationPath(toolId))}
+          variant={lead && !isMissing ? 'primary' : 'ghost'}
+          icon={RotateCcw}
+          disabled={held}
+          onClick={again ?? reload}
         >
-          Open Integrations
+          {again ? 'Try again' : 'Check again'}
         </Button>
-        <ChangePipeline projectId={state.projectId} />
-        <StageActionsGuard>
-          <Button
-            size="sm"
-            variant={lead && !isMissing ? 'primary' : 'ghost'}
-            icon={RotateCcw}
-            disabled={held}
-            onClick={again ?? reload}
-          >
-            {again ? 'Try again' : 'Check again'}
-          </Button>
-        </StageActionsGuard>
-      </div>
+      </StageActionsGuard>
+      <ChangePipeline projectId={state.projectId} />
+      <Button
+        size="sm"
+        variant={lead && isMissing ? 'primary' : 'secondary'}
+        icon={Plug}
+        onClick={() => navigate(integrationPath(toolId))}
+      >
+        Open Integrations
+      </Button>
+    </>
+  )
+  return (
+    <InlineAlert
+      tone={again ? 'danger' : 'warning'}
+      icon={TriangleAlert}
+      title={title}
+      actions={!stacked && waysOn}
+      className={styles.problem}
+    >
+      {children}
+      {stacked && <div className={styles.waysOn}>{waysOn}</div>}
     </InlineAlert>
   )
 }

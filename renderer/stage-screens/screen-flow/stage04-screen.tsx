@@ -147,8 +147,8 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
           <>
             <CarriedBanner stage={stage} artifactName="design.pen" />
             {isDesigned && phase === 'locked' && pendingStage && <LockedNotice stage={pendingStage} />}
-            {isDesigned && error !== null && !working && (
-              <FlowError s={s} lead={phase !== 'review' || approvalHeld(state) !== null} />
+            {isDesigned && phase !== 'locked' && error !== null && !working && (
+              <FlowError s={s} lead={phase === 'review' && approvalHeld(state) !== null} />
             )}
           </>
         }

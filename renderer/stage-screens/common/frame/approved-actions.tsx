@@ -11,11 +11,7 @@ export function ApprovedActions({ next }: { next: Stage | null }) {
   const onward = next && hasStageScreen(next) ? next : null
   return (
     <>
-      <Button
-        variant={onward ? 'secondary' : 'primary'}
-        icon={ArrowLeft}
-        onClick={() => navigate('/pipeline')}
-      >
+      <Button variant={onward ? 'ghost' : 'primary'} icon={ArrowLeft} onClick={() => navigate('/pipeline')}>
         Back to the pipeline
       </Button>
       {onward && (

@@ -5,9 +5,10 @@ import type { Stage } from '../../../../main/session/records'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { Button, Checkbox, Dialog, InlineAlert, reveal } from '../../../ui/kit'
 import { useApprove } from '../../common'
+import { OpenDesign } from '../actions'
 import { Gaps } from '../gaps'
 import type { LoadedStage04 } from '../use-stage04'
-import { missingFlowLabel } from '../words'
+import { leadsToDesign, missingFlowLabel } from '../words'
 import styles from './dialogs.module.css'
 
 export interface ApproveDialogProps {
@@ -79,7 +80,11 @@ export function ApproveDialog({ s, next, onGenerateGaps, onClose }: ApproveDialo
           onChange={({ target }) => setKnown(target.checked ? shown : null)}
         />
         {error && !approving && (
-          <InlineAlert ref={reveal} tone="danger">
+          <InlineAlert
+            ref={reveal}
+            tone="danger"
+            actions={leadsToDesign(error) && <OpenDesign s={s} size="sm" />}
+          >
             {error}
           </InlineAlert>
         )}

@@ -19,7 +19,7 @@ export function ImportDialog({ s, onClose }: { s: LoadedStage04; onClose: () => 
       run={async () => input && s.importDesign(input)}
       onClose={onClose}
     >
-      <ImportSourceForm s={s} choice={choice} onChange={setChoice} disabled={false} />
+      <ImportSourceForm s={s} choice={choice} onChange={setChoice} disabled={false} lead />
     </ActionDialog>
   )
 }

@@ -1,6 +1,5 @@
 /** The main paths through the screens, step by step, and what no screen shows yet. */
 import { ArrowRight } from 'lucide-react'
-import { Fragment } from 'react'
 import type { Flow, ShownScreen, Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { counted } from '../../../ui/format'
 import { cx, Icon } from '../../../ui/kit'
@@ -64,13 +63,12 @@ interface StepsProps extends Omit<FlowsProps, 'view'> {
 }
 
 const Steps = ({ flow, screens, thumbnails, onOpenScreen }: StepsProps) => (
-  <div className={styles.steps}>
+  <ol className={styles.steps}>
     {flow.steps.map((id, index) => {
       const screen = screens.find(each => each.id === id)
       return (
         // biome-ignore lint/suspicious/noArrayIndexKey: a path may come through a screen twice
-        <Fragment key={index}>
-          {index > 0 && <Icon icon={ArrowRight} className={styles.arrow} />}
+        <li key={index}>
           <button
             type="button"
             disabled={!screen}
@@ -81,10 +79,15 @@ const Steps = ({ flow, screens, thumbnails, onOpenScreen }: StepsProps) => (
             <Picture screen={screen} src={screen && thumbnails[screen.nodeId]} />
             <span className={styles.stepName}>{screen?.name ?? id}</span>
           </button>
-        </Fragment>
+          {index < flow.steps.length - 1 && (
+            <span className={styles.onward}>
+              <Icon icon={ArrowRight} />
+            </span>
+          )}
+        </li>
       )
     })}
-  </div>
+  </ol>
 )
 
 const Picture = ({ screen, src }: { screen?: ShownScreen; src?: string }) => (

@@ -1,10 +1,10 @@
 /** The start of a stage whose design exists already. */
 import { Import } from 'lucide-react'
 import { useState } from 'react'
-import { Button, EmptyState, InlineAlert } from '../../../ui/kit'
+import { Button, EmptyState } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { ChangePipeline, useStageAgent } from '../../common'
-import { FlowError } from '../notices'
+import { useStageAgent } from '../../common'
+import { FlowError, NoSource } from '../notices'
 import type { LoadedStage04 } from '../use-stage04'
 import { initialChoice, inputOf } from './import-choice'
 import { ImportSourceForm } from './import-source-form'
@@ -27,9 +27,16 @@ export function FirstImport({ s }: { s: LoadedStage04 }) {
         description={`This stage builds on a design that already exists. ${product} reads it — without changing it — lists every screen and the flows between them, and writes DESIGN.md; Plovin shows a thumbnail of each screen for you to review.`}
         className={styles.intro}
       />
+      {state.error === null && !state.sources.some(({ ready }) => ready) && <NoSource s={s} />}
       <StageActionsGuard>
         <div className={styles.form}>
-          <ImportSourceForm s={s} choice={choice} onChange={setChoice} disabled={pending} />
+          <ImportSourceForm
+            s={s}
+            choice={choice}
+            onChange={setChoice}
+            disabled={pending}
+            lead={state.error === null}
+          />
         </div>
       </StageActionsGuard>
       {state.error !== null && <FlowError s={s} lead={!input} stacked />}
@@ -39,11 +46,6 @@ export function FirstImport({ s }: { s: LoadedStage04 }) {
             Import design
           </Button>
         </StageActionsGuard>
-      )}
-      {state.error === null && !state.sources.some(({ ready }) => ready) && (
-        <InlineAlert tone="info" actions={<ChangePipeline projectId={state.projectId} />}>
-          Neither can be read here now. A pipeline without this stage goes on without it.
-        </InlineAlert>
       )}
     </div>
   )

@@ -21,9 +21,11 @@ export interface ImportSourceFormProps {
   choice: ImportChoice
   onChange: (choice: ImportChoice) => void
   disabled: boolean
+  /** Choosing a document is what leads on, until there is one. */
+  lead: boolean
 }
 
-export function ImportSourceForm({ s, choice, onChange, disabled }: ImportSourceFormProps) {
+export function ImportSourceForm({ s, choice, onChange, disabled, lead }: ImportSourceFormProps) {
   const group = useId()
   const { sources } = s.state
   const chosen = sources.find(({ toolId }) => toolId === choice.toolId)
@@ -46,7 +48,7 @@ export function ImportSourceForm({ s, choice, onChange, disabled }: ImportSource
         ))}
       </div>
       {chosen?.toolId === 'pen_dev' && (
-        <PenField s={s} choice={choice} onChange={onChange} disabled={disabled} isReady={chosen.ready} />
+        <PenField s={s} choice={choice} onChange={onChange} disabled={disabled} lead={lead && chosen.ready} />
       )}
       {chosen?.toolId === 'figma' && (
         <Field
@@ -105,11 +107,7 @@ function AboutSource({ option: { toolId, ready, reason } }: { option: ImportOpti
   )
 }
 
-interface PenFieldProps extends ImportSourceFormProps {
-  isReady: boolean
-}
-
-function PenField({ s, choice, onChange, disabled, isReady }: PenFieldProps) {
+function PenField({ s, choice, onChange, disabled, lead }: ImportSourceFormProps) {
   const [picking, setPicking] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const { pen } = choice
@@ -126,8 +124,7 @@ function PenField({ s, choice, onChange, disabled, isReady }: PenFieldProps) {
       <span className={styles.label}>Document</span>
       <div className={styles.picked}>
         <Button
-          // Until there is a document, it is what leads on.
-          variant={isReady && !pen ? 'primary' : 'secondary'}
+          variant={lead && !pen ? 'primary' : 'secondary'}
           icon={FileUp}
           loading={picking}
           disabled={disabled}
