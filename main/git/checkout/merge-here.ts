@@ -1,5 +1,5 @@
 import type { ChildRunResult } from '../../core/process'
-import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { identity } from '../commands/identity'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { beforeMerge } from './before-merge'
@@ -21,7 +21,25 @@ export async function mergeHere(
   const text = paragraphs.flatMap(paragraph => ['-m', paragraph])
   const args = [...(await identity(handle)), 'merge', '--no-ff', '--quiet', ...text, revision]
   const wording = { doing: `merging ${name}`, done: `Merged ${name}` }
-  return carryChanges(handle, wording, () => orGiveUp(handle, 'merge', args))
+  return carryChanges(handle, wording, async () => {
+    const before = (await must(handle, ['rev-parse', 'HEAD'])).trim()
+    const result = await orGiveUp(handle, 'merge', args)
+    const conflicts = result.code === 0 ? await mixedDesigns(handle, before) : []
+    if (!conflicts.length) return result
+    await must(handle, ['reset', '--keep', '--quiet', before])
+    return { ...result, code: 1, conflicts }
+  })
+}
+
+/**
+ * Design files that a merge has put together line by line. Each is one document, and half of one with half of another is
+ * neither what was drawn nor always readable.
+ */
+async function mixedDesigns(handle: CheckoutHandle, before: string): Promise<string[]> {
+  const after = (await must(handle, ['rev-parse', 'HEAD'])).trim()
+  if (after === before) return []
+  const args = ['diff-tree', '-r', '-c', '--no-commit-id', '--name-only', '-z', after]
+  return (await must(handle, args)).split('\0').filter(path => path.endsWith('.pen'))
 }
 
 export async function orGiveUp(

@@ -130,6 +130,33 @@ test('what a colleague has pushed to the stage’s branch is approved with the r
   expect(shop.remote.git('rev-parse', FIRST)).toBe(theirs)
 })
 
+test('two designs are never merged line by line', async () => {
+  const shop = gitProject()
+  const [branch, file] = ['plovin/stage-04-screen-flow', '.vask/design/design.pen']
+  const drawn = (first: string, last: string) => [first, ...'abcdefgh', last].join('\n')
+  const commit = async (text: string) => {
+    shop.write(file, text)
+    await commitStage(shop.stage(4), wording)
+  }
+  await enterStage(shop.stage(4))
+  await commit(drawn('one', 'last'))
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', branch)
+  colleague.commit('notes.md', 'Only theirs')
+  colleague.git('push', '--quiet')
+  await commit(drawn('ours', 'last'))
+  expect([noteOf('p1', 4).error, shop.remote.at(branch, 'notes.md')]).toEqual([null, 'Only theirs'])
+
+  colleague.git('pull', '--quiet')
+  colleague.commit(file, drawn('ours', 'theirs'))
+  colleague.git('push', '--quiet')
+  shop.write('mine.txt', 'Not committed')
+  await commit(drawn('ours again', 'last'))
+  expect(noteOf('p1', 4).error).toContain(`conflicts with the work here in ${file}. Merge`)
+  expect([shop.read(file), shop.read('mine.txt')]).toEqual([drawn('ours again', 'last'), 'Not committed'])
+  expect(shop.subjects('HEAD')[0]).toBe('docs: the spec')
+})
+
 test('a colleague’s approved text reaches the base branch though an older draft is here', async () => {
   const shop = gitProject()
   await workOn(shop, 'a draft\n')
