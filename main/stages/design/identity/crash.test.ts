@@ -7,9 +7,12 @@ import { expect, test, vi } from 'vitest'
 import { IDENTITY } from '../../../../test/doubles/agents/sample-product.mjs'
 import { listStageRuns } from '../../../session'
 import { must } from '../../../session/testing'
-import { type Clicks, GIT_WRITES, startApplication, survives } from '../../harness'
+import { type Clicks, Died, GIT_WRITES, startApplication, survives } from '../../harness'
 import { testStages } from '../../testing'
 import { imageModel } from '../testing'
+
+const MARK = /stage 03 — Visual identity/
+const PROPOSAL = { write: '.vask/identity/identity.json', content: JSON.stringify(IDENTITY) }
 
 const clicks: Clicks<'visual_identity'> = ({ error, phase, selected, directions, approves }) => {
   if (error) {
@@ -40,11 +43,7 @@ test.each([
   async (_, by, every) => {
     const images = await imageModel()
     const t = await testStages({ upTo: 'visual_identity', models: images.models })
-    for (let times = 0; times < 80; times++)
-      t.planTurn(/stage 03 — Visual identity/, [
-        { write: '.vask/identity/identity.json', content: JSON.stringify(IDENTITY) },
-        { say: 'Three directions.' },
-      ])
+    for (let times = 0; times < 80; times++) t.planTurn(MARK, [PROPOSAL, { say: 'Three directions.' }])
     expect(await survives(t, { stage: 'visual_identity', clicks, by, every })).toBeGreaterThan(1)
     expect(t.turns()).toHaveLength(1)
     // Only a picture that was answered in the very moment is drawn again.
@@ -63,3 +62,26 @@ test.each([
   },
   900_000,
 )
+
+test('a colleague goes on with what was proposed and drawn before another computer died', async () => {
+  const images = await imageModel()
+  const t = await testStages({ upTo: 'visual_identity', models: images.models })
+  t.planTurn(MARK, [PROPOSAL])
+  // Right before the second picture.
+  const ines = await startApplication(t, { by: { requests: /images\/generations/ }, dies: 3 })
+  await ines.ask('visual_identity.generate', t.id, {})
+  await expect(ines.idle('visual_identity')).rejects.toThrow(Died)
+
+  const ben = await startApplication(t, { person: await t.colleague() })
+  const { run, elsewhere } = await ben.view('visual_identity')
+  expect(elsewhere).not.toBe(null)
+  await ben.ask('pipeline:take-over', run?.id)
+  await ben.ask('visual_identity.retry', t.id)
+  expect(await ben.idle('visual_identity')).toMatchObject({
+    phase: 'review',
+    error: null,
+    run: { number: 1 },
+  })
+  expect(t.turns()).toHaveLength(1)
+  expect(images.prompts()).toHaveLength(3)
+}, 180_000)

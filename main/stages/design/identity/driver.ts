@@ -2,87 +2,32 @@
 // edits it, and the logos and the styleguide are what is handed on. A complete brand kit needs no agent.
 
 import { replaceFile } from '../../../core/replace-file'
-import { commitFiles, readStageFile, type StageFile, type Tree } from '../../../git'
+import { commitFiles, readStageFile, type StageFile } from '../../../git'
 import { ownVersions } from '../../../pipeline'
-import { getArtifactContent } from '../../../session'
-import type { Artifact, Run, RunLogChunk } from '../../../session/records'
+import type { Run } from '../../../session/records'
 import { settle } from '../../common/decisions'
-import { fileOf, upload } from '../../common/documents'
-import type { Drive } from '../../common/drive'
+import { upload } from '../../common/documents'
 import { line } from '../../common/log'
 import { pad2, targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
-import { resume, type StepDriver } from '../../common/steps'
-import { stageStore } from '../../common/store'
-import type { StageStore } from '../../common/store-types'
-import { traceMark } from '../logos'
+import type { StepDriver } from '../../common/steps'
 import { renderBrief } from './brief'
-import {
-  BRAND_DIR,
-  directionDir,
-  IDENTITY_DIR,
-  IDENTITY_FILE,
-  lockTokens,
-  markFile,
-  type ProposedDirection,
-  recordOf,
-} from './document'
-import { generateImage } from './drawing'
-import { directionForLog, kitForLog } from './logos-once'
+import { makeDirections } from './directions'
+import { BRAND_DIR, directionDir, IDENTITY_FILE, markFile } from './document'
 import {
   type Asked,
-  approves,
-  blank,
+  DELIVERABLES,
   deliverablesOf,
   directionsShown,
-  featuresDoc,
   filePath,
-  fold,
   isSaved,
-  type Progress,
-  paceMs,
-  place,
   type Stage03Memory,
   selectedOf,
   shownDirections,
-  view,
-  waits,
 } from './memory'
-import { asItIs, ownDirection } from './own-brand'
-import { beforeTurn, leftProposal, newMark, placeOf, removeMark, wantedIds, writeMark } from './paid-for'
-import type { IdentityBrief, LogoDirection } from './records'
-
-import { ENGINE_PRODUCT, type EngineChoice, proposeIdentity, resolveEngine } from './turn'
-
-export const store: StageStore<'visual_identity', Stage03Memory> = stageStore<
-  'visual_identity',
-  Stage03Memory
->({
-  kind: 'visual_identity',
-  name: 'Visual identity',
-  busy: 'The visual identity is still being generated.',
-  blank,
-  place,
-  fold,
-  keep: ({ missingRepository, noImages, error, runs }, loaded) => ({
-    missingRepository,
-    // Until somebody has begun after all.
-    ...(noImages && runs.length === loaded.runs.length && { noImages, error }),
-  }),
-  loaded: resume,
-  paceMs,
-  view,
-  waits,
-  approves,
-  approvedFiles: r =>
-    Promise.all(
-      Object.values(r.artifacts)
-        .filter(({ fileName }) => DELIVERABLES.includes(fileName))
-        .map(artifact => fileOf(filePath(artifact.fileName), artifact)),
-    ),
-})
-
-const DELIVERABLES = ['logo.svg', 'logo-mono.svg', 'logo-inverse.svg', 'styleguide.md']
+import { newMark, placeOf, wantedIds } from './paid-for'
+import { store } from './store'
+import { ENGINE_PRODUCT } from './turn'
 
 export const driver: StepDriver<'visual_identity', Stage03Memory> = {
   store,
@@ -90,7 +35,10 @@ export const driver: StepDriver<'visual_identity', Stage03Memory> = {
   async work(r, drive, tree) {
     const { run, say, signal } = drive
     await settle(r)
-    if (r.isDue) store.log(r, run, await makeDirections(r, drive, tree))
+    if (r.isDue && r.asked) {
+      await writeFiles(r, brandFiles(r, r.asked))
+      store.log(r, run, await makeDirections(r, r.asked, drive, tree))
+    }
     const [first] = directionsShown(r)
     if (r.stage.gateMode !== 'approval' && first && !selectedOf(r) && !signal.aborted) {
       // The gate opens by itself, and what goes on must not look as if nobody had chosen it.
@@ -113,143 +61,6 @@ export const versionsOf = (r: Stage03Memory) =>
     r.stage.number,
     DELIVERABLES.map(name => r.artifacts[name]),
   )
-
-// ── The directions ───────────────────────────────────────────────────────────────────────────────────────────────
-
-/** Gives the lines that put the new directions on show, in place of those before: all at once, or none. */
-async function makeDirections(r: Stage03Memory, drive: Drive, tree: Tree): Promise<RunLogChunk[]> {
-  const { asked } = r
-  if (!asked) throw new Error('Nobody has said yet what the identity is for.')
-  await writeFiles(r, brandFiles(r, asked))
-  const proposal =
-    asked.task === 'as_is' && asked.kit ? asItIs(asked.kit) : (await proposed(r, drive, tree, asked)).proposal
-  const directions: LogoDirection[] = []
-  for (const direction of proposal.directions)
-    directions.push(
-      asked.task !== 'directions' && asked.kit
-        ? ownDirection(asked.kit, direction)
-        : await withMark(r, drive, direction),
-    )
-  const scope = asked.task === 'directions' ? asked.scope : null
-  const brief = completed(asked.brief, proposal.brief)
-  return [
-    line.event({
-      type: 'generated',
-      scope,
-      ids: directions.map(({ id }) => id),
-      brief,
-      samples: proposal.samples,
-    }),
-    ...directions.flatMap(item => {
-      const { lines, direction } = directionForLog(item, r.logos)
-      return [...lines, line.event({ type: 'direction', item: direction })]
-    }),
-  ]
-}
-
-const completed = (brief: IdentityBrief, found: Progress['proposal']['brief']): IdentityBrief => ({
-  ...brief,
-  category: brief.category || found.category,
-  audience: brief.audience || found.audience,
-  tone: brief.tone.length ? brief.tone : found.tone,
-})
-
-/** What an agent proposes. It is asked once, however often the rest has to be tried. */
-async function proposed(r: Stage03Memory, drive: Drive, tree: Tree, asked: Asked): Promise<Progress> {
-  if (r.progress) {
-    restate(r, drive.run, asked, { engine: asked.engine, note: asked.engineNote })
-    return r.progress
-  }
-  const left = await leftProposal(r, asked)
-  if (left) {
-    restate(r, drive.run, asked, { engine: asked.engine, note: asked.engineNote })
-    return keepProposal(r, drive.run, left)
-  }
-  drive.say('Checking ChatGPT…')
-  const choice = await resolveEngine(r, drive.env)
-  restate(r, drive.run, asked, choice)
-  drive.say(`Reading SPEC.md and ${featuresDoc(r)}…`)
-  const [spec, product] = await Promise.all([textOf(r.spec), textOf(r.product)])
-  const task = asked.task === 'complete' ? 'complete' : 'directions'
-  const turn = { engine: choice.engine, ...(await beforeTurn(r)) }
-  store.log(r, drive.run, [line.event({ type: 'asking', ...turn })])
-  const inputs = {
-    brief: asked.brief,
-    spec,
-    product,
-    current: shownDirections(r),
-    scope: task === 'directions' ? asked.scope : null,
-    feedback: asked.feedback,
-    kit: asked.kit,
-    task,
-    featuresDoc: featuresDoc(r),
-  } as const
-  const { proposal, choice: last } = await proposeIdentity(store, r, drive, tree, choice, inputs)
-  return keepProposal(r, drive.run, { proposal, engine: last.engine })
-}
-
-function keepProposal(r: Stage03Memory, run: Run, progress: Omit<Progress, 'drawn'>): Progress {
-  store.log(r, run, [line.event({ type: 'proposal', ...progress })])
-  return { ...progress, drawn: {} }
-}
-
-/** In a new run, or when somebody else works on it, the log says again what was asked for. */
-function restate(
-  r: Stage03Memory,
-  run: Run,
-  asked: Asked,
-  { engine, note }: Pick<EngineChoice, 'engine' | 'note'>,
-): void {
-  if (asked.run === run.number && asked.engine === engine) return
-  const { run: _, ...inputs } = asked
-  const { lines, kit } = kitForLog(asked.kit, r.logos)
-  const again = { ...inputs, kit, engine, engineNote: note, again: true }
-  store.log(r, run, [...lines, line.event({ type: 'inputs', ...again })])
-}
-
-async function textOf(artifact: Artifact | null) {
-  if (!artifact) return null
-  const { id, fileName: name, currentVersion: version } = artifact
-  const content = await getArtifactContent(id)
-  if (!content.ok) throw new Error(`Couldn’t read ${name}: ${content.error.message}`)
-  return { name, version, content: content.data }
-}
-
-/** What was drawn before, also by a process that has ended, is used. */
-async function withMark(
-  r: Stage03Memory,
-  { run, say, signal }: Drive,
-  proposal: ProposedDirection,
-): Promise<LogoDirection> {
-  const { id, markPrompt, markColors } = proposal
-  const drawn = r.progress?.drawn[id]
-  if (drawn) return drawn
-  let png = await newMark(r, id)
-  let by: LogoDirection['imageBy'] = r.progress?.engine === 'chatgpt' ? 'chatgpt' : 'plovin_platform'
-  let model: string | null = null
-  if (!png) {
-    say(`Drawing mark ${id} with the Plovin Platform…`)
-    const image = await generateImage(markPrompt, { signal })
-    signal.throwIfAborted()
-    if (!image.ok) throw new Error(`Mark ${id}: ${image.error}`)
-    png = image.png
-    by = 'plovin_platform'
-    model = image.model
-    await writeMark(r, id, png)
-  }
-  say(`Vectorizing mark ${id}…`)
-  const traced = await traceMark(png, markColors, signal)
-  if (!traced) {
-    await removeMark(r, id)
-    throw new Error(
-      `Mark ${id} came back without a clear symbol on a plain background. Try again to redraw it.`,
-    )
-  }
-  const tokens = lockTokens(proposal.tokens, r.asked?.kit ?? null)
-  const item = recordOf({ ...proposal, tokens }, traced, by, model)
-  store.log(r, run, [line.event({ type: 'mark', item })])
-  return item
-}
 
 // ── Files ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -298,7 +109,7 @@ async function generatedFiles(r: Stage03Memory): Promise<StageFile[]> {
 
 /** What is handed on. */
 export const identityFiles = (r: Stage03Memory): StageFile[] =>
-  deliverablesOf(r).map(({ fileName, content }) => ({ path: `${IDENTITY_DIR}/${fileName}`, content }))
+  deliverablesOf(r).map(({ fileName, content }) => ({ path: filePath(fileName), content }))
 
 /** Uploads what the service has otherwise, whoever has put it there. */
 export async function saveDeliverables(r: Stage03Memory, run: Run, note: string): Promise<void> {

@@ -227,6 +227,8 @@ export function deliverablesOf(r: Stage03Memory): IdentityFile[] {
   return direction ? filesOf(direction, tokensOf(r, direction), briefOf(r)) : []
 }
 
+export const DELIVERABLES = ['logo.svg', 'logo-mono.svg', 'logo-inverse.svg', 'styleguide.md']
+
 export const filePath = (fileName: string): string => `${IDENTITY_DIR}/${fileName}`
 
 export const isSaved = (r: Stage03Memory, { fileName, sha256 }: IdentityFile): boolean =>

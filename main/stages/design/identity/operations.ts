@@ -2,239 +2,30 @@
 
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { identityTask } from '../../../core/bridge/brand'
 import { tildify } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
 import { state as branchState, commitFiles, hold } from '../../../git'
-import { firstPendingBefore, type StageDriver } from '../../../pipeline'
-import { stageEnv } from '../../../session'
+import type { StageDriver } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
 import type { ShellWindow } from '../../../shell/types'
 import { approve } from '../../common/approval'
 import { type Curation, curate, settle } from '../../common/decisions'
 import { line } from '../../common/log'
-import { newestRun, pad2, targetOf, workNow } from '../../common/record'
-import { close, interruptionOf } from '../../common/runs'
-import { newStep, takeStep } from '../../common/steps'
+import { newestRun, pad2, targetOf } from '../../common/record'
 import { isObject, slug } from '../../common/text'
-import { messageOf, STOPPED } from '../../common/work'
+import { messageOf } from '../../common/work'
 import { pickLogo } from '../logos'
-import { cleanBrief, cleanKit, type LogoUpload } from './brief'
 import { cleanTokens, DIRECTION_IDS, IDENTITY_DIR } from './document'
-import { canDraw } from './drawing'
-import { driver, identityFiles, saveDeliverables, store, versionsOf } from './driver'
-import { kitForLog } from './logos-once'
-import {
-  type Asked,
-  briefOf,
-  deliverablesOf,
-  directionsShown,
-  type IdentityStep,
-  needsBrand,
-  type Progress,
-  phaseOf,
-  type Stage03Memory,
-  selectedOf,
-} from './memory'
-import { newMark } from './paid-for'
-import type {
-  BrandKit,
-  DirectionId,
-  IdentityDecision,
-  KitInput,
-  Stage03View,
-  Stage03Working,
-} from './records'
-import { type EngineChoice, preferredEngine, resolveEngine } from './turn'
-
-const LONGEST_FEEDBACK = 4000
+import { identityFiles, saveDeliverables, versionsOf } from './driver'
+import { briefOf, deliverablesOf, phaseOf, type Stage03Memory, selectedOf } from './memory'
+import type { DirectionId, IdentityDecision, Stage03View } from './records'
+import { beginIdentity, generate, retry } from './requests'
+import { store } from './store'
 
 type Answer = Promise<Result<Stage03View>>
 
 const NO_RUN = fail('invalid_state', 'This stage has no run yet.')
-
-// ── Generating ───────────────────────────────────────────────────────────────────────────────────────────────────
-
-type Request = Pick<Asked, 'brief' | 'feedback' | 'scope' | 'task' | 'kit'> & { uploads: LogoUpload[] }
-
-async function generate(projectId: string, raw: unknown): Answer {
-  const asked = await store.change(projectId, async r => {
-    const request = refuse(r) ?? requestOf(r, raw)
-    if (!request.ok) return request
-    const engine = await whoWorks(r, request.data.task)
-    return engine.ok ? ok({ request: request.data, engine: engine.data }) : engine
-  })
-  if (!asked.ok) return asked
-  return store.change(projectId, r => refuse(r) ?? begin(r, asked.data.request, asked.data.engine))
-}
-
-function refuse(r: Stage03Memory): Result<never> | null {
-  const phase = phaseOf(r)
-  const pending = firstPendingBefore(r.project.stages, r.stage.number)
-  if (phase === 'locked' && pending)
-    return fail('invalid_state', `Approve stage ${pad2(pending.number)} first.`)
-  const mayRunAgain = r.stage.stale || r.stage.carried
-  if (phase === 'approved' && !mayRunAgain) return fail('invalid_state', 'This stage is already approved.')
-  return null
-}
-
-function requestOf(r: Stage03Memory, raw: unknown): Result<Request> {
-  const { brief, feedback: said, scope, kit: given } = isObject(raw) ? raw : {}
-  const cleaned = cleanKit(given, r.asked?.kit ?? null)
-  if (!cleaned.ok) return cleaned
-  const { kit, uploads } = cleaned.data
-  const feedback = (typeof said === 'string' && said.trim().slice(0, LONGEST_FEEDBACK)) || null
-  const task = identityTask(kit, feedback !== null)
-  return ok({
-    brief: cleanBrief(brief, r.project.name),
-    feedback,
-    scope: scope === 'selected' && task === 'directions' ? selectedOf(r) : null,
-    task,
-    kit,
-    uploads,
-  })
-}
-
-/** Nothing is begun, and no agent paid, for marks that nobody here can draw. */
-async function whoWorks(
-  r: Stage03Memory,
-  task: Asked['task'],
-): Promise<Result<Pick<EngineChoice, 'engine' | 'note'>>> {
-  if (task === 'as_is') return ok({ engine: preferredEngine(r.stage), note: null })
-  const choice = await resolveEngine(r, await stageEnv(r.project.id, r.stage.number))
-  const can = task === 'directions' && choice.engine !== 'chatgpt' ? await mustDraw(r) : ok(null)
-  return can.ok ? ok(choice) : can
-}
-
-async function mustDraw(r: Stage03Memory): Promise<Result<null>> {
-  const can = await canDraw()
-  if (can.ok) return can
-  Object.assign(r, { noImages: true, error: can.error.message })
-  const run = newestRun(r)
-  // It would wait for ever, and keep the stage in the pipeline.
-  if (run?.status === 'queued') await close(store, r, run, STOPPED)
-  store.emit(r)
-  return can
-}
-
-function begin(
-  r: Stage03Memory,
-  { uploads, ...request }: Request,
-  { engine, note }: Pick<EngineChoice, 'engine' | 'note'>,
-): Result<Stage03View> {
-  const { brief, feedback, scope, task, kit } = request
-  const isAgain = directionsShown(r).length > 0
-  const words = {
-    as_is: 'Use my brand kit.',
-    complete: 'Complete my brand kit.',
-    directions: isAgain ? 'Regenerate the logo directions.' : 'Generate the visual identity.',
-  }
-  const named = kitForLog(kit, r.logos)
-  const inputs = {
-    ...request,
-    kit: named.kit,
-    engine,
-    engineNote: note,
-    specVersion: r.spec?.currentVersion ?? null,
-    productVersion: r.product?.currentVersion ?? null,
-  }
-  const lines = [
-    line.user(feedback ?? words[task]),
-    ...named.lines,
-    line.event({ type: 'inputs', ...inputs }),
-  ]
-  const params = {
-    brief,
-    feedback,
-    scope: scope ?? 'all',
-    selectedLogoDirection: selectedOf(r),
-    ...(kit && {
-      brandKit: {
-        logo: kit.logo?.fileName ?? null,
-        logoDark: kit.logoDark?.fileName ?? null,
-        colors: kit.colors.map(({ hex }) => hex),
-        headingFont: kit.headingFont?.family ?? null,
-        bodyFont: kit.bodyFont?.family ?? null,
-        task,
-      },
-    }),
-  }
-  const step: IdentityStep = {
-    ...newStep(r, lines, params),
-    wants: { feedback, scope, task },
-    uploads: uploads.map(({ name, ext, bytes }) => ({
-      name,
-      ext,
-      base64: Buffer.from(bytes).toString('base64'),
-    })),
-  }
-  return take(r, step)
-}
-
-function take(r: Stage03Memory, step: IdentityStep): Result<Stage03View> {
-  const { feedback, scope, task } = step.wants
-  const regenerating = directionsShown(r).length > 0
-  const working: Stage03Working = {
-    ...workNow('Starting…'),
-    regenerating,
-    scope: scope ? 'selected' : 'all',
-    feedback: regenerating ? feedback : null,
-    task,
-  }
-  r.noImages = false
-  return takeStep(driver, r, step, working)
-}
-
-/** The same request, from where it stopped. */
-async function retry(projectId: string): Answer {
-  const looked = await store.change(projectId, async r => {
-    const step = stoppedStep(r)
-    return step ? lookAgain(r, step) : NOTHING
-  })
-  if (!looked.ok) return looked
-  return store.change(projectId, r => {
-    const step = stoppedStep(r)
-    return step ? take(r, step) : NOTHING
-  })
-}
-
-const NOTHING = fail('invalid_state', 'There is nothing to retry.')
-
-function stoppedStep(r: Stage03Memory): IdentityStep | null {
-  if (r.step) return r.step
-  // Another computer was working on it: the log says how far it got.
-  const isOpen = r.isDue || interruptionOf(r.runs)
-  return r.asked && isOpen && phaseOf(r) !== 'approved' ? { ...newStep(r, []), wants: r.asked } : null
-}
-
-/** Whether somebody can draw the marks that are missing. */
-async function lookAgain(r: Stage03Memory, { wants, lines }: IdentityStep): Promise<Result<unknown>> {
-  const isKnown = !lines.length
-  if (isKnown && !r.isDue) return ok(null)
-  if (!isKnown || !r.progress) return whoWorks(r, wants.task)
-  return wants.task === 'directions' && (await lacksMarks(r, r.progress)) ? mustDraw(r) : ok(null)
-}
-
-async function lacksMarks(r: Stage03Memory, { proposal, drawn }: Progress): Promise<boolean> {
-  for (const { id } of proposal.directions)
-    if (!drawn[id] && !(r.checkout && (await newMark(r, id)))) return true
-  return false
-}
-
-/** Takes up what was sent back or waits in the queue. What a brand consists of, only a person can say. */
-async function beginIdentity(projectId: string): Answer {
-  const found = await store.change(projectId, r => refuse(r) ?? ok(r), true)
-  if (!found.ok) return found
-  const r = found.data
-  if (r.step) return retry(projectId)
-  if (phaseOf(r) !== 'not_started' && newestRun(r)?.status !== 'queued') return store.reply(r)
-  if (needsBrand(r)) return fail('open_stage', 'Open the stage to start it.')
-  return generate(projectId, { brief: briefOf(r), kit: keptKit(r.asked?.kit ?? null) })
-}
-
-const keptKit = (kit: BrandKit | null): KitInput | null =>
-  kit && { ...kit, logo: kit.logo && { keep: true }, logoDark: kit.logoDark && { keep: true } }
 
 // ── The user's choices ───────────────────────────────────────────────────────────────────────────────────────────
 

@@ -1,8 +1,9 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { picture } from '../../../../test/doubles/agents/picture.mjs'
 import { IDENTITY } from '../../../../test/doubles/agents/sample-product.mjs'
-import { createArtifactVersion, getArtifactContent, listStageRuns, startRun } from '../../../session'
+import { call, createArtifactVersion, getArtifactContent, listStageRuns, startRun } from '../../../session'
 import { must } from '../../../session/testing'
 import { type TestStages, testStages } from '../../testing'
 import { approve, done, imageModel, restart } from '../testing'
@@ -243,6 +244,49 @@ test('a complete brand is used as it is, and a logo stands in the log once', asy
   expect(t.remote.subjects('main')).toContain('docs(stage-03): use the brand kit as it is')
   restart(t)
   expect(must(await stage03.state(t.id))).toEqual(approved)
+})
+
+test('a brand with gaps is completed around the picture of its logo', async () => {
+  const t = await testStages({ upTo: 'visual_identity' })
+  const file = join(t.folder, 'sea.png')
+  writeFileSync(file, picture(['#0F7287', '#101820']))
+  t.shell.answers.push([file])
+  const { token } = must(await stage03.pickLogo(t.shell.windows.create()))!
+  t.planTurn(/completes the brand around the user’s logo/, [{ hang: true }])
+  const kit = { ...KIT, bodyFont: null, logo: { token } }
+  must(await stage03.generate(t.id, { brief: BRIEF, kit }))
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(1), { timeout: 30_000 })
+  stage03.cancel(t.id)
+  await done(t, stage03.state(t.id))
+  restart(t)
+  t.planTurn(MARK, [writes('A')])
+  const view = await done(t, stage03.retry(t.id))
+  expect(view).toMatchObject({
+    error: null,
+    selected: 'A',
+    directions: [{ imageBy: 'upload', tokens: { headingFont: 'Lora', bodyFont: 'Inter' } }],
+  })
+  expect(view.directions[0]?.tokens.colors.map(({ hex }) => hex)).toEqual(
+    expect.arrayContaining(['#0F7287', '#101820', '#FFFFFF']),
+  )
+  must(await approve(t))
+  await untilMerged(t, view)
+  for (const name of ['logo.svg', 'logo-upload.png']) expect(onBase(t, `brand/${name}`)).toBeTruthy()
+})
+
+test('ChatGPT draws its own marks, and the platform those that it leaves out', async () => {
+  const { t, images } = await testIdentity()
+  t.add('codex')
+  must(await call('PUT', '/integrations/chatgpt', { connectionType: 'cli', status: 'connected', config: {} }))
+  const drawn = (id: string) => ({
+    write: `.vask/identity/${id}/mark.png`,
+    base64: picture(['#1D4ED8', '#F97316']).toString('base64'),
+  })
+  t.planTurn(MARK, [writes(), drawn('a'), drawn('b')], 'codex')
+  const view = await done(t, stage03.generate(t.id, { brief: BRIEF }))
+  expect(view).toMatchObject({ error: null, engine: 'chatgpt', engineNote: null })
+  expect(view.directions.map(({ imageBy }) => imageBy)).toEqual(['chatgpt', 'chatgpt', 'plovin_platform'])
+  expect(images.prompts()).toHaveLength(1)
 })
 
 const pipeline = (mode: string | null) => {
