@@ -5,7 +5,7 @@ import { execFileSync } from 'node:child_process'
 import { cpSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { basename, join } from 'node:path'
+import { basename, extname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, vi } from 'vitest'
 import type { Role } from '../../services/accounts/tables'
@@ -34,6 +34,8 @@ import { defaultBrief } from './design/identity/brief'
 import { IDENTITY_DIR } from './design/identity/document'
 import { filesOf } from './design/identity/files'
 import { DIRECTION } from './design/identity/testing'
+import { PEN_FILE } from './design/pen-dev'
+import { DESIGN_MD, renderInventory, SCREENS_FILE } from './design/screen-flow/inventory'
 
 const FEATURES_DOCUMENT = `# PRODUCT.md — Shop
 
@@ -94,7 +96,20 @@ const IDENTITY = filesOf(DIRECTION, DIRECTION.tokens, defaultBrief('Shop')).map(
   content,
 ])
 
-/** What an approved stage leaves behind, by its kind: files of the repository, which are its artifacts as well. */
+const TICKET_SALES = {
+  id: 'ticket-sales',
+  nodeId: 'frame-ticket-sales',
+  name: 'Ticket sales',
+  purpose: 'Sells at the door',
+  features: ['ticket-sales'],
+}
+
+const DESIGN = {
+  version: '2.20',
+  children: [{ id: TICKET_SALES.nodeId, type: 'frame', name: TICKET_SALES.name, width: 1440, height: 900 }],
+}
+
+/** What an approved stage leaves behind, by its kind: files of the repository, which are its artifacts as well but for lists. */
 const LEFT_BEHIND: Partial<Record<StageKind, Record<string, string>>> = {
   premise: {
     [`${SPECS}/brainstorm.md`]: '# Tickets\n',
@@ -102,7 +117,20 @@ const LEFT_BEHIND: Partial<Record<StageKind, Record<string, string>>> = {
   },
   features: { [`${SPECS}/PRODUCT.md`]: FEATURES_DOCUMENT },
   visual_identity: Object.fromEntries(IDENTITY),
+  screen_flow: {
+    [SCREENS_FILE]: renderInventory({
+      screens: [TICKET_SALES],
+      flows: [{ id: 'sale', name: 'Sale', steps: [TICKET_SALES.id], features: TICKET_SALES.features }],
+      gaps: [],
+      components: [],
+      breakpoints: [{ name: 'desktop', width: 1440 }],
+    }),
+    [PEN_FILE]: `${JSON.stringify(DESIGN, null, 2)}\n`,
+    [DESIGN_MD]: '# Shop\n\n## Screens\n\n- Ticket sales\n',
+  },
 }
+
+const TYPES: Record<string, string> = { '.svg': 'image/svg+xml', '.pen': 'application/json' }
 
 /** Through the services' own rules, as if somebody had done it elsewhere. */
 async function approved(stage: Stage, seed: ReturnType<typeof workTree>): Promise<void> {
@@ -114,11 +142,12 @@ async function approved(stage: Stage, seed: ReturnType<typeof workTree>): Promis
   const run = must(await startRun(projectId, number, { trigger: 'user' }))
   const artifactVersions = []
   for (const [path, content] of Object.entries(files)) {
-    const contentType = path.endsWith('.svg') ? 'image/svg+xml' : 'text/markdown'
+    seed.commit(path, content)
+    if (path.endsWith('.json')) continue
+    const contentType = TYPES[extname(path)] ?? 'text/markdown'
     const file = { stageNumber: number, fileName: basename(path), contentType, content }
     const { id } = must(await createArtifact(projectId, { ...file, producedByRunId: run.id }))
     artifactVersions.push({ artifactId: id, version: 1 })
-    seed.commit(path, content)
   }
   seed.git('push', '--quiet', 'origin', 'HEAD:main')
   must(await patchRun(run.id, { status: 'needs_review' }))
