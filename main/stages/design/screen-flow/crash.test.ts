@@ -26,7 +26,7 @@ async function testDesign() {
   mkdirSync(apps)
   const pen = installPenDev(apps)
   onTestFinished(() => pen.close())
-  return { ...t, pen, settings: { PLOVIN_APPS_DIR: apps } }
+  return { ...t, pen, here: { PLOVIN_APPS_DIR: apps } }
 }
 
 test.each([
@@ -35,13 +35,13 @@ test.each([
 ] as const)(
   'the screens get designed and approved however often the application dies around %s',
   async (_, by, every) => {
-    const { settings, ...t } = await testDesign()
-    const deaths = await survives(t, { stage: 'screen_flow', clicks, by, every, settings })
+    const t = await testDesign()
+    const deaths = await survives(t, { stage: 'screen_flow', clicks, by, every, settings: t.here })
     expect(deaths).toBeGreaterThan(1)
     const runs = must(await listStageRuns(t.id, 4))
     expect(runs.at(-1)?.status).toBe('done')
 
-    const app = await startApplication(t, { settings })
+    const app = await startApplication(t, { settings: t.here })
     const { screens } = await app.view('screen_flow')
     expect(screens).toMatchObject([{ id: 'ticket-sales', found: true }])
     await vi.waitFor(() => {
@@ -51,4 +51,28 @@ test.each([
     }, 30_000)
   },
   900_000,
+)
+
+test.each([
+  ['once', 1],
+  ['again when Pen.dev was closed with it', 2],
+])(
+  'a drawing turn that was over when the application died is paid %s',
+  async (_, turns) => {
+    const t = await testDesign()
+    // So the application is still waiting for Pen.dev when it dies.
+    t.pen.set({ refuseMs: 6000 })
+    const app = await startApplication(t, { settings: t.here })
+    await app.ask('screen_flow.generate', t.id, ALL)
+    await vi.waitFor(async () => expect((await t.log(4)).join('\n')).toContain('"type":"drawn"'), 60_000)
+    app.end()
+    if (turns === 2) await t.pen.quit()
+
+    const again = await startApplication(t, { settings: t.here })
+    expect((await again.view('screen_flow')).error).toMatch(/^Interrupted: /)
+    await again.ask('screen_flow.retry', t.id)
+    expect(await again.idle('screen_flow')).toMatchObject({ error: null, screens: [{ found: true }] })
+    expect(t.turns()).toHaveLength(turns)
+  },
+  120_000,
 )
