@@ -62,6 +62,7 @@ export const newDocument = (projectId: string): string =>
 
 /** Versions, themes and the way it is written don't count. */
 export function sameDocument(one: string | null, other: string | null): boolean {
+  if (one === other) return parsePen(one) !== null
   const [first, second] = [parsePen(one), parsePen(other)]
   return first !== null && second !== null && attempt(() => contentOf(first) === contentOf(second)) === true
 }
@@ -70,6 +71,7 @@ const contentOf = ({ children, variables = {} }: PenDocument) => JSON.stringify(
 
 /** All that Pen.dev keeps in a file is the same, however it is written. */
 export function sameFile(one: string, other: string): boolean {
+  if (one === other) return true
   const [first, second] = [one, other].map(text => {
     const { version, themes = {}, imports, fileToken } = parsePen(text) ?? {}
     return JSON.stringify([version, themes, imports, fileToken])

@@ -14,6 +14,7 @@ import { notOpen, type Session, type Target } from './session'
 /** Longer than Pen.dev refuses calls after a session has closed. */
 const REFUSALS_MS = 75_000
 const OPENING_MS = 150_000
+const WAITING = 'Waiting for Pen.dev…'
 const LOOK_MS = 20_000
 
 /** Rejects with a PenError, or with what `use` rejects with. The document stays open in Pen.dev afterwards. */
@@ -32,8 +33,11 @@ export async function withPen<T>(
     return work(session)
   }
   if (await penRunning()) {
-    const isFinal = async ({ code }: PenError, { registered }: Session) =>
-      code === 'wrong_document' || (launch && !registered) || !(await penRunning())
+    const isFinal = async ({ code }: PenError, { registered }: Session) => {
+      if (code === 'wrong_document' || (launch && !registered) || !(await penRunning())) return true
+      say?.(WAITING)
+      return false
+    }
     const found = await attach(target, { ms: REFUSALS_MS, isFinal }, workInNewest)
     if ('value' in found) return found.value
     if (!launch && (await penRunning())) throw found.problem
@@ -43,7 +47,7 @@ export async function withPen<T>(
   const wasClosed = !(await penRunning())
   if (wasClosed) relaunched?.()
   await show(file, wasClosed)
-  say?.('Waiting for Pen.dev…')
+  say?.(WAITING)
   const found = await attach(target, { ms: OPENING_MS }, wasClosed ? work : workInNewest)
   if ('value' in found) return found.value
   throw silent(found.problem)

@@ -209,9 +209,9 @@ test('neither links nor ids of a document lead out of the folder of pictures', a
 
 test('a document of many megabytes is read whole', async () => {
   const { pen, project, file } = testPen()
-  const geometry = 'M0 0L9 9'.repeat(1_000_000)
+  const geometry = 'M0 0L9 9'.repeat(1_500_000)
   const path = { type: 'path', geometry, width: 9, height: 9 }
-  const children = ['a', 'b', 'c'].map(id => ({ id, type: 'frame', children: [{ id: `${id}1`, ...path }] }))
+  const children = ['a', 'b'].map(id => ({ id, type: 'frame', children: [{ id: `${id}1`, ...path }] }))
   project.write(PEN_FILE, JSON.stringify({ version: '2.20', children }))
   const { live } = await inPen(file(), ({ readBack }) => readBack(inventory()))
   expect(live.text.length).toBeGreaterThan(24_000_000)
