@@ -50,9 +50,13 @@ export interface World {
   doubles: WebDoubles
 }
 
-export async function openWorld(): Promise<World> {
+/** `models`: where the operator's AI models answer. */
+export async function openWorld(models?: string): Promise<World> {
   const folder = newComputer()
-  const services = await startServices({ folder: join(folder, 'services') })
+  const services = await startServices({
+    folder: join(folder, 'services'),
+    models: models ? { address: models, key: '' } : null,
+  })
   const doubles = await startWebDoubles(join(folder, 'doubles.log'))
   onTestFinished(async () => {
     await services.close()

@@ -25,6 +25,8 @@ export interface BegunProject {
   tools?: Record<string, object>
   /** Of the stages that need others than the agent. */
   stageTools?: Partial<Record<StageKind, string[]>>
+  /** Where the AI models of the services' operator answer. */
+  models?: string
 }
 
 /** She is signed in, her tools are connected, and the first stage that is still to come is open. */
@@ -35,8 +37,9 @@ export async function openBegunProject({
   env,
   tools = {},
   stageTools = {},
+  models,
 }: BegunProject) {
-  const world = await openWorld()
+  const world = await openWorld(models)
   const github = await startGitHub({
     folder: join(world.folder, 'github'),
     log: join(world.folder, 'github.log'),

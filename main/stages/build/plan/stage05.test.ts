@@ -127,9 +127,11 @@ test('a turn without a new plan has failed, and is made again with one click', a
   // The file of the run before doesn't count.
   t.planTurn(MARK, [{ say: 'It is fine as it is.' }])
   const error = 'Claude Code finished without writing .vask/specs/build-plan.json.'
-  expect(await done(t, stage05.generate(t.id, 'Plan all'))).toMatchObject({ error, failure: 'error' })
-  // The plan from before can be approved still.
-  expect(must(await stage05.decide(t.id, move(1)))).toMatchObject({ stage: { status: 'needs_review' } })
+  // The plan from before can still be approved.
+  expect(await done(t, stage05.generate(t.id, 'Plan all'))).toMatchObject({
+    ...{ error, failure: 'error', phase: 'review', stage: { status: 'needs_review' } },
+    approves: { what: 'The build plan' },
+  })
 
   stage05.forget(t.id)
   expect(must(await stage05.state(t.id)).error).toBe(error)
