@@ -38,6 +38,7 @@ export {
 export {
   allTools,
   answerText,
+  callTool,
   captureStderr,
   explainMcpError,
   limitedFetch,

@@ -151,6 +151,23 @@ export function serverOf(client: Client): { name: string; version: string } | nu
     : null
 }
 
+/** For work with many calls. The library never takes its listener back from a signal, so each call gets one of its own. */
+export async function callTool(
+  client: Client,
+  call: Parameters<Client['callTool']>[0],
+  { signal, ...options }: RequestOptions,
+): Promise<Awaited<ReturnType<Client['callTool']>>> {
+  const own = new AbortController()
+  const stop = () => own.abort(signal?.reason)
+  if (signal?.aborted) stop()
+  signal?.addEventListener('abort', stop)
+  try {
+    return await client.callTool(call, undefined, { ...options, signal: own.signal })
+  } finally {
+    signal?.removeEventListener('abort', stop)
+  }
+}
+
 /** The texts of a tool's answer, in their order. */
 export function answerText(answer: object): string {
   const { content } = answer as { content?: unknown }

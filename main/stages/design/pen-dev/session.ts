@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { penGuardLine } from '../../../agents'
 import { firstLine } from '../../../core/process'
-import { answerText, penDev, ServerError, withMcpProgram } from '../../../integrations'
+import { answerText, callTool, penDev, ServerError, withMcpProgram } from '../../../integrations'
 import { PenError, type PenFile } from './records'
 import { RESULT } from './scripts'
 
@@ -38,7 +38,7 @@ export async function withSession<T>(
   let work: Promise<T> | undefined
   const start = async (client: Client, stderr: () => string) => {
     const call = (name: string, args: object, timeout: number) =>
-      callTool(client, { name, arguments: { ...args } }, { timeout, signal }).catch(error => {
+      ask(client, { name, arguments: { ...args } }, { timeout, signal }).catch(error => {
         throw signal?.aborted ? stopped() : explained(error, stderr())
       })
     const session: Session = {
@@ -74,15 +74,12 @@ async function isRegistered(stderr: () => string): Promise<boolean> {
   return seen()
 }
 
-async function callTool(client: Client, ...[params, options]: [Call, Options]): Promise<string> {
-  const answer = await client.callTool(params, undefined, options)
+async function ask(...call: Parameters<typeof callTool>): Promise<string> {
+  const answer = await callTool(...call)
   const text = answerText(answer)
   if (answer.isError) throw new Error(text)
   return text
 }
-
-type Call = Parameters<Client['callTool']>[0]
-type Options = Parameters<Client['callTool']>[2]
 
 function explained({ message }: Error, stderr: string): PenError {
   // Without any document, it isn't ours that is open.

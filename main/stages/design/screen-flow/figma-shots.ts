@@ -1,7 +1,7 @@
 // Has Figma draw the screens of a design, over its MCP server.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { answerText, explainMcpError, listening, withMcp } from '../../../integrations'
+import { answerText, callTool, explainMcpError, listening, withMcp } from '../../../integrations'
 import { type Thumbnail, thumbnailOf } from '../thumbnails'
 
 const CONNECT_MS = 15_000
@@ -40,7 +40,7 @@ export async function takeShots(
       signal?.throwIfAborted()
       const call = { name: 'get_screenshot', arguments: { nodeId } }
       try {
-        shots.set(nodeId, await shotOf(await client.callTool(call, undefined, options)))
+        shots.set(nodeId, await shotOf(await callTool(client, call, options)))
         timeOuts = 0
       } catch (error) {
         const code = error instanceof McpError ? error.code : ErrorCode.ConnectionClosed

@@ -1,9 +1,10 @@
 // What stage 04 tells its agent when the design exists already, in Pen.dev or in Figma.
 
 import { fence } from '../../common/text'
+import type { ProductFeature } from '../../definition'
 import { designMdRules } from './design-md'
 import { DESIGN_MD, SCREENS_FILE, SHAPE } from './inventory'
-import { scriptRules } from './prompts'
+import { featuresBlock, scriptRules } from './prompts'
 import type { DesignSource } from './records'
 
 const LONGEST_PREMISE = 4000
@@ -23,18 +24,28 @@ export interface Importing {
   /** What the product is, in the user's words. */
   premise: string | null
   source: DesignSource
+  /** Those in scope: the design is held against them. Most imports have none. */
+  features: readonly ProductFeature[]
   /** The design file's absolute path. Figma's designs have none. */
   penPath: string
 }
 
-export function importPrompt({ project, premise, source, penPath }: Importing): string {
+export function importPrompt({ project, premise, source, features, penPath }: Importing): string {
   const words = premise?.trim().slice(0, LONGEST_PREMISE)
+  const hasFeatures = features.length > 0
   const blocks = [
     `Project ${project.name}.`,
     words && `What the product is, as the user described it:\n${fence('premise', words)}`,
+    hasFeatures && featuresBlock(features),
     ...(source.toolId === 'pen_dev'
-      ? [penBlock(project.id, penPath, source), ...IMPORT_FILES('Pen.dev', 'the frame’s id in the document')]
-      : [figmaBlock(source), ...IMPORT_FILES('Figma', 'the frame’s Figma node id, such as "12:34"')]),
+      ? [
+          penBlock(project.id, penPath, source),
+          ...IMPORT_FILES('Pen.dev', 'the frame’s id in the document', hasFeatures),
+        ]
+      : [
+          figmaBlock(source),
+          ...IMPORT_FILES('Figma', 'the frame’s Figma node id, such as "12:34"', hasFeatures),
+        ]),
   ]
   return blocks.filter(Boolean).join('\n\n')
 }
@@ -58,14 +69,17 @@ const figmaBlock = ({ nodeId, link }: DesignSource) =>
     `- When Figma answers that nothing is selected or open, or when the file is clearly not this product, stop and reply with ${FIGMA_NOT_READY} and what you saw.`,
   ].join('\n')
 
-const IMPORT_FILES = (tool: string, nodeId: string): string[] => [
+const IMPORT_FILES = (tool: string, nodeId: string, hasFeatures: boolean): string[] => [
   `Write ${SCREENS_FILE}, once you have read the design, with this shape:\n${SHAPE}`,
   [
     'Rules for it:',
     '- "screens": every screen of the product in the design, in the order in which a user meets them, one per top-level frame that is a screen (not component sheets, notes, cover pages or archived frames).',
     `- Ids are kebab-case. nodeId is ${nodeId}. name is the frame’s name. purpose is what the screen is for, under 40 characters.`,
-    '- "flows": the main paths through the product as screen ids in order, read from prototype links when the design has them, else from what the screens show. Every "features" list stays empty.',
-    '- "gaps": screens or states that the product obviously needs and the design lacks (an error or empty state, a confirmation), with "feature" the kebab-case name of what is missing and "screen" the screen that it belongs to; [] when there is none.',
+    '- "flows": the main paths through the product as screen ids in order, read from prototype links when the design has them, else from what the screens show.',
+    hasFeatures
+      ? '- "features": the ids of the features that each screen or flow serves.'
+      : '- Every "features" list stays empty.',
+    `- "gaps": screens or states that the product obviously needs and the design lacks (an error or empty state, a confirmation), with "feature" ${hasFeatures ? 'the id of the feature that needs it' : 'the kebab-case name of what is missing'} and "screen" the screen that it belongs to; [] when there is none.`,
     '- "components": the names of the reusable components that the design uses. "breakpoints": the frame widths that it was designed for.',
   ].join('\n'),
   designMdRules({

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { ProductFeature } from '../../definition'
 import { cleanFigmaLink, figmaNodeOf } from './figma-link'
 import { importPrompt } from './import-prompts'
 import { type Designing, generatePrompt } from './prompts'
@@ -98,14 +99,17 @@ test('an import only reads, in the tool that has the design', () => {
     link: 'https://figma.com/design/x',
     nodeId: '12:34',
   }
-  const ask = (more: object, premise: string | null = null) =>
-    importPrompt({ project, premise, penPath: '/x/design.pen', source: { ...source, ...more } })
+  const ask = (more: object, premise: string | null = null, features: ProductFeature[] = []) =>
+    importPrompt({ project, premise, penPath: '/x/design.pen', features, source: { ...source, ...more } })
   expect(ask({})).toContain('node 12:34 (https://figma.com/design/x)')
   expect(ask({ nodeId: null })).toContain('Call get_metadata with no nodeId')
   expect(ask({}, ` ${'x'.repeat(5000)}`)).toContain(`<premise>\n${'x'.repeat(4000)}\n</premise>`)
   const fromPen = ask({ toolId: 'pen_dev' }, ' ')
   expect(fromPen).toMatch(/only read: .*\n.*\n {2}if \(GetVariables/)
   expect(fromPen).not.toMatch(/figma|premise/i)
+  expect(fromPen).toContain('Every "features" list stays empty')
+  const held = ask({}, null, [{ id: 'check-in', name: 'Check in', description: null, priority: null }])
+  expect(held).toMatch(/"check-in"[\s\S]*the ids of the features that each screen or flow serves/)
 })
 
 test.each([

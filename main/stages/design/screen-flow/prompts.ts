@@ -52,7 +52,7 @@ export function generatePrompt(designing: Designing): string {
     `How to design:\n${designRules(designing).join('\n')}`,
     taskBlock(designing, unit),
     features.length
-      ? `The features in scope, with the ids to use in ${SCREENS_FILE}:\n${fence('features', json(features))}`
+      ? featuresBlock(features)
       : `The project has no feature list: design the ${unit}s that the SPEC describes, and leave "features" and "gaps" empty.`,
     product &&
       `The approved ${product.name} (version ${product.version}):\n${fence('product', product.content)}`,
@@ -74,6 +74,9 @@ export function generatePrompt(designing: Designing): string {
   ]
   return blocks.filter(Boolean).join('\n\n')
 }
+
+export const featuresBlock = (features: readonly ProductFeature[]): string =>
+  `The features in scope, with the ids to use in ${SCREENS_FILE}:\n${fence('features', json(features))}`
 
 const plain = ({ screens, flows, gaps, components, breakpoints }: ScreensInventory): ScreensInventory => ({
   screens: screens.map(screenOf),

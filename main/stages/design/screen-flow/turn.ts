@@ -103,6 +103,7 @@ export async function readDesign(
       project,
       premise: project.premise || project.description || null,
       source,
+      features: r.features,
       penPath: join(tree.path, PEN_FILE),
     }),
   })
