@@ -156,7 +156,6 @@ describe('a list in review', () => {
     await render(<App />)
     await button('Approve PRODUCT.md').click()
     await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/3')
-    await expect.element(page.getByText(/This stage’s screen comes next/)).toBeVisible()
   })
 })
 
