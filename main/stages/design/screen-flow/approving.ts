@@ -33,6 +33,7 @@ export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unkno
     const refused = refuse(r, run)
     if (refused || !run) return refused ?? fail('invalid_state', 'This stage has no run yet.')
     let design: string | null = null
+    const seen = r.inventory?.design
     // What is shown now has to be known before it is compared with what people have seen.
     const synced = await exclusive(store, r, async () => {
       try {
@@ -44,6 +45,9 @@ export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unkno
     })
     const changed = synced.ok ? refusedNow(r, BUSY) : synced
     if (changed) return changed
+    // What a stopped agent has left in the frames, nobody has looked at.
+    if (isClosedRun(run) && run.status !== 'done' && r.inventory?.design !== seen)
+      return fail('conflict', 'The screen flow changed. Look at it, then approve.')
     const { gaps } = coverage(r)
     if (gaps.length && acknowledgeGaps !== true) {
       const count = gaps.length === 1 ? '1 feature isn’t' : `${gaps.length} features aren’t`

@@ -63,10 +63,9 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
   refresh: readInputs,
   fold,
   // What Pen.dev has shown is known to this process alone.
-  keep: ({ missingRepository, document, pen, thumbsVersion, missing }, loaded) => ({
+  keep: ({ missingRepository, document, pen, thumbsVersion }, loaded) => ({
     missingRepository,
     document,
-    missing: missing ?? loaded.missing,
     pen: { ...loaded.pen, saved: pen.saved },
     thumbsVersion: thumbsVersion + 1,
   }),

@@ -1,6 +1,7 @@
 // What stage 04 knows of a project: the screens as they were read back last, what was asked for and how far that is, and
 // the documents that the design follows.
 
+import { OS } from '../../../core/platform'
 import { firstPendingBefore, isStageDone } from '../../../pipeline'
 import { stageOfKind } from '../../../session'
 import type { Artifact, Stage } from '../../../session/records'
@@ -63,8 +64,8 @@ export interface Stage04Memory extends WithStory {
   document: LivePen | null
   pen: PenStatus
   thumbsVersion: number
-  /** The design tool that wasn't there, and the number of the run that needed it; null: none had begun. */
-  missing: { tool: DesignTool; run: number | null } | null
+  /** The design tool that wasn't there, and the number of the run that needed it. */
+  missing: { tool: DesignTool; run: number } | null
 }
 
 export const blank = (): Omit<Stage04Memory, keyof StageRecord> => ({
@@ -142,6 +143,17 @@ export const modeOf = ({ stage }: Pick<StageRecord, 'stage'>): Stage04View['mode
 /** The design stays there, so that there is no design file. */
 export const isInFigma = (r: Stage04Memory): boolean => modeOf(r) === 'import' && r.source?.toolId === 'figma'
 
+/** Nothing can be drawn then, so that no run begins. */
+export const penMissing = (): string =>
+  `Pen.dev isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`
+
+function missingTool(r: Stage04Memory, error: string | null): DesignTool | null {
+  if (!error) return null
+  // No run tells of it.
+  if (error === penMissing()) return 'pen_dev'
+  return r.missing?.run === newestRun(r)?.number ? (r.missing?.tool ?? null) : null
+}
+
 export const pendingStage = ({ project, stage }: StageRecord): Stage | null =>
   firstPendingBefore(project.stages, stage.number)
 
@@ -199,7 +211,6 @@ export function view(r: Stage04Memory): OwnView<'screen_flow'> {
   const pending = pendingStage(r)
   const story = storyOf(r, linesOf(r))
   const { screens = [], flows = [], components = [], breakpoints = [] } = r.inventory ?? {}
-  const isMissing = r.missing && story.error && r.missing.run === (newestRun(r)?.number ?? null)
   return {
     ...story,
     mode: modeOf(r),
@@ -222,7 +233,7 @@ export function view(r: Stage04Memory): OwnView<'screen_flow'> {
     unsaved: isUnsaved(r),
     pen: r.pen,
     thumbsVersion: r.thumbsVersion,
-    failedTool: isMissing ? r.missing!.tool : null,
+    failedTool: missingTool(r, story.error),
   }
 }
 

@@ -13,7 +13,7 @@ import { penInstalled } from '../pen-dev'
 import { driver, store } from './driver'
 import { cleanFigmaLink, figmaNodeOf } from './figma-link'
 import { feedbackOf, scopeLabel, toolName } from './lines'
-import { lockMessage, modeOf, phaseOf, type Stage04Memory } from './memory'
+import { lockMessage, modeOf, penMissing, phaseOf, type Stage04Memory } from './memory'
 import type { DesignScope, DesignSource, Stage04View } from './records'
 import { cleanScope } from './scope'
 import { pickedDocument, readSources } from './sources'
@@ -22,14 +22,10 @@ type Answer = Promise<Result<Stage04View>>
 
 const BUSY = 'The screens are still being designed.'
 
-export const penMissing = (): string =>
-  `Pen.dev isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`
-
 function refuse(r: Stage04Memory): Result<never> | null {
   const phase = phaseOf(r)
   if (phase === 'locked') return fail('invalid_state', lockMessage(r))
-  const mayRunAgain = r.stage.stale || r.stage.carried
-  if (phase === 'approved' && !mayRunAgain) return fail('invalid_state', 'This stage is already approved.')
+  if (phase === 'approved' && !r.stage.stale) return fail('invalid_state', 'This stage is already approved.')
   return null
 }
 
@@ -71,7 +67,6 @@ async function waitForPen(r: Stage04Memory, step: Step): Answer {
   // It would keep the stage from being taken out of the pipeline.
   if (newest?.status === 'queued') await close(store, r, newest, message, 'canceled')
   r.error = message
-  r.missing = { tool: 'pen_dev', run: newest?.number ?? null }
   store.emit(r)
   return store.reply(r)
 }
@@ -109,7 +104,7 @@ export const beginDesign = (projectId: string): Answer =>
       const isWaiting = phaseOf(r) === 'not_started' || newestRun(r)?.status === 'queued'
       if (!r.step && !isWaiting) return store.reply(r)
       const begun = await (r.step ? take(r, r.step) : begin(r, { kind: 'all', feedback: null }))
-      return begun.ok && !r.working && r.missing ? fail('pen_unavailable', penMissing()) : begun
+      return r.error === penMissing() ? fail('pen_unavailable', r.error) : begun
     },
     true,
   )

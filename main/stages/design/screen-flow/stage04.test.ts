@@ -107,9 +107,14 @@ test('a stopped or failed rework leaves the earlier screens, and one click goes 
   const seen = await done(t, stage04.generate(t.id, ALL))
   const rework = { kind: 'all', feedback: 'A darker page' } as const
 
-  t.planTurn(/A darker page/, [{ write: '.vask/specs/DESIGN.md', content: '# Half' }, { hang: true }])
+  const darker = `Update(${JSON.stringify(seen.screens[0]?.nodeId)}, { fill: '#000000' })`
+  t.planTurn(/A darker page/, [
+    { call: 'execute', input: { input: darker } },
+    { write: '.vask/specs/DESIGN.md', content: '# Half' },
+    { hang: true },
+  ])
   must(await stage04.generate(t.id, rework))
-  await vi.waitFor(() => expect(t.turns()).toHaveLength(2), { timeout: 30_000 })
+  await vi.waitFor(async () => expect(JSON.stringify(await t.pen.shown())).toContain('#000000'), 30_000)
   expect(await approve(t)).toMatchObject({ error: { code: 'busy' } })
   stage04.cancel(t.id)
   const stopped = await done(t, stage04.state(t.id))
@@ -120,6 +125,9 @@ test('a stopped or failed rework leaves the earlier screens, and one click goes 
     designMd: seen.designMd,
     approves: seen.approves,
   })
+
+  // Nobody has seen the half of it that is in the design.
+  expect(await approve(t)).toMatchObject({ error: { code: 'conflict' } })
 
   // The turn is done, and what it has drawn can't be uploaded.
   t.planTurn(/A darker page/, draws({ frames: ['home'], screens: [HOME, TICKETS] }))

@@ -44,12 +44,16 @@ export async function sync(
 ): Promise<void> {
   const run = newestRun(r)
   if (!run || !r.inventory || !r.checkout) return
-  await inFolder(r, async tree => {
+  const controller = new AbortController()
+  const { signal } = controller
+  // The end of the application doesn't wait for a design tool.
+  r.controller = controller
+  const work = async (tree: Tree) => {
     await keepUp(tree)
     const listed = listedScreens(r)
     const inventory = isInFigma(r)
-      ? await readFigma(r, tree, listed)
-      : await withPen(penFile(r, tree), { launch }, pen => readPen(r, tree, pen, listed))
+      ? await readFigma(r, tree, listed, signal)
+      : await withPen(penFile(r, tree), { launch, signal }, pen => readPen(r, tree, pen, listed))
     await readDescription(r)
     // What a stopped run has drawn is read back by this as well.
     const isNew = r.due === 'read'
@@ -57,6 +61,9 @@ export async function sync(
       store.log(r, run, [inventoryLine(inventory, !isNew)])
     const subject = `sync the screens from ${toolName(isInFigma(r) ? 'figma' : 'pen_dev')}`
     await commitDesign(r, tree, inventory, { subject, run })
+  }
+  await inFolder(r, work).finally(() => {
+    r.controller = null
   })
 }
 
