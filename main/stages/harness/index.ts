@@ -20,8 +20,6 @@ import type { Setup } from './application.fixture'
 
 const program = join(mkdtempSync(join(tmpdir(), 'application-')), 'application.mjs')
 process.once('exit', () => rmSync(join(program, '..'), { recursive: true, force: true }))
-// Some packages bring programs of their own along, and aren't built in.
-symlinkSync(join(import.meta.dirname, '../../../node_modules'), join(program, '../node_modules'), 'junction')
 let built: Promise<unknown> | null = null
 
 const buildApplication = () => {
