@@ -26,7 +26,13 @@ export default defineConfig({
         ssr: true,
         target: 'node20',
         copyPublicDir: false,
-        rolldownOptions: { input: { index: `${root}/main/index.ts`, services: `${root}/services/main.ts` } },
+        rolldownOptions: {
+          input: {
+            index: `${root}/main/index.ts`,
+            services: `${root}/services/main.ts`,
+            'trace-worker': `${root}/main/stages/design/logos/tracing/worker.ts`,
+          },
+        },
       },
     },
     page: {

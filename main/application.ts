@@ -51,7 +51,7 @@ import {
   startMonitor,
   tellEnd,
 } from './session'
-import { exportDocumentsWith, registerStages } from './stages'
+import { exportDocumentsWith, registerStages, setTraceWorker } from './stages'
 
 /** `build` is the folder with the built screens and the command pack. */
 export async function beginApplication(window: WindowSetup, build: string): Promise<void> {
@@ -93,6 +93,7 @@ function start(window: WindowSetup, build: string): void {
     testHost: readTestHost,
     proxyLogin: readProxyLogin,
   })
+  setTraceWorker(join(build, 'main'))
   registerStages()
   exportDocumentsWith(exportDocuments)
   registerConnectivityHandlers()

@@ -4,6 +4,8 @@ import { registerStage } from '../../pipeline'
 import { stage03 } from './identity/operations'
 import { stage04 } from './screen-flow/operations'
 
+export { setTraceWorker } from './logos'
+
 /** Once, at start-up. */
 export function registerDesignStages(): void {
   registerStage('visual_identity', stage03)

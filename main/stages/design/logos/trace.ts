@@ -1,26 +1,75 @@
-// Turns pictures of marks into outlines, in a thread of its own.
+// Turns pictures of marks and logos into outlines, in a thread of its own: the application never stands still for it.
 
-export interface TracedMark {
-  /** Of the longer side. */
-  size: number
-  width: number
-  height: number
-  layers: { hex: string; d: string }[]
+import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
+import { record } from '../../../core/diagnostics'
+import { within } from '../../../core/time-limit'
+import { decode } from './tracing/decode'
+import type { TracedMark, TraceJob, traceJob } from './tracing/outlines'
+
+export type { TracedMark } from './tracing/outlines'
+
+type Traced = ReturnType<typeof traceJob>
+
+const TRACE_MS = 30_000
+const MAX_MEMORY_MB = 1024
+
+let program: string | null = null
+
+/** The folder of the built main process. Without one, as in tests, there is no thread. */
+export function setTraceWorker(build: string | null): void {
+  program = build && join(build, 'trace-worker.js')
 }
-
-/** The built program of the thread. Without one, the work is done here. */
-export function setTraceWorker(_path: string): void {}
 
 /** Null when no clear mark can be seen. Rejects with the signal's reason. */
 export async function traceMark(
-  _png: Uint8Array,
-  _markColors: readonly string[],
-  _signal?: AbortSignal,
+  png: Uint8Array,
+  markColors: readonly string[],
+  signal?: AbortSignal,
 ): Promise<TracedMark | null> {
-  return null
+  const picture = await decode(png, false)
+  const traced = picture && (await trace({ ...picture, colors: markColors }, signal))
+  signal?.throwIfAborted()
+  return traced?.mark ?? null
 }
 
-/** A picture of a logo whose colors nobody has named. */
-export async function vectorize(_bytes: Uint8Array): Promise<{ svg: string; colors: string[] } | null> {
-  return null
+/** A logo that people have as a picture only. */
+export async function vectorize(bytes: Uint8Array): Promise<{ svg: string; colors: string[] } | null> {
+  const picture = await decode(bytes, true)
+  const traced = picture && (await trace({ ...picture, colors: null }))
+  if (!traced) return null
+  const { width, height, layers } = traced.mark
+  // Without the thin line, light shines through where two colors meet.
+  const paths = layers.map(
+    ({ hex, d }) =>
+      `<path fill="${hex}" stroke="${hex}" stroke-width="0.25" stroke-linejoin="round" d="${d}"/>`,
+  )
+  return {
+    svg: `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}">${paths.join('')}</svg>\n`,
+    colors: [...traced.colors],
+  }
+}
+
+async function trace(job: TraceJob, signal?: AbortSignal): Promise<Traced> {
+  if (signal?.aborted) return null
+  if (!program) return (await import('./tracing/outlines')).traceJob(job)
+  const worker = new Worker(program, {
+    workerData: job,
+    resourceLimits: { maxOldGenerationSizeMb: MAX_MEMORY_MB },
+  })
+  const end = within(TRACE_MS, signal)
+  const stop = () => void worker.terminate()
+  end.addEventListener('abort', stop)
+  try {
+    return await new Promise(resolve => {
+      worker.once('message', resolve)
+      worker.once('exit', () => resolve(null))
+      worker.once('error', ({ message }) => {
+        record({ level: 'warn', kind: 'uncaught', message: `Tracing a picture failed: ${message}` })
+        resolve(null)
+      })
+    })
+  } finally {
+    end.removeEventListener('abort', stop)
+  }
 }

@@ -1,0 +1,85 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { afterAll, expect, test } from 'vitest'
+import { setShell } from '../../../core/shell'
+import { fakeShell } from '../../../core/testing/fake-shell'
+import { pickedLogo, pickLogo } from './pick'
+
+const folder = mkdtempSync(join(tmpdir(), 'logos-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+const shell = fakeShell(folder)
+setShell(shell)
+const window = shell.windows.create()
+
+const SVG = '<svg viewBox="0 0 9 9"><path fill="#14213d" d="M0 0h9v9z"/></svg>'
+
+function pick(name: string, content: string | Uint8Array) {
+  const path = join(folder, name)
+  writeFileSync(path, content)
+  shell.answers.push([path])
+  return pickLogo(window)
+}
+
+const padded = (length: number) => SVG + ' '.repeat(length - SVG.length)
+
+test('an SVG is cleaned, and kept as it was picked', async () => {
+  const picked = await pick('Shop.SVG', padded(1_000_000))
+  if (!picked.ok || !picked.data) throw new Error('Not picked.')
+  const { token, logo } = picked.data
+  expect(logo).toEqual({
+    fileName: 'Shop.SVG',
+    svg: `${SVG.replace('<svg ', '<svg xmlns="http://www.w3.org/2000/svg" ')}\n`,
+    colors: ['#14213D'],
+    from: 'svg',
+  })
+  expect(pickedLogo(token)).toMatchObject({ logo, ext: '.svg', bytes: { length: 1_000_000 } })
+  for (let i = 0; i < 10; i++) {
+    expect(pickedLogo(token)).not.toBeNull()
+    await pick('next.svg', SVG)
+  }
+  expect(pickedLogo(token)).toBeNull()
+})
+
+test('a picture is traced', async () => {
+  const png = await sharp(
+    Buffer.from(SVG.replace('0 0 9 9', '-9 -9 27 27').replace('<svg', '<svg width="90"')),
+  )
+    .png()
+    .toBuffer()
+  expect(await pick('shop.png', png)).toMatchObject({
+    data: {
+      logo: {
+        fileName: 'shop.png',
+        colors: ['#14213D'],
+        from: 'raster',
+        svg: expect.stringMatching(/^<svg .*<path fill="#14213D" /),
+      },
+    },
+  })
+})
+
+test('who cancels has picked nothing', async () => {
+  expect(await pickLogo(window)).toEqual({ ok: true, data: null })
+})
+
+test.each([
+  ['big.svg', padded(1_000_001), 'That SVG is over 1 MB. Export a simpler one.'],
+  ['big.png', new Uint8Array(5 * 1024 * 1024 + 1), 'Logos up to 5 MB can be uploaded.'],
+  ['empty.svg', '<svg><g/><linearGradient/></svg>', 'empty.svg isn’t an SVG with a drawing in it.'],
+  ['logo.gif', 'GIF89a', 'Upload an SVG, PNG, JPEG or WebP file.'],
+  [
+    'text.png',
+    SVG,
+    'Couldn’t read a clear logo from text.png. Upload it as SVG, or as a PNG on a plain or transparent background.',
+  ],
+])('%s is refused', async (name, content, message) => {
+  expect(await pick(name, content)).toEqual({ ok: false, error: { code: 'invalid_file', message } })
+})
+
+test('a folder is refused', async () => {
+  mkdirSync(join(folder, 'logo.svg'))
+  shell.answers.push([join(folder, 'logo.svg')])
+  expect(await pickLogo(window)).toMatchObject({ error: { message: 'Pick an image file.' } })
+})

@@ -1,0 +1,44 @@
+// A drawing as a tree.
+
+import type { StyleRule } from './styles'
+
+export interface SvgElement {
+  name: string
+  attributes: Record<string, string>
+  children: (SvgElement | string)[]
+}
+
+export interface SvgTree {
+  root: SvgElement
+  /** Of all its stylesheets. */
+  rules: StyleRule[]
+}
+
+/** Drawing programs stay far below. */
+export const MAX_DEPTH = 250
+
+/** A browser would take too long for the drawing. */
+export class TooMuch extends Error {}
+
+export const elementsOf = ({ children }: SvgElement): SvgElement[] =>
+  children.filter(child => typeof child !== 'string')
+
+export function everyElement(root: SvgElement): SvgElement[] {
+  const all = [root]
+  // It grows meanwhile.
+  for (const element of all) for (const child of elementsOf(element)) all.push(child)
+  return all
+}
+
+export function idsOf(root: SvgElement): Map<string, SvgElement> {
+  const ids = new Map<string, SvgElement>()
+  for (const element of everyElement(root)) {
+    const { id } = element.attributes
+    if (id && !ids.has(id)) ids.set(id, element)
+  }
+  return ids
+}
+
+/** The id that a `use` names. */
+export const targetOf = ({ attributes }: SvgElement): string =>
+  (attributes.href ?? attributes['xlink:href'] ?? '').slice(1)

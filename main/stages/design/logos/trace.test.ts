@@ -1,0 +1,171 @@
+// Pictures as they come: never exact. What is traced is drawn again and compared with what was meant.
+
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { afterEach, expect, onTestFinished, test } from 'vitest'
+import { ensureBuild } from '../../../../scripts/prepare.mjs'
+import { setTraceWorker, type TracedMark, traceMark, vectorize } from './trace'
+
+const NAVY = '#1B2A4A'
+const TINT = '#9DB7E8'
+const MARK = `<circle cx="256" cy="256" r="190" fill="${NAVY}"/><path d="M150 350L256 125L362 350Z" fill="${TINT}"/>`
+
+const drawn = (inner: string, [width, height] = [512, 512], ground = '#fff') =>
+  sharp(
+    Buffer.from(
+      `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><rect width="100%" height="100%" fill="${ground}"/>${inner}</svg>`,
+    ),
+  ).png()
+
+const text = (fill: string, size: number) =>
+  `<text x="8" y="${size}" font-family="sans-serif" font-size="${size}" fill="${fill}">Tidewatch</text>`
+
+async function noisy(picture: ReturnType<typeof drawn>, much: number): Promise<Buffer> {
+  const { data, info } = await picture.removeAlpha().raw().toBuffer({ resolveWithObject: true })
+  let seed = 7
+  for (let at = 0; at < data.length; at++) {
+    seed = (seed * 16807) % 2147483647
+    data[at] = Math.min(255, Math.max(0, data[at]! + ((seed / 2147483647) * 2 - 1) * much))
+  }
+  return sharp(data, { raw: { ...info, channels: 3 } })
+    .png()
+    .toBuffer()
+}
+
+const svgOf = ({ width, height, layers }: TracedMark) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}">${layers.map(({ hex, d }) => `<path fill="${hex}" d="${d}"/>`).join('')}</svg>`
+
+/** The share of the pixels that are clearly different once both are cut to what they show. */
+async function difference(one: Buffer, other: Buffer): Promise<number> {
+  const [first, second] = await Promise.all(
+    [one, other].map(async picture => {
+      const shown = await sharp(picture, { density: 200 }).flatten({ background: '#fff' }).png().toBuffer()
+      const cut = await sharp(shown).trim({ background: '#fff', threshold: 60 }).toBuffer()
+      return sharp(cut).resize(300, 300, { fit: 'fill' }).raw().toBuffer()
+    }),
+  )
+  const off = first!.filter((value, at) => Math.abs(value - second![at]!) > 90)
+  return off.length / first!.length
+}
+
+test.each([
+  ['exact', () => drawn(MARK).toBuffer()],
+  [
+    'in other colors than asked for',
+    () => drawn(MARK.replace(NAVY, '#2A3C5E').replace(TINT, '#A9C0E4'), [512, 512], '#FAFAF7').toBuffer(),
+  ],
+  ['noisy', () => noisy(drawn(MARK), 40)],
+  ['a bad JPEG', () => drawn(MARK).jpeg({ quality: 40 }).toBuffer()],
+  ['on black', () => drawn(MARK, [512, 512], '#000').toBuffer()],
+])('a mark in a color and its tint keeps both: %s', async (_, picture) => {
+  const mark = await traceMark(await picture(), [NAVY, TINT])
+  expect(mark).toMatchObject({ size: 256, width: 256, height: 256 })
+  expect(mark!.layers.map(({ hex }) => hex)).toEqual([NAVY, TINT])
+  expect(svgOf(mark!).length).toBeLessThan(3000)
+  expect(await difference(Buffer.from(svgOf(mark!)), await drawn(MARK).toBuffer())).toBeLessThan(0.01)
+})
+
+test('a ring keeps its hole, in one path', async () => {
+  const ring = '<circle cx="256" cy="256" r="150" fill="none" stroke="#0F7287" stroke-width="50"/>'
+  const mark = await traceMark(await drawn(ring).toBuffer(), ['#0F7287'])
+  expect(mark!.layers).toHaveLength(1)
+  expect(mark!.layers[0]!.d).toMatch(/^M[\d. LQ]+ZM[\d. LQ]+Z$/)
+  expect(await difference(Buffer.from(svgOf(mark!)), await drawn(ring).toBuffer())).toBeLessThan(0.01)
+})
+
+test.each([
+  ['no picture', () => Buffer.from('none'), ['#000000']],
+  ['nothing on it', () => drawn('').toBuffer(), ['#000000']],
+  ['all of it', () => drawn('<rect x="3" y="3" width="507" height="507"/>').toBuffer(), ['#000000']],
+  ['hardly there', () => drawn('<circle r="9"/>', [15, 400]).toBuffer(), ['#000000']],
+  ['no colors', () => drawn(MARK).toBuffer(), []],
+])('no clear mark: %s', async (_, picture, colors) => {
+  expect(await traceMark(await picture(), colors)).toBeNull()
+})
+
+test.each([
+  ['small letters', () => drawn(text('#14213D', 30), [320, 60]), ['#14213D'], 0.04],
+  [
+    'two colors',
+    () =>
+      drawn(
+        `<g transform="translate(100)">${text('#14213D', 60)}</g><circle cx="50" cy="45" r="40" fill="#E4572E"/>`,
+        [500, 90],
+      ),
+    ['#14213D', '#E4572E'],
+    0.04,
+  ],
+  [
+    'very tall',
+    () => drawn('<path d="M100 100H900V11900H100Z" fill="#E4572E"/>', [1000, 12000]),
+    ['#E4572E'],
+    0.01,
+  ],
+])('a picture of a logo becomes a drawing in its colors: %s', async (_, logo, colors, most) => {
+  const started = performance.now()
+  const traced = await vectorize(await logo().toBuffer())
+  expect(performance.now() - started).toBeLessThan(3000)
+  expect(traced!.colors.toSorted()).toEqual(colors)
+  expect(await difference(Buffer.from(traced!.svg), await logo().toBuffer())).toBeLessThan(most)
+})
+
+test('a light logo on a clear ground is seen', async () => {
+  const clear = { width: 400, height: 200, channels: 4 as const, background: '#0000' }
+  const plate = Buffer.from(
+    '<svg width="200" height="100"><rect width="200" height="100" fill="#fff"/></svg>',
+  )
+  const traced = await vectorize(
+    await sharp({ create: clear })
+      .composite([{ input: plate }])
+      .png()
+      .toBuffer(),
+  )
+  expect(traced).toMatchObject({ colors: ['#FFFFFF'], svg: expect.stringContaining('viewBox="0 0 256 146"') })
+})
+
+test('noise is no logo', async () => {
+  expect(await vectorize(await noisy(drawn('', [600, 600], '#888'), 127))).toBeNull()
+})
+
+afterEach(() => setTraceWorker(null))
+
+test('the built thread traces the same while this one goes on', async () => {
+  const picture = await noisy(drawn(MARK, [1024, 1024]), 40)
+  const here = await traceMark(picture, [NAVY, TINT])
+  setTraceWorker(join(ensureBuild(), 'main'))
+  let longest = 0
+  let last = performance.now()
+  const watch = setInterval(() => {
+    longest = Math.max(longest, performance.now() - last)
+    last = performance.now()
+  }, 5)
+  expect(await traceMark(picture, [NAVY, TINT])).toEqual(here)
+  clearInterval(watch)
+  expect(longest).toBeLessThan(150)
+})
+
+function useThread(program: string | null) {
+  const folder = mkdtempSync(join(tmpdir(), 'trace-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  if (program) writeFileSync(join(folder, 'trace-worker.js'), program)
+  setTraceWorker(folder)
+}
+
+test('a thread that runs away ends when its work is stopped', async () => {
+  useThread('while (true);')
+  const stop = new AbortController()
+  setTimeout(() => stop.abort(new Error('Stopped by the user.')), 300)
+  const stopped = traceMark(await drawn(MARK).toBuffer(), [NAVY], stop.signal)
+  await expect(stopped).rejects.toThrow('Stopped by the user.')
+})
+
+test.each([
+  ['crashes', 'throw new Error("out of luck")'],
+  ['ends', 'process.exit(3)'],
+  ['is not there', null],
+])('a thread that %s is a mark without outlines, not a stage that waits', async (_, program) => {
+  useThread(program)
+  expect(await traceMark(await drawn(MARK).toBuffer(), [NAVY])).toBeNull()
+})

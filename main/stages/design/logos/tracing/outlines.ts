@@ -1,0 +1,113 @@
+// Finds a mark in the pixels of a picture and draws its outlines, one layer for each color. Takes half a second, so it has a
+// thread of its own.
+
+import tracer, { type Outline, type Segment } from 'imagetracerjs'
+import { labelPixels } from './labels'
+import { backgroundOf, colorsOf, enlarged, type Picture } from './palette'
+
+export interface TraceJob extends Picture {
+  /** Null: nobody has named them. */
+  colors: readonly string[] | null
+}
+
+export interface TracedMark {
+  /** Of the longer side. */
+  size: number
+  width: number
+  height: number
+  layers: { hex: string; d: string }[]
+}
+
+const SIZE = 256
+const PADDING = 0.08
+const SMALLEST_PICTURE = 16
+/** In points of its edge: what is shorter is noise. */
+const SHORTEST = 16
+const MOST_OF_IT = 0.95
+/** In characters: it is a photograph, or noise. */
+const LONGEST_PATHS = 1_000_000
+
+/** A mark whose colors are known stands in a square; a logo keeps its shape. Null when there is nothing clear to see. */
+export function traceJob(job: TraceJob): { mark: TracedMark; colors: readonly string[] } | null {
+  if (Math.min(job.width, job.height) < SMALLEST_PICTURE) return null
+  const colors = job.colors ?? colorsOf(job)
+  // The edges of a small logo say where its letters end, to a part of a pixel. With more colors, they might be any of them.
+  const picture = !job.colors && colors.length === 1 ? enlarged(job) : job
+  const mark = trace(picture, colors, job.colors !== null)
+  const length = mark?.layers.reduce((sum, { d }) => sum + d.length, 0) ?? 0
+  return mark && length <= LONGEST_PATHS ? { mark, colors } : null
+}
+
+function trace(picture: Picture, colors: readonly string[], square: boolean): TracedMark | null {
+  const { width, height } = picture
+  if (!colors.length) return null
+  const { labels, marked } = labelPixels(picture, backgroundOf(picture), colors)
+  if (!marked || marked > width * height * MOST_OF_IT) return null
+
+  const rows = [-1, ...Array(height).keys(), -1].map((y, row) => {
+    const cells = new Int8Array(width + 2).fill(-1)
+    if (row && row <= height) cells.set(labels.subarray(y * width, (y + 1) * width), 1)
+    return cells
+  })
+  const layers = colors.map((hex, index) => {
+    const edges = tracer.pathscan(tracer.layeringstep({ array: rows }, index + 1), SHORTEST)
+    return {
+      hex,
+      outlines: tracer.batchtracepaths(tracer.internodes(edges, { rightangleenhance: false }), 1, 1),
+    }
+  })
+  const shapes = layers.flatMap(({ outlines }) => outlines.filter(isShape))
+  if (!shapes.length) return null
+
+  // Of what is drawn: a speck of noise in a corner doesn't move the mark.
+  const boxes = shapes.map(({ boundingbox }) => boundingbox)
+  const [left, top] = [0, 1].map(side =>
+    boxes.reduce((least, box) => Math.min(least, box[side]!), Infinity),
+  ) as [number, number]
+  const [right, bottom] = [2, 3].map(side => boxes.reduce((most, box) => Math.max(most, box[side]!), 0)) as [
+    number,
+    number,
+  ]
+  const longer = Math.max(right - left, bottom - top)
+  const padding = 2 * PADDING * longer
+  const wide = (square ? longer : right - left) + padding
+  const high = (square ? longer : bottom - top) + padding
+  const scale = SIZE / Math.max(wide, high)
+  const place = (x: number, y: number) =>
+    `${rounded((x - (left + right - wide) / 2) * scale)} ${rounded((y - (top + bottom - high) / 2) * scale)}`
+  return {
+    size: SIZE,
+    width: Math.round(wide * scale),
+    height: Math.round(high * scale),
+    layers: layers
+      .map(({ hex, outlines }) => ({
+        hex,
+        d: outlines
+          .filter(isShape)
+          .map(outline => pathData(outline, outlines, place))
+          .join(''),
+      }))
+      .filter(({ d }) => d),
+  }
+}
+
+const isShape = ({ isholepath, segments }: Outline) => !isholepath && segments.length > 0
+
+const rounded = (length: number) => String(Math.round(length * 10) / 10)
+
+type Place = (x: number, y: number) => string
+
+/** Its holes run the other way round, which is what makes them holes. */
+function pathData(outline: Outline, all: Outline[], place: Place): string {
+  const start = ({ x1, y1 }: Segment) => place(x1, y1)
+  const end = (segment: Segment) =>
+    segment.type === 'Q' ? place(segment.x3, segment.y3) : place(segment.x2, segment.y2)
+  const line = (segment: Segment, to: string) =>
+    segment.type === 'Q' ? `Q${place(segment.x2, segment.y2)} ${to}` : `L${to}`
+  const holes = outline.holechildren.flatMap(index => {
+    const back = all[index]?.segments.toReversed() ?? []
+    return back[0] ? `M${end(back[0])}${back.map(segment => line(segment, start(segment))).join('')}Z` : []
+  })
+  const { segments } = outline
+  return `M${start(segments[0]!)}${segments.map(segment => line(segment, end(segment))).join('')}Z${holes.join('')}`
+}
