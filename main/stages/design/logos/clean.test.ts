@@ -148,7 +148,7 @@ const ordinary: Record<string, string> = {
 <defs id="defs"><linearGradient id="base"><stop style="stop-color:#0f7287;stop-opacity:1" offset="0"/><stop style="stop-color:#e4572e;stop-opacity:0.2" offset="1"/></linearGradient>
 <linearGradient xlink:href="#base" id="slope" x1="5" y1="5" x2="55" y2="40" gradientUnits="userSpaceOnUse" gradientTransform="matrix(1,0,0,0.8,0,2)"/></defs>
 <svg:g editor:label="Layer 1" transform="translate(2 2)"><path style="fill:url(#slope);stroke:#000000;stroke-width:1;stroke-linejoin:round;-editor-thing:x" d="M 5,5 H 50 V 30 Z"/>
-<text xml:space="preserve" style="font-style:normal;font-weight:bold;font-size:9px;line-height:1.25;font-family:sans-serif;-editor-font-specification:'sans-serif Bold'" x="4" y="48"><tspan x="4" y="48">Tide &amp; <tspan style="fill:#0f7287">co</tspan></tspan></text></svg:g></svg>`,
+<text xml:space="preserve" style="font-style:normal;font-weight:bold;font-size:9px;line-height:1.25;font-family:sans-serif;-editor-font-name:'sans-serif Bold'" x="4" y="48"><tspan x="4" y="48">Tide &amp; <tspan style="fill:#0f7287">co</tspan></tspan></text></svg:g></svg>`,
 
   'clip paths, masks, shadows, pictures in patterns': `<svg width="200" height="200" viewBox="0 0 200 200" fill="none" ${NS}>
 <g clip-path="url(#clip0)"><rect width="200" height="200" fill="white"/><mask id="mask0" style="mask-type:alpha" maskUnits="userSpaceOnUse" x="20" y="20" width="90" height="90"><circle cx="65" cy="65" r="45" fill="#D9D9D9"/></mask>
@@ -165,7 +165,7 @@ const ordinary: Record<string, string> = {
 <use xlink:href="#word"/><g id="both"><use xlink:href="#word" transform="translate(0 40)" opacity=".5"/></g><use xlink:href="#both" x="25" y="20"/><rect width="100" height="60" y="30" fill="#2A9D8F" clip-path="url(#cut)"/></svg>`,
 
   'without a namespace, with a ground, markers and blended layers': `<svg width="100" height="100" style="background:#fdf0d5"><defs><marker id="end" markerWidth="4" markerHeight="4" refX="2" refY="2" orient="auto"><path d="M0 0L4 2L0 4z" fill="context-stroke"/></marker></defs>
-<a href="https://example.com"><path d="M10 80L50 20L80 70" fill="none" stroke="rgb(20,33,61)" stroke-width="5" marker-end="url('#end')"/></a><g style="mix-blend-mode:multiply;isolation:isolate"><circle r="25" cx="40" cy="60" fill="hsl(10 80% 60%)"/><circle r="25" cx="60" cy="60" fill="teal"/></g></svg>`,
+<a href="https://example.com"><path d="M10 80L50 20L80 70" fill="none" stroke="rgb(20,33,61)" stroke-width="5" stroke-dasharray="3 1" marker-end="url('#end')"/></a><g style="mix-blend-mode:multiply;isolation:isolate"><circle r="25" cx="40" cy="60" fill="hsl(10 80% 60%)"/><circle r="25" cx="60" cy="60" fill="teal"/></g></svg>`,
 }
 
 test.each(Object.entries(ordinary))('%s: it looks as before', async (_, text) => {
@@ -215,6 +215,10 @@ test.each([
   [
     'many uses of much',
     `<svg ${NS}><g id="a">${SHAPE.repeat(900)}</g>${'<use href="#a"/>'.repeat(900)}</svg>`,
+  ],
+  [
+    'a million dashes',
+    `<svg ${NS}>${'<path d="M0 0H90V90" stroke="red" stroke-dasharray=".001"/>'.repeat(9)}</svg>`,
   ],
   ...['mask', 'clip-path', 'fill', 'marker-mid', 'filter'].map(property => {
     const name = { 'clip-path': 'clipPath', fill: 'pattern', 'marker-mid': 'marker' }[property] ?? property

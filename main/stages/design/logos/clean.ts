@@ -17,7 +17,9 @@ export function sanitizeSvg(text: string): string | null {
   const { root } = tree
   try {
     writeOutNestedUses(root)
-    if (weightOf(tree) > MAX_WEIGHT) return null
+    // Lengths beyond all numbers make none at all.
+    const isLight = weightOf(tree) <= MAX_WEIGHT
+    if (!isLight) return null
   } catch (error) {
     if (error instanceof TooMuch) return null
     throw error

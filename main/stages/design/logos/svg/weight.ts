@@ -1,24 +1,18 @@
 // How long a browser would draw. Where a mask has a mask that has a mask, the length of the text doesn't tell.
 
+import { lengthOf, numbersOf } from './lengths'
 import type { StyleRule } from './styles'
-import {
-  elementsOf,
-  everyElement,
-  idsOf,
-  MAX_DEPTH,
-  type SvgElement,
-  type SvgTree,
-  TooMuch,
-  targetOf,
-} from './tree'
+import { elementsOf, idsOf, MAX_DEPTH, type SvgElement, type SvgTree, TooMuch, targetOf } from './tree'
 import { FILTER_STEPS, PROPERTIES } from './vocabulary'
 
 /** In plain shapes: a browser draws so many in a second or two. */
-export const MAX_WEIGHT = 100_000
+export const MAX_WEIGHT = 50_000
 const FILTER_STEP = 150
-const LAYER = 5
+/** A mask, a pattern, a clip path: each is drawn on a ground of its own first. */
+const LAYER = 20
 /** To find out whether a rule of a stylesheet applies. */
 const RULE = 0.1
+const DASH = 0.08
 
 /** What an element's styles refer to. */
 interface Load {
@@ -26,8 +20,12 @@ interface Load {
   paints: number
   /** For each of its points. */
   markers: number
+  /** For each unit of length. */
+  dashes: number
   once: number
 }
+
+const NOTHING: Load = { paints: 0, markers: 0, dashes: 0, once: 0 }
 
 export function weightOf({ root, rules }: SvgTree): number {
   const ids = idsOf(root)
@@ -39,6 +37,8 @@ export function weightOf({ root, rules }: SvgTree): number {
       else rulesOf.set(mark, [rule])
     }
   }
+  const points = summed(pointsOf, ids)
+  const lengths = summed(lengthOf, ids)
   const weights = new Map<SvgElement, number>()
   const loads = new Map<string, Load>()
 
@@ -57,7 +57,8 @@ export function weightOf({ root, rules }: SvgTree): number {
       ...marksOf(element).map(mark => ruleLoad(mark, depth)),
     ]) {
       weight += load.once + load.paints * inner
-      if (load.markers) weight += load.markers * pointsOf(element)
+      if (load.markers) weight += load.markers * points(element)
+      if (load.dashes) weight += load.dashes * DASH * lengths(element)
     }
     weights.set(element, weight)
     return weight
@@ -65,19 +66,28 @@ export function weightOf({ root, rules }: SvgTree): number {
 
   function weighTarget(id: string, depth: number): number {
     const target = ids.get(id)
-    return target && !target.name.endsWith('Gradient') ? LAYER + weigh(target, depth + 1) : 0
+    return target && !target.name.endsWith('Gradient') ? weigh(target, depth + 1) : 0
+  }
+
+  function layerOf(id: string, depth: number): number {
+    const weight = weighTarget(id, depth)
+    return weight && LAYER + weight
   }
 
   function loadOf(declarations: string, depth: number): Load {
-    const load: Load = { paints: 0, markers: 0, once: 0 }
-    if (!declarations.includes('url(#')) return load
+    const load = { ...NOTHING }
+    if (!/url\(#|dasharray/.test(declarations)) return load
     for (const declaration of declarations.split(';')) {
-      const kind = /^(?:fill|stroke):/.test(declaration)
+      const property = declaration.slice(0, declaration.indexOf(':'))
+      const kind = /^(?:fill|stroke)$/.test(property)
         ? 'paints'
-        : declaration.startsWith('marker')
+        : property.startsWith('marker')
           ? 'markers'
           : 'once'
-      for (const [, id = ''] of declaration.matchAll(/url\(#([^)]*)\)/g)) load[kind] += weighTarget(id, depth)
+      for (const [, id = ''] of declaration.matchAll(/url\(#([^)]*)\)/g)) load[kind] += layerOf(id, depth)
+      const dashes = property === 'stroke-dasharray' ? numbersOf(declaration) : []
+      const length = dashes.reduce((sum, dash) => sum + dash, 0)
+      if (length > 0) load.dashes += dashes.length / length
     }
     return load
   }
@@ -85,8 +95,7 @@ export function weightOf({ root, rules }: SvgTree): number {
   function ruleLoad(mark: string, depth: number): Load {
     const known = loads.get(mark)
     if (known) return known
-    const endless = Number.POSITIVE_INFINITY
-    loads.set(mark, { paints: endless, markers: endless, once: endless })
+    loads.set(mark, { ...NOTHING, once: Number.POSITIVE_INFINITY })
     const matching = rulesOf.get(mark) ?? []
     const load = loadOf(matching.map(({ declarations }) => declarations).join(';'), depth)
     load.once += matching.length * RULE
@@ -109,9 +118,21 @@ const stylesOf = ({ attributes }: SvgElement): string =>
     .flatMap(([name, value]) => (name === 'style' ? value : PROPERTIES.has(name) ? `${name}:${value}` : []))
     .join(';')
 
-/** At most, of itself and everything in it. */
-const pointsOf = (element: SvgElement): number =>
-  everyElement(element).reduce(
-    (points, { attributes: { d = '', points: corners = '' } }) => points + (d.length + corners.length) / 2,
-    1,
-  )
+const pointsOf = ({ attributes: { d = '', points = '' } }: SvgElement) => 1 + (d.length + points.length) / 2
+
+type Measure = (element: SvgElement) => number
+
+/** The same of an element and everything that is drawn in it. */
+function summed(measure: Measure, ids: ReadonlyMap<string, SvgElement>): Measure {
+  const sums = new Map<SvgElement, number>()
+  return function sumOf(element): number {
+    const known = sums.get(element)
+    if (known !== undefined) return known
+    sums.set(element, 0)
+    const target = element.name === 'use' && ids.get(targetOf(element))
+    const within = target ? [target] : elementsOf(element)
+    const sum = within.reduce((all, one) => all + sumOf(one), measure(element))
+    sums.set(element, sum)
+    return sum
+  }
+}
