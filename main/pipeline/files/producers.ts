@@ -76,7 +76,8 @@ async function runEngine(runId: string): Promise<Result<ProducingEngine | null>>
 
 function engineAfter(before: ProducingEngine | null, { text }: { text: string }): ProducingEngine | null {
   const event = text.startsWith(EVENT) ? parse(text.slice(EVENT.length)) : null
-  if (event?.type !== 'session') return before
+  // What ChatGPT proposes names it; its session alone doesn't.
+  if (event?.type !== 'session' && event?.type !== 'proposal') return before
   const named = ENGINES.find(engine => engine === event.engine)
   if (named) return named
   if (isText(event.model)) return engineOfModel(event.model)

@@ -132,8 +132,15 @@ export async function getRunLogs(
 ): Promise<Result<{ lines: RunLogLine[]; truncated: boolean }>> {
   // A service that doesn't know `tail` sends everything, from which the end is kept.
   const lines = await readLog(runId, { tail: String(SHOWN_LINES) }, SHOWN_LINES)
-  return lines.ok ? ok({ lines: lines.data, truncated: (lines.data[0]?.seq ?? 1) > 1 }) : lines
+  return lines.ok
+    ? ok({ lines: lines.data.map(beginningOf), truncated: (lines.data[0]?.seq ?? 1) > 1 })
+    : lines
 }
+
+/** A line may hold a whole drawing, which would keep the window busy. */
+const LONGEST_SHOWN = 4000
+const beginningOf = (line: RunLogLine): RunLogLine =>
+  line.text.length > LONGEST_SHOWN ? { ...line, text: `${line.text.slice(0, LONGEST_SHOWN)}…` } : line
 
 export const getAllRunLogs = (runId: string): Promise<Result<RunLogLine[]>> => readLog(runId)
 

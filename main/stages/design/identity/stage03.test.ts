@@ -3,7 +3,15 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { picture } from '../../../../test/doubles/agents/picture.mjs'
 import { IDENTITY } from '../../../../test/doubles/agents/sample-product.mjs'
-import { call, createArtifactVersion, getArtifactContent, listStageRuns, startRun } from '../../../session'
+import { producers } from '../../../pipeline/files/producers'
+import {
+  call,
+  createArtifactVersion,
+  getArtifactContent,
+  getRunLogs,
+  listStageRuns,
+  startRun,
+} from '../../../session'
 import { must } from '../../../session/testing'
 import { type TestStages, testStages } from '../../testing'
 import { approve, done, imageModel, restart } from '../testing'
@@ -238,6 +246,8 @@ test('a complete brand is used as it is, and a logo stands in the log once', asy
   const again = await done(t, stage03.generate(t.id, { brief: BRIEF, kit: { ...KIT, logo: { keep: true } } }))
   expect(again.directions[0]?.svg.color).toBe(view.directions[0]?.svg.color)
   expect((await t.log(3)).filter(text => text.length > 100_000)).toHaveLength(1)
+  const shownLog = must(await getRunLogs(view.run!.id)).lines.map(({ text }) => text.length)
+  expect(Math.max(...shownLog)).toBeLessThan(5000)
   expect(t.turns()).toEqual([])
   const approved = must(await approve(t))
   await untilMerged(t, approved)
@@ -287,6 +297,8 @@ test('ChatGPT draws its own marks, and the platform those that it leaves out', a
   expect(view).toMatchObject({ error: null, engine: 'chatgpt', engineNote: null })
   expect(view.directions.map(({ imageBy }) => imageBy)).toEqual(['chatgpt', 'chatgpt', 'plovin_platform'])
   expect(images.prompts()).toHaveLength(1)
+  const { id } = view.artifacts['logo.svg']!
+  expect(must(await producers(t.id, [id]))).toMatchObject({ [id]: { engine: 'chatgpt' } })
 })
 
 const pipeline = (mode: string | null) => {
