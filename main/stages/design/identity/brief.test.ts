@@ -1,5 +1,12 @@
-import { describe, expect, test } from 'vitest'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { describe, expect, onTestFinished, test } from 'vitest'
+import { picture } from '../../../../test/doubles/agents/picture.mjs'
+import { setShell } from '../../../core/shell'
+import { fakeShell } from '../../../core/testing/fake-shell'
 import { must } from '../../../session/testing'
+import { pickLogo } from '../logos'
 import { briefLines, cleanBrief, cleanKit, kitLines } from './brief'
 import { KIT, LOGO } from './testing'
 
@@ -63,6 +70,40 @@ describe('the brand kit', () => {
     expect(uploads).toEqual([])
     expect(must(cleanKit({ notes: ' \n' }, null)).kit).toBe(null)
     expect(must(cleanKit(undefined, KIT)).kit).toBe(null)
+  })
+
+  test('a logo is the one that was picked, the one from before, or missed', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'logos-'))
+    onTestFinished(() => rmSync(folder, { recursive: true }))
+    const shell = fakeShell(folder)
+    setShell(shell)
+    const pick = async (name: string, content: string | Uint8Array) => {
+      writeFileSync(join(folder, name), content)
+      shell.answers.push([join(folder, name)])
+      return must(await pickLogo(shell.windows.create()))!
+    }
+    const shape = '<path fill="#0F7287" d="M0 0h9v9z"/><script>alert(1)</script>'
+    const drawn = await pick(
+      'shop.svg',
+      `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9">${shape}</svg>`,
+    )
+    const photo = picture(['#0F7287'])
+    const scanned = await pick('dark.png', photo)
+    const { kit, uploads } = must(
+      cleanKit({ logo: { token: drawn.token }, logoDark: { token: scanned.token } }, null),
+    )
+    expect(kit).toMatchObject({ logo: drawn.logo, logoDark: { fileName: 'dark.png', from: 'raster' } })
+    // The vector file as it came would bring its script into the repository.
+    expect(uploads).toEqual([{ name: 'logo-dark', ext: '.png', bytes: photo }])
+
+    expect(must(cleanKit({ logo: { keep: true } }, kit)).kit?.logo).toEqual(drawn.logo)
+    for (const lost of [{ keep: true }, { token: 'gone' }, {}, 'logo'])
+      expect(cleanKit({ logo: lost }, { ...KIT, logoDark: LOGO })).toMatchObject({
+        error: {
+          code: 'validation_failed',
+          message: 'Upload the logo again: Plovin no longer has that file.',
+        },
+      })
   })
 
   test('is told to the agent with the roles that the user left open', () => {
