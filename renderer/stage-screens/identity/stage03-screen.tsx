@@ -7,7 +7,7 @@ import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../u
 import { CarriedBanner, isShown, Panes, StageLoading, StagePage, useFeedbackDraft } from '../common'
 import { Actions03 } from './actions'
 import { draftTask, kitInputOf } from './brand/kit'
-import { BriefPanel } from './brief/brief-panel'
+import { BriefPanel, KIT_ID } from './brief/brief-panel'
 import { FileDialog } from './dialogs/file-dialog'
 import { RegenerateDialog, type Scope } from './dialogs/regenerate-dialog'
 import { TokensDialog } from './dialogs/tokens-dialog'
@@ -83,6 +83,7 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
     setKitAsked(true)
     setEditing(true)
     kit.edit({ ...kit.value, logo })
+    requestAnimationFrame(() => document.getElementById(KIT_ID)?.scrollIntoView({ block: 'start' }))
   }
 
   const changeRequest: ChangeRequest = {

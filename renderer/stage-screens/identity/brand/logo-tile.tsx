@@ -1,4 +1,5 @@
 /** A small picture of a logo of the user’s own, on a ground on which it can be seen. */
+import { useMemo } from 'react'
 import type { PickedLogo } from '../../../../main/stages/design/identity/records'
 import { cx } from '../../../ui/kit'
 import { svgUrl } from '../svg-url'
@@ -12,8 +13,11 @@ export interface LogoTileProps {
   alt: string
 }
 
-export const LogoTile = ({ logo, dark = false, alt }: LogoTileProps) => (
-  <span title={logo.fileName} className={cx(styles.tile, (dark || isWhite(logo.colors)) && styles.dark)}>
-    <img src={svgUrl(logo.svg)} alt={alt} draggable={false} />
-  </span>
-)
+export function LogoTile({ logo, dark = false, alt }: LogoTileProps) {
+  const src = useMemo(() => svgUrl(logo.svg), [logo.svg])
+  return (
+    <span title={logo.fileName} className={cx(styles.tile, (dark || isWhite(logo.colors)) && styles.dark)}>
+      <img src={src} alt={alt} draggable={false} />
+    </span>
+  )
+}

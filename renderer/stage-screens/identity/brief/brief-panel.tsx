@@ -14,6 +14,9 @@ import styles from './brief.module.css'
 import { BriefForm } from './brief-form'
 import { RunLog } from './run-log'
 
+/** Where what the user has of a brand begins. */
+export const KIT_ID = 'identity-kit'
+
 export interface BriefPanelProps {
   s: LoadedStage03
   engines: Engines
@@ -41,9 +44,9 @@ export function BriefPanel({
   onEditing,
   editable,
 }: BriefPanelProps) {
-  const { directions, log, phase, mode } = s.state
+  const { directions, log, phase, mode, run, engineRun } = s.state
   const next = engineName(engines.next)
-  const sent = directions.length > 0 || log.length > 0
+  const sent = directions.length > 0 || engineRun !== null
   const form = editing && editable
   const changed = sent && (brief.changed || (showKit && kit.changed))
   const title = showKit
@@ -53,8 +56,8 @@ export function BriefPanel({
       : `Brief for ${next}`
 
   const own = showKit ? (
-    <section key="kit" aria-labelledby="identity-kit" className={styles.part}>
-      <h3 id="identity-kit" className={styles.heading}>
+    <section key="kit" aria-labelledby={KIT_ID} className={styles.part}>
+      <h3 id={KIT_ID} className={styles.heading}>
         Your brand
       </h3>
       {form ? (
@@ -85,12 +88,13 @@ export function BriefPanel({
           </Button>
         )}
       </PaneHead>
-      <PaneBody label={form ? undefined : title} className={styles.body}>
+      {/* Each begins at its top. */}
+      <PaneBody key={form ? 'form' : 'told'} label={form ? undefined : title} className={styles.body}>
         {mode === 'brand_kit' ? [own, told] : [told, own]}
         {changed && (
           <p className={styles.note}>The edited brief is sent with the next run — use “{sendLabel}”.</p>
         )}
-        {log.length > 0 && <RunLog lines={log} live={s.state.working !== null} />}
+        {run && log.length > 0 && <RunLog lines={log} live={s.state.working !== null} />}
       </PaneBody>
     </Pane>
   )

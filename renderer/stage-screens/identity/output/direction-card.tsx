@@ -1,6 +1,6 @@
 /** One logo with what it stands for, to be looked at in each of its versions, and picked. */
 import { Check } from 'lucide-react'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import type { ShownDirection } from '../../../../main/stages/design/identity/records'
 import { Button, cx, PictureCard, Pill, Plate } from '../../../ui/kit'
 import { stageOf, VARIANTS, type VariantId } from '../brand/grounds'
@@ -21,15 +21,26 @@ export const directionTitle = ({ id, name, imageBy }: Pick<ShownDirection, 'id' 
 
 export function DirectionCard({ direction, selected, locked, selectable, onSelect }: DirectionCardProps) {
   const [variant, setVariant] = useState<VariantId>('color')
-  const { id, summary, rationale, edited, svg } = direction
+  const { id, summary, rationale, edited } = direction
   const title = directionTitle(direction)
+  // A logo may have a megabyte, and the screen is drawn again with every letter that is typed.
+  const versions = useMemo(
+    () =>
+      VARIANTS.map(each => ({
+        ...each,
+        src: svgUrl(direction.svg[each.id]),
+        ground: stageOf(direction, each.id),
+      })),
+    [direction],
+  )
+  const shown = versions.find(each => each.id === variant)!
   const canSelect = selectable && !selected && !locked
   return (
     <li title={rationale ?? undefined} className={styles.direction}>
       <PictureCard
-        src={svgUrl(svg[variant])}
+        src={shown.src}
         alt={`Direction ${id} mark, ${variant}`}
-        ground={stageOf(direction, variant)}
+        ground={shown.ground}
         title={title}
         picked={selected}
         inert={locked}
@@ -56,18 +67,18 @@ export function DirectionCard({ direction, selected, locked, selectable, onSelec
         }
         plate={
           <Plate align="right" onClick={event => event.stopPropagation()}>
-            {VARIANTS.map(each => (
+            {versions.map(each => (
               <button
                 key={each.id}
                 type="button"
                 title={each.label}
                 aria-label={each.label}
                 aria-pressed={each.id === variant}
-                style={{ background: stageOf(direction, each.id) }}
+                style={{ background: each.ground }}
                 className={styles.variant}
                 onClick={() => setVariant(each.id)}
               >
-                <img src={svgUrl(svg[each.id])} alt="" draggable={false} />
+                <img src={each.src} alt="" draggable={false} />
               </button>
             ))}
           </Plate>

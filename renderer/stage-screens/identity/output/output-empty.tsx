@@ -30,8 +30,12 @@ export function OutputEmpty({ s, engines, task, onGenerate, failure }: OutputEmp
     <FirstRun
       s={s}
       icon={Palette}
-      title={state.mode === 'brand_kit' ? 'Start from your brand' : 'Generate the visual identity'}
-      description={<Purpose state={state} engine={engines.next} />}
+      title={
+        state.mode === 'brand_kit' || task !== 'directions'
+          ? 'Start from your brand'
+          : 'Generate the visual identity'
+      }
+      description={<Purpose state={state} engine={engines.next} task={task} />}
       label={GENERATE_LABEL[task]}
       startIcon={startIcon(task)}
       onStart={onGenerate}
@@ -40,9 +44,19 @@ export function OutputEmpty({ s, engines, task, onGenerate, failure }: OutputEmp
   )
 }
 
-function Purpose({ state, engine }: { state: Stage03View; engine: Engines['next'] }) {
+interface PurposeProps {
+  state: Stage03View
+  engine: Engines['next']
+  task: IdentityTask
+}
+
+function Purpose({ state, engine, task }: PurposeProps) {
   const { product } = useStageAgent()
   const who = engineName(engine)
+  if (task === 'as_is') return 'Your kit is complete: it becomes the logo files and styleguide.md as it is.'
+  if (task === 'complete') {
+    return `Plovin keeps your logo and everything you gave as it is; ${who} fills in only the missing colors and fonts.`
+  }
   const inputs = inputsOf(state)
   const drawnBy = engine === 'chatgpt' ? 'It' : 'The Plovin Platform'
   const reads = `${who} reads the brief${inputs.length ? ` with ${inputs.join(' and ')}` : ''}`
