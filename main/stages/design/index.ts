@@ -5,6 +5,7 @@ import { stage03 } from './identity/operations'
 import { stage04 } from './screen-flow/operations'
 
 export { setTraceWorker } from './logos'
+export { parseInventory as readInventory } from './screen-flow/inventory'
 
 /** Once, at start-up. */
 export function registerDesignStages(): void {
