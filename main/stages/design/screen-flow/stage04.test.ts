@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { installPenDev } from '../../../../test/doubles/pen-dev'
 import type { TurnStep } from '../../../../test/doubles/programs'
 import type { Result } from '../../../core/result'
-import { listStageRuns, startRun } from '../../../session'
+import { createArtifactVersion, listStageRuns, startRun } from '../../../session'
 import { must } from '../../../session/testing'
 import { startApplication } from '../../harness'
 import { type TestStages, testStages } from '../../testing'
@@ -88,6 +88,11 @@ test('a flow is designed, its gap closed, a frame changed by hand, and all of it
   const closed = await done(t, stage04.generate(t.id, { kind: 'gaps' }))
   expect(closed).toMatchObject({ error: null, gaps: [], covered: 1, run: { number: 2 } })
 
+  // A description that somebody has uploaded is the one that is approved, once it was seen.
+  const id = closed.artifacts['DESIGN.md']?.id ?? ''
+  must(await createArtifactVersion(id, { producedByRunId: null, content: '# Theirs\n', note: null }))
+  expect(await approve(t)).toMatchObject({ error: { code: 'conflict' } })
+
   const { nodeId } = closed.screens[0]!
   await t.pen.change(`Update(${JSON.stringify(nodeId)}, { fill: '#123456' })`)
   expect(must(await approve(t))).toMatchObject({ phase: 'approved', unsaved: false })
@@ -96,7 +101,14 @@ test('a flow is designed, its gap closed, a frame changed by hand, and all of it
     { id: 'home', nodeId },
     { id: 'tickets' },
   ])
-  expect(t.remote.at('main', '.vask/specs/DESIGN.md')).toBe('# Design\n\n2 screens')
+  expect(t.remote.at('main', '.vask/specs/DESIGN.md')).toBe('# Theirs')
+  expect(t.remote.subjects('main')).toEqual(
+    expect.arrayContaining([
+      'docs(stage-04): design the whole screen flow in Pen.dev (1 screen)',
+      'docs(stage-04): design the missing flows in Pen.dev (2 screens)',
+      'docs(stage-04): sync the screens from Pen.dev',
+    ]),
+  )
   stage04.forget(t.id)
   expect(must(await stage04.state(t.id))).toMatchObject({ phase: 'approved', screens: closed.screens })
 }, 120_000)
