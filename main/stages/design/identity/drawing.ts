@@ -79,10 +79,8 @@ async function ask(
   signal: AbortSignal | undefined,
 ): Promise<Outcome> {
   const limited = within(LIMIT_MS, signal)
-  const unless = (error: string) => {
-    if (signal?.aborted) return { error: 'Stopped.' }
-    return { error: limited.aborted ? 'The image took more than 3 minutes. Try again.' : error }
-  }
+  const cutOff = () =>
+    signal?.aborted ? 'Stopped.' : limited.aborted ? 'The image took more than 3 minutes. Try again.' : null
   let response: Response
   try {
     response = await fetch(`${gatewayUrl()}/images/generations`, {
@@ -96,16 +94,18 @@ async function ask(
       signal: limited,
     })
   } catch {
-    if (!limited.aborted) reportNetworkError()
-    return unless('Couldn’t reach the Plovin Platform.')
+    const reason = cutOff()
+    if (!reason) reportNetworkError()
+    return { error: reason ?? 'Couldn’t reach the Plovin Platform.' }
   }
   reportReachable()
   const { status, body } = await answerOf(response)
-  if (limited.aborted) return unless('')
+  const reason = cutOff()
+  if (reason) return { error: reason }
   if (status < 200 || status > 299)
     return { status, message: messageOf(body) ?? `The Plovin Platform answered ${status}.` }
   const png = await pictureIn(body, limited)
-  return png?.length ? { png } : unless('The Plovin Platform returned no image.')
+  return png?.length ? { png } : { error: cutOff() ?? 'The Plovin Platform returned no image.' }
 }
 
 // ── The gateway's answers ────────────────────────────────────────────────────────────────────────────────────────────
