@@ -103,7 +103,8 @@ function ToolProblem({ s, toolId, title, again, lead, stacked = false, children 
           {again ? 'Try again' : 'Check again'}
         </Button>
       </StageActionsGuard>
-      <ChangePipeline projectId={state.projectId} />
+      {/* A stage with work in it stays in its pipeline. */}
+      {!state.screens.length && <ChangePipeline projectId={state.projectId} />}
       <Button
         size="sm"
         variant={lead && isMissing ? 'primary' : 'secondary'}

@@ -3,17 +3,9 @@ import { useState } from 'react'
 import type { Stage } from '../../../main/session/records'
 import type { ScreenScope, ShownScreen } from '../../../main/stages/design/screen-flow/records'
 import type { ChangeRequest } from '../../library/comments'
+import { useDraft } from '../../ui/data'
 import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
-import {
-  CarriedBanner,
-  isShown,
-  Panes,
-  StageLoading,
-  StagePage,
-  useApprove,
-  useAutoStart,
-  useFeedbackDraft,
-} from '../common'
+import { CarriedBanner, isShown, Panes, StageLoading, StagePage, useApprove, useAutoStart } from '../common'
 import { Actions04, OpenDesign } from './actions'
 import { AddScreenDialog } from './dialogs/add-screen-dialog'
 import { ApproveDialog } from './dialogs/approve-dialog'
@@ -60,18 +52,15 @@ export function Stage04Screen(props: Stage04ScreenProps) {
 type Open = 'add' | 'reimport' | 'regenerate' | 'approve' | ShownScreen
 
 function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenProps & { s: LoadedStage04 }) {
-  const { state, busy, remembered } = s
+  const { state, busy } = s
   const { phase, stage, mode, screens, gaps, working, run, error, pendingStage } = state
   const { canRun } = useStageAccess()
   const thumbnails = useThumbnails(project.id, state.thumbsVersion)
   const [tab, setTab] = useState<Tab>('screens')
   const [picked, setPicked] = useState<string[]>([])
   const [dialog, setDialog] = useState<Open | null>(null)
-  const [feedback, setFeedback] = useFeedbackDraft(
-    `stage04:${project.id}`,
-    remembered ? null : run,
-    working && { feedback: null },
-  )
+  // It outlives a dialog that a slip has closed.
+  const [feedback, setFeedback] = useDraft(`feedback:stage04:${project.id}`, '')
   const close = () => setDialog(null)
 
   const selected = picked.filter(id => screens.some(screen => screen.id === id))

@@ -27,7 +27,11 @@ export function FirstImport({ s }: { s: LoadedStage04 }) {
         description={`This stage builds on a design that already exists. ${product} reads it — without changing it — lists every screen and the flows between them, and writes DESIGN.md; Plovin shows a thumbnail of each screen for you to review.`}
         className={styles.intro}
       />
-      {state.error === null && !state.sources.some(({ ready }) => ready) && <NoSource s={s} />}
+      {state.error !== null ? (
+        <FlowError s={s} lead={!input} stacked />
+      ) : (
+        !state.sources.some(({ ready }) => ready) && <NoSource s={s} />
+      )}
       <StageActionsGuard>
         <div className={styles.form}>
           <ImportSourceForm
@@ -39,7 +43,6 @@ export function FirstImport({ s }: { s: LoadedStage04 }) {
           />
         </div>
       </StageActionsGuard>
-      {state.error !== null && <FlowError s={s} lead={!input} stacked />}
       {!state.elsewhere && (
         <StageActionsGuard>
           <Button variant="primary" icon={Import} disabled={held || !input} onClick={start}>

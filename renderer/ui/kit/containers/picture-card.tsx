@@ -81,7 +81,13 @@ export function PictureCard({
     >
       <div className={styles.frame} style={{ background: ground, aspectRatio: shape }}>
         {onOpen ? (
-          <button type="button" aria-label={openLabel} className={styles.open} onClick={onOpen}>
+          <button
+            type="button"
+            aria-label={openLabel}
+            title={openLabel}
+            className={styles.open}
+            onClick={onOpen}
+          >
             {picture}
           </button>
         ) : (
