@@ -67,12 +67,24 @@ test.each([
   expect(await difference(Buffer.from(svgOf(mark!)), await drawn(MARK).toBuffer())).toBeLessThan(0.01)
 })
 
-test('a ring keeps its hole, in one path', async () => {
+test('a ring is round and keeps its hole, in one path', async () => {
   const ring = '<circle cx="256" cy="256" r="150" fill="none" stroke="#0F7287" stroke-width="50"/>'
   const mark = await traceMark(await drawn(ring).toBuffer(), ['#0F7287'])
   expect(mark!.layers).toHaveLength(1)
   expect(mark!.layers[0]!.d).toMatch(/^M[\d. LQ]+ZM[\d. LQ]+Z$/)
-  expect(await difference(Buffer.from(svgOf(mark!)), await drawn(ring).toBuffer())).toBeLessThan(0.01)
+  const scale = 256 / (350 * 1.16)
+  const corners = mark!.layers[0]!.d.matchAll(/([\d.]+) ([\d.]+)(?=[LQZ])/g)
+  for (const [, x, y] of corners) {
+    const radius = Math.hypot(Number(x) - 128, Number(y) - 128) / scale
+    expect(Math.min(Math.abs(radius - 175), Math.abs(radius - 125))).toBeLessThan(0.8)
+  }
+  expect(mark!.layers[0]!.d).not.toContain('L')
+})
+
+test('a square has four corners', async () => {
+  const mark = await traceMark(await drawn('<path d="M100 100H400V400H100Z"/>').toBuffer(), ['#000000'])
+  const corners = mark!.layers[0]!.d.match(/[\d.]+ [\d.]+/g)!
+  expect([...new Set(corners)].toSorted()).toEqual(['17.7 17.7', '17.7 238.3', '238.3 17.7', '238.3 238.3'])
 })
 
 test.each([

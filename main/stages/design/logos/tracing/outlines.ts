@@ -1,7 +1,8 @@
 // Finds a mark in the pixels of a picture and draws its outlines, one layer for each color. Takes half a second, so it has a
 // thread of its own.
 
-import tracer, { type Outline, type Segment } from 'imagetracerjs'
+import tracer, { type Outline } from 'imagetracerjs'
+import { curvesOf, type Point, type Segment } from './curves'
 import { labelPixels } from './labels'
 import { backgroundOf, colorsOf, enlarged, type Picture } from './palette'
 
@@ -51,10 +52,7 @@ function trace(picture: Picture, colors: readonly string[], square: boolean): Tr
   })
   const layers = colors.map((hex, index) => {
     const edges = tracer.pathscan(tracer.layeringstep({ array: rows }, index + 1), SHORTEST)
-    return {
-      hex,
-      outlines: tracer.batchtracepaths(tracer.internodes(edges, { rightangleenhance: false }), 1, 1),
-    }
+    return { hex, outlines: tracer.internodes(edges, { rightangleenhance: false }) }
   })
   const shapes = layers.flatMap(({ outlines }) => outlines.filter(isShape))
   if (!shapes.length) return null
@@ -73,7 +71,7 @@ function trace(picture: Picture, colors: readonly string[], square: boolean): Tr
   const wide = (square ? longer : right - left) + padding
   const high = (square ? longer : bottom - top) + padding
   const scale = SIZE / Math.max(wide, high)
-  const place = (x: number, y: number) =>
+  const place = ({ x, y }: Point) =>
     `${rounded((x - (left + right - wide) / 2) * scale)} ${rounded((y - (top + bottom - high) / 2) * scale)}`
   return {
     size: SIZE,
@@ -91,23 +89,21 @@ function trace(picture: Picture, colors: readonly string[], square: boolean): Tr
   }
 }
 
-const isShape = ({ isholepath, segments }: Outline) => !isholepath && segments.length > 0
+const isShape = ({ isholepath }: Outline) => !isholepath
 
 const rounded = (length: number) => String(Math.round(length * 10) / 10)
 
-type Place = (x: number, y: number) => string
-
 /** Its holes run the other way round, which is what makes them holes. */
-function pathData(outline: Outline, all: Outline[], place: Place): string {
-  const start = ({ x1, y1 }: Segment) => place(x1, y1)
-  const end = (segment: Segment) =>
-    segment.type === 'Q' ? place(segment.x3, segment.y3) : place(segment.x2, segment.y2)
-  const line = (segment: Segment, to: string) =>
-    segment.type === 'Q' ? `Q${place(segment.x2, segment.y2)} ${to}` : `L${to}`
-  const holes = outline.holechildren.flatMap(index => {
-    const back = all[index]?.segments.toReversed() ?? []
-    return back[0] ? `M${end(back[0])}${back.map(segment => line(segment, start(segment))).join('')}Z` : []
+function pathData(outline: Outline, all: Outline[], place: (point: Point) => string): string {
+  const closed = (segments: Segment[]) => {
+    const lines = segments.map(({ control, to }) =>
+      control ? `Q${place(control)} ${place(to)}` : `L${place(to)}`,
+    )
+    return `M${place(segments[0]!.from)}${lines.join('')}Z`
+  }
+  const holes = outline.holechildren.map(index => {
+    const segments = curvesOf(all[index]!.points)
+    return closed(segments.reverse().map(({ from, control, to }) => ({ from: to, control, to: from })))
   })
-  const { segments } = outline
-  return `M${start(segments[0]!)}${segments.map(segment => line(segment, end(segment))).join('')}Z${holes.join('')}`
+  return closed(curvesOf(outline.points)) + holes.join('')
 }
