@@ -77,11 +77,15 @@ async function turn(work: DesignWork): Promise<string> {
   return readDesign(store, r, drive, tree, source)
 }
 
-const inPen = <T>(
+function inPen<T>(
   { r, drive: { signal, say }, tree }: DesignWork,
   use: (pen: OpenPen) => Promise<T>,
   relaunched?: () => void,
-) => withPen(penFile(r, tree), { launch: true, signal, say, relaunched }, use)
+): Promise<T> {
+  // It may refuse to talk for a minute after the agent has left.
+  say('Waiting for Pen.dev…')
+  return withPen(penFile(r, tree), { launch: true, signal, say, relaunched }, use)
+}
 
 /** Null: the agent has to rebuild the logo from its file, or there is none. */
 const openWithLogo = (work: DesignWork): Promise<PlacedLogo | null> =>

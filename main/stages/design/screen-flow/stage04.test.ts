@@ -290,3 +290,18 @@ test('a colleague’s newer design is never overwritten', async () => {
   must(await approve(t))
   await vi.waitFor(() => expect(onBranch('main')).toContain('#00FF00'), 20_000)
 }, 180_000)
+
+test('who has neither Pen.dev nor a clone approves what a colleague has read back last', async () => {
+  const t = await testDesign()
+  t.planTurn(MARK, draws({ screens: [TICKETS] }))
+  const { screens } = await done(t, stage04.generate(t.id, ALL))
+  await t.pen.change(`Update(${JSON.stringify(screens[0]?.nodeId)}, { fill: '#00FF00' })`)
+  must(await stage04.sync(t.id))
+
+  const settings = { PLOVIN_APPS_DIR: join(t.folder, 'none') }
+  const ben = await startApplication(t, { person: await t.colleague(), settings })
+  const { approves, pen } = await ben.view('screen_flow')
+  expect(pen.installed).toBe(false)
+  await ben.ask('screen_flow.approve', t.id, false, approves?.mark)
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/design/design.pen')).toContain('#00FF00'), 20_000)
+}, 120_000)

@@ -1,6 +1,7 @@
 // Brings the record and the branch level with what the design tool shows, without a run: people change designs by hand.
 
 import { hold, readStageFile, type Tree } from '../../../git'
+import { readyHere } from '../../common/ready'
 import { newestRun, targetOf } from '../../common/record'
 import type { StageStore } from '../../common/store-types'
 import { PEN_FILE, PenError, penRunning, withPen } from '../pen-dev'
@@ -11,23 +12,26 @@ import { toolName } from './lines'
 import { DESIGN, isInFigma, listedScreens, type ReadInventory, type Stage04Memory } from './memory'
 import { commitDesign, readFigma, readPen } from './read-back'
 
-/** Somebody waits for the answer: another stage's turn in the folder may take an hour. */
+/** Somebody waits for the answer, and another stage's turn in the folder may take an hour. */
 const LONGEST_WAIT_MS = 20_000
 
 export async function inFolder<T>(r: Stage04Memory, work: (tree: Tree) => Promise<T>): Promise<T> {
   const waiting = new AbortController()
-  const timer = setTimeout(() => waiting.abort(), LONGEST_WAIT_MS)
-  let occupied = ''
+  let said = ''
   const say = (text: string) => {
-    occupied ||= text
+    said = text
   }
+  // Git's own work is waited for.
+  const giveUp = () =>
+    /^Stage \d+ is working/.test(said) && waiting.abort(`${said} Try again once it is done.`)
+  const timer = setTimeout(giveUp, LONGEST_WAIT_MS)
   try {
     return await hold(targetOf(r), { signal: waiting.signal, say }, tree => {
       clearTimeout(timer)
       return work(tree)
     })
   } catch (error) {
-    throw waiting.signal.aborted ? new Error(`${occupied} Try again once it is done.`) : error
+    throw waiting.signal.aborted ? new Error(waiting.signal.reason) : error
   } finally {
     clearTimeout(timer)
   }
@@ -84,21 +88,31 @@ export async function currentDesign(
       if (!(error instanceof PenError && error.code === 'wrong_document')) throw error
     }
   }
-  const saved = r.inventory?.design
-  const isRead = (text: string | null): text is string => text !== null && digestOfDesign(text) === saved
-  if (r.checkout) {
-    const here = await readStageFile(targetOf(r), PEN_FILE)
-    if (isRead(here)) return here
-    // A colleague may have read it back, and pushed it.
-    const newest = await inFolder(r, async tree => {
-      await keepUp(tree)
-      return readStageFile(targetOf(r), PEN_FILE)
-    })
-    if (isRead(newest)) return newest
-    if (newest !== null)
-      throw new Error(`${DESIGN} has changed since its screens were read. Sync them, then approve.`)
+  // Who has no clone approves what was uploaded, if that is what is shown.
+  if (!r.checkout && r.artifacts[DESIGN]?.checksum === r.inventory?.design) return null
+  return designAsRead(r)
+}
+
+async function designAsRead(r: Stage04Memory): Promise<string> {
+  if (!r.checkout) {
+    const ready = await readyHere(r.project.id)
+    if (!ready.ok) throw new Error(ready.error.message)
+    r.checkout = ready.data
   }
-  // Without the repository, what was uploaded has to be what is shown.
-  if (saved && r.artifacts[DESIGN]?.checksum === saved) return null
-  throw new Error(`Open ${DESIGN} in Pen.dev so Plovin can save it, then approve again.`)
+  const read = () => readStageFile(targetOf(r), PEN_FILE)
+  const isSame = (text: string | null): text is string =>
+    text !== null && digestOfDesign(text) === r.inventory?.design
+  const here = await read()
+  if (isSame(here)) return here
+  // A colleague may have read the screens back, and pushed them.
+  const newest = await inFolder(r, async tree => {
+    await keepUp(tree)
+    return read()
+  })
+  if (isSame(newest)) return newest
+  throw new Error(
+    newest === null
+      ? `Open ${DESIGN} in Pen.dev so Plovin can save it, then approve again.`
+      : `${DESIGN} has changed since its screens were read. Sync them, then approve.`,
+  )
 }
