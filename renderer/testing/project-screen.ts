@@ -1,4 +1,5 @@
 /** For the tests of a project’s screens: somebody is signed in, and the next window opens on this screen of Tidewatch. */
+import { onTestFinished } from 'vitest'
 import { router } from '../ui/app/router'
 import { rememberSelectedProject } from '../ui/session'
 import { resetBridge } from './fake-bridge'
@@ -19,4 +20,15 @@ export async function openProjectScreen(path: string, answers: Parameters<typeof
     'pipeline:list-projects': () => ok([card(name)]),
     ...answers,
   })
+}
+
+/** All that the window shows from now on: some screens change their address as soon as they are there. */
+export function placesShown(): string[] {
+  const places: string[] = []
+  onTestFinished(
+    router.subscribe(({ location }) => {
+      places.push(location.pathname + location.search)
+    }),
+  )
+  return places
 }

@@ -7,7 +7,7 @@ import { projectOf, stagesOf } from '../../projects/pipeline/testing'
 import { expectAccessible } from '../../testing/accessibility'
 import { answer, callsOf, push } from '../../testing/fake-bridge'
 import { me } from '../../testing/people'
-import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { ok, openProjectScreen, placesShown, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import {
@@ -195,12 +195,9 @@ test('without images the screen leads to ChatGPT and to another pipeline', async
   await button('Change pipeline').click()
   await expect.element(page.getByRole('dialog', { name: 'Change pipeline' })).toBeVisible()
   await userEvent.keyboard('{Escape}')
+  const places = placesShown()
   await button('Connect ChatGPT').click()
-  await expect
-    .poll(() => router.state.location)
-    .toMatchObject({
-      ...{ pathname: '/integrations', search: '?tool=chatgpt' },
-    })
+  await expect.poll(() => places).toContain('/integrations?tool=chatgpt')
 })
 
 test('a direction is refined by what the user says of it, which stays when the run is refused', async () => {

@@ -7,7 +7,7 @@ import { projectOf, stagesOf } from '../../projects/pipeline/testing'
 import { expectAccessible } from '../../testing/accessibility'
 import { answer, callsOf, push } from '../../testing/fake-bridge'
 import { me } from '../../testing/people'
-import { ok, openProjectScreen, refused } from '../../testing/project-screen'
+import { ok, openProjectScreen, placesShown, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { AUTO_START } from '../../ui/format'
@@ -255,8 +255,9 @@ test('a document is picked, or a link typed, and then imported', async () => {
 
 test('what can’t be set up leads to its settings, and chooses nothing', async () => {
   await open(freshImport)
+  const places = placesShown()
   await button('Set up in Integrations').click()
-  await expect.poll(() => router.state.location.search).toBe('?tool=figma')
+  await expect.poll(() => places).toContain('/integrations?tool=figma')
 })
 
 test('pictures come anew with their version, and a screen is looked at closely', async () => {
