@@ -4,7 +4,7 @@
 import { settingsFile } from '../../core/settings-file'
 import { fileVersion } from '../../git'
 
-export const DESIGN = '.vask/design/design.pen'
+const DESIGN = '.vask/design/design.pen'
 
 /** By the names that git gives to contents. */
 export interface ShownDesign {

@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { tildify } from '../../core/process'
 import { replaceFile } from '../../core/replace-file'
 import { placeInside } from '../../git'
+import { THUMBS_DIR } from './pen-dev/records'
 
-const THUMBS_DIR = '.vask/design/thumbs'
 const WIDTH = 960
 
 export interface Thumbnail {

@@ -10,11 +10,11 @@ import {
   type PenFile,
   penStatus,
   replacePenFile,
-  restoreLive,
   THUMBS_DIR,
   withPen,
   writeLive,
 } from '.'
+import { restoreLive } from './file'
 import { testPen } from './testing'
 
 const screen = (id: string, nodeId = id, name = id): Screen => ({

@@ -2,9 +2,8 @@
 
 import type { ScreensInventory, ShownScreen } from '../screen-flow/records'
 
-export const DESIGN_DIR = '.vask/design'
-export const PEN_FILE = `${DESIGN_DIR}/design.pen`
-export const THUMBS_DIR = `${DESIGN_DIR}/thumbs`
+export const PEN_FILE = '.vask/design/design.pen'
+export const THUMBS_DIR = '.vask/design/thumbs'
 
 /** The document as Pen.dev showed it when it was last read back. */
 export interface LivePen {
