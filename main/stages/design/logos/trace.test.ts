@@ -63,7 +63,8 @@ test.each([
   const mark = await traceMark(await picture(), [NAVY, TINT])
   expect(mark).toMatchObject({ size: 256, width: 256, height: 256 })
   expect(mark!.layers.map(({ hex }) => hex)).toEqual([NAVY, TINT])
-  expect(svgOf(mark!).length).toBeLessThan(3000)
+  // A disc with a hole, and what is in the hole: no second outline where a color fades into the next.
+  expect(mark!.layers.map(({ d }) => d.split('M').length - 1)).toEqual([2, 1])
   expect(await difference(Buffer.from(svgOf(mark!)), await drawn(MARK).toBuffer())).toBeLessThan(0.01)
 })
 
