@@ -135,12 +135,12 @@ const ordinary: Record<string, string> = {
   'namespaces as entities, notes of the program, classes': `\uFEFF<?xml version="1.0" encoding="utf-8"?>
 <!-- Generator: a drawing program -->
 <!DOCTYPE svg PUBLIC "-//W3C//DTD SVG 1.1//EN" "http://www.w3.org/Graphics/SVG/1.1/DTD/svg11.dtd" [
-  <!ENTITY ns_svg "http://www.w3.org/2000/svg"> <!ENTITY ns_ai "http://ns.program.test/1.0/">
-  <!ENTITY st0 "fill:#E4572E;stroke:#14213D;"> <!ENTITY all "&ns_svg;&ns_ai;">
+  <!ENTITY ns_svg "http://www.w3.org/2000/svg"> <!ENTITY ns_own "http://ns.program.test/1.0/">
+  <!ENTITY st0 "fill:#E4572E;stroke:#14213D;font-family:'Serif';"> <!ENTITY all "&ns_svg;&ns_own;">
 ]>
-<svg version="1.1" id="Layer_1" xmlns:i="&ns_ai;" xmlns="&ns_svg;" x="0px" y="0px" width="120px" height="120px" enable-background="new 0 0 120 120" xml:space="preserve">
+<svg version="1.1" id="Layer_1" xmlns:i="&ns_own;" xmlns="&ns_svg;" x="0px" y="0px" width="120px" height="120px" enable-background="new 0 0 120 120" xml:space="preserve">
 <style type="text/css"><![CDATA[ /* colors */ .st1{fill:#14213D;} g > .st2 , #dot{fill:none;stroke:#2A9D8F;stroke-width:6;stroke-miterlimit:10;} @media print { .st1{fill:red} } .st3{opacity:0.5;enable-background:new;}]]></style>
-<switch><foreignObject requiredExtensions="&ns_ai;" x="0" y="0" width="1" height="1"><i:pgfRef/></foreignObject>
+<switch><foreignObject requiredExtensions="&ns_own;" x="0" y="0" width="1" height="1"><i:notes/></foreignObject>
 <g i:extraneous="self"><path style="&st0;" d="M10,10h40v40H10z"/><rect x="60" y="10" class="st1 st3" width="50" height="40"/><circle class="st2" cx="35" cy="85" r="20"/><circle id="dot" cx="85" cy="85" r="20"/></g></switch></svg>`,
 
   'an editor’s own elements, gradients that take from others, text with spans': `<svg width="60mm" height="60mm" viewBox="0 0 60 60" ${NS} xmlns:editor="http://editor.test/ns" xmlns:svg="http://www.w3.org/2000/svg">
@@ -165,7 +165,7 @@ const ordinary: Record<string, string> = {
 <use xlink:href="#word"/><g id="both"><use xlink:href="#word" transform="translate(0 40)" opacity=".5"/></g><use xlink:href="#both" x="25" y="20"/><rect width="100" height="60" y="30" fill="#2A9D8F" clip-path="url(#cut)"/></svg>`,
 
   'without a namespace, with a ground, markers and blended layers': `<svg width="100" height="100" style="background:#fdf0d5"><defs><marker id="end" markerWidth="4" markerHeight="4" refX="2" refY="2" orient="auto"><path d="M0 0L4 2L0 4z" fill="context-stroke"/></marker></defs>
-<a href="https://example.com"><path d="M10 80L50 20L80 70" fill="none" stroke="rgb(20,33,61)" stroke-width="5" stroke-dasharray="3 1" marker-end="url('#end')"/></a><g style="mix-blend-mode:multiply;isolation:isolate"><circle r="25" cx="40" cy="60" fill="hsl(10 80% 60%)"/><circle r="25" cx="60" cy="60" fill="teal"/></g></svg>`,
+<a href="https://example.com"><path d="M10 80L50 20L80 70" fill="none" stroke="rgb(20,33,61)" stroke-width="5" stroke-dasharray="3 1" marker-end="url('#end')"/></a><g style="mix-blend-mode:multiply;isolation:isolate"><circle r="25" cx="40" cy="60" fill="hsl(10 80% 60%)"/><circle r="25" cx="60" cy="60" fill="teal"/></g><text x="5" y="15">By <a href="https://example.com">us</a></text></svg>`,
 }
 
 test.each(Object.entries(ordinary))('%s: it looks as before', async (_, text) => {
@@ -212,6 +212,11 @@ test.each([
     ),
   ],
   ['a use of itself', `<svg ${NS}><g id="a"><use href="#a"/>${SHAPE}</g><use href="#a"/></svg>`],
+  [
+    'a class that masks itself',
+    `<svg ${NS}><style>.a{mask:url(#m)}</style><mask id="m"><path class="a"/></mask><path class="a"/></svg>`,
+  ],
+  ['dashes without an end', `<svg ${NS}><path stroke-dasharray="1" d="M1e999 0L1e999 9"/></svg>`],
   [
     'many uses of much',
     `<svg ${NS}><g id="a">${SHAPE.repeat(900)}</g>${'<use href="#a"/>'.repeat(900)}</svg>`,

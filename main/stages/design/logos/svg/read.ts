@@ -37,7 +37,7 @@ export function readSvg(text: string): SvgTree | null {
     const known = tag.uri === SVG || !tag.uri
     if (!root && !(known && name === 'svg')) throw new Error('Not a drawing.')
     // A link shows what is in it.
-    const written = name === 'a' ? 'g' : name
+    const written = name === 'a' ? (parent && TEXTS.has(parent.name) ? 'tspan' : 'g') : name
     if (left || !known || !ELEMENTS.has(written) || (parent && isText(parent))) {
       left++
       return
@@ -61,7 +61,7 @@ export function readSvg(text: string): SvgTree | null {
     if (!element || !parent) return
     if (element.name === 'style') {
       const sheet = cleanStylesheet(element.children.join(''))
-      rules.push(...sheet.rules)
+      for (const rule of sheet.rules) rules.push(rule)
       element.children = [sheet.css]
     }
     if (isEmpty(element)) parent.children.pop()
@@ -114,9 +114,9 @@ function cleanAttribute(element: string, uri: string, name: string, value: strin
 /** Older drawing programs keep namespaces in them. One that stands for others, or for elements, isn't resolved. */
 function addEntities(entities: Record<string, string>, doctype: string): void {
   let length = 0
-  for (const [, name = '', , value = ''] of doctype.matchAll(
-    /<!ENTITY\s+([\w.-]+)\s+(["'])([^"'&%<]*)\2\s*>/g,
-  )) {
+  const plain = /<!ENTITY\s+([\w.-]+)\s+(?:"([^"&%<]*)"|'([^'&%<]*)')\s*>/g
+  for (const [, name = '', quoted, single = ''] of doctype.matchAll(plain)) {
+    const value = quoted ?? single
     if (name in entities) continue
     Object.defineProperty(entities, name, {
       get() {
