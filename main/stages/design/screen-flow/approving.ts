@@ -11,6 +11,7 @@ import { exclusive, messageOf, refusedNow } from '../../common/work'
 import { store } from './driver'
 import { renderInventory, SCREENS_FILE } from './inventory'
 import {
+  BUSY,
   coverage,
   DESCRIPTION,
   describeGap,
@@ -24,8 +25,6 @@ import type { Stage04View } from './records'
 import { currentDesign } from './sync'
 
 type Answer = Promise<Result<Stage04View>>
-
-const BUSY = 'The screens are still being designed.'
 
 export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unknown): Answer =>
   store.change(projectId, async r => {

@@ -122,18 +122,20 @@ async function readBack(work: DesignWork): Promise<ReadInventory | null> {
   }
   // What was read back once is in the file, and an import changes nothing.
   const mayBeLost = r.due === 'read' && scope.kind !== 'import'
-  let isLost = false
+  let wasClosed = false
   const read = async (pen: OpenPen) => {
-    if (isLost) return null
+    // Nobody can tell whether the changes of earlier screens were saved.
+    if (wasClosed && mayBeLost && r.inventory) return null
     say('Reading the screens back from Pen.dev…')
     const inventory = await readPen(r, tree, pen, listedScreens(r))
+    const found = inventory.screens.filter(screen => screen.found).length
     // The document alone may have been closed as well.
-    isLost = mayBeLost && !inventory.screens.some(({ found }) => found)
-    return isLost ? null : inventory
+    const isThere = wasClosed ? found === inventory.screens.length : found > 0
+    return isThere || !mayBeLost ? inventory : null
   }
   const inventory = await inPen(work, read, () => {
-    isLost = mayBeLost
+    wasClosed = true
   })
-  if (isLost) store.log(r, run, [line.event({ type: 'lost' })])
+  if (!inventory) store.log(r, run, [line.event({ type: 'lost' })])
   return inventory
 }

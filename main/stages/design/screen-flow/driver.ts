@@ -24,6 +24,7 @@ import { inventoryLine } from './inventory-events'
 import { feedbackOf, scopeLabel, toolName } from './lines'
 import {
   approves,
+  BUSY,
   blank,
   DESCRIPTION,
   DESIGN,
@@ -48,7 +49,7 @@ const PLACES = { [DESIGN]: PEN_FILE, [DESCRIPTION]: DESIGN_MD }
 export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'screen_flow', Stage04Memory>({
   kind: 'screen_flow',
   name: 'Screen flow',
-  busy: 'The screens are still being designed.',
+  busy: BUSY,
   blank,
   place,
   async load(r) {

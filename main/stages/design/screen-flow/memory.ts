@@ -29,6 +29,8 @@ import type {
   StyleguideTokens,
 } from './records'
 
+export const BUSY = 'The screens are still being designed.'
+
 export const DESIGN = 'design.pen'
 export const DESCRIPTION = 'DESIGN.md'
 

@@ -13,14 +13,12 @@ import { penInstalled } from '../pen-dev'
 import { driver, store } from './driver'
 import { cleanFigmaLink, figmaNodeOf } from './figma-link'
 import { feedbackOf, scopeLabel, toolName } from './lines'
-import { lockMessage, modeOf, penMissing, phaseOf, type Stage04Memory } from './memory'
+import { BUSY, lockMessage, modeOf, penMissing, phaseOf, type Stage04Memory } from './memory'
 import type { DesignScope, DesignSource, Stage04View } from './records'
 import { cleanScope } from './scope'
 import { pickedDocument, readSources } from './sources'
 
 type Answer = Promise<Result<Stage04View>>
-
-const BUSY = 'The screens are still being designed.'
 
 function refuse(r: Stage04Memory): Result<never> | null {
   const phase = phaseOf(r)
@@ -89,8 +87,11 @@ export const retry = (projectId: string): Answer =>
   store.change(projectId, r => {
     if (r.step) return take(r, r.step)
     // Another computer was working on it.
-    if (interruptionOf(r.runs) && r.asked && phaseOf(r) !== 'approved') return begin(r, r.asked)
-    return fail('invalid_state', 'There is nothing to retry.')
+    const { asked } = r
+    if (!asked || !interruptionOf(r.runs) || phaseOf(r) === 'approved')
+      return fail('invalid_state', 'There is nothing to retry.')
+    const isFileThere = asked.kind === 'import' && asked.source.toolId === 'pen_dev'
+    return isFileThere ? fail('validation_failed', 'Pick the .pen file again.') : begin(r, asked)
   })
 
 /** For an automatic gate or a teammate: takes up what waits, or designs the whole flow. An import needs a person. */

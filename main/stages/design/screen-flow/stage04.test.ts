@@ -305,3 +305,19 @@ test('who has neither Pen.dev nor a clone approves what a colleague has read bac
   await ben.ask('screen_flow.approve', t.id, false, approves?.mark)
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/design/design.pen')).toContain('#00FF00'), 20_000)
 }, 120_000)
+
+test('begun by itself, it designs the whole flow, and an automatic gate lets only a flow without gaps pass', async () => {
+  const t = await testDesign()
+  await t.db.updateTable('stages').set({ gate_mode: 'auto' }).where('kind', '=', 'screen_flow').execute()
+  t.planTurn(MARK, draws({ screens: [HOME] }))
+  expect(await done(t, stage04.begin(t.id))).toMatchObject({
+    phase: 'review',
+    waits: 'Your approval of the screens',
+  })
+  t.planTurn(MARK, draws({ frames: ['tickets'], screens: [HOME, TICKETS] }))
+  expect(await done(t, stage04.generate(t.id, { kind: 'gaps' }))).toMatchObject({
+    phase: 'approved',
+    error: null,
+  })
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/design/design.pen')).toContain('tickets'), 20_000)
+}, 120_000)
