@@ -25,7 +25,6 @@ export async function makeDirections(
   drive: Drive,
   tree: Tree,
 ): Promise<RunLogChunk[]> {
-  restate(r, drive.run, { engine: asked.engine, note: asked.engineNote })
   const proposal =
     asked.task === 'as_is' && asked.kit ? asItIs(asked.kit) : (await proposed(r, drive, tree, asked)).proposal
   const directions: LogoDirection[] = []
@@ -71,7 +70,8 @@ async function proposed(r: Stage03Memory, drive: Drive, tree: Tree, asked: Asked
   drive.say('Checking ChatGPT…')
   const choice = await resolveEngine(r, drive.env)
   restate(r, drive.run, choice)
-  drive.say(`Reading SPEC.md and ${featuresDoc(r)}…`)
+  const names = [r.spec && 'SPEC.md', r.product && featuresDoc(r)].filter(Boolean)
+  if (names.length) drive.say(`Reading ${names.join(' and ')}…`)
   const [spec, product] = await Promise.all([textOf(r.spec), textOf(r.product)])
   const task = asked.task === 'complete' ? 'complete' : 'directions'
   await noteTurn(r, drive.run, choice.engine)
@@ -100,7 +100,11 @@ function keepProposal(r: Stage03Memory, run: Run, progress: Omit<Progress, 'draw
 }
 
 /** In a new run, or when somebody else works on it, the log says again what was asked for. */
-function restate(r: Stage03Memory, run: Run, { engine, note }: Pick<EngineChoice, 'engine' | 'note'>): void {
+export function restate(
+  r: Stage03Memory,
+  run: Run,
+  { engine, note }: Pick<EngineChoice, 'engine' | 'note'>,
+): void {
   if (!r.asked || (r.asked.run === run.number && r.asked.engine === engine)) return
   const { run: _, ...inputs } = r.asked
   const { lines, kit } = kitForLog(inputs.kit, r.logos)
@@ -131,12 +135,13 @@ async function withMark(
   if (!png) {
     say(`Drawing mark ${id} with the Plovin Platform…`)
     const image = await generateImage(markPrompt, { signal })
+    // One that arrives at the last moment is paid for.
+    if (image.ok) await writeMark(r, id, image.png)
     signal.throwIfAborted()
     if (!image.ok) throw new Error(`Mark ${id}: ${image.error}`)
     png = image.png
     by = 'plovin_platform'
     model = image.model
-    await writeMark(r, id, png)
   }
   say(`Vectorizing mark ${id}…`)
   const traced = await traceMark(png, markColors, signal)

@@ -12,7 +12,7 @@ import { pad2, targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
 import type { StepDriver } from '../../common/steps'
 import { renderBrief } from './brief'
-import { makeDirections } from './directions'
+import { makeDirections, restate } from './directions'
 import { BRAND_DIR, directionDir, IDENTITY_FILE, markFile } from './document'
 import {
   type Asked,
@@ -35,6 +35,7 @@ export const driver: StepDriver<'visual_identity', Stage03Memory> = {
   async work(r, drive, tree) {
     const { run, say, signal } = drive
     await settle(r)
+    if (r.asked) restate(r, run, { engine: r.asked.engine, note: r.asked.engineNote })
     if (r.isDue && r.asked) {
       await writeFiles(r, brandFiles(r, r.asked))
       store.log(r, run, await makeDirections(r, r.asked, drive, tree))

@@ -162,6 +162,8 @@ const EVENTS: Record<string, (r: Stage03Memory, event: LogEvent, line: LogLine) 
   },
   proposal(r, { proposal, engine }) {
     r.progress = { proposal, engine, drawn: {} } as Progress
+    // They were taken away before the turn: whatever is there now is its own.
+    if (r.turn) r.turn.old = {}
   },
   mark(r, { item }) {
     const direction = item as LogoDirection

@@ -11,7 +11,7 @@ import { newStep, takeStep } from '../../common/steps'
 import { isObject } from '../../common/text'
 import { STOPPED } from '../../common/work'
 import { cleanBrief, cleanKit, type LogoUpload } from './brief'
-import { canDraw } from './drawing'
+import { canDraw, NO_IMAGES } from './drawing'
 import { driver } from './driver'
 import { kitForLog } from './logos-once'
 import {
@@ -34,6 +34,7 @@ const LONGEST_FEEDBACK = 4000
 
 type Answer = Promise<Result<Stage03View>>
 
+type Worker = Pick<EngineChoice, 'engine' | 'note'>
 type Request = Pick<Asked, 'brief' | 'feedback' | 'scope' | 'task' | 'kit'> & { uploads: LogoUpload[] }
 
 export async function generate(projectId: string, raw: unknown): Answer {
@@ -75,19 +76,13 @@ function requestOf(r: Stage03Memory, raw: unknown): Result<Request> {
 }
 
 /** Nothing is begun, and no agent paid, for marks that nobody here can draw. */
-async function whoWorks(
-  r: Stage03Memory,
-  task: Asked['task'],
-): Promise<Result<Pick<EngineChoice, 'engine' | 'note'>>> {
+async function whoWorks(r: Stage03Memory, task: Asked['task']): Promise<Result<Worker>> {
   if (task === 'as_is') return ok({ engine: preferredEngine(r.stage), note: null })
   const choice = await resolveEngine(r, await stageEnv(r.project.id, r.stage.number))
-  const can = task === 'directions' && choice.engine !== 'chatgpt' ? await mustDraw(r) : ok(null)
-  return can.ok ? ok(choice) : can
-}
-
-async function mustDraw(r: Stage03Memory): Promise<Result<null>> {
+  if (task === 'complete' || choice.engine === 'chatgpt') return ok(choice)
   const can = await canDraw()
-  if (can.ok) return can
+  if (can.ok) return ok(choice)
+  if (can.error.code !== NO_IMAGES) return can
   Object.assign(r, { noImages: true, error: can.error.message })
   const run = newestRun(r)
   // It would wait for ever, and keep the stage in the pipeline.
@@ -99,7 +94,7 @@ async function mustDraw(r: Stage03Memory): Promise<Result<null>> {
 function begin(
   r: Stage03Memory,
   { uploads, ...request }: Request,
-  { engine, note }: Pick<EngineChoice, 'engine' | 'note'>,
+  { engine, note }: Worker,
 ): Result<Stage03View> {
   const { brief, feedback, scope, task, kit } = request
   const isAgain = directionsShown(r).length > 0
@@ -168,12 +163,13 @@ function take(r: Stage03Memory, step: IdentityStep): Result<Stage03View> {
 export async function retry(projectId: string): Answer {
   const looked = await store.change(projectId, async r => {
     const step = stoppedStep(r)
-    return step ? lookAgain(r, step) : NOTHING
+    return step ? (refuse(r) ?? lookAgain(r, step)) : NOTHING
   })
   if (!looked.ok) return looked
   return store.change(projectId, r => {
     const step = stoppedStep(r)
-    return step ? take(r, step) : NOTHING
+    if (!step) return NOTHING
+    return looked.data && r.asked ? begin(r, { ...r.asked, uploads: [] }, looked.data) : take(r, step)
   })
 }
 
@@ -186,17 +182,22 @@ function stoppedStep(r: Stage03Memory): IdentityStep | null {
   return r.asked && isOpen && phaseOf(r) !== 'approved' ? { ...newStep(r, []), wants: r.asked } : null
 }
 
-/** Whether somebody can draw the marks that are missing. */
-async function lookAgain(r: Stage03Memory, { wants, lines }: IdentityStep): Promise<Result<unknown>> {
+/** Refuses when nobody can make what is missing. Gives who has to begin anew; null: it goes on. */
+async function lookAgain(r: Stage03Memory, { wants, lines }: IdentityStep): Promise<Result<Worker | null>> {
   const isKnown = !lines.length
   if (isKnown && !r.isDue) return ok(null)
-  if (!isKnown || !r.progress) return whoWorks(r, wants.task)
-  return wants.task === 'directions' && (await lacksMarks(r, r.progress)) ? mustDraw(r) : ok(null)
+  const isProposed = isKnown && r.progress !== null
+  if (isProposed && !(await lacksMarks(r, r.progress))) return ok(null)
+  if (isProposed && (await canDraw()).ok) return ok(null)
+  const worker = await whoWorks(r, wants.task)
+  // ChatGPT has left marks out that nobody else can draw.
+  return worker.ok && !isProposed ? ok(null) : worker
 }
 
-async function lacksMarks(r: Stage03Memory, { proposal, drawn }: Progress): Promise<boolean> {
-  for (const { id } of proposal.directions)
-    if (!drawn[id] && !(r.checkout && (await newMark(r, id)))) return true
+async function lacksMarks(r: Stage03Memory, progress: Progress | null): Promise<boolean> {
+  if (!progress || r.asked?.task !== 'directions') return false
+  for (const { id } of progress.proposal.directions)
+    if (!progress.drawn[id] && !(r.checkout && (await newMark(r, id)))) return true
   return false
 }
 

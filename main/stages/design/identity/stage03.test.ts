@@ -284,14 +284,19 @@ test('a brand with gaps is completed around the picture of its logo', async () =
   for (const name of ['logo.svg', 'logo-upload.png']) expect(onBase(t, `brand/${name}`)).toBeTruthy()
 })
 
-test('ChatGPT draws its own marks, and the platform those that it leaves out', async () => {
-  const { t, images } = await testIdentity()
+async function connectChatGpt(t: TestStages) {
   t.add('codex')
   must(await call('PUT', '/integrations/chatgpt', { connectionType: 'cli', status: 'connected', config: {} }))
-  const drawn = (id: string) => ({
-    write: `.vask/identity/${id}/mark.png`,
-    base64: picture(['#1D4ED8', '#F97316']).toString('base64'),
-  })
+}
+
+const drawn = (id: string) => ({
+  write: `.vask/identity/${id}/mark.png`,
+  base64: picture(['#1D4ED8', '#F97316']).toString('base64'),
+})
+
+test('ChatGPT draws its own marks, and the platform those that it leaves out', async () => {
+  const { t, images } = await testIdentity()
+  await connectChatGpt(t)
   t.planTurn(MARK, [writes(), drawn('a'), drawn('b')], 'codex')
   const view = await done(t, stage03.generate(t.id, { brief: BRIEF }))
   expect(view).toMatchObject({ error: null, engine: 'chatgpt', engineNote: null })
@@ -310,6 +315,20 @@ const pipeline = (mode: string | null) => {
   const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { kind: 'linear', stages } })
   return { pipelineFile: { content } }
 }
+
+test('ChatGPT is asked again for a mark that it has left out and nobody else can draw', async () => {
+  const t = await testStages({ upTo: 'visual_identity' })
+  await connectChatGpt(t)
+  t.planTurn(MARK, [writes(), drawn('a'), drawn('b')], 'codex')
+  const failed = await done(t, stage03.generate(t.id, { brief: BRIEF, feedback: 'Doors' }))
+  expect(failed.error).toMatch(/^Mark C: /)
+  t.planTurn(
+    /Feedback from the user for this run:\nDoors/,
+    [writes(), ...['a', 'b', 'c'].map(drawn)],
+    'codex',
+  )
+  expect(await done(t, stage03.retry(t.id))).toMatchObject({ error: null, phase: 'review', noImages: false })
+})
 
 test('where nobody is there to choose, A is, and the log says so', async () => {
   const { t } = await testIdentity(pipeline(null))
