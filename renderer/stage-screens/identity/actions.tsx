@@ -29,14 +29,14 @@ export interface Actions03Props {
   canRegenerate: boolean
   /** What a generation would do now. */
   task: IdentityTask
-  /** Something else has to be done before a generation can help. */
-  held: boolean
+  /** To start is what leads on, and nothing else on the screen offers it. */
+  leads: boolean
   onGenerate: () => void
   onRegenerate: () => void
   next: Stage | null
 }
 
-export function Actions03({ s, canRegenerate, task, held, onGenerate, onRegenerate, next }: Actions03Props) {
+export function Actions03({ s, canRegenerate, task, leads, onGenerate, onRegenerate, next }: Actions03Props) {
   const { state, busy } = s
   const { approve, approving } = useApprove(s, next, s.approve)
   const regenerate = canRegenerate && (
@@ -50,7 +50,7 @@ export function Actions03({ s, canRegenerate, task, held, onGenerate, onRegenera
     case 'not_started':
       return (
         <Button
-          variant={held ? 'secondary' : 'primary'}
+          variant={leads ? 'primary' : 'secondary'}
           icon={startIcon(task)}
           disabled={busy}
           onClick={onGenerate}

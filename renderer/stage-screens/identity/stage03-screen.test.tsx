@@ -79,7 +79,7 @@ test.each<[string, Stage03View, string[]]>([
 ])('one thing leads on when %s', async (_, state, ways) => {
   await open(state)
   const primary = document.querySelectorAll('main [data-variant="primary"]:enabled')
-  expect([...new Set([...primary].map(({ textContent }) => textContent))]).toEqual(ways)
+  expect([...primary].map(({ textContent }) => textContent)).toEqual(ways)
   await expectAccessible()
 })
 

@@ -117,7 +117,7 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
               s={s}
               canRegenerate={canRegenerate}
               task={task}
-              held={held}
+              leads={canRetry(state) && !held}
               onGenerate={generate}
               onRegenerate={() => setOpen({ dialog: 'regenerate' })}
               next={next}
