@@ -52,6 +52,7 @@ import {
   tellEnd,
 } from './session'
 import { exportDocumentsWith, registerStages, setTraceWorker } from './stages'
+import { registerTeam } from './team'
 
 /** `build` is the folder with the built screens and the command pack. */
 export async function beginApplication(window: WindowSetup, build: string): Promise<void> {
@@ -103,6 +104,7 @@ function start(window: WindowSetup, build: string): void {
   registerCommentsHandlers()
   registerVaultHandlers()
   registerDeepLinkHandlers()
+  registerTeam()
   registerDiagnosticsHandlers()
   registerAppHandlers()
   answerUnbuiltChannels()

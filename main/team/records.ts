@@ -29,9 +29,65 @@ export interface HarnessFallback {
   resetsAt?: string
 }
 
+/** What the user wants to be told, on this computer. */
+export type NotificationPref =
+  | 'desktop'
+  | 'sound'
+  | 'teamMessages'
+  | 'mentions'
+  | 'stageCompleted'
+  | 'stageFailed'
+  | 'waitingOnYou'
+  | 'deployments'
+  | 'teammateReplies'
+  | 'waitingOnHuman'
+  | 'handoffs'
+  | 'tokenExpiry'
+  | 'harnessFallback'
+
+export type NotificationPrefs = Record<NotificationPref, boolean>
+
+/** What a press on an entry of the inbox opens. */
+export type InboxTarget =
+  | {
+      type: 'stage'
+      projectId: string
+      projectName: string | null
+      repository: string | null
+      stageNumber: number
+      stageKind: string | null
+    }
+  | { type: 'conversation'; conversationId: string }
+  /** Of the window: "/integrations" */
+  | { type: 'route'; href: string }
+
+export interface InboxItem {
+  id: string
+  kind: 'team' | 'waiting_on_you' | 'agent' | 'tool' | 'pipeline'
+  title: string
+  body: string
+  /** Where it comes from, in a few words: "Team · Messages" */
+  meta: string
+  createdAt: string
+  read: boolean
+  tone: 'accent' | 'warning' | 'danger' | 'success' | 'muted'
+  /** Names of the window's icons: "circle-check" */
+  icon: string
+  actionLabel: string
+  actionIcon: string
+  open: InboxTarget
+}
+
 // ── Who is there ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 export type PresenceStatus = 'active' | 'idle' | 'offline'
+
+/** What the user has open. */
+export interface PresenceReport {
+  projectId: string | null
+  stageNumber: number | null
+  activity: string | null
+}
 
 export interface TeamOverview {
   workspace: { name: string }
@@ -134,6 +190,47 @@ export type MessageAttachment =
     }
   | { kind: 'file'; fileId: string; name: string; contentType: string; sizeBytes: number }
 
+export interface MessagePage {
+  /** Oldest first. */
+  messages: TeamMessage[]
+  hasMore: boolean
+  /** Leads to the older page. */
+  nextCursor: string | null
+  /** Who is writing now. */
+  typing: { displayName: string }[]
+}
+
+/** The newest messages, or those before or after a message's cursor. */
+export interface MessageQuery {
+  limit?: number
+  before?: string | null
+  after?: string | null
+}
+
+export type FileAttachment = Extract<MessageAttachment, { kind: 'file' }>
+
+/** An attachment as it is sent: the service knows the rest. */
+export type NewAttachment =
+  | { kind: 'artifact'; artifactId: string; version?: number | null; note?: string | null }
+  | { kind: 'stage'; projectId: string; stageNumber: number; note?: string | null }
+  | FileAttachment
+
+export interface NewMessage {
+  text: string
+  attachments: NewAttachment[]
+  clientId: string
+}
+
+export type ConversationTarget = { memberId: string } | { projectId: string }
+
+/** A file that the user has chosen, and that only the main process can read. */
+export interface PickedFile {
+  token: string
+  name: string
+  sizeBytes: number
+  contentType: string
+}
+
 // ── AI teammates ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 export interface Skill {
@@ -168,6 +265,8 @@ export interface Teammate {
   prompt: string
   skills: Skill[]
   pairedMemberName: string | null
+  pairedMemberId: string | null
+  createdAt: string
   /** What its card offers. */
   primaryAction: 'pause' | 'open_run' | 'assign' | 'nudge' | 'open_tool' | 'open_spec'
   assignment: TeammateAssignment | null
@@ -176,6 +275,7 @@ export interface Teammate {
 /** What a teammate is on, as its card shows it. */
 export interface TeammateAssignment {
   id: string
+  /** What it is on; while it waits, what for. */
   text: string
   projectId: string
   projectName: string
@@ -201,7 +301,26 @@ export interface Assignment {
   runId: string | null
   lastNudgedAt: string | null
   pairedMemberName: string | null
+  /** Who gave the work: it runs on a computer of theirs. Null: nobody can tell any more. */
+  memberId: string | null
+  /** Of the last time that it was given. */
+  assignedAt: string
 }
+
+export type TeammateInput = Pick<
+  Teammate,
+  'preset' | 'roleTitle' | 'name' | 'prompt' | 'skills' | 'owns' | 'tools' | 'pairedMemberId'
+>
+
+export interface AssignmentInput {
+  teammateId: string
+  projectId: string
+  stageNumber: number
+  title?: string
+  status?: AssignmentStatus
+}
+
+export type AssignmentPatch = Partial<Pick<Assignment, 'status' | 'runId' | 'waitingReason'>>
 
 export interface AgenticTeamOverview {
   workspace: { name: string }
@@ -221,4 +340,15 @@ export interface TalkThreadMessage {
   authorId: string
   text: string
   createdAt: string
+}
+
+/** What a teammate does while it answers. */
+export type TalkActivity = { phase: 'thinking' | 'writing' } | { phase: 'tool'; summary: string }
+
+export interface SpeechClip {
+  /** "audio/mpeg" */
+  mime: string
+  /** In Base64. */
+  audio: string
+  model: string
 }

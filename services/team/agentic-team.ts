@@ -82,10 +82,12 @@ function teammateRecord(
     prompt: row.prompt,
     skills: JSON.parse(row.skills),
     pairedMemberName: row.paired_with,
+    pairedMemberId: row.paired_member_id,
+    createdAt: row.created_at,
     primaryAction: primaryAction(owns, current),
     assignment: current && {
       id: current.id,
-      text: current.title,
+      text: (current.status === 'waiting_on_human' && current.waitingReason) || current.title,
       projectId: current.projectId,
       projectName: current.projectName,
       stageNumber: current.stageNumber,
@@ -133,4 +135,6 @@ export const assignmentRecord = (row: AssignmentRow): Assignment => ({
   runId: row.run_id,
   lastNudgedAt: row.last_nudged_at,
   pairedMemberName: row.paired_with,
+  memberId: row.member_id,
+  assignedAt: row.assigned_at,
 })

@@ -60,6 +60,8 @@ export function assignmentRoutes(app: App, house: House): void {
           waiting_reason: null,
           run_id: null,
           last_nudged_at: null,
+          member_id: caller.memberId,
+          assigned_at: house.now().toISOString(),
           done_at: sent.status === 'done' ? house.now().toISOString() : null,
         })
         .returning('id')

@@ -108,6 +108,7 @@ export interface TeamTables {
     paused: 0 | 1
     /** The member whom it turns to. */
     paired_member_id: string | null
+    created_at: string
     /** Its turns go on counting in the metrics, under its name. */
     removed_at: string | null
   }
@@ -122,6 +123,9 @@ export interface TeamTables {
     waiting_reason: string | null
     run_id: string | null
     last_nudged_at: string | null
+    /** Who gave it. Null on old ones. */
+    member_id: string | null
+    assigned_at: string
     done_at: string | null
   }
   talk_messages: {

@@ -49,7 +49,7 @@ test('work that is given twice is one assignment, and the teammate stands as its
   expect(overview.teammates[1]).toMatchObject({
     status: 'waiting',
     primaryAction: 'open_tool',
-    assignment: { text: 'Testing on Shop', pairedWith: 'Ines' },
+    assignment: { text: 'Connect playwright in Integrations.', pairedWith: 'Ines' },
   })
   expect(overview.board.waitingOnHuman).toMatchObject([
     { waitingReason, lastNudgedAt: clock.now.toISOString(), teammateName: 'Argus' },

@@ -57,6 +57,7 @@ export function teammateRoutes(app: App, house: House): void {
         tools: JSON.stringify(input.tools ?? []),
         paused: 0,
         paired_member_id: input.pairedMemberId ?? null,
+        created_at: house.now().toISOString(),
         removed_at: null,
       })
       .execute()

@@ -1,5 +1,17 @@
 // AI teammates: who they are, what they are assigned to, and talking with them.
 
+import type {
+  AgenticTeamOverview,
+  Assignment,
+  AssignmentInput,
+  AssignmentPatch,
+  SpeechClip,
+  TalkActivity,
+  TalkThread,
+  Teammate,
+  TeammateInput,
+  TeammatePreset,
+} from '../../team/records'
 import type { Result } from '../result'
 
 export const AgenticTeamChannels = {
@@ -21,24 +33,16 @@ export const AgenticTeamChannels = {
   activity: 'agentic-team:activity',
 } as const
 
-type AgenticTeamOverview = unknown
-type TeammatePreset = unknown
-type Teammate = unknown
-type Assignment = unknown
-type TalkThread = unknown
-type SpeechClip = unknown
-type TalkActivity = unknown
-
 export interface AgenticTeamRequests {
   'agentic-team:overview': () => Result<AgenticTeamOverview>
   'agentic-team:presets': () => Result<TeammatePreset[]>
-  'agentic-team:create': (input: unknown) => Result<Teammate>
-  'agentic-team:update': (teammateId: string, patch: unknown) => Result<unknown>
+  'agentic-team:create': (input: TeammateInput) => Result<Teammate>
+  'agentic-team:update': (teammateId: string, patch: Partial<TeammateInput>) => Result<unknown>
   'agentic-team:remove': (teammateId: string) => Result<unknown>
   'agentic-team:pause': (teammateId: string) => Result<unknown>
   'agentic-team:resume': (teammateId: string) => Result<unknown>
-  'agentic-team:assign': (input: unknown) => Result<Assignment>
-  'agentic-team:patch-assignment': (assignmentId: string, patch: unknown) => Result<unknown>
+  'agentic-team:assign': (input: AssignmentInput) => Result<Assignment>
+  'agentic-team:patch-assignment': (assignmentId: string, patch: AssignmentPatch) => Result<unknown>
   'agentic-team:nudge': (assignmentId: string) => Result<unknown>
   'agentic-team:thread': (teammateId: string) => Result<TalkThread>
   'agentic-team:send': (teammateId: string, text: string) => Result<unknown>
@@ -48,5 +52,5 @@ export interface AgenticTeamRequests {
 }
 
 export interface AgenticTeamPushes {
-  'agentic-team:activity': (activity: TalkActivity) => void
+  'agentic-team:activity': (event: { teammateId: string; activity: TalkActivity }) => void
 }

@@ -1,5 +1,18 @@
 // Teammates: who is there, and the conversations with them.
 
+import type {
+  ConversationTarget,
+  FileAttachment,
+  MessagePage,
+  MessageQuery,
+  NewMessage,
+  PickedFile,
+  PresenceReport,
+  TeamConversation,
+  TeamMember,
+  TeamMessage,
+  TeamOverview,
+} from '../../team/records'
 import type { Result } from '../result'
 
 export const TeamChannels = {
@@ -20,27 +33,26 @@ export const TeamChannels = {
   viewing: 'team:viewing',
 } as const
 
-type TeamOverview = unknown
-type TeamConversation = unknown
-type MessagePage = unknown
-type TeamMessage = unknown
-type PickedFile = unknown
-type FileAttachment = unknown
-
 export interface TeamRequests {
   'team:overview': () => Result<TeamOverview>
-  'team:member': (memberId: string) => Result<unknown>
-  'team:presence': (report: unknown) => void
+  'team:member': (memberId: string) => Result<TeamMember>
+  'team:presence': (report: PresenceReport | null) => void
   'team:conversations': () => Result<TeamConversation[]>
-  'team:open': (target: unknown) => Result<TeamConversation>
+  'team:open': (target: ConversationTarget) => Result<TeamConversation>
   'team:conversation': (conversationId: string) => Result<TeamConversation>
-  'team:messages': (conversationId: string, query?: unknown) => Result<MessagePage>
-  'team:send': (conversationId: string, input: unknown) => Result<TeamMessage>
+  'team:messages': (conversationId: string, query?: MessageQuery) => Result<MessagePage>
+  'team:send': (conversationId: string, input: NewMessage) => Result<TeamMessage>
   'team:read': (conversationId: string, messageId?: string | null) => Result<unknown>
   'team:typing': (conversationId: string) => void
   'team:pick-files': () => PickedFile[]
   'team:upload': (token: string) => Result<FileAttachment>
-  'team:save-file': (conversationId: string, file: unknown) => Result<string | null>
-  'team:file-preview': (conversationId: string, file: unknown) => Result<string>
+  'team:save-file': (
+    conversationId: string,
+    file: Pick<FileAttachment, 'fileId' | 'name'>,
+  ) => Result<string | null>
+  'team:file-preview': (
+    conversationId: string,
+    file: Pick<FileAttachment, 'fileId' | 'name' | 'contentType'>,
+  ) => Result<string>
   'team:viewing': (conversationId: string | null) => void
 }

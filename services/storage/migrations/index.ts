@@ -12,6 +12,7 @@ import { requests } from './010-requests'
 import { passing } from './011-passing'
 import { pieces } from './012-pieces'
 import { projectLists } from './013-project-lists'
+import { givenWork } from './014-given-work'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -28,4 +29,5 @@ export const MIGRATIONS: readonly Migration[] = [
   passing,
   pieces,
   projectLists,
+  givenWork,
 ]

@@ -1,6 +1,7 @@
 /** Tells when a stage had to go on with another agent, because the one that it ran on has reached its limit. */
 import { TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { harnessFallbackCopy } from '../../../../main/core/bridge/notifications'
 import type { HarnessFallback } from '../../../../main/team/records'
 import { Button, Dialog } from '../../kit'
 import styles from './notices.module.css'
@@ -10,20 +11,15 @@ export function HarnessFallbackNotice() {
   useEffect(() => window.plovin?.notifications.onHarnessFallback(setNotice), [])
   if (!notice) return null
 
-  const { product, resetsAt, via } = notice
+  const { title, body } = harnessFallbackCopy(notice)
   const close = () => setNotice(null)
   return (
     <Dialog
       size="sm"
       icon={TriangleAlert}
       iconTone="warning"
-      title={`${product} limit reached`}
-      subtitle={[
-        `${product} hit its usage limit. This stage continues on ${successor(notice)}`,
-        resetsAt && `We won’t try ${product} again until ${resetsAt}.`,
-      ]
-        .filter(Boolean)
-        .join(' ')}
+      title={title}
+      subtitle={body}
       onClose={close}
       footer={
         <Button variant="primary" onClick={close}>
@@ -32,15 +28,10 @@ export function HarnessFallbackNotice() {
       }
     >
       <p className={styles.copy}>
-        {via === 'same_agent'
+        {notice.via === 'same_agent'
           ? 'The connected agent’s own plan is unchanged. This run uses your Plovin credits and the Plovin Platform default model.'
           : 'The connected agent’s plan is unchanged. OpenCode uses the Plovin Platform default model.'}
       </p>
     </Dialog>
   )
-}
-
-function successor({ product, via, model, provider }: HarnessFallback) {
-  if (via === 'same_agent') return `${product} with ${model ?? 'a Plovin model'} and your Plovin credits.`
-  return provider === 'ollama' ? 'OpenCode with your Ollama models.' : 'OpenCode with your Plovin credits.'
 }

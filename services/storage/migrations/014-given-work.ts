@@ -1,0 +1,24 @@
+// Who has given an AI teammate its work, and when: it runs on a computer of theirs. Only what is approved after a teammate was
+// added gives it work by itself, so those that are there already count as added now.
+
+import type { Migration } from '../migrate'
+
+export const givenWork: Migration = {
+  number: 14,
+  name: 'who has given a teammate its work',
+  async up(tx) {
+    const { schema } = tx
+    await schema.alterTable('assignments').addColumn('member_id', 'text').execute()
+    for (const [table, column] of [
+      ['assignments', 'assigned_at'],
+      ['teammates', 'created_at'],
+    ] as const)
+      await schema
+        .alterTable(table)
+        .addColumn(column, 'text', definition => definition.notNull().defaultTo(''))
+        .execute()
+    const now = new Date().toISOString()
+    await tx.updateTable('assignments').set({ assigned_at: now }).execute()
+    await tx.updateTable('teammates').set({ created_at: now }).execute()
+  },
+}
