@@ -26,7 +26,7 @@ export {
 export { AGENT_NAME, AGENT_PRODUCT } from './products'
 export { fieldsOf, listOf, textOf } from './program/json'
 export { vaskCommandFile } from './program/vask-commands'
-export { runAgentTurn } from './run-turn'
+export { personaOf, runAgentTurn } from './run-turn'
 export { startAgents } from './start'
 export { type StepChip, type TrackerLine, TurnTracker } from './tracker/tracker'
 export type {

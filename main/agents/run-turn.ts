@@ -155,7 +155,8 @@ async function asTeammate(options: AgentTurnOptions): Promise<AgentTurnOptions> 
   }
 }
 
-function personaOf({ prompt, skills }: Teammate): string {
+/** What a teammate brings along into every turn. */
+export function personaOf({ prompt, skills }: Teammate): string {
   const known = skills.map(({ name, body }) => `### ${name}\n${body}`).join('\n\n')
   return [prompt.trim(), known && `## Skills\n\n${known}`].filter(Boolean).join('\n\n')
 }

@@ -1,4 +1,40 @@
 // The AI teammates of the workspace and their work, as the pipeline service keeps them.
 
-/** Once, at start-up. */
-export function registerTeammates(): void {}
+import { handInToAgents } from '../../agents'
+import { AgenticTeamChannels as Channels } from '../../core/bridge/agentic-team'
+import { handle } from '../../core/bridge/handlers'
+import {
+  assign,
+  create,
+  crewOverview,
+  nudge,
+  patchAssignment,
+  pause,
+  presets,
+  remove,
+  resume,
+  send,
+  thread,
+  update,
+} from './client'
+import { teammateForRun } from './persona'
+
+export { assign, crewOverview, nudge, patchAssignment, reply, resetThread, send, thread } from './client'
+export { teammateForRun }
+
+/** Once, at start-up. What is said with them aloud or by an agent is the talk's. */
+export function registerTeammates(): void {
+  handInToAgents({ teammateForRun })
+  handle(Channels.overview, () => crewOverview())
+  handle(Channels.presets, () => presets())
+  handle(Channels.create, (_, input) => create(input))
+  handle(Channels.update, (_, id, change) => update(id, change))
+  handle(Channels.remove, (_, id) => remove(id))
+  handle(Channels.pause, (_, id) => pause(id))
+  handle(Channels.resume, (_, id) => resume(id))
+  handle(Channels.assign, (_, input) => assign(input))
+  handle(Channels.patchAssignment, (_, id, change) => patchAssignment(id, change))
+  handle(Channels.nudge, (_, id) => nudge(id))
+  handle(Channels.thread, (_, id) => thread(id))
+  handle(Channels.send, (_, id, text) => send(id, text))
+}

@@ -1,0 +1,81 @@
+// The AI teammates as the pipeline service keeps them: who they are, what they are on, and the thread of each.
+
+import { fail, type Result } from '../../core/result'
+import { call, isMissingRoute, path } from '../../session'
+import type {
+  AgenticTeamOverview,
+  Assignment,
+  AssignmentInput,
+  AssignmentPatch,
+  TalkThread,
+  TalkThreadMessage,
+  Teammate,
+  TeammateInput,
+  TeammatePreset,
+} from '../records'
+
+const ID = /^[A-Za-z0-9_-]{1,80}$/
+
+/** What comes over the bridge may be anything. */
+const isId = (id: unknown): id is string => typeof id === 'string' && ID.test(id)
+
+const invalid = async (message: string) => fail('validation_failed', message)
+
+async function ask<T>(method: string, route: string, body?: unknown): Promise<Result<T>> {
+  const answer = await call<T>(method, `/agentic-team${route}`, body)
+  return isMissingRoute(answer)
+    ? fail(
+        'agentic_team_unsupported',
+        'This Pipeline API doesn’t have Agentic team yet. Update the API to add AI teammates.',
+      )
+    : answer
+}
+
+// ── Who they are ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const crewOverview = () => ask<AgenticTeamOverview>('GET', '')
+
+export const presets = () => ask<TeammatePreset[]>('GET', '/presets')
+
+export const create = (input: TeammateInput) => ask<Teammate>('POST', '/teammates', input)
+
+const ofTeammate = <T>(method: string, id: string, route = '', body?: unknown): Promise<Result<T>> =>
+  isId(id) ? ask<T>(method, `${path`/teammates/${id}`}${route}`, body) : invalid('Unknown teammate.')
+
+export const update = (id: string, change: Partial<TeammateInput>) =>
+  ofTeammate<Teammate>('PATCH', id, '', change)
+
+export const remove = (id: string) => ofTeammate<null>('DELETE', id)
+
+/** Whichever computer works for the teammate learns of it when it next looks at the team. */
+export const pause = (id: string) => ofTeammate<Teammate>('POST', id, '/pause')
+
+export const resume = (id: string) => ofTeammate<Teammate>('POST', id, '/resume')
+
+// ── What they are on ─────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Work that stands still is given anew by it: it then runs on a computer of whoever asks. */
+export const assign = (input: AssignmentInput) => ask<Assignment>('POST', '/assignments', input)
+
+const ofAssignment = (method: string, id: string, route = '', body?: unknown): Promise<Result<Assignment>> =>
+  isId(id) ? ask(method, `${path`/assignments/${id}`}${route}`, body) : invalid('Unknown assignment.')
+
+export const patchAssignment = (id: string, change: AssignmentPatch) => ofAssignment('PATCH', id, '', change)
+
+export const nudge = (id: string) => ofAssignment('POST', id, '/nudge')
+
+// ── What is said ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const thread = (id: string) => ofTeammate<TalkThread>('GET', id, '/thread')
+
+async function say(author: TalkThreadMessage['author'], id: string, text: string) {
+  if (!isId(id)) return invalid('Unknown teammate.')
+  if (typeof text !== 'string' || !text.trim()) return invalid('Write a message.')
+  return ofTeammate<TalkThreadMessage>('POST', id, '/thread/messages', { author, text: text.trim() })
+}
+
+export const send = (id: string, text: string) => say('user', id, text)
+
+export const reply = (id: string, text: string) => say('teammate', id, text)
+
+export const resetThread = (id: string) => ofTeammate<TalkThread>('POST', id, '/thread/reset')

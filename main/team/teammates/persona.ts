@@ -1,0 +1,28 @@
+// Whose manner an agent works in: that of the teammate who has the run.
+
+import { getRun } from '../../session'
+import type { Teammate } from '../records'
+import { crewOverview } from './client'
+
+/** It is asked before every turn of every stage. */
+const KNOWN_MS = 15_000
+
+const known = new Map<string, { at: number; teammate: Teammate | null }>()
+
+/** Null also when the service can't be asked: the turn goes on without a manner of its own. */
+export async function teammateForRun(runId: string | null): Promise<Teammate | null> {
+  if (!runId) return null
+  const last = known.get(runId)
+  if (last && Date.now() - last.at < KNOWN_MS) return last.teammate
+  const teammate = await find(runId).catch(() => null)
+  known.set(runId, { at: Date.now(), teammate })
+  return teammate
+}
+
+async function find(runId: string): Promise<Teammate | null> {
+  const run = await getRun(runId)
+  if (!run.ok || !run.data.teammateId) return null
+  const { teammateId } = run.data
+  const team = await crewOverview()
+  return (team.ok && team.data.teammates.find(({ id }) => id === teammateId)) || null
+}
