@@ -2,6 +2,7 @@
 
 export { registerCommentsHandlers } from './comments/comments'
 export { registerPipelineHandlers } from './handlers'
+export { saveAs } from './files/save'
 export { registerMetricsHandlers } from './metrics/handlers'
 export { registerOnboardingHandlers } from './onboarding/handlers'
 export { registerPipelineFileHandlers } from './pipeline-file/handlers'

@@ -57,7 +57,7 @@ export {
   updateIteration,
 } from './service/iterations'
 export { observeStages, type StageObservation } from './service/observations'
-export { isMissingRoute } from './service/older-service'
+export { hasTeam, isMissingRoute } from './service/older-service'
 export { readPages } from './service/pages'
 export { onIterationChange, rememberTemplate } from './service/project-results'
 export {
@@ -135,3 +135,4 @@ export {
 } from './workspace/active'
 export { registerWorkspaceHandlers } from './workspace/handlers'
 export { members } from './workspace/members'
+export { ownMemberId } from './workspace/membership'

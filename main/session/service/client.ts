@@ -155,9 +155,10 @@ export function refusal(
   { response, workspaceId }: Reply,
   text: string,
   otherwise = `The Pipeline API answered with an error (${response.status}).`,
+  otherwiseCode = 'internal_error',
 ): Result<never> {
   const body = parseEnvelope(redact(text))
-  const code = textOr(body?.error?.code, 'internal_error')
+  const code = textOr(body?.error?.code, otherwiseCode)
   const message = textOr(body?.error?.message, otherwise)
   if (response.status === 403 && code === 'workspace_access_denied') accessDenied(workspaceId)
   if (response.status === 401 && code === 'unauthorized') sessionEnded()

@@ -20,6 +20,11 @@ export const canSwitchTemplates = needs(
   'The Pipeline API can’t change a project’s pipeline yet.',
 )
 
+export const hasTeam = needs(
+  'team_unsupported',
+  'This Pipeline API doesn’t have Team yet. Update the API to see where your team is working.',
+)
+
 export const canVersionPipelines = needs(
   'pipeline_file_unsupported',
   'The Pipeline API doesn’t version pipelines in the repository yet.',

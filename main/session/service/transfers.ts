@@ -71,22 +71,23 @@ async function download(path: string, headers?: Record<string, string>) {
   return ok({ bytes: body.data, response })
 }
 
-/** Gives the id by which a new artifact or version names the uploaded file. */
+/** Gives the id by which a new artifact or version names the uploaded file, or whatever else the route is for. */
 export async function uploadBlob(
   fileName: string,
   contentType: string,
   bytes: Uint8Array,
+  { route = '/artifacts/uploads', failure = 'The upload failed', code = 'internal_error' } = {},
 ): Promise<Result<string>> {
   const content = redactBytes(bytes)
   const asked = { fileName, contentType, sizeBytes: content.byteLength }
-  const ticket = await call<UploadTicket>('POST', '/artifacts/uploads', asked)
+  const ticket = await call<UploadTicket & { fileId?: string }>('POST', route, asked)
   if (!ticket.ok) return ticket
-  const { uploadUrl, method = 'PUT', headers = { 'content-type': contentType }, blobId } = ticket.data
+  const { uploadUrl, method = 'PUT', headers = { 'content-type': contentType } } = ticket.data
   // The address authorises itself: whoever keeps the files learns nothing of who we are.
   const sent = await exchange(uploadUrl, { method, headers, body: content as Uint8Array<ArrayBuffer> })
   if (!sent.ok) return sent
-  if (sent.data.ok) return ok(blobId)
+  if (sent.data.ok) return ok(ticket.data.fileId ?? ticket.data.blobId)
   const reason = await readBody(sent.data, response => response.text())
   const reply = { response: sent.data, workspaceId: null }
-  return reason.ok ? refusal(reply, reason.data, `The upload failed (${sent.data.status}).`) : reason
+  return reason.ok ? refusal(reply, reason.data, `${failure} (${sent.data.status}).`, code) : reason
 }

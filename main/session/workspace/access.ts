@@ -15,6 +15,7 @@ import {
 } from './active'
 import * as choices from './choices'
 import { isRole, noName } from './members'
+import { noteMembership } from './membership'
 
 export type WorkspaceAccess =
   | { status: 'ready' | 'setup_required'; me: MeRecord }
@@ -106,7 +107,9 @@ async function withLastChoice(me: MeRecord): Promise<MeRecord> {
 
 async function readMe(): Promise<Result<MeRecord>> {
   const me = await call<MeRecord>('GET', '/me')
-  return me.ok ? ok(normal(me.data)) : me
+  if (!me.ok) return me
+  noteMembership(me.data)
+  return ok(normal(me.data))
 }
 
 function hold(me: MeRecord): MeRecord {

@@ -1,4 +1,48 @@
 // The members of the workspace: who is there, and what they tell each other.
 
+import { handle } from '../../core/bridge/handlers'
+import { TeamChannels } from '../../core/bridge/team'
+import { shell } from '../../core/shell'
+import { onSessionChange, onWorkspaceSwitch } from '../../session'
+import {
+  conversation,
+  listConversations,
+  markRead,
+  member,
+  openConversation,
+  overview,
+  readMessages,
+  sendMessage,
+  tellTyping,
+} from './conversations'
+import { pickFiles, saveFile, upload } from './files'
+import { goOffline, leaveWorkspace, report, watchPower } from './presence'
+import { filePreview } from './previews'
+import { show } from './viewing'
+
+export { listConversations, observeConversations, overview as teamOverview } from './conversations'
+export { viewing } from './viewing'
+
 /** Once, at start-up. */
-export function registerPeople(): void {}
+export function registerPeople(): void {
+  handle(TeamChannels.overview, overview)
+  handle(TeamChannels.member, (_, id) => member(id))
+  handle(TeamChannels.conversations, listConversations)
+  handle(TeamChannels.open, (_, target) => openConversation(target))
+  handle(TeamChannels.conversation, (_, id) => conversation(id))
+  handle(TeamChannels.messages, (_, id, query) => readMessages(id, query))
+  handle(TeamChannels.send, (_, id, input) => sendMessage(id, input))
+  handle(TeamChannels.read, (_, id, messageId) => markRead(id, messageId))
+  handle(TeamChannels.typing, (_, id) => tellTyping(id))
+  handle(TeamChannels.pickFiles, pickFiles)
+  handle(TeamChannels.upload, (_, token) => upload(token))
+  handle(TeamChannels.saveFile, saveFile)
+  handle(TeamChannels.filePreview, (_, id, file) => filePreview(id, file))
+  handle(TeamChannels.viewing, show)
+  onSessionChange(() => show(null, null))
+
+  handle(TeamChannels.presence, (_, seen) => report(seen))
+  onWorkspaceSwitch(leaveWorkspace)
+  watchPower()
+  shell().app.on('before-quit', goOffline)
+}

@@ -2,8 +2,9 @@
 import { Mail, Send } from 'lucide-react'
 import { type FormEvent, type RefObject, useState } from 'react'
 import type { WorkspaceMember } from '../../../main/session/account-records'
+import { ROLE_LABEL } from '../../ui/format'
 import { Button, Input, Select } from '../../ui/kit'
-import { ROLE_LABEL, ROLES } from './members'
+import { ROLES } from './members'
 import styles from './workspace.module.css'
 
 type Role = WorkspaceMember['role']

@@ -1,6 +1,7 @@
 /** Who is in the workspace or invited to it, with what an admin can change about each. */
 import { Check, ChevronDown, LifeBuoy, Minus, RefreshCw, Trash2 } from 'lucide-react'
 import type { WorkspaceMember } from '../../../main/session/account-records'
+import { ROLE_LABEL } from '../../ui/format'
 import {
   Avatar,
   Button,
@@ -16,16 +17,7 @@ import {
   THead,
   TR,
 } from '../../ui/kit'
-import {
-  isPending,
-  isPlovinSupport,
-  monthYear,
-  nameOf,
-  ROLE_LABEL,
-  ROLES,
-  relativeExpiry,
-  statusOf,
-} from './members'
+import { isPending, isPlovinSupport, monthYear, nameOf, ROLES, relativeExpiry, statusOf } from './members'
 import styles from './workspace.module.css'
 
 interface Actions {

@@ -1,15 +1,11 @@
 /** What the workspace page says of members, their invites and their roles. */
 import type { WorkspaceMember, WorkspaceRole } from '../../../main/session/account-records'
+import { ROLE_LABEL } from '../../ui/format'
 import type { StatusDotProps } from '../../ui/kit/display/pills'
 
 type Role = WorkspaceMember['role']
 type Permissions = WorkspaceRole['permissions']
 
-export const ROLE_LABEL: Readonly<Record<Role, string>> = {
-  admin: 'Admin',
-  product_builder: 'Product builder',
-  reviewer: 'Reviewer',
-}
 export const ROLES = Object.keys(ROLE_LABEL) as Role[]
 
 const builds = (may: Permissions) => may.canApproveDocuments || may.canDeploy

@@ -1,8 +1,9 @@
 /** What each role may do. */
 import { Check, Minus } from 'lucide-react'
 import type { WorkspaceRole } from '../../../main/session/account-records'
+import { ROLE_LABEL } from '../../ui/format'
 import { Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
-import { PRIVILEGES, ROLE_LABEL } from './members'
+import { PRIVILEGES } from './members'
 import styles from './workspace.module.css'
 
 export function PrivilegesTable({ roles }: { roles: WorkspaceRole[] }) {

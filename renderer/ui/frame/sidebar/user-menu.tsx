@@ -2,11 +2,10 @@
 import { Bell, Building2, Download, LogOut } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { updateAvailable, useInboxUnread, useUpdateDialog, useUpdates } from '../../data'
-import { counted } from '../../format'
+import { counted, ROLE_LABEL } from '../../format'
 import { Avatar, cx, Menu, MenuItem, MenuLabel, MenuSeparator, StatusDot } from '../../kit'
 import { useAuth, useWorkspace } from '../../session'
 import styles from './sidebar.module.css'
-import { roleLabel } from './workspace-words'
 
 export function UserMenu({ collapsed }: { collapsed: boolean }) {
   const { user, logout } = useAuth()
@@ -18,7 +17,7 @@ export function UserMenu({ collapsed }: { collapsed: boolean }) {
   if (!user) return null
 
   const name = me?.user.displayName || user.displayName || user.email
-  const role = me?.membership && roleLabel(me.membership.role)
+  const role = me?.membership && ROLE_LABEL[me.membership.role]
   const caption = [role, current?.name].filter(Boolean).join(' · ') || user.email
   const dot = unread > 0 && <StatusDot tone="accent" pulse />
   return (

@@ -1,12 +1,6 @@
 /** How workspaces and the roles in them are named. */
 import type { WorkspaceKind, WorkspaceSummary } from '../../../../main/session/account-records'
-
-const ROLE_LABEL: Readonly<Record<string, string>> = {
-  admin: 'Admin',
-  product_builder: 'Product builder',
-  reviewer: 'Reviewer',
-}
-export const roleLabel = (role: string) => ROLE_LABEL[role] ?? role
+import { ROLE_LABEL } from '../../format'
 
 export const KIND_LABEL: Record<WorkspaceKind, string> = {
   personal: 'Personal',
@@ -21,5 +15,5 @@ export function workspaceCaption({
   isOwner,
 }: Pick<WorkspaceSummary, 'available' | 'reason' | 'role' | 'isOwner'>): string {
   if (!available) return reason === 'not_a_member' ? 'No longer a member' : 'Unavailable'
-  return isOwner ? `${roleLabel(role)} · Owner` : roleLabel(role)
+  return isOwner ? `${ROLE_LABEL[role]} · Owner` : ROLE_LABEL[role]
 }

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import type { StageNoticeTarget } from '../../../../main/team/records'
 import { publishEcosystem, useInboxUnread, useProjects } from '../../data'
-import { stagePath } from '../../format'
+import { conversationPath, stagePath } from '../../format'
 import { useAuth, useSelectedProject } from '../../session'
 import { type PresenceReport, presenceFor } from './presence'
 import { publicStatus } from './public-status'
@@ -73,7 +73,7 @@ export function NotificationClicks() {
     void navigate(stagePath({ number, kind }))
   })
   const openConversation = useEffectEvent((id: string) => {
-    void navigate(`/team/messages/${encodeURIComponent(id)}`)
+    void navigate(conversationPath(id))
   })
   useEffect(() => {
     const notifications = window.plovin?.notifications

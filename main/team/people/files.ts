@@ -1,0 +1,103 @@
+// Files that members send each other: picked on this computer, uploaded, and saved from a conversation. The screens never
+// learn where a picked file lies, and can upload only what the user has picked.
+
+import { randomUUID } from 'node:crypto'
+import { readFile, stat } from 'node:fs/promises'
+import { basename, extname } from 'node:path'
+import { MAX_ATTACHMENTS, MAX_FILE_BYTES } from '../../core/bridge/team'
+import { redactBytes } from '../../core/process'
+import { fail, ok, type Result } from '../../core/result'
+import { shell } from '../../core/shell'
+import { saveAs } from '../../pipeline'
+import { hasTeam, path, streamBytes, uploadBlob } from '../../session'
+import type { ShellWindow } from '../../shell/types'
+import type { FileAttachment, PickedFile } from '../records'
+import { typeOf } from './file-types'
+import { isId } from './ids'
+import { keepPreview } from './previews'
+
+const PICK_TTL_MS = 30 * 60_000
+const LONGEST_NAME = 200
+
+/** By token. */
+const picked = new Map<string, { path: string; at: number }>()
+
+export async function pickFiles(over: ShellWindow | null): Promise<PickedFile[]> {
+  const question = { title: 'Share files', button: 'Attach', multiple: true }
+  const paths = await shell().dialogs.openFiles(question, over)
+  if (!paths.length) return []
+  const now = Date.now()
+  for (const [token, { at }] of picked) if (now - at > PICK_TTL_MS) picked.delete(token)
+
+  const files: PickedFile[] = []
+  for (const path of paths.slice(0, MAX_ATTACHMENTS)) {
+    const file = await stat(path).catch(() => null)
+    if (!file?.isFile()) continue
+    const token = randomUUID()
+    picked.set(token, { path, at: now })
+    const name = basename(path)
+    files.push({ token, name, sizeBytes: file.size, contentType: typeOf(name) })
+  }
+  return files
+}
+
+/** The file belongs to nobody until a message brings it along. */
+export async function upload(token: string): Promise<Result<FileAttachment>> {
+  const pick = picked.get(token)
+  if (!pick) return fail('validation_failed', 'Pick the file again.')
+  const name = shortened(basename(pick.path))
+  const read = await readPicked(pick.path, name)
+  if (!read.ok) return read
+  const bytes = redactBytes(read.data)
+  const contentType = typeOf(name)
+  const failure = `The upload of ${name} failed`
+  const place = { route: '/team/uploads', failure, code: 'upload_failed' }
+  const sent = await hasTeam(uploadBlob(name, contentType, bytes, place))
+  if (!sent.ok) return sent
+  picked.delete(token)
+  keepPreview(sent.data, contentType, bytes)
+  return ok({ kind: 'file', fileId: sent.data, name, contentType, sizeBytes: bytes.byteLength })
+}
+
+async function readPicked(path: string, name: string): Promise<Result<Uint8Array>> {
+  const tooLarge = () =>
+    fail('payload_too_large', `${name} is larger than ${Math.round(MAX_FILE_BYTES / 1024 / 1024)} MB.`)
+  try {
+    // It may have grown since it was picked: not everything fits into memory.
+    if ((await stat(path)).size > MAX_FILE_BYTES) return tooLarge()
+    const bytes = await readFile(path)
+    if (bytes.length > MAX_FILE_BYTES) return tooLarge()
+    return bytes.length ? ok(bytes) : fail('validation_failed', `${name} is empty.`)
+  } catch {
+    return fail('file_unreadable', `Couldn’t read ${name}. It may have been moved or deleted.`)
+  }
+}
+
+/** The service takes no longer names; the ending tells what the file is. */
+function shortened(name: string): string {
+  const ending = extname(name).slice(0, LONGEST_NAME / 2)
+  return name.length > LONGEST_NAME ? name.slice(0, LONGEST_NAME - ending.length) + ending : name
+}
+
+export async function saveFile(
+  over: ShellWindow,
+  conversationId: string,
+  file: Pick<FileAttachment, 'fileId' | 'name'>,
+): Promise<Result<string | null>> {
+  const fileId = file?.fileId
+  if (!isId(conversationId) || !isId(fileId)) return fail('validation_failed', 'Unknown file.')
+  const name = safeName(file.name)
+  return saveAs(over, { title: `Save ${name}`, name }, () =>
+    hasTeam(streamBytes(path`/team/conversations/${conversationId}/files/${fileId}`)),
+  )
+}
+
+/**
+ * What a file of somebody else may be called here: no folder, nothing that a system refuses, and no marks that turn the
+ * direction of writing, behind which a program can look like a picture.
+ */
+export function safeName(name: unknown): string {
+  const own = typeof name === 'string' ? basename(name) : ''
+  const safe = own.replace(/[\\/:*?"<>|\p{Cc}\u202A-\u202E\u2066-\u2069]/gu, '_').slice(0, LONGEST_NAME)
+  return /^[.\s]*$/.test(safe) ? 'file' : safe
+}

@@ -1,0 +1,62 @@
+// What a member wants to send, in the form that the service takes: what is merely too long is cut, and what can't be meant
+// is refused.
+
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import { MAX_ATTACHMENTS, MAX_NOTE, MAX_TEXT } from '../../core/bridge/team'
+import { fail, ok, type Result } from '../../core/result'
+import type { NewMessage } from '../records'
+import { ID } from './ids'
+
+const LAST_STAGE = 20
+const LONGEST_NAME = 200
+const LONGEST_TYPE = 100
+
+const upTo = (length: number) =>
+  z
+    .string()
+    .trim()
+    .min(1)
+    .transform(text => text.slice(0, length))
+const Id = z.string().regex(ID)
+const Positive = z.int().positive()
+const note = upTo(MAX_NOTE).optional().catch(undefined)
+
+const Attachment = z.discriminatedUnion('kind', [
+  z.object({
+    kind: z.literal('artifact'),
+    artifactId: Id,
+    version: Positive.optional().catch(undefined),
+    note,
+  }),
+  z.object({ kind: z.literal('stage'), projectId: Id, stageNumber: Positive.max(LAST_STAGE), note }),
+  z.object({
+    kind: z.literal('file'),
+    fileId: Id,
+    name: upTo(LONGEST_NAME),
+    contentType: upTo(LONGEST_TYPE),
+    sizeBytes: Positive,
+  }),
+])
+
+const invalid = (message: string) => fail('validation_failed', message)
+
+export function cleanMessage(input: unknown): Result<NewMessage> {
+  const sent = (input ?? {}) as Record<keyof NewMessage, unknown>
+  const text = typeof sent.text === 'string' ? sent.text.trim() : ''
+  if (text.length > MAX_TEXT) {
+    return invalid(`Keep the message under ${MAX_TEXT.toLocaleString('en-US')} characters.`)
+  }
+  const attached = Array.isArray(sent.attachments) ? sent.attachments : []
+  if (attached.length > MAX_ATTACHMENTS) {
+    return invalid(`Attach at most ${MAX_ATTACHMENTS} items to a message.`)
+  }
+  const attachments = z.array(Attachment).safeParse(attached)
+  if (!attachments.success) {
+    return invalid('One of the attachments isn’t valid anymore. Remove it and try again.')
+  }
+  if (!text && !attached.length) return invalid('Write a message or attach something.')
+  const { clientId } = sent
+  const named = typeof clientId === 'string' && /^[\w-]{8,64}$/.test(clientId)
+  return ok({ text, attachments: attachments.data, clientId: named ? clientId : randomUUID() })
+}

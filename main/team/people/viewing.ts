@@ -1,0 +1,19 @@
+// Which conversation the user has before their eyes: nothing needs to be announced of it.
+
+import { shell } from '../../core/shell'
+import type { ShellWindow } from '../../shell/types'
+import { isId } from './ids'
+
+let shown: { conversationId: string; windowId: number } | null = null
+
+/** What a window shows from now on; anything but an id: no conversation. */
+export function show(from: ShellWindow | null, conversationId: unknown): void {
+  shown = from && isId(conversationId) ? { conversationId, windowId: from.id } : null
+}
+
+/** The conversation in the window in front; null when there is none, or the user is elsewhere. */
+export function viewing(): string | null {
+  const window = shell().windows.focused()
+  if (!window?.isVisible() || window.isMinimized() || shown?.windowId !== window.id) return null
+  return shown.conversationId
+}

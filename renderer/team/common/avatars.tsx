@@ -1,0 +1,25 @@
+/** The badges of members and projects. */
+import type { PresenceStatus } from '../../../main/team/records'
+import { Avatar, type AvatarProps } from '../../ui/kit/display/avatar'
+import { PRESENCE } from './members'
+
+export interface TeamAvatarProps extends Omit<AvatarProps, 'presence' | 'kind'> {
+  /** Without it, nothing is said of whether they are there. */
+  presence?: PresenceStatus
+  /** For who isn't there. */
+  dim?: boolean
+}
+
+const DOT = { active: 'success', idle: 'warning', offline: 'ghost' } as const
+
+export const TeamAvatar = ({ presence, dim = false, style, ...avatar }: TeamAvatarProps) => (
+  <Avatar
+    {...avatar}
+    presence={presence && PRESENCE[presence] && { tone: DOT[presence], label: PRESENCE[presence].label }}
+    style={dim ? { opacity: 0.45, ...style } : style}
+  />
+)
+
+export const ProjectAvatar = ({ name, size = 'xl' }: Pick<AvatarProps, 'name' | 'size'>) => (
+  <Avatar name={name} kind="project" size={size} />
+)

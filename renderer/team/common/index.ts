@@ -1,0 +1,13 @@
+/** What the screens of the team share. */
+export { attachmentMeta } from './attachments'
+export { ProjectAvatar, TeamAvatar, type TeamAvatarProps } from './avatars'
+export {
+  filterMembers,
+  type MemberSort,
+  mentionQuery,
+  PRESENCE,
+  roleLabel,
+  sortMembers,
+  stageLabel,
+} from './members'
+export { OVERVIEW_POLL_MS, type Polled, usePolled, useTeamOverview, useVisible } from './polled'
