@@ -1,8 +1,8 @@
 // What the rest of the main process may use of projects, their runs and what is counted of the work.
 
 export { registerCommentsHandlers } from './comments/comments'
-export { registerPipelineHandlers } from './handlers'
 export { saveAs } from './files/save'
+export { registerPipelineHandlers } from './handlers'
 export { registerMetricsHandlers } from './metrics/handlers'
 export { registerOnboardingHandlers } from './onboarding/handlers'
 export { registerPipelineFileHandlers } from './pipeline-file/handlers'
