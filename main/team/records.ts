@@ -305,6 +305,10 @@ export interface Assignment {
   memberId: string | null
   /** Of the last time that it was given. */
   assignedAt: string
+  /** The stage's newest run at that time: if that one was stopped, the work was given again since. */
+  afterRunId: string | null
+  /** Another time whenever it waits for something new. Null while it doesn't wait. */
+  waitingSince: string | null
 }
 
 export type TeammateInput = Pick<
@@ -318,6 +322,9 @@ export interface AssignmentInput {
   stageNumber: number
   title?: string
   status?: AssignmentStatus
+  /** "auto": nobody has asked for it. Then it is refused when the stage has gone on behind `afterRunId`. */
+  trigger?: 'user' | 'auto'
+  afterRunId?: string | null
 }
 
 export type AssignmentPatch = Partial<Pick<Assignment, 'status' | 'runId' | 'waitingReason'>>

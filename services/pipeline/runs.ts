@@ -11,6 +11,7 @@ import { Refusal } from '../http/refusal'
 import type { Tx } from '../storage/database'
 import type { Tables } from '../storage/tables'
 import { toolsNeedingAttention } from '../team/integrations'
+import { teammateFor } from '../team/teammates'
 import { Device, drivenElsewhere, isDrivenElsewhere } from './drives'
 import { readRun, runRecord, runRow } from './rows'
 import type { RunState } from './rules/project-state'
@@ -23,6 +24,8 @@ const STATUSES = ['queued', 'running', 'needs_review', 'done', 'failed', 'cancel
 const Start = z.object({
   trigger: z.enum(['user', 'auto']),
   teammateId: z.string().nullish(),
+  /** What the teammate's application knows as the stage's newest run. */
+  afterRunId: z.string().nullable().optional(),
   /** Works on the run at once, so that nobody else takes it in between. */
   device: Device.nullish(),
   inputs: z.object({ params: z.record(z.string(), z.unknown()).nullish() }).nullish(),
@@ -54,10 +57,12 @@ export function runRoutes(app: App, house: House): void {
     const run = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
       const stage = askedStage(project, c.req.param('number'))
       const newest = stage.last_run_id ? await runFor(tx, caller, stage.last_run_id) : null
+      if (start.teammateId) await teammateFor(tx, caller, start.teammateId)
       const no = refusedStart(project, stage, {
         trigger: start.trigger,
         troubles: await toolsNeedingAttention(tx, caller.workspaceId, stage.tools),
         busy: newest?.status === 'queued' || newest?.status === 'running',
+        teammate: start.teammateId ? { afterRunId: start.afterRunId } : null,
       })
       if (no) throw new Refusal(no.code, no.message)
       if (newest && isDrivenElsewhere(newest, start.device)) throw drivenElsewhere(newest)

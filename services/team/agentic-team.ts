@@ -40,7 +40,8 @@ export async function agenticTeam(house: House, caller: Caller): Promise<Agentic
   const teammates = mates.map(mate =>
     teammateRecord(
       mate,
-      assignments.filter(each => each.teammateId === mate.id),
+      rows.filter(each => each.teammate_id === mate.id),
+      caller,
     ),
   )
   const withStatus = (status: Assignment['status']) => assignments.filter(each => each.status === status)
@@ -66,10 +67,13 @@ export async function agenticTeam(house: House, caller: Caller): Promise<Agentic
 
 function teammateRecord(
   row: Selectable<TeamTables['teammates']> & { paired_with: string | null },
-  assignments: Assignment[],
+  rows: AssignmentRow[],
+  { memberId }: Caller,
 ): Teammate {
   const owns = JSON.parse(row.owns)
-  const current = currentAssignment(assignments)
+  const current = currentAssignment(rows.map(assignmentRecord))
+  const kind = rows.find(({ id }) => id === current?.id)?.stage_kind ?? null
+  const waitsFor = row.paired_member_id ?? current?.memberId ?? memberId
   return {
     id: row.id,
     name: row.name,
@@ -84,7 +88,7 @@ function teammateRecord(
     pairedMemberName: row.paired_with,
     pairedMemberId: row.paired_member_id,
     createdAt: row.created_at,
-    primaryAction: primaryAction(owns, current),
+    primaryAction: primaryAction(owns, current, { kind, isForOthers: waitsFor !== memberId }),
     assignment: current && {
       id: current.id,
       text: (current.status === 'waiting_on_human' && current.waitingReason) || current.title,
@@ -113,7 +117,7 @@ export const assignmentsOf = (db: Db, workspaceId: string) =>
     .leftJoin('users', 'users.id', 'members.user_id')
     .selectAll('assignments')
     .select(['teammates.name as teammate_name', 'projects.name as project_name'])
-    .select(['stages.name as stage_name', 'users.display_name as paired_with'])
+    .select(['stages.name as stage_name', 'stages.kind as stage_kind', 'users.display_name as paired_with'])
     .where('teammates.workspace_id', '=', workspaceId)
     .where('teammates.removed_at', 'is', null)
     .where('projects.deleted_at', 'is', null)
@@ -137,4 +141,6 @@ export const assignmentRecord = (row: AssignmentRow): Assignment => ({
   pairedMemberName: row.paired_with,
   memberId: row.member_id,
   assignedAt: row.assigned_at,
+  afterRunId: row.after_run_id,
+  waitingSince: row.waiting_since,
 })

@@ -6,9 +6,9 @@ import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
-import { notFound } from '../http/refusal'
+import { notFound, Refusal } from '../http/refusal'
 import { projectFor } from '../pipeline/store'
-import { type Db, hold } from '../storage/database'
+import { type Db, hold, type Tx } from '../storage/database'
 import { assignmentRecord, assignmentsOf } from './agentic-team'
 import { teammateFor } from './teammates'
 
@@ -19,6 +19,8 @@ const New = z.object({
   stageNumber: z.int(),
   title: z.string().trim().max(500).nullish(),
   status: Status.default('queued'),
+  trigger: z.enum(['user', 'auto']).default('user'),
+  afterRunId: z.string().nullish(),
 })
 const Change = z.object({
   status: Status.optional(),
@@ -33,21 +35,41 @@ export function assignmentRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const sent = await readBody(c, New)
     const teammate = await teammateFor(db, caller, sent.teammateId)
-    const project = await projectFor(db, caller, sent.projectId)
-    const stage = project.stages.find(each => each.number === sent.stageNumber)
-    if (!stage) throw notFound('stage')
     const id = await db.transaction().execute(async tx => {
       // Applications that look after the pipeline at the same time ask for the same work: it is given once.
       await hold(tx, 'teammates', teammate.id)
+      const project = await projectFor(tx, caller, sent.projectId)
+      const stage = project.stages.find(each => each.number === sent.stageNumber)
+      if (!stage) throw notFound('stage')
       const open = await tx
         .selectFrom('assignments')
-        .select('id')
+        .select(['id', 'status'])
         .where('teammate_id', '=', teammate.id)
         .where('project_id', '=', project.id)
         .where('stage_number', '=', stage.number)
         .where('status', '<>', 'done')
         .executeTakeFirst()
-      if (open) return open.id
+      const isAsked = sent.trigger === 'user'
+      if (open && (!isAsked || open.status === 'working')) return open.id
+      // A computer that has slept meanwhile knows the stage as it was.
+      if (!isAsked && (stage.status === 'done' || stage.last_run_id !== (sent.afterRunId ?? null)))
+        throw new Refusal('conflict', `${stage.name} has gone on meanwhile.`)
+      const now = house.now().toISOString()
+      const given = {
+        status: sent.status,
+        waiting_reason: null,
+        waiting_since: null,
+        run_id: null,
+        last_nudged_at: null,
+        member_id: caller.memberId,
+        assigned_at: now,
+        after_run_id: stage.last_run_id,
+        done_at: sent.status === 'done' ? now : null,
+      }
+      if (open) {
+        await tx.updateTable('assignments').set(given).where('id', '=', open.id).execute()
+        return open.id
+      }
       const created = await tx
         .insertInto('assignments')
         .values({
@@ -56,13 +78,7 @@ export function assignmentRoutes(app: App, house: House): void {
           project_id: project.id,
           stage_number: stage.number,
           title: sent.title || `${stage.name} on ${project.name}`,
-          status: sent.status,
-          waiting_reason: null,
-          run_id: null,
-          last_nudged_at: null,
-          member_id: caller.memberId,
-          assigned_at: house.now().toISOString(),
-          done_at: sent.status === 'done' ? house.now().toISOString() : null,
+          ...given,
         })
         .returning('id')
         .executeTakeFirstOrThrow()
@@ -73,21 +89,28 @@ export function assignmentRoutes(app: App, house: House): void {
 
   app.patch('/agentic-team/assignments/:id', allowed('canApproveDocuments'), async c => {
     const caller = c.get('caller')
-    const { id } = await assignmentFor(db, caller, c.req.param('id'))
-    const { status, runId, waitingReason } = await readBody(c, Change)
-    await db
-      .updateTable('assignments')
-      .set({
-        id,
-        run_id: runId,
-        waiting_reason: waitingReason,
-        // A reason ends with the wait.
-        ...(status && status !== 'waiting_on_human' && { waiting_reason: null }),
-        ...(status && { status, done_at: status === 'done' ? house.now().toISOString() : null }),
-      })
-      .where('id', '=', id)
-      .execute()
-    return answer(c, await assignmentFor(db, caller, id))
+    const before = await assignmentFor(db, caller, c.req.param('id'))
+    const change = await readBody(c, Change)
+    const { status = before.status, runId = before.runId, waitingReason = before.waitingReason } = change
+    const now = house.now().toISOString()
+    const isWaiting = status === 'waiting_on_human'
+    const isSame = isWaiting && runId === before.runId && waitingReason === before.waitingReason
+    await db.transaction().execute(async tx => {
+      await tx
+        .updateTable('assignments')
+        .set({
+          status: change.status,
+          run_id: change.runId,
+          // A reason ends with the wait.
+          waiting_reason: isWaiting ? waitingReason : null,
+          waiting_since: isWaiting ? (isSame && before.waitingSince) || now : null,
+          ...(change.status && { done_at: status === 'done' ? now : null }),
+        })
+        .where('id', '=', before.id)
+        .execute()
+      if (change.runId) await makeTheirs(tx, before, change.runId)
+    })
+    return answer(c, await assignmentFor(db, caller, before.id))
   })
 
   app.post('/agentic-team/assignments/:id/nudge', allowed('canComment'), async c => {
@@ -100,6 +123,18 @@ export function assignmentRoutes(app: App, house: House): void {
       .execute()
     return answer(c, await assignmentFor(db, caller, id))
   })
+}
+
+/** What the pipeline itself has queued behind an approval is the work of whoever is on the stage. What a person began is theirs. */
+async function makeTheirs(tx: Tx, { teammateId, projectId }: Assignment, runId: string): Promise<void> {
+  await tx
+    .updateTable('runs')
+    .set({ teammate_id: teammateId })
+    .where('id', '=', runId)
+    .where('project_id', '=', projectId)
+    .where('trigger', '=', 'auto')
+    .where('teammate_id', 'is', null)
+    .execute()
 }
 
 async function assignmentFor(db: Db, caller: Caller, id: string): Promise<Assignment> {

@@ -1,5 +1,6 @@
 // How an AI teammate stands, told from its assignments.
 
+import type { StageKind } from '../../main/session/records'
 import type { Assignment, AssignmentStatus, StagesOwned, Teammate } from '../../main/team/records'
 
 /** Whoever has something that waits for a person is waiting, whatever else is under way: that is where help is due. */
@@ -16,15 +17,32 @@ export const currentAssignment = (assignments: readonly Assignment[]): Assignmen
 export const statusOf = (current: Assignment | null): Teammate['status'] =>
   (current && STATUS[current.status]) ?? 'idle'
 
-/** The one thing that helps it on now. */
-export function primaryAction(owns: StagesOwned, current: Assignment | null): Teammate['primaryAction'] {
-  switch (statusOf(current)) {
-    case 'waiting':
-      return current?.waitingReason?.startsWith('Connect ') ? 'open_tool' : 'nudge'
-    case 'working':
-      return current?.runId ? 'open_run' : 'pause'
-    case 'idle':
-      // Who owns no stage can't be given one.
-      return owns === 'all' || owns.length ? 'assign' : 'pause'
+const DOCUMENTS: readonly (StageKind | null)[] = [
+  'premise',
+  'features',
+  'visual_identity',
+  'screen_flow',
+  'phase_breakdown',
+]
+
+/** Where the help is that it waits for. The reasons are told by the applications, in these words. */
+function wayTo({ waitingReason }: Assignment, kind: StageKind | null): Teammate['primaryAction'] {
+  if (/\bIntegrations\b/.test(waitingReason ?? '')) return 'open_tool'
+  if (/\bAssign it again\b/.test(waitingReason ?? '')) return 'assign'
+  return DOCUMENTS.includes(kind) ? 'open_spec' : 'open_run'
+}
+
+/** The one thing that helps it on now. `isForOthers`: it waits for somebody else than who asks. */
+export function primaryAction(
+  owns: StagesOwned,
+  current: Assignment | null,
+  { kind = null, isForOthers = false }: { kind?: StageKind | null; isForOthers?: boolean } = {},
+): Teammate['primaryAction'] {
+  if (current?.status === 'waiting_on_human') {
+    const way = wayTo(current, kind)
+    return isForOthers && way.startsWith('open_') && way !== 'open_tool' ? 'nudge' : way
   }
+  if (current?.status === 'working') return current.runId ? 'open_run' : 'pause'
+  // Who owns no stage can't be given one.
+  return owns === 'all' || owns.length ? 'assign' : 'pause'
 }

@@ -126,6 +126,9 @@ export interface TeamTables {
     /** Who gave it. Null on old ones. */
     member_id: string | null
     assigned_at: string
+    /** The stage's newest run at that time. */
+    after_run_id: string | null
+    waiting_since: string | null
     done_at: string | null
   }
   talk_messages: {

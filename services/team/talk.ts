@@ -6,7 +6,8 @@ import type { TalkThreadMessage } from '../../main/team/records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody } from '../http/body'
-import { type App, allowed } from '../http/caller'
+import { type App, allowed, type Caller, permissionsOf } from '../http/caller'
+import { Refusal } from '../http/refusal'
 import type { TeamTables } from './tables'
 import { teammateFor } from './teammates'
 
@@ -53,9 +54,24 @@ export function talkRoutes(app: App, house: House): void {
 
   app.post('/agentic-team/teammates/:id/thread/reset', allowed('canComment'), async c => {
     const { id } = await teammateFor(db, c.get('caller'), c.req.param('id'))
+    const caller = c.get('caller')
+    if (!permissionsOf(caller.role).canApproveDocuments && (await othersWrote(caller, id)))
+      throw new Refusal('forbidden', 'Others have written here too. Reviewers can’t delete that.')
     await db.deleteFrom('talk_messages').where('teammate_id', '=', id).execute()
     return answer(c, { messages: [] })
   })
+
+  async function othersWrote({ memberId }: Caller, id: string): Promise<boolean> {
+    const theirs = await db
+      .selectFrom('talk_messages')
+      .select('id')
+      .where('teammate_id', '=', id)
+      .where('author', '=', 'user')
+      .where('author_id', '<>', memberId)
+      .limit(1)
+      .executeTakeFirst()
+    return theirs !== undefined
+  }
 }
 
 const messageRecord = (row: Selectable<TeamTables['talk_messages']>): TalkThreadMessage => ({

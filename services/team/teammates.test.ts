@@ -79,8 +79,58 @@ test('work that is given twice is one assignment, and the teammate stands as its
   })
 })
 
+test('work that stands still is given again to who asks, and nobody gives it by what they knew before a sleep', async () => {
+  const { admin, builder, add, id: projectId, path, start, clock } = await agenticTeam()
+  const [argus, forge] = [await add('tester'), await add('engineer')]
+  const give = (ask: typeof admin, more = {}) =>
+    ask('POST', '/agentic-team/assignments', { teammateId: argus.id, projectId, stageNumber: 1, ...more })
+  const byItself = { trigger: 'auto', afterRunId: null }
+  const first = (await give(builder, byItself)).data
+  const change = (body: object) => builder('PATCH', `/agentic-team/assignments/${first.id}`, body)
+  expect((await give(admin, byItself)).data).toMatchObject({ id: first.id, memberId: first.memberId })
+
+  const auto = { trigger: 'auto', teammateId: argus.id }
+  const run = (await start(1, { ...auto, afterRunId: null })).data
+  const late = { error: { code: 'conflict', message: 'Stage 01 has gone on meanwhile.' } }
+  expect(await start(1, auto)).toMatchObject(late)
+  await change({ status: 'working', runId: run.id })
+  expect((await give(admin)).data).toMatchObject({ status: 'working', memberId: first.memberId })
+
+  await admin('POST', `/runs/${run.id}/cancel`)
+  expect(await start(1, { ...auto, afterRunId: null })).toMatchObject(late)
+  expect(await give(admin, { ...byItself, teammateId: forge.id })).toMatchObject({
+    error: { code: 'conflict' },
+  })
+  const reason = {
+    status: 'waiting_on_human',
+    waitingReason: 'Somebody stopped this stage. Assign it again to go on.',
+  }
+  const { waitingSince } = (await change(reason)).data
+  clock.now = new Date(clock.now.getTime() + 1000)
+  expect((await change(reason)).data).toMatchObject({ waitingSince, afterRunId: null })
+  expect((await change({ waitingReason: 'Something else' })).data.waitingSince).not.toBe(waitingSince)
+
+  const again = (await give(admin)).data
+  expect(again).toMatchObject({
+    ...{ id: first.id, status: 'queued', waitingReason: null, waitingSince: null },
+    ...{ runId: null, afterRunId: run.id },
+  })
+  expect(again.memberId).not.toBe(first.memberId)
+  expect(await start(1, { ...auto, teammateId: 'mate_elsewhere' })).toMatchObject({ status: 404 })
+  const next = await start(1, { ...auto, afterRunId: run.id })
+  expect(next.data).toMatchObject({ number: 2, teammateId: argus.id })
+
+  // What the pipeline queues by itself is the teammate's as soon as they are on it.
+  await builder('PATCH', `/runs/${next.data.id}`, { status: 'needs_review' })
+  await builder('POST', `${path}/stages/1/approve`, {})
+  const [{ id: queued }] = (await builder('GET', `${path}/stages/2/runs`)).data
+  const deploying = (await give(builder, { teammateId: forge.id, stageNumber: 2 })).data
+  await builder('PATCH', `/agentic-team/assignments/${deploying.id}`, { status: 'working', runId: queued })
+  expect((await builder('GET', `/runs/${queued}`)).data.teammateId).toBe(forge.id)
+})
+
 test('a teammate has one thread, which can begin anew', async () => {
-  const { admin, reviewer, add } = await agenticTeam()
+  const { admin, builder, reviewer, add } = await agenticTeam()
   const { id } = await add('engineer')
   const thread = `/agentic-team/teammates/${id}/thread`
   await reviewer('POST', `${thread}/messages`, { author: 'user', text: 'How is it going?' })
@@ -89,7 +139,11 @@ test('a teammate has one thread, which can begin anew', async () => {
     { author: 'user', text: 'How is it going?', threadId: id },
     { author: 'teammate', text: 'Two tasks left.', authorId: id },
   ])
+  await builder('POST', `${thread}/messages`, { author: 'user', text: 'Good.' })
+  expect((await reviewer('POST', `${thread}/reset`)).error?.code).toBe('forbidden')
   expect((await admin('POST', `${thread}/reset`)).data).toEqual({ messages: [] })
+  await reviewer('POST', `${thread}/messages`, { author: 'user', text: 'Hello' })
+  expect((await reviewer('POST', `${thread}/reset`)).status).toBe(200)
   expect((await admin('GET', thread)).data).toEqual({ messages: [] })
 })
 
@@ -105,13 +159,27 @@ test('every preset can be added as it is, and together they own each stage once'
 
 const assignment = (status: Assignment['status'], more: Partial<Assignment> = {}) =>
   ({ status, runId: null, waitingReason: null, ...more }) as Assignment
+const waiting = (waitingReason: string) => [
+  assignment('working'),
+  assignment('waiting_on_human', { waitingReason }),
+]
 test.each([
-  ['nothing', [], 'idle', 'assign'],
-  ['something queued', [assignment('queued')], 'idle', 'assign'],
-  ['work without a run', [assignment('queued'), assignment('working')], 'working', 'pause'],
-  ['work in a run', [assignment('working', { runId: 'run_1' })], 'working', 'open_run'],
-  ['work beside a decision', [assignment('working'), assignment('waiting_on_human')], 'waiting', 'nudge'],
-])('with %s to do a teammate shows it', (_, assignments, status, action) => {
+  ['nothing', [], {}, 'idle', 'assign'],
+  ['something queued', [assignment('queued')], {}, 'idle', 'assign'],
+  ['work without a run', [assignment('queued'), assignment('working')], {}, 'working', 'pause'],
+  ['work in a run', [assignment('working', { runId: 'run_1' })], {}, 'working', 'open_run'],
+  ['a document to read', waiting('Waiting on a human.'), { kind: 'features' }, 'waiting', 'open_spec'],
+  ['code to review', waiting('Waiting on a human.'), { kind: 'implementation' }, 'waiting', 'open_run'],
+  ['a colleague’s decision', waiting('Red or blue?'), { isForOthers: true }, 'waiting', 'nudge'],
+  [
+    'a tool missing',
+    waiting('Connect figma in Integrations.'),
+    { isForOthers: true },
+    'waiting',
+    'open_tool',
+  ],
+  ['stopped work', waiting('Somebody stopped it. Assign it again.'), {}, 'waiting', 'assign'],
+] as const)('with %s a teammate offers the way on', (_, assignments, more, status, action) => {
   const current = currentAssignment(assignments)
-  expect([statusOf(current), primaryAction('all', current)]).toEqual([status, action])
+  expect([statusOf(current), primaryAction('all', current, more)]).toEqual([status, action])
 })

@@ -24,10 +24,21 @@ const HAS_ANOTHER_WAY: readonly StageKind[] = ['visual_identity', 'screen_flow']
 export function refusedStart(
   project: ProjectState,
   stage: StageState,
-  asked: { trigger: 'user' | 'auto'; troubles: readonly ToolTrouble[]; busy: boolean },
+  asked: {
+    trigger: 'user' | 'auto'
+    troubles: readonly ToolTrouble[]
+    busy: boolean
+    /** For an AI teammate: the stage's newest run, as far as its application knows. Undefined: it doesn't say. */
+    teammate?: { afterRunId: string | null | undefined } | null
+  },
 ): No | null {
   if (project.paused) {
     return { code: 'invalid_state', message: 'The pipeline is paused. Resume it to start a stage.' }
+  }
+  // Somebody may have begun, or stopped, the stage since the application has looked: it may have slept.
+  const { afterRunId = stage.last_run_id } = asked.teammate ?? {}
+  if (asked.teammate && (stage.status !== 'not_started' || afterRunId !== stage.last_run_id)) {
+    return { code: 'conflict', message: `Stage ${twoDigits(stage.number)} has gone on meanwhile.` }
   }
   const before = project.stages.find(
     earlier => earlier.number < stage.number && earlier.status !== 'done' && !isReopened(earlier),
