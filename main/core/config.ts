@@ -57,6 +57,8 @@ export interface Config {
   retryBaseMs: number | null
   /** The local proxy that stands in front of deployed sites in test mode. */
   testProxyPort: number | null
+  /** Asks the service in turns how people and AI teammates get on. Not in test mode, unless a test is about that. */
+  watchesTeam: boolean
   /** A way into the window for the journeys; test mode only. */
   testDebugPort: number | null
   singleInstance: boolean
@@ -146,6 +148,7 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
     testTimeoutMinutes: whole('PLOVIN_TEST_TIMEOUT_MINUTES', 5, 360),
     retryBaseMs: whole('PLOVIN_RETRY_BASE_MS', 1, Number.MAX_SAFE_INTEGER),
     testProxyPort: testPort('PLOVIN_TEST_PROXY_PORT'),
+    watchesTeam: !testMode || read('PLOVIN_TEAM_WATCH') === '1',
     testDebugPort: testMode ? whole('PLOVIN_TEST_DEBUG_PORT', 0, 65535) : null, // 0: the browser picks one
     singleInstance: read('PLOVIN_SINGLE_INSTANCE') !== 'off',
     browser: read('PLOVIN_BROWSER'),

@@ -29,6 +29,7 @@ export {
   type ShownApproval,
   type StageDriver,
   settleBefore,
+  viewStage,
 } from './stage-drivers'
 export { registerTemplatesHandlers } from './templates/templates'
 export {

@@ -187,6 +187,12 @@ export async function reloadStage(kind: StageKind, projectId: string): Promise<v
   }
 }
 
+/** As its screen would see it now. Null: it can't be read. */
+export async function viewStage(kind: StageKind, projectId: string): Promise<StageView | null> {
+  const view = await drivers.get(kind)?.state(projectId)
+  return view?.ok ? (view.data as StageView) : null
+}
+
 /** Begins a stage that can do so by itself, and gives its run if there is one already. */
 export async function beginStage(kind: StageKind | null, projectId: string): Promise<Result<Run | null>> {
   const driver = kind && drivers.get(kind)

@@ -22,6 +22,8 @@ export const startRun = (
   body: {
     trigger: Run['trigger']
     teammateId?: string
+    /** With a teammate: the stage's newest run as it is known here. When there is another one by now, nothing begins. */
+    afterRunId?: string | null
     /** This computer works on the run from its start. */
     device?: string
     inputs?: Pick<Run['inputs'], 'params'>

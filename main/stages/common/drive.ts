@@ -2,6 +2,7 @@
 // seconds when it isn't any more.
 
 import type { Env } from '../../core/platform'
+import { fail } from '../../core/result'
 import { noteWork } from '../../core/work-guard'
 import { assertToolsReady } from '../../integrations'
 import { driveRun } from '../../pipeline'
@@ -16,6 +17,7 @@ import {
   startRun,
 } from '../../session'
 import type { Run } from '../../session/records'
+import { runToTake } from '../starters'
 import { isInUse, newestRun, type StageRecord } from './record'
 import { isOpen, put } from './runs'
 import { runsOf } from './store'
@@ -42,6 +44,7 @@ export async function claim(
   params: Record<string, unknown>,
 ): Promise<Drive> {
   const { project, stage } = r
+  const only = runToTake()
   const flushAndList = async () => {
     // What was written before would be refused behind the claim.
     await outboxOf(project.id, stage.number).flush()
@@ -51,8 +54,12 @@ export async function claim(
   job.signal.throwIfAborted()
   if (listed.ok) r.runs = listed.data
   const newest = newestRun(r)
-  const open = newest && isOpen(newest) && takes(newest) ? newest : null
+  const isThere = newest !== null && isOpen(newest)
+  if (only && !(isThere && newest.id === only)) job.lose()
+  job.signal.throwIfAborted()
+  const open = isThere && (only || takes(newest)) ? newest : null
   const claimed = await driveRun(open, async device => {
+    if (only) return fail('conflict', 'Somebody has stopped this run.')
     const ask = () => startRun(project.id, stage.number, { trigger: 'user', device, inputs: { params } })
     const started = await ask()
     // A tool that didn't answer some time ago may do so again.
@@ -60,6 +67,7 @@ export async function claim(
     return held && !(await assertToolsReady(stage)) ? ask() : started
   })
   if (!claimed.ok) {
+    if (only) job.lose()
     const what = open ? `claim run #${open.number}` : 'start a run'
     throw new Error(`Couldn’t ${what}: ${claimed.error.message}`)
   }

@@ -1,18 +1,26 @@
-// Begins other stages, whatever their kind: the next one after an automatic gate, or one that work was sent back to.
+// Begins other stages, whatever their kind: the next one after an automatic gate, one that work was sent back to, or one that
+// an AI teammate is on.
 
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { fail, type Result } from '../../core/result'
 import { driverOf } from '../../pipeline'
 import { kindOf } from '../../session'
 import type { Project, Stage } from '../../session/records'
 
 type Staged = Pick<Project, 'id' | 'stages'>
 
+const starterOf = (stage: Stage | null) => {
+  const kind = stage && kindOf(stage)
+  return kind ? driverOf(kind)?.begin : undefined
+}
+
+/** Whether the stage can begin without a person. */
+export const hasStarter = (stage: Stage): boolean => starterOf(stage) !== undefined
+
 /** It doesn't wait for the end of the work. False: this kind of stage begins only when a person says so. */
 export async function startStage(project: Pick<Project, 'id'>, stage: Stage | null): Promise<boolean> {
-  const kind = stage && kindOf(stage)
-  const begin = kind && driverOf(kind)?.begin
-  if (!begin) return false
-  const begun = await begin(project.id)
-  return begun.ok
+  const begun = await starterOf(stage)?.(project.id)
+  return begun?.ok === true
 }
 
 export const startNextStage = ({ id, stages }: Staged, after: number): Promise<boolean> =>
@@ -34,4 +42,26 @@ export const returnedTo = ({ stages }: Pick<Project, 'stages'>, from: Stage, run
 export async function startReturnedStages({ id, stages }: Staged): Promise<void> {
   const waiting = stages.filter(({ status, loopReturn }) => status === 'queued' && loopReturn)
   for (const stage of waiting) await startStage({ id }, stage)
+}
+
+// ── In one run ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+const taking = new AsyncLocalStorage<{ runId: string | null }>()
+
+/**
+ * Begins the stage in this run and in no other. When somebody has stopped the run by then, or works on it elsewhere, nothing
+ * happens, and nobody hears of it.
+ */
+export const takeUpRun = (projectId: string, stage: Stage, runId: string): Promise<Result<unknown>> =>
+  taking.run({ runId }, async () => {
+    const begin = starterOf(stage)
+    return begin ? begin(projectId) : fail('open_stage', 'Open the stage to start it.')
+  })
+
+/** For the first claim of the work. Whatever follows on that is free. */
+export function runToTake(): string | null {
+  const asked = taking.getStore()
+  const runId = asked?.runId ?? null
+  if (asked) asked.runId = null
+  return runId
 }
