@@ -22,6 +22,7 @@ import {
   createProject,
   getAllRunLogs,
   getIdToken,
+  getProject,
   kindOf,
   listStageRuns,
   patchRun,
@@ -223,6 +224,11 @@ export async function testStages({ upTo, github: onGitHub = false, models, ...in
       return (await Promise.all(logs)).flat().map(({ text }) => text)
     },
     checkout: workTree(join(machine.home, 'Plovin', 'shop')),
+    /** By whoever is signed in here. */
+    async approve(kind: StageKind) {
+      const { stages } = must(await getProject(project.id))
+      await approved(stages.find(stage => kindOf(stage) === kind)!, machine.seed)
+    },
     /** Another member of the workspace, with a computer of their own. The first one stays signed in here. */
     async colleague(email = 'ben@example.com', role: Role = 'product_builder') {
       must(await invite(email, role))

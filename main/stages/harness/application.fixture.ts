@@ -90,8 +90,12 @@ async function signIn(next: string | null) {
 
 type Operations = Record<string, (...args: unknown[]) => unknown>
 
-/** "quit", "sign in", a channel, or an operation of a stage: "features.approve". */
+/** For the areas that come later: each names its own. */
+export const more: Operations = {}
+
+/** "quit", "sign in", a channel, an operation of a stage ("features.approve") or of a later area. */
 function carryOut(what: string, args: unknown[]): unknown {
+  if (more[what]) return more[what](...args)
   if (what === 'quit') return quit()
   if (what === 'sign in') return signIn(args[0] as string | null)
   const [kind, operation] = what.split('.') as [StageKind, string | undefined]

@@ -18,25 +18,33 @@ import { must } from '../../session/testing'
 import type { Colleague, TestStages } from '../testing'
 import type { Setup } from './application.fixture'
 
-const program = join(mkdtempSync(join(tmpdir(), 'application-')), 'application.mjs')
-process.once('exit', () => rmSync(join(program, '..'), { recursive: true, force: true }))
-let built: Promise<unknown> | null = null
+const APPLICATION = join(import.meta.dirname, 'application.fixture.ts')
 
-const buildApplication = () => {
-  // Some packages can't become part of the program.
-  symlinkSync(resolve('node_modules'), join(program, '..', 'node_modules'), 'junction')
-  return build({
+/** Made before any test has a folder for such files of its own. */
+const folder = mkdtempSync(join(tmpdir(), 'application-'))
+process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
+// Some packages can't become part of a program.
+symlinkSync(resolve('node_modules'), join(folder, 'node_modules'), 'junction')
+
+/** By the module that each begins with. */
+const programs = new Map<string, Promise<string>>()
+
+async function buildApplication(main: string): Promise<string> {
+  const name = `application-${programs.size}.mjs`
+  await build({
     configFile: false,
     logLevel: 'error',
     root: import.meta.dirname,
     ssr: { noExternal: true, external: ['libsql', '@napi-rs/keyring', 'sharp'] },
     build: {
-      ssr: join(import.meta.dirname, 'application.fixture.ts'),
-      outDir: join(program, '..'),
+      ssr: main,
+      outDir: folder,
+      emptyOutDir: false,
       target: 'node20',
-      rolldownOptions: { output: { entryFileNames: 'application.mjs' } },
+      rolldownOptions: { output: { entryFileNames: name } },
     },
   })
+  return join(folder, name)
 }
 
 /**
@@ -63,16 +71,19 @@ export interface ApplicationOptions {
   settings?: Record<string, string>
   /** At the so many-th of these: before it when the number is odd, right behind it when it is even. */
   dies?: number
+  /** A module that adds an area which comes later. */
+  main?: string
 }
 
 export class Died extends Error {}
 
 export async function startApplication(
   t: TestStages,
-  { person, by = 'request', settings, dies }: ApplicationOptions = {},
+  { person, by = 'request', settings, dies, main = APPLICATION }: ApplicationOptions = {},
 ) {
-  built ??= buildApplication()
-  await built
+  const built = programs.get(main) ?? buildApplication(main)
+  programs.set(main, built)
+  const program = await built
   const setup: Setup = {
     userData: person?.userData ?? t.userData,
     addresses: {

@@ -3,6 +3,7 @@
 import { handInToAgents } from '../../agents'
 import { AgenticTeamChannels as Channels } from '../../core/bridge/agentic-team'
 import { handle } from '../../core/bridge/handlers'
+import type { Result } from '../../core/result'
 import {
   assign,
   create,
@@ -22,6 +23,19 @@ import { teammateForRun } from './persona'
 export { assign, crewOverview, nudge, patchAssignment, reply, resetThread, send, thread } from './client'
 export { teammateForRun }
 
+let hears = () => {}
+
+/** Takes the one listener that hears when a person here gives work, or lets a teammate go on. */
+export const onWorkGiven = (listener: () => void): void => {
+  hears = listener
+}
+
+async function heard<T>(pending: Promise<Result<T>>): Promise<Result<T>> {
+  const result = await pending
+  if (result.ok) hears()
+  return result
+}
+
 /** Once, at start-up. What is said with them aloud or by an agent is the talk's. */
 export function registerTeammates(): void {
   handInToAgents({ teammateForRun })
@@ -31,8 +45,8 @@ export function registerTeammates(): void {
   handle(Channels.update, (_, id, change) => update(id, change))
   handle(Channels.remove, (_, id) => remove(id))
   handle(Channels.pause, (_, id) => pause(id))
-  handle(Channels.resume, (_, id) => resume(id))
-  handle(Channels.assign, (_, input) => assign(input))
+  handle(Channels.resume, (_, id) => heard(resume(id)))
+  handle(Channels.assign, (_, input) => heard(assign(input)))
   handle(Channels.patchAssignment, (_, id, change) => patchAssignment(id, change))
   handle(Channels.nudge, (_, id) => nudge(id))
   handle(Channels.thread, (_, id) => thread(id))

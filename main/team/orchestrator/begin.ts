@@ -1,0 +1,70 @@
+// Has a stage begun for an AI teammate. The service lets one computer win, and refuses whoever knows the stage as it was
+// before a sleep.
+
+import type { Result } from '../../core/result'
+import { assertToolsReady } from '../../integrations'
+import { startRun } from '../../session'
+import type { Project, Run, Stage } from '../../session/records'
+import { takeUpRun } from '../../stages/starters'
+import type { Assignment, AssignmentPatch } from '../records'
+import { crewOverview } from '../teammates'
+import { isOrchestrator } from './standing'
+
+/** How often each run was asked to go on, since its work was given. */
+const tries = new Map<string, number>()
+
+const keyOf = ({ id, assignedAt }: Assignment, runId: string | undefined) => `${id} ${assignedAt} ${runId}`
+
+export const triesOf = (assignment: Assignment, run: Run | null): number =>
+  tries.get(keyOf(assignment, run?.id)) ?? 0
+
+/** What is to be said of the assignment then; null: nothing has come of it, and the next look will tell why. */
+type Noted = Promise<AssignmentPatch | null>
+
+export async function start(project: Project, stage: Stage, assignment: Assignment): Noted {
+  if (!(await isStillWanted(assignment))) return null
+  const ask = () =>
+    startRun(project.id, stage.number, {
+      trigger: 'auto',
+      teammateId: assignment.teammateId,
+      afterRunId: stage.lastRunId,
+    })
+  let started = await ask()
+  // A tool that didn't answer some time ago may do so again.
+  if (isHeld(started) && !(await assertToolsReady(stage))) started = await ask()
+  if (started.ok) return goOn(project, stage, assignment, started.data.id)
+  const { message } = started.error
+  return isHeld(started) ? { status: 'waiting_on_human', waitingReason: message, runId: null } : null
+}
+
+const isHeld = (started: Result<Run>): boolean =>
+  !started.ok && started.error.code === 'integration_unreachable'
+
+/** Other people's money is at stake, and a look at many projects takes its time. */
+async function isStillWanted({ id, teammateId, assignedAt }: Assignment): Promise<boolean> {
+  const team = await crewOverview()
+  if (!team.ok) return false
+  const { teammates, assignments } = team.data
+  const now = assignments.find(each => each.id === id)
+  return (
+    now?.assignedAt === assignedAt &&
+    now.status !== 'done' &&
+    teammates.some(mate => mate.id === teammateId && !mate.paused) &&
+    teammates.some(mate => isOrchestrator(mate) && !mate.paused)
+  )
+}
+
+export const takeUp = (project: Project, stage: Stage, assignment: Assignment): Noted =>
+  stage.lastRunId ? goOn(project, stage, assignment, stage.lastRunId) : Promise.resolve(null)
+
+/** What a stage answers when only the moment is wrong. */
+const PASSES: readonly string[] = ['busy', 'driven_elsewhere', 'conflict', 'network_error', 'internal_error']
+
+async function goOn(project: Project, stage: Stage, assignment: Assignment, runId: string): Noted {
+  const key = keyOf(assignment, runId)
+  tries.set(key, (tries.get(key) ?? 0) + 1)
+  const begun = await takeUpRun(project.id, stage, runId)
+  if (begun.ok) return { status: 'working', runId }
+  const { code, message } = begun.error
+  return PASSES.includes(code) ? null : { status: 'waiting_on_human', waitingReason: message, runId }
+}

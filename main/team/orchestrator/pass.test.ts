@@ -1,0 +1,180 @@
+// Several people, one of them on two computers, all of whose applications look after the same AI teammates.
+
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { call, getIdToken, getProject, listStageRuns } from '../../session'
+import { must } from '../../session/testing'
+import { registerStages } from '../../stages'
+import { type Application, type ApplicationOptions, Died, startApplication } from '../../stages/harness'
+import { type Colleague, type TestStages, testStages } from '../../stages/testing'
+import type { AgenticTeamOverview, Teammate, TeammatePreset } from '../records'
+import { pass } from './pass'
+
+const main = join(import.meta.dirname, 'application.fixture.ts')
+const start = (t: TestStages, options: ApplicationOptions = {}) => startApplication(t, { main, ...options })
+
+const LIST = JSON.stringify([{ name: 'Ticket sales', priority: 'must' }])
+const FEATURES = [{ write: '.vask/specs/features.json', content: LIST }, { say: 'One feature.' }]
+
+async function add(preset: string, more: Partial<Teammate> = {}): Promise<Teammate> {
+  const presets = must(await call<TeammatePreset[]>('GET', '/agentic-team/presets'))
+  const { label: _, description: __, ...values } = presets.find(each => each.preset === preset)!
+  return must(await call('POST', '/agentic-team/teammates', { ...values, tools: [], ...more }))
+}
+
+const look = (...applications: Application[]) =>
+  Promise.all(applications.map(application => application.ask('look after teammates')))
+
+const assignments = async () => must(await call<AgenticTeamOverview>('GET', '/agentic-team')).assignments
+const assignment = async () => (await assignments())[0]
+
+/** Another computer of the test's own user. */
+async function secondComputer(t: TestStages): Promise<Colleague> {
+  const home = join(t.folder, 'second')
+  const userData = join(home, 'data')
+  mkdirSync(userData, { recursive: true })
+  return { ...t, email: 'ines@example.com', token: (await getIdToken()) ?? '', userData, env: { HOME: home } }
+}
+
+test('each stage begins once, where it was approved; what somebody stops stays stopped until it is given again', async () => {
+  const t = await testStages()
+  await add('orchestrator')
+  const quill = await add('product')
+  const benAt = await t.colleague()
+  const ben = await start(t, { person: benAt })
+  const ines = await start(t)
+  const second = await start(t, { person: await secondComputer(t) })
+  const all = [ben, ines, second]
+  await look(...all)
+  expect(await assignments()).toEqual([])
+
+  t.planTurn(/stage 02 — Features/, [{ hang: true }])
+  await t.approve('premise')
+  await look(ben)
+  expect(await assignments()).toEqual([])
+  await look(...all)
+  await expect.poll(() => t.turns().length, { timeout: 30_000 }).toBe(1)
+  for (let looks = 0; looks < 3; looks++) await look(...all)
+  const runs = async () => must(await listStageRuns(t.id, 2))
+  const [run] = await runs()
+  expect(await runs()).toMatchObject([{ status: 'running', teammateId: quill.id, trigger: 'auto' }])
+  const given = await assignment()
+  expect(given).toMatchObject({ status: 'working', runId: run!.id, memberId: run!.drive?.memberId })
+  expect(t.turns()[0]?.system).toContain('Cutting scope')
+
+  await ben.ask('pipeline:cancel-run', run!.id)
+  for (let looks = 0; looks < 4; looks++) await look(...all)
+  expect(await runs()).toMatchObject([{ status: 'canceled' }])
+  const waitingReason = 'Somebody stopped this stage. Assign it again to go on.'
+  expect(await assignments()).toMatchObject([{ status: 'waiting_on_human', waitingReason }])
+
+  t.planTurn(/stage 02 — Features/, FEATURES)
+  const work = { teammateId: quill.id, projectId: t.id, stageNumber: 2, status: 'queued' }
+  await ben.ask('agentic-team:assign', work)
+  await look(ines, second)
+  expect(await runs()).toHaveLength(1)
+  await look(...all)
+  expect(await ben.idle('features')).toMatchObject({ phase: 'review', error: null })
+  for (let looks = 0; looks < 2; looks++) await look(...all)
+  expect(await runs()).toMatchObject([
+    { status: 'canceled' },
+    { status: 'needs_review', teammateId: quill.id },
+  ])
+  const reviewed = await assignment()
+  expect(reviewed).toMatchObject({
+    ...{ id: given?.id, status: 'waiting_on_human' },
+    waitingReason: 'Waiting on a human to review and approve.',
+  })
+  expect(reviewed?.memberId).not.toBe(given?.memberId)
+  expect(t.turns()).toHaveLength(2)
+  const { stages } = must(await getProject(t.id))
+  expect(stages[1]).toMatchObject({ status: 'needs_review' })
+}, 240_000)
+
+/** The computer sleeps right before it asks this, until it is woken. */
+function sleepBefore(request: RegExp) {
+  const { fetch } = globalThis
+  let [fallAsleep, wake] = [() => {}, () => {}]
+  const asleep = new Promise<void>(resolve => {
+    fallAsleep = resolve
+  })
+  const awake = new Promise<void>(resolve => {
+    wake = resolve
+  })
+  const sleeping = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    if (request.test(`${init?.method} ${new URL(String(url)).pathname}`)) {
+      sleeping.mockRestore()
+      fallAsleep()
+      await awake
+    }
+    return fetch(url, init)
+  })
+  onTestFinished(() => sleeping.mockRestore())
+  return { asleep, wake }
+}
+
+test('a computer that has slept begins nothing that was stopped meanwhile', async () => {
+  const t = await testStages()
+  registerStages()
+  await add('orchestrator')
+  const quill = await add('product')
+  await t.approve('premise')
+  const runs = async () => must(await listStageRuns(t.id, 2)).map(({ status }) => status)
+  const cancel = async () => {
+    const newest = must(await listStageRuns(t.id, 2)).at(-1)!
+    must(await call('POST', `/runs/${newest.id}/cancel`))
+  }
+
+  const beforeStart = sleepBefore(/^POST .*\/stages\/2\/runs$/)
+  const first = pass()
+  await beforeStart.asleep
+  t.planTurn(/stage 02 — Features/, [{ hang: true }])
+  const other = await start(t, { person: await secondComputer(t) })
+  await look(other)
+  await expect.poll(() => t.turns().length, { timeout: 30_000 }).toBe(1)
+  await cancel()
+  beforeStart.wake()
+  await first
+  await pass()
+  expect(await runs()).toEqual(['canceled'])
+  other.end()
+
+  const work = { teammateId: quill.id, projectId: t.id, stageNumber: 2 }
+  must(await call('POST', '/agentic-team/assignments', work))
+  const beforeClaim = sleepBefore(/^POST .*\/drive$/)
+  await pass()
+  await beforeClaim.asleep
+  expect(await runs()).toEqual(['canceled', 'queued'])
+  await cancel()
+  beforeClaim.wake()
+  for (let looks = 0; looks < 3; looks++) await pass()
+  expect(await runs()).toEqual(['canceled', 'canceled'])
+  expect(t.turns()).toHaveLength(1)
+  expect(await assignments()).toMatchObject([{ waitingReason: expect.stringMatching(/^Somebody stopped/) }])
+}, 120_000)
+
+test('what was cut off between a run’s start and its claim goes on once, and a look without news costs two requests', async () => {
+  const t = await testStages()
+  await add('orchestrator')
+  await add('product')
+  await t.approve('premise')
+  t.planTurn(/stage 02 — Features/, FEATURES)
+  const killed = await start(t, { by: { requests: /POST .*\/stages\/2\/runs$/ }, dies: 2 })
+  await expect(look(killed)).rejects.toBeInstanceOf(Died)
+  expect(must(await listStageRuns(t.id, 2))).toMatchObject([{ status: 'queued', drive: null }])
+
+  const [ines, second] = [await start(t), await start(t, { person: await secondComputer(t) })]
+  await look(ines, second)
+  const isOver = async () => must(await getProject(t.id)).stages[1]?.status
+  await expect.poll(isOver, { timeout: 60_000 }).toBe('needs_review')
+  await look(ines, second)
+  expect(must(await listStageRuns(t.id, 2))).toHaveLength(1)
+  expect(t.turns()).toHaveLength(1)
+
+  for (let looks = 0; looks < 2; looks++) await pass()
+  const asked = vi.spyOn(globalThis, 'fetch')
+  await pass()
+  expect(asked.mock.calls.map(([url]) => String(url).split('/').at(-1))).toEqual(['agentic-team', 'projects'])
+  asked.mockRestore()
+}, 120_000)

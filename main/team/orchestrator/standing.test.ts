@@ -1,0 +1,184 @@
+import { expect, test } from 'vitest'
+import type { Run, Stage } from '../../session/records'
+import type { Assignment, Teammate } from '../records'
+import { counting, follow, heirOf, nextStage, ownerOf, type Situation, type Step } from './standing'
+
+const RUN = { id: 'run_1', status: 'running', trigger: 'auto', teammateId: 'forge', drive: null } as Run
+const DRIVEN = { ...RUN, drive: { number: 1, device: 'laptop', memberId: 'ana', quietMs: 0 } }
+const CANCELED = { ...RUN, status: 'canceled' } as Run
+
+const QUEUED = {
+  ...{ id: 'job_1', teammateId: 'forge', status: 'queued', runId: null, waitingReason: null },
+  ...{ afterRunId: null, assignedAt: '2026-12-01' },
+} as Assignment
+const WORKING: Assignment = { ...QUEUED, status: 'working', runId: RUN.id }
+const waiting = (waitingReason: string, runId: string | null = null): Assignment => ({
+  ...QUEUED,
+  ...{ status: 'waiting_on_human', waitingReason, runId },
+})
+
+const REVIEW = 'Waiting on a human to review and approve.'
+const FAILED = 'The stage failed — a human needs to look.'
+const STOPPED = 'Somebody stopped this stage. Assign it again to go on.'
+const STILL = 'The work stands still — a human needs to look.'
+const OPEN = 'Open the stage to start it.'
+const FIGMA = 'Connect figma in Integrations.'
+
+/** "working", "queued in run_1", "waits: …", "start". */
+function told(step: Step | null): string {
+  if (step?.do !== 'note') return step?.do ?? 'nothing'
+  const { status, waitingReason, runId } = step.change
+  const what = waitingReason ? `waits: ${waitingReason}` : `${status}${runId ? ` in ${runId}` : ''}`
+  return step.later ? `${what} (later)` : what
+}
+
+const still = { isWorking: false, waits: null }
+
+test.each<[Stage['status'], string, Partial<Situation>, string]>([
+  ['done', 'is over', { assignment: WORKING }, 'done'],
+
+  ['running', 'is worked on', { run: DRIVEN }, 'working in run_1'],
+  ['running', 'is worked on, as is known', { run: DRIVEN, assignment: WORKING }, 'nothing'],
+  [
+    'running',
+    'was answered',
+    { run: DRIVEN, assignment: waiting('Waiting for your answers.', 'run_1') },
+    'working in run_1',
+  ],
+  [
+    'running',
+    'asks',
+    { assignment: WORKING, here: { isWorking: false, waits: 'Your answer to T2' } },
+    'waits: Waiting for your answer to T2.',
+  ],
+  ['running', 'may ask on another computer', { assignment: WORKING }, 'nothing'],
+  ['running', 'stands still', { assignment: WORKING, here: still }, `waits: ${STILL} (later)`],
+  [
+    'running',
+    'was paused with its teammate',
+    { assignment: WORKING, here: still, isPaused: true },
+    'queued in run_1',
+  ],
+  [
+    'running',
+    'goes on with its teammate',
+    { assignment: { ...QUEUED, runId: RUN.id }, here: still },
+    'take up',
+  ],
+  ['running', 'is given to somebody else', { isOurs: false, here: still }, 'nothing'],
+
+  ['queued', 'is taken by somebody', { run: DRIVEN }, 'working in run_1'],
+  ['queued', 'has nobody', { assignment: WORKING }, 'take up'],
+  ['queued', 'has nobody, and is another’s', { assignment: WORKING, isOurs: false }, 'queued in run_1'],
+  ['queued', 'was asked in vain', { assignment: WORKING, isTried: true }, `waits: ${OPEN}`],
+  ['queued', 'needs a person', { assignment: WORKING, hasStarter: false }, `waits: ${OPEN} (later)`],
+  ['queued', 'has told so', { assignment: waiting(OPEN, 'run_1') }, 'nothing'],
+
+  ['needs_review', 'is ready', { assignment: WORKING }, `waits: ${REVIEW}`],
+  ['needs_review', 'is talked about', { assignment: waiting('Red or blue?', 'run_1') }, 'nothing'],
+  ['failed', 'failed', { assignment: WORKING }, `waits: ${FAILED}`],
+  [
+    'failed',
+    'failed after a question',
+    { assignment: waiting('Waiting for your answers.', 'run_1') },
+    `waits: ${FAILED}`,
+  ],
+
+  ['not_started', 'can begin', {}, 'start'],
+  ['not_started', 'was stopped', { run: CANCELED, assignment: WORKING }, `waits: ${STOPPED}`],
+  ['not_started', 'was stopped before anybody looked', { run: CANCELED }, `waits: ${STOPPED}`],
+  [
+    'not_started',
+    'was given again',
+    { run: CANCELED, assignment: { ...QUEUED, afterRunId: RUN.id } },
+    'start',
+  ],
+  [
+    'not_started',
+    'was put back by the pipeline',
+    { run: null, assignment: WORKING, isNext: false },
+    'queued',
+  ],
+  ['not_started', 'was in review before', { run: null, assignment: waiting(REVIEW, 'run_0') }, 'start'],
+  ['not_started', 'isn’t next', { isNext: false }, 'nothing'],
+  ['not_started', 'is paused', { isPaused: true }, 'nothing'],
+  ['not_started', 'is another’s', { isOurs: false }, 'nothing'],
+  ['not_started', 'needs a person', { hasStarter: false }, `waits: ${OPEN}`],
+  ['not_started', 'lacks a tool', { lacks: ['figma'] }, `waits: ${FIGMA}`],
+  ['not_started', 'still lacks it', { lacks: ['figma'], assignment: waiting(FIGMA) }, 'nothing'],
+  ['not_started', 'has its tool now', { assignment: waiting(FIGMA) }, 'start'],
+  ['not_started', 'was refused by the service', { assignment: waiting('GitHub is unreachable.') }, 'nothing'],
+  ['not_started', 'has a busy teammate', { isBusy: true }, 'nothing'],
+  [
+    'not_started',
+    'has its tool, and a busy teammate',
+    { isBusy: true, assignment: waiting(FIGMA) },
+    'queued',
+  ],
+])('%s: a stage that %s', (status, _, more, expected) => {
+  const run = status === 'not_started' ? null : RUN
+  const situation: Situation = {
+    ...{ assignment: QUEUED, run, here: null, lacks: [] },
+    ...{ isNext: true, isOurs: true, hasStarter: true, isPaused: false, isBusy: false, isTried: false },
+    ...more,
+    stage: { status, lastRunId: (more.run === undefined ? run : more.run)?.id ?? null } as Stage,
+  }
+  const step = follow(situation)
+  expect(told(step)).toBe(expected)
+  // Once it is written down, there is nothing more to write.
+  if (step?.do !== 'note' || status === 'done') return
+  const assignment = { ...situation.assignment, ...step.change }
+  const then = follow({ ...situation, assignment })
+  expect(then?.do === 'note' ? told(then) : 'settled').toBe('settled')
+})
+
+test('of several on one stage, the one whose run it is counts, else the one who came last', () => {
+  const forge = { ...QUEUED, id: 'forge', assignedAt: '2026-12-01' }
+  const quill = { ...QUEUED, id: 'quill', teammateId: 'quill', assignedAt: '2026-12-02' }
+  expect(counting([forge, quill], RUN)).toBe(forge)
+  expect(counting([quill, forge], null)).toBe(quill)
+  expect(counting([quill, forge], CANCELED)).toBe(quill)
+})
+
+const stage = (number: number, status: Stage['status'], approvedAt: string | null = null) =>
+  ({ number, status, gate: { approvedAt, approvedBy: 'ana' } }) as Stage
+const mate = (id: string, more: Partial<Teammate> = {}) =>
+  ({
+    id,
+    preset: 'engineer',
+    owns: 'all',
+    paused: false,
+    createdAt: '2026-12-10T00:00:00Z',
+    ...more,
+  }) as Teammate
+
+test('the next stage is the first that isn’t done, also behind one that was only edited', () => {
+  const stages = [
+    stage(3, 'not_started'),
+    stage(2, 'needs_review', '2026-12-11'),
+    stage(1, 'done', '2026-12-10'),
+  ]
+  expect(nextStage({ stages })?.number).toBe(3)
+  expect(nextStage({ stages: stages.with(1, stage(2, 'needs_review')) })?.number).toBe(2)
+})
+
+test('a stage has one owner, who gets what was approved since they came and nobody has begun', () => {
+  const team = [
+    mate('atlas', { preset: 'orchestrator' }),
+    mate('argus', { paused: true }),
+    mate('iris', { owns: [3] }),
+    mate('forge'),
+    mate('quill'),
+  ]
+  const next = stage(2, 'not_started')
+  expect(ownerOf(team, next)?.id).toBe('forge')
+  const heir = (approvedAt: string | null, run: Run | null = null, paused = false) =>
+    heirOf({ stages: [stage(1, 'done', approvedAt), next], paused }, next, run, team)?.id ?? null
+  expect(heir('2026-12-10T00:00:01Z')).toBe('forge')
+  expect(heir('2026-12-09T23:59:59Z')).toBeNull()
+  expect(heir(null)).toBeNull()
+  expect(heir('2026-12-11', null, true)).toBeNull()
+  expect(heir('2026-12-11', RUN)).toBe('forge')
+  expect(heir('2026-12-11', { ...RUN, trigger: 'user' })).toBeNull()
+  expect(heir('2026-12-11', CANCELED)).toBeNull()
+})

@@ -1,0 +1,158 @@
+// How the work of an AI teammate follows its stage: one rule, from what is known of both. Nothing is tried twice by itself:
+// what has failed or was stopped waits for a person.
+
+import type { Project, Run, Stage } from '../../session/records'
+import type { Assignment, AssignmentPatch, Teammate } from '../records'
+
+export interface Situation {
+  assignment: Assignment
+  stage: Stage
+  /** The newest run, unless the stage has forgotten it: that one says nothing about it any more. */
+  run: Run | null
+  /** The first stage that isn't done. Only that one may begin. */
+  isNext: boolean
+  /** The project is, or the teammate. */
+  isPaused: boolean
+  /** The work was given here: it runs on a computer of whoever gave it. */
+  isOurs: boolean
+  /** The teammate is at work on another stage. */
+  isBusy: boolean
+  /** The stage can begin without a person. */
+  hasStarter: boolean
+  /** The teammate's tools that aren't connected. */
+  lacks: readonly string[]
+  /** How the stage stands on this computer; null: nobody here has looked at it. */
+  here: { isWorking: boolean; waits: string | null } | null
+  /** It was asked to go on, and didn't. */
+  isTried: boolean
+}
+
+export type Step =
+  /** A new run for the teammate. */
+  | { do: 'start' }
+  /** The run is there, and nobody works on it. */
+  | { do: 'take up' }
+  /** `later`: only if it still is so at the next look. It may be about to change. */
+  | { do: 'note'; change: AssignmentPatch; later?: true }
+
+const REVIEW = 'Waiting on a human to review and approve.'
+const FAILED = 'The stage failed — a human needs to look.'
+const STOPPED = 'Somebody stopped this stage. Assign it again to go on.'
+const STILL = 'The work stands still — a human needs to look.'
+const OPEN = 'Open the stage to start it.'
+
+/** A reason in other words was given by a person, or by the teammate itself. */
+const isOwn = (reason: string | null): boolean =>
+  !reason ||
+  [FAILED, STOPPED, STILL].includes(reason) ||
+  /^(?:Waiting |Connect |Open the stage )/.test(reason)
+
+/** Null: all is as it should be. */
+export function follow(s: Situation): Step | null {
+  const { assignment, stage, run, here } = s
+  const isWaiting = assignment.status === 'waiting_on_human'
+  const isAtWork = Boolean(run?.drive) || here?.isWorking === true
+  const mayBegin = s.isOurs && !s.isPaused
+  const note = (change: AssignmentPatch, later?: true): Step | null => {
+    const next = { status: assignment.status, waitingReason: null, runId: stage.lastRunId, ...change }
+    const isSame = Object.entries(next).every(([key, value]) => assignment[key as keyof Assignment] === value)
+    return isSame ? null : { do: 'note', change: next, ...(later && { later }) }
+  }
+  const wait = (waitingReason: string, later?: true) =>
+    note({ status: 'waiting_on_human', waitingReason }, later)
+
+  switch (stage.status) {
+    case 'done':
+      return { do: 'note', change: { status: 'done' } }
+
+    case 'needs_review':
+    case 'failed':
+      if (isWaiting && !isOwn(assignment.waitingReason)) return null
+      return wait(stage.status === 'failed' ? FAILED : REVIEW)
+
+    case 'running':
+      if (isAtWork) return note({ status: 'working' })
+      if (here?.waits) return wait(`Waiting for ${here.waits.charAt(0).toLowerCase()}${here.waits.slice(1)}.`)
+      // Paused with its teammate, or given again since.
+      if (assignment.status === 'queued') {
+        if (!mayBegin) return null
+        return s.hasStarter && !s.isTried ? { do: 'take up' } : wait(STILL)
+      }
+      if (!here) return assignment.runId === stage.lastRunId ? null : note({ status: 'working' })
+      if (s.isPaused) return isWaiting ? null : note({ status: 'queued' })
+      return wait(STILL, true)
+
+    case 'queued':
+      if (isAtWork) return note({ status: 'working' })
+      if (isWaiting && assignment.runId === stage.lastRunId) return null
+      if (!mayBegin) return note({ status: 'queued' })
+      if (!s.hasStarter) return wait(OPEN, true)
+      return s.isTried ? wait(OPEN) : { do: 'take up' }
+
+    case 'not_started': {
+      if (run?.status === 'canceled' && run.id !== assignment.afterRunId) return wait(STOPPED)
+      // The pipeline itself has put the stage back, and whatever was said of the run with it.
+      const isForgotten =
+        assignment.status === 'working' || (assignment.runId !== null && assignment.runId !== stage.lastRunId)
+      const queued = () => note({ status: 'queued', runId: null })
+      if (!s.isNext || !mayBegin) return isForgotten ? queued() : null
+      if (isWaiting && !isForgotten && !waitsForTools(assignment)) return null
+      if (!s.hasStarter) return note({ status: 'waiting_on_human', waitingReason: OPEN, runId: null })
+      if (s.lacks.length) {
+        const waitingReason = `Connect ${s.lacks.join(', ')} in Integrations.`
+        return note({ status: 'waiting_on_human', waitingReason, runId: null })
+      }
+      return s.isBusy ? queued() : { do: 'start' }
+    }
+  }
+}
+
+export const waitsForTools = ({ waitingReason }: Assignment): boolean =>
+  waitingReason?.startsWith('Connect ') ?? false
+
+/** Of several on one stage. The others are done. */
+export function counting(assignments: readonly Assignment[], run: Run | null): Assignment | null {
+  const isOpen = run?.status !== 'canceled'
+  const theirs = assignments.find(({ teammateId }) => isOpen && teammateId === run?.teammateId)
+  const byTime = assignments.toSorted((one, other) => one.assignedAt.localeCompare(other.assignedAt))
+  return theirs ?? byTime.at(-1) ?? null
+}
+
+// ── Whose turn it is ─────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Was approved, and is back in review only because somebody has edited what it made. */
+const isReopened = ({ status, gate }: Stage): boolean => status === 'needs_review' && gate.approvedAt !== null
+
+export const nextStage = ({ stages }: Pick<Project, 'stages'>): Stage | null =>
+  stages
+    .filter(stage => stage.status !== 'done' && !isReopened(stage))
+    .sort((one, other) => one.number - other.number)[0] ?? null
+
+export const stageBefore = ({ stages }: Pick<Project, 'stages'>, { number }: Stage): Stage | null =>
+  stages.filter(stage => stage.number < number).sort((one, other) => other.number - one.number)[0] ?? null
+
+/** It owns no stage itself. While one is there and isn't paused, the others hand their work on. */
+export const isOrchestrator = ({ preset }: Teammate): boolean => preset === 'orchestrator'
+
+/** The first one, when several own the stage. */
+export const ownerOf = (teammates: readonly Teammate[], { number }: Stage): Teammate | null =>
+  teammates.find(
+    mate => !mate.paused && !isOrchestrator(mate) && (mate.owns === 'all' || mate.owns.includes(number)),
+  ) ?? null
+
+/**
+ * Whose work the next stage has become by itself. Only what was approved since they came counts, or the first teammate would
+ * wake every forgotten project. What a person has begun or stopped is left to people.
+ */
+export function heirOf(
+  project: Pick<Project, 'stages' | 'paused'>,
+  stage: Stage,
+  run: Run | null,
+  teammates: readonly Teammate[],
+): Teammate | null {
+  const approvedAt = stageBefore(project, stage)?.gate.approvedAt
+  const owner = ownerOf(teammates, stage)
+  const isLeftToPeople = run !== null && (run.trigger === 'user' || run.status === 'canceled')
+  if (project.paused || !approvedAt || !owner || isLeftToPeople) return null
+  return Date.parse(approvedAt) >= Date.parse(owner.createdAt) ? owner : null
+}
