@@ -1,0 +1,79 @@
+// The notices that the user can come back to, the newest first. They are those of whoever is signed in, and go with them.
+
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import { push } from '../../core/bridge/handlers'
+import { NotificationsChannels } from '../../core/bridge/notifications'
+import type { InboxItem, NotificationPref } from '../records'
+import { kept } from './kept'
+import { prefers } from './preferences'
+
+const MAX = 200
+const ID = /^[A-Za-z0-9_-]{1,80}$/
+
+const textOrNull = z.string().nullable().catch(null)
+const Target = z.discriminatedUnion('type', [
+  z.object({
+    type: z.literal('stage'),
+    projectId: z.string(),
+    projectName: textOrNull,
+    repository: textOrNull,
+    stageNumber: z.number(),
+    stageKind: textOrNull,
+  }),
+  z.object({ type: z.literal('conversation'), conversationId: z.string() }),
+  z.object({ type: z.literal('route'), href: z.string().startsWith('/') }),
+])
+const Item = z.object({
+  id: z.string().regex(ID),
+  kind: z.enum(['team', 'waiting_on_you', 'agent', 'tool', 'pipeline']),
+  title: z.string(),
+  body: z.string(),
+  meta: z.string(),
+  createdAt: z.string().refine(time => !Number.isNaN(Date.parse(time))),
+  read: z.boolean().catch(false),
+  tone: z.enum(['accent', 'warning', 'danger', 'success', 'muted']),
+  icon: z.string(),
+  actionLabel: z.string(),
+  actionIcon: z.string(),
+  open: Target,
+})
+
+/** An entry that can't be understood is left out; the others stay. */
+export function cleanInbox(content: unknown): InboxItem[] {
+  const entries = Array.isArray(content) ? content : []
+  return entries.flatMap(entry => Item.safeParse(entry).data ?? []).slice(0, MAX)
+}
+
+const file = kept('notification-inbox.json', cleanInbox)
+
+export const listInbox = (): InboxItem[] => file.get()
+
+function save(items: InboxItem[]): InboxItem[] {
+  const saved = file.set(items.slice(0, MAX))
+  push(NotificationsChannels.inboxChanged, saved)
+  return saved
+}
+
+export type InboxDraft = Omit<InboxItem, 'id' | 'createdAt' | 'read'> & { id?: string }
+
+/** Null when the user doesn't want to hear of such things. */
+export function recordInbox(pref: NotificationPref, draft: InboxDraft): InboxItem | null {
+  if (!prefers(pref)) return null
+  const item = { id: randomUUID(), ...draft, createdAt: new Date().toISOString(), read: false }
+  save([item, ...listInbox().filter(({ id }) => id !== item.id)])
+  return item
+}
+
+export function markInboxRead(id: string): InboxItem[] {
+  const items = listInbox()
+  if (!items.some(item => item.id === id && !item.read)) return items
+  return save(items.map(item => (item.id === id ? { ...item, read: true } : item)))
+}
+
+export function markInboxAllRead(): InboxItem[] {
+  const items = listInbox()
+  return items.every(({ read }) => read) ? items : save(items.map(item => ({ ...item, read: true })))
+}
+
+export const clearInbox = (): InboxItem[] => (listInbox().length ? save([]) : [])

@@ -1,0 +1,26 @@
+// What the user wants to be told. It belongs to this computer, whoever is signed in.
+
+import { DEFAULT_NOTIFICATION_PREFS, NOTIFICATION_PREF_KEYS } from '../../core/bridge/notifications'
+import type { NotificationPref, NotificationPrefs } from '../records'
+import { kept } from './kept'
+
+export function cleanPrefs(source: unknown): NotificationPrefs {
+  const given = Object(source) as Partial<Record<NotificationPref, unknown>>
+  const rows = NOTIFICATION_PREF_KEYS.map(key => {
+    const on = given[key]
+    return [key, typeof on === 'boolean' ? on : DEFAULT_NOTIFICATION_PREFS[key]]
+  })
+  return Object.fromEntries(rows)
+}
+
+const file = kept('notification-prefs.json', cleanPrefs)
+
+export const getPrefs = (): NotificationPrefs => file.get()
+
+export const setPrefs = (patch: unknown): NotificationPrefs =>
+  file.set(cleanPrefs({ ...getPrefs(), ...Object(patch) }))
+
+export const prefers = (pref: NotificationPref): boolean => getPrefs()[pref]
+
+/** Whether a notice of this kind may show on the desktop. */
+export const nativeOk = (pref: NotificationPref): boolean => prefers('desktop') && prefers(pref)
