@@ -22,6 +22,7 @@ import { uploadRoute } from './storage/contents'
 import { assignmentRoutes } from './team/assignments'
 import { commentRoutes } from './team/comments'
 import { conversationRoutes } from './team/conversations'
+import { firstRoutes } from './team/first'
 import { integrationRoutes } from './team/integrations'
 import { messageRoutes } from './team/messages'
 import { metricsRoutes } from './team/metrics/routes'
@@ -76,6 +77,7 @@ export function pipelineApp(house: House): Hono<Vars> {
   integrationRoutes(app, house)
   presenceRoutes(app, house)
   overviewRoutes(app, house)
+  firstRoutes(app)
   conversationRoutes(app, house)
   messageRoutes(app, house)
   commentRoutes(app, house)

@@ -14,6 +14,14 @@ export interface FakeWindow extends ShellWindow {
   emitPage(event: PageEvent): void
 }
 
+export interface ShownNotice {
+  title: string
+  body: string
+  silent: boolean
+  /** As the user or the system would: "click", "close", "failed". */
+  emit(event: 'click' | 'close' | 'failed', error?: string): void
+}
+
 export interface FakeShell extends Shell {
   readonly windows: Omit<Shell['windows'], 'all' | 'create'> & {
     all(): FakeWindow[]
@@ -24,7 +32,7 @@ export interface FakeShell extends Shell {
   /** Answers of the dialogs, the next one first; without one a dialog counts as dismissed. */
   readonly answers: unknown[]
   readonly warnings: Parameters<Shell['dialogs']['warn']>[0][]
-  readonly notices: Shell['notices'] & { shown: string[] }
+  readonly notices: Shell['notices'] & { shown: ShownNotice[]; supported: boolean }
   /** How many reasons keep the computer awake. */
   awake: number
   /** Whether the application has ended. */
@@ -49,7 +57,7 @@ export function fakeShell(userData: string): FakeShell {
   const done: string[] = []
   const answers: unknown[] = []
   const warnings: FakeShell['warnings'] = []
-  const shown: string[] = []
+  const shown: ShownNotice[] = []
   const act = async (what: string, about: string) => void done.push(`${what} ${about}`)
   const asker = () => windows[0] ?? createWindow()
   let ready = false
@@ -134,8 +142,19 @@ export function fakeShell(userData: string): FakeShell {
     },
     notices: {
       shown,
-      isSupported: () => true,
-      create: ({ title }): Notice => ({ show: () => void shown.push(title), on: () => () => {} }),
+      supported: true,
+      isSupported: () => shell.notices.supported,
+      create({ title, body, silent = false }): Notice {
+        const heard = new EventEmitter()
+        const emit: ShownNotice['emit'] = (event, error) => void heard.emit(event, error)
+        return {
+          show: () => void shown.push({ title, body, silent, emit }),
+          on(event: string, run: (error?: string) => void) {
+            heard.on(event, run)
+            return () => void heard.off(event, run)
+          },
+        }
+      },
     },
     power: {
       on,

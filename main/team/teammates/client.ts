@@ -33,7 +33,20 @@ async function ask<T>(method: string, route: string, body?: unknown): Promise<Re
 
 // ── Who they are ─────────────────────────────────────────────────────────────────────────────────────────────────
 
-export const crewOverview = () => ask<AgenticTeamOverview>('GET', '')
+type Observer = (overview: AgenticTeamOverview) => void
+
+let observer: Observer | null = null
+
+/** Lets one observer see every overview that anybody reads, so that notices need no reads of their own. */
+export function observeCrew(next: Observer | null): void {
+  observer = next
+}
+
+export async function crewOverview(): Promise<Result<AgenticTeamOverview>> {
+  const read = await ask<AgenticTeamOverview>('GET', '')
+  if (read.ok) observer?.(read.data)
+  return read
+}
 
 export const presets = () => ask<TeammatePreset[]>('GET', '/presets')
 

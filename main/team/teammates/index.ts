@@ -20,7 +20,17 @@ import {
 } from './client'
 import { teammateForRun } from './persona'
 
-export { assign, crewOverview, nudge, patchAssignment, reply, resetThread, send, thread } from './client'
+export {
+  assign,
+  crewOverview,
+  nudge,
+  observeCrew,
+  patchAssignment,
+  reply,
+  resetThread,
+  send,
+  thread,
+} from './client'
 export { teammateForRun }
 
 let hears = () => {}

@@ -1,4 +1,20 @@
-// Asks the service in turns for what the user is to be told.
+// Looks after what the user is to be told: stages, messages, questions, AI teammates that wait, tokens that end.
+
+import { config } from '../../core/config'
+import { startBeat } from './beat'
+import { watchMessages } from './messages'
+import { watchQuestions } from './questions'
+import { watchStages } from './stages'
+import { watchTokens } from './tokens'
+import { watchWaits } from './waits'
 
 /** Once, at start-up. */
-export function startWatching(): void {}
+export function startWatching(): void {
+  if (!config().watchesTeam) return
+  watchStages()
+  watchMessages()
+  watchQuestions()
+  watchWaits()
+  watchTokens()
+  startBeat()
+}

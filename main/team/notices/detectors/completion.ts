@@ -1,0 +1,81 @@
+// Stages that have newly finished, and how that is told.
+
+import type { StageObservation } from '../../../session'
+import type { StageStatus } from '../../../session/records'
+import { pad2 } from '../../../stages/common/record'
+import {
+  type DetectorOptions,
+  type KnownProject,
+  placeOf,
+  type StagePlace,
+  type Turn,
+  watchTurns,
+} from './turns'
+
+export interface StageCompletion extends StagePlace {
+  approvedAt: string | null
+  /** The stage that comes next. */
+  next: { number: number; name: string | null } | null
+  /** Every stage of the project is done. */
+  pipelineDone: boolean
+  /** How the stage stood before. Null: nobody here knew. */
+  before: StageStatus | null
+}
+
+export function createCompletionDetector(options: DetectorOptions = {}) {
+  const { observe, reset } = watchTurns(
+    { statuses: ['done'], markOf: stage => stage.gate?.approvedAt ?? null, approvals: true },
+    options,
+  )
+  return {
+    reset,
+    observe(seen: StageObservation): { completed: StageCompletion[]; reread: string[] } {
+      const { turns, reread } = observe(seen)
+      return { completed: turns.map(completionOf), reread }
+    },
+  }
+}
+
+function completionOf(turn: Turn): StageCompletion {
+  const { project, stage, before } = turn
+  const { stageCount, stages } = project
+  return {
+    ...placeOf(turn),
+    approvedAt: stage.gate?.approvedAt ?? null,
+    next: nextOf(project, stage.number),
+    pipelineDone:
+      stageCount !== null &&
+      stages.size >= stageCount &&
+      [...stages.values()].every(({ status }) => status === 'done'),
+    before,
+  }
+}
+
+function nextOf({ stages, stageCount }: KnownProject, number: number): StageCompletion['next'] {
+  const [next] = [...stages].filter(([other]) => other > number).sort(([one], [other]) => one - other)
+  if (next) return { number: next[0], name: next[1].name }
+  return stageCount !== null && stageCount > number ? { number: number + 1, name: null } : null
+}
+
+export const stageTag = (number: number): string => `Stage ${pad2(number)}`
+
+export function completionMessage({
+  stageNumber,
+  stageName,
+  projectName,
+  next,
+  pipelineDone,
+}: Pick<StageCompletion, 'stageNumber' | 'stageName' | 'projectName' | 'next' | 'pipelineDone'>): {
+  title: string
+  body: string
+} {
+  const finished = projectName
+    ? `${projectName} — the stage finished successfully.`
+    : 'The stage finished successfully.'
+  const nextUp = next && `Next up: ${[stageTag(next.number), next.name].filter(Boolean).join(' · ')}.`
+  const closing = pipelineDone ? 'Every stage of the pipeline is done.' : nextUp
+  return {
+    title: `${stageTag(stageNumber)} completed${stageName ? ` — ${stageName}` : ''}`,
+    body: [finished, closing].filter(Boolean).join(' '),
+  }
+}

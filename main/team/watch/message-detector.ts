@@ -1,0 +1,84 @@
+// What is new in the list of conversations, and how it is told.
+
+import { clip } from '../notices'
+import type { TeamConversation } from '../records'
+
+export interface MessageNotice {
+  conversationId: string
+  messageId: string
+  title: string
+  body: string
+  /** How many new messages it stands for. */
+  count: number
+}
+
+interface Seen {
+  messageId: string | null
+  unread: number
+}
+
+export function createMessageDetector() {
+  let workspace: string | null | undefined
+  let known = new Map<string, Seen>()
+  return {
+    /** The first list, and the first of another workspace, only show how things stand. `me`: the user's own membership. */
+    observe(
+      conversations: readonly TeamConversation[],
+      workspaceId: string | null,
+      me: string | null,
+    ): MessageNotice[] {
+      const isBaseline = workspace === undefined || workspace !== workspaceId
+      const before = isBaseline ? new Map<string, Seen>() : known
+      workspace = workspaceId
+      known = new Map(
+        conversations.map(each => [
+          each.id,
+          { messageId: each.lastMessage?.id ?? null, unread: unreadOf(each) },
+        ]),
+      )
+      if (isBaseline) return []
+      return conversations.flatMap(each => {
+        const { lastMessage } = each
+        const unread = unreadOf(each)
+        const last = before.get(each.id)
+        if (lastMessage?.kind !== 'text' || !unread || lastMessage.id === last?.messageId) return []
+        if (isOwn(each, me)) return []
+        // Of those that were unread, some may have been read since.
+        const more = unread - (last?.unread ?? 0)
+        return [noticeOf(each, more > 0 ? more : 1)]
+      })
+    },
+    reset() {
+      workspace = undefined
+    },
+  }
+}
+
+const unreadOf = ({ unreadCount }: TeamConversation): number => Math.max(0, unreadCount || 0)
+
+function isOwn({ kind, memberId, lastMessage }: TeamConversation, me: string | null): boolean {
+  const author = lastMessage?.authorId
+  return Boolean(author) && (author === me || (kind === 'direct' && author !== memberId))
+}
+
+export function noticeOf(conversation: TeamConversation, count: number): MessageNotice {
+  const { id, kind, title, project, lastMessage } = conversation
+  const author = lastMessage?.authorName.trim() || (kind === 'direct' ? title : 'A teammate')
+  const preview = clip(lastMessage?.preview) || 'Sent a message'
+  return {
+    conversationId: id,
+    messageId: lastMessage?.id ?? '',
+    title: kind === 'project' ? `${author} · ${project?.name || title}` : author,
+    body: count > 1 ? `${preview} (+${count - 1} more)` : preview,
+    count,
+  }
+}
+
+/** "@Ana" isn't about Anabel. */
+export function isMentioned(text: string, displayName: string): boolean {
+  const name = displayName.trim().toLowerCase()
+  const words = text.toLowerCase()
+  for (let at = words.indexOf(`@${name}`); name && at >= 0; at = words.indexOf(`@${name}`, at + 1))
+    if (!/^[\p{L}\p{N}]/u.test(words.slice(at + 1 + name.length))) return true
+  return false
+}

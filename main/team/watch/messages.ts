@@ -1,0 +1,74 @@
+// Tells the user that others wrote to them, unless they have the conversation before their eyes.
+
+import { call, onSessionChange, ownMemberId } from '../../session'
+import type { MeRecord } from '../../session/account-records'
+import { tell } from '../notices'
+import { listConversations, observeConversations, viewing } from '../people'
+import type { TeamConversation } from '../records'
+import { every, isOnline } from './beat'
+import { eventId } from './ids'
+import { createMessageDetector, isMentioned, type MessageNotice } from './message-detector'
+
+const TEAM_FIRST_MS = 5000
+const TEAM_POLL_MS = 15_000
+const TEAM_RETRY_MS = 60_000
+const TEAM_UNSUPPORTED_MS = 30 * 60_000
+
+export function watchMessages(): void {
+  const detector = createMessageDetector()
+  let listedAt = 0
+  let session = 0
+  let queue: Promise<unknown> = Promise.resolve()
+
+  async function see(conversations: TeamConversation[], workspaceId: string | null, seenIn: number) {
+    const me = await ownMemberId()
+    if (seenIn !== session) return
+    for (const notice of detector.observe(conversations, workspaceId, me))
+      if (notice.conversationId !== viewing()) await announce(notice)
+  }
+
+  // One after the other, in the order in which they were read.
+  observeConversations((conversations, workspaceId) => {
+    listedAt = Date.now()
+    const seenIn = session
+    queue = queue
+      .then(() => see(conversations, workspaceId, seenIn))
+      .catch(error => console.error('[plovin] Messages:', error))
+  })
+
+  const round = every(TEAM_FIRST_MS, async () => {
+    const age = Date.now() - listedAt
+    if (!isOnline()) return TEAM_POLL_MS
+    if (age < TEAM_POLL_MS) return TEAM_POLL_MS - age
+    const listed = await listConversations()
+    if (listed.ok) return TEAM_POLL_MS
+    return listed.error.code === 'team_unsupported' ? TEAM_UNSUPPORTED_MS : TEAM_RETRY_MS
+  })
+
+  onSessionChange(() => {
+    session++
+    detector.reset()
+    listedAt = 0
+    round.in(TEAM_FIRST_MS)
+  })
+}
+
+async function announce({ conversationId, messageId, title, body }: MessageNotice): Promise<void> {
+  const me = body.includes('@') ? await call<MeRecord>('GET', '/me') : null
+  const isForMe = me?.ok && isMentioned(body, me.data.membership?.displayName ?? me.data.user.displayName)
+  tell({
+    pref: isForMe ? ['mentions', 'teamMessages'] : 'teamMessages',
+    id: eventId(conversationId, messageId),
+    title,
+    body,
+    inbox: {
+      kind: 'team',
+      meta: 'Team · Messages',
+      tone: 'accent',
+      icon: 'message-square',
+      actionLabel: 'Open chat',
+      actionIcon: 'message-square',
+      open: { type: 'conversation', conversationId },
+    },
+  })
+}

@@ -1,0 +1,14 @@
+// How often the projects are listed while nobody looks at them.
+
+import type { ProjectCard } from '../../session/records'
+
+export const WATCH_FIRST_MS = 5000
+const WATCH_ACTIVE_MS = 20_000
+export const WATCH_REVIEW_MS = 60_000
+const WATCH_IDLE_MS = 300_000
+
+export function watchDelay(cards: readonly ProjectCard[] | null): number {
+  const statuses = new Set(cards?.flatMap(({ stageStatuses }) => stageStatuses))
+  if (statuses.has('running') || statuses.has('queued')) return WATCH_ACTIVE_MS
+  return statuses.has('needs_review') ? WATCH_REVIEW_MS : WATCH_IDLE_MS
+}

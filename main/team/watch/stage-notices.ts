@@ -1,0 +1,104 @@
+// How the user is told that a stage has finished, failed, waits for them or puts the product online.
+
+import { call } from '../../session'
+import type { MeRecord } from '../../session/account-records'
+import type { StageKind } from '../../session/records'
+import { type News, tell } from '../notices'
+import {
+  type AttentionNotice,
+  completionMessage,
+  type StageCompletion,
+  type StagePlace,
+  stageTag,
+} from '../notices/detectors'
+import type { NotificationPref } from '../records'
+import { crewOverview } from '../teammates'
+
+const deploys = (kind: StageKind | null): boolean => kind === 'deploy_test' || kind === 'deploy_production'
+
+const openStage = (place: StagePlace) =>
+  ({
+    meta: [place.projectName, stageTag(place.stageNumber)].filter(Boolean).join(' · '),
+    actionLabel: 'Open',
+    actionIcon: 'arrow-right',
+    open: {
+      type: 'stage',
+      projectId: place.projectId,
+      projectName: place.projectName,
+      repository: place.repository,
+      stageNumber: place.stageNumber,
+      stageKind: place.stageKind,
+    },
+  }) satisfies Partial<News['inbox']>
+
+const titled = ({ stageNumber, stageName }: StagePlace, what: string): string =>
+  `${stageTag(stageNumber)} ${what}${stageName ? ` — ${stageName}` : ''}`
+
+const inProject = ({ projectName }: StagePlace, sentence: string): string =>
+  projectName ? `${projectName} — ${sentence}` : sentence
+
+export function tellCompletion(done: StageCompletion): void {
+  const prefs: NotificationPref[] = ['stageCompleted']
+  // One that was approved had been deployed before.
+  if (deploys(done.stageKind) && done.before === 'running') prefs.push('deployments')
+  tell({
+    pref: prefs,
+    ...completionMessage(done),
+    inbox: { ...openStage(done), kind: 'pipeline', tone: 'success', icon: 'circle-check' },
+  })
+}
+
+export function tellDeployment(started: StagePlace): void {
+  if (!deploys(started.stageKind)) return
+  const where = started.stageKind === 'deploy_test' ? 'the test environment' : 'production'
+  tell({
+    pref: 'deployments',
+    title: titled(started, 'started'),
+    body: inProject(started, `A deploy to ${where} has started.`),
+    inbox: { ...openStage(started), kind: 'pipeline', tone: 'accent', icon: 'bell' },
+  })
+}
+
+/** Where an AI teammate is on the stage, it says itself that it waits. */
+export async function tellAttention(notice: AttentionNotice): Promise<void> {
+  if (await isWithTeammate(notice)) return
+  const also: NotificationPref[] = deploys(notice.stageKind) ? ['deployments'] : []
+  if (notice.kind === 'failed') {
+    tell({
+      pref: ['stageFailed', ...also],
+      title: titled(notice, 'failed'),
+      body: inProject(notice, notice.reason ?? 'Open the stage to see why.'),
+      inbox: { ...openStage(notice), kind: 'pipeline', tone: 'danger', icon: 'bell' },
+    })
+    return
+  }
+  const me = await call<MeRecord>('GET', '/me')
+  const mayApprove = !me.ok || me.data.permissions.canApproveDocuments
+  const what = notice.artifactName ?? 'Its result'
+  tell({
+    pref: [mayApprove ? 'waitingOnYou' : 'stageFailed', ...also],
+    title: titled(notice, mayApprove ? 'is waiting for your approval' : 'is in review'),
+    body: inProject(notice, `${what} is ready${mayApprove ? ' for you to look at' : ''}.`),
+    inbox: {
+      ...openStage(notice),
+      kind: mayApprove ? 'waiting_on_you' : 'pipeline',
+      tone: 'warning',
+      icon: 'scan-search',
+      actionLabel: mayApprove ? 'Review' : 'Open',
+    },
+  })
+}
+
+/** While their work is handed on by itself, somebody also notes on it what it waits for. */
+export async function isWithTeammate(stage: { projectId: string; stageNumber: number }): Promise<boolean> {
+  const crew = await crewOverview()
+  if (!crew.ok) return false
+  const { teammates, assignments } = crew.data
+  return (
+    teammates.some(({ preset, paused }) => preset === 'orchestrator' && !paused) &&
+    assignments.some(
+      ({ projectId, stageNumber, status }) =>
+        projectId === stage.projectId && stageNumber === stage.stageNumber && status !== 'done',
+    )
+  )
+}

@@ -1,0 +1,65 @@
+// Follows the stages of all projects: through everything that is read of them anyway, and through a list of its own when nobody
+// has asked for one.
+
+import {
+  getProject,
+  listProjects,
+  observeStages,
+  onSessionChange,
+  type StageObservation,
+} from '../../session'
+import type { ProjectCard } from '../../session/records'
+import { createAttentionDetector, createCompletionDetector, placeOf, watchTurns } from '../notices/detectors'
+import { every, isOnline } from './beat'
+import { WATCH_FIRST_MS, WATCH_REVIEW_MS, watchDelay } from './pace'
+import { postsOf, slackQueue } from './slack'
+import { tellAttention, tellCompletion, tellDeployment } from './stage-notices'
+
+let latest: { cards: ProjectCard[]; at: number } | null = null
+
+/** Of the last list, whoever has read it. */
+export const knownProjects = (): readonly ProjectCard[] => latest?.cards ?? []
+
+const rereading = new Set<string>()
+
+/** What comes of it is heard like everything that is read. */
+export function reread(projectId: string): void {
+  if (rereading.has(projectId)) return
+  rereading.add(projectId)
+  void getProject(projectId).finally(() => rereading.delete(projectId))
+}
+
+export function watchStages() {
+  const completion = createCompletionDetector()
+  const attention = createAttentionDetector()
+  const starts = watchTurns({ statuses: ['running'], markOf: stage => stage.currentRunId }, {})
+  const posts = slackQueue()
+
+  observeStages((seen: StageObservation) => {
+    if (seen.kind === 'cards') latest = { cards: seen.cards, at: Date.now() }
+    const finished = completion.observe(seen)
+    const waiting = attention.observe(seen)
+    const started = starts.observe(seen)
+    for (const done of finished.completed) tellCompletion(done)
+    for (const turn of started.turns) tellDeployment(placeOf(turn))
+    for (const notice of waiting.noticed) void tellAttention(notice)
+    posts.add(postsOf(waiting.noticed, finished.completed))
+    for (const id of [...finished.reread, ...waiting.reread, ...started.reread]) reread(id)
+  })
+
+  const round = every(WATCH_FIRST_MS, async () => {
+    const pace = watchDelay(latest?.cards ?? null)
+    if (!isOnline()) return Math.min(pace, WATCH_REVIEW_MS)
+    const age = latest ? Date.now() - latest.at : Number.POSITIVE_INFINITY
+    if (age < pace) return pace - age
+    const listed = await listProjects()
+    return listed.ok ? watchDelay(listed.data) : WATCH_REVIEW_MS
+  })
+
+  onSessionChange(() => {
+    for (const detector of [completion, attention, starts]) detector.reset()
+    latest = null
+    round.in(WATCH_FIRST_MS)
+  })
+  return { idle: posts.idle }
+}

@@ -1,0 +1,46 @@
+// Tells the user that an AI teammate waits for them. All applications see every teammate, and each tells its own user alone.
+
+import { call, onSessionChange } from '../../session'
+import type { MeRecord } from '../../session/account-records'
+import { notifyWaitingHuman } from '../notices'
+import { teamOverview } from '../people'
+import type { AgenticTeamOverview, Assignment } from '../records'
+import { observeCrew } from '../teammates'
+import { eventId } from './ids'
+
+/** Whoever is nudged hears of it again. */
+const waitId = ({ id, waitingSince, waitingReason, lastNudgedAt }: Assignment): string =>
+  eventId(id, waitingSince ?? waitingReason, lastNudgedAt)
+
+let known = new Set<string>()
+
+export function watchWaits(): void {
+  observeCrew(overview => void tellWaits(overview).catch(error => console.error('[plovin] Waits:', error)))
+  onSessionChange(() => known.clear())
+}
+
+async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promise<void> {
+  const waiting = assignments.filter(({ status }) => status === 'waiting_on_human')
+  const news = waiting.filter(each => !known.has(waitId(each)))
+  const before = known
+  known = new Set(waiting.map(waitId))
+  if (!news.length) return
+  const [me, team] = await Promise.all([call<MeRecord>('GET', '/me'), teamOverview()])
+  if (!me.ok || !team.ok) {
+    known = before
+    return
+  }
+  const { membership, permissions } = me.data
+  const isMember = (id: string | null | undefined) => team.data.members.some(member => member.id === id)
+  for (const assignment of news) {
+    const teammate = teammates.find(({ id }) => id === assignment.teammateId)
+    const waitsFor = [teammate?.pairedMemberId, assignment.memberId].find(isMember)
+    const isOurs = waitsFor ? waitsFor === membership?.id : permissions.canApproveDocuments
+    if (teammate && isOurs)
+      notifyWaitingHuman(
+        teammate,
+        assignment.waitingReason || 'A decision is needed at the gate.',
+        waitId(assignment),
+      )
+  }
+}
