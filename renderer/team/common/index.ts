@@ -11,3 +11,4 @@ export {
   stageLabel,
 } from './members'
 export { OVERVIEW_POLL_MS, type Polled, usePolled, useTeamOverview, useVisible } from './polled'
+export { type Figure, Summary, type SummaryProps } from './summary'

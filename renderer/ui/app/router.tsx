@@ -13,7 +13,6 @@ import {
   LayoutTemplate,
   LifeBuoy,
   MessagesSquare,
-  Users,
 } from 'lucide-react'
 import { createHashRouter, Navigate, type RouteObject } from 'react-router'
 import { AppShell } from '../frame/app-shell'
@@ -86,7 +85,10 @@ const SCREENS: RouteObject[] = [
   },
   coming('metrics', 'Diviz Uzaduza', ChartColumn, 'What the project’s agents did, and what it cost.'),
   coming('runs', 'Runs', History, 'Every run of every stage.'),
-  coming('team', 'Team', Users, 'Who is here, and what they work on.'),
+  {
+    path: 'team',
+    lazy: async () => ({ Component: (await import('../../team/people/team-screen')).TeamScreen }),
+  },
   coming('team/messages/:conversationId?', 'Messages', MessagesSquare, 'Conversations with your team.'),
   coming('agentic-team', 'Agentic team', Bot, 'Your AI teammates, and what they are on.'),
   coming('notifications', 'Notifications', Bell, 'What has happened while you were away.'),

@@ -1,0 +1,92 @@
+/** Invites people into the workspace, from wherever one misses them. */
+import { Mail, Send, UserPlus } from 'lucide-react'
+import { useState } from 'react'
+import type { WorkspaceMember } from '../../../main/session/account-records'
+import { invitedMessage } from '../../settings/workspace/invite-words'
+import { useAction } from '../../ui/data'
+import { ROLE_LABEL } from '../../ui/format'
+import { Button, Dialog, Field, InlineAlert, Input, Select } from '../../ui/kit'
+import styles from './team.module.css'
+
+const ROLES = {
+  product_builder: 'Runs stages, approves and deploys.',
+  reviewer: 'Sees and comments; can’t start, approve or deploy.',
+  admin: 'Everything, plus members, integrations and secrets.',
+} as const satisfies Record<WorkspaceMember['role'], string>
+
+type Role = keyof typeof ROLES
+
+export interface InviteMemberDialogProps {
+  onClose: () => void
+  /** With what became of it, in words for the user. */
+  onInvited: (message: string) => void
+}
+
+export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogProps) {
+  const [emails, setEmails] = useState('')
+  const [role, setRole] = useState<Role>('product_builder')
+  const { busy, error, run } = useAction<'invite'>()
+
+  async function invite() {
+    if (!emails.trim()) return
+    const invited = await run(
+      'invite',
+      () => window.plovin!.workspace.invite(emails, role),
+      'Couldn’t send the invite.',
+    )
+    if (invited.ok) onInvited(invitedMessage(invited.data, ROLE_LABEL[role]))
+  }
+
+  return (
+    <Dialog
+      icon={UserPlus}
+      title="Invite member"
+      subtitle="We e-mail them a link to join. They sign in with the invited address within 7 days."
+      busy={busy !== null}
+      onClose={onClose}
+      onSubmit={invite}
+      footer={
+        <>
+          <Button disabled={busy !== null} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button
+            type="submit"
+            variant="primary"
+            icon={Send}
+            loading={busy !== null}
+            disabled={!emails.trim()}
+          >
+            Send invite
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.invite}>
+        <Field label="E-mail addresses" hint="Separate several with commas.">
+          <Input
+            icon={Mail}
+            placeholder="ana@example.com, rui@example.com"
+            readOnly={busy !== null}
+            value={emails}
+            onChange={event => setEmails(event.target.value)}
+          />
+        </Field>
+        <Field label="Role" note={ROLES[role]}>
+          <Select
+            readOnly={busy !== null}
+            value={role}
+            onChange={event => setRole(event.target.value as Role)}
+          >
+            {Object.keys(ROLES).map(each => (
+              <option key={each} value={each}>
+                {ROLE_LABEL[each as Role]}
+              </option>
+            ))}
+          </Select>
+        </Field>
+        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,160 @@
+/** Every project against the stages: how each stands, and who is on it. */
+import { Check, Folder } from 'lucide-react'
+import { memo } from 'react'
+import type { StageStatus } from '../../../main/session/records'
+import type { TeamMember, TeamProject } from '../../../main/team/records'
+import { pad2 } from '../../ui/format'
+import { cx, Icon, STAGE_STATUS_LABEL } from '../../ui/kit'
+import { TeamAvatar } from '../common'
+import styles from './pipeline-map.module.css'
+
+const MIN_COLUMNS = 10
+const MOST_FACES = 3
+
+type Tone = 'done' | 'progress' | 'review' | 'failed' | 'idle'
+
+const CELL_TONE: Readonly<Record<StageStatus, Tone>> = {
+  done: 'done',
+  running: 'progress',
+  queued: 'progress',
+  needs_review: 'review',
+  failed: 'failed',
+  not_started: 'idle',
+}
+
+const LEGEND: [Tone, string][] = [
+  ['done', 'Done'],
+  ['progress', 'In progress'],
+  ['review', 'Needs review'],
+  ['failed', 'Failed'],
+  ['idle', 'Not started'],
+]
+
+type Members = ReadonlyMap<string, TeamMember>
+
+export interface PipelineMapProps {
+  projects: TeamProject[]
+  /** All of the workspace, by id. */
+  members: Members
+  onOpen: (project: TeamProject, stageNumber: number) => void
+}
+
+export const PipelineMap = memo(function PipelineMap({ projects, members, onOpen }: PipelineMapProps) {
+  const columns = Array.from({ length: columnCount(projects) }, (_, index) => index + 1)
+  return (
+    <section className={styles.panel}>
+      <header className={styles.header}>
+        <div className={styles.words}>
+          <h2 className={styles.title}>Pipeline map</h2>
+          <p className={styles.explanation}>
+            Each project across the {columns.length} stages. Avatars mark the stage a member is working on.
+          </p>
+        </div>
+        <ul aria-label="Legend" className={styles.legend}>
+          {LEGEND.map(([tone, label]) => (
+            <li key={tone} className={styles.entry}>
+              <span className={cx(styles.swatch, styles[tone])} />
+              {label}
+            </li>
+          ))}
+        </ul>
+      </header>
+      {projects.length === 0 ? (
+        <p className={styles.none}>
+          <Icon icon={Folder} size={14} />
+          No projects yet. Once someone creates one, its stages show up here.
+        </p>
+      ) : (
+        <div className={styles.scroll}>
+          <table
+            aria-label="Projects by stage"
+            className={styles.grid}
+            style={{ minWidth: 220 + columns.length * 80 }}
+          >
+            <thead>
+              <tr>
+                <th scope="col" className={styles.projectHead}>
+                  Project
+                </th>
+                {columns.map(number => (
+                  <th key={number} scope="col" className={styles.number}>
+                    {pad2(number)}
+                  </th>
+                ))}
+              </tr>
+            </thead>
+            <tbody>
+              {projects.map(project => (
+                <tr key={project.id}>
+                  <th scope="row" className={styles.project}>
+                    <div title={project.name} className={styles.name}>
+                      {project.name}
+                    </div>
+                    <div title={project.repository} className={styles.repository}>
+                      {project.repository}
+                    </div>
+                  </th>
+                  {columns.map(number => (
+                    <td key={number} className={styles.place}>
+                      <Cell project={project} number={number} members={members} onOpen={onOpen} />
+                    </td>
+                  ))}
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        </div>
+      )}
+    </section>
+  )
+})
+
+function Cell({
+  project,
+  number,
+  members,
+  onOpen,
+}: { project: TeamProject; number: number } & Omit<PipelineMapProps, 'projects'>) {
+  const stage = project.stages.find(each => each.number === number)
+  if (!stage) return null
+  const { name, status } = stage
+  const tone = CELL_TONE[status]
+  const present = membersOnStage(stage, members)
+  const label = [
+    `${project.name} · ${pad2(number)} ${name}`,
+    STAGE_STATUS_LABEL[status],
+    present.map(({ displayName }) => displayName).join(', '),
+  ]
+    .filter(Boolean)
+    .join(' · ')
+  return (
+    <div className={cx(styles.cell, tone && styles[tone])}>
+      <button
+        type="button"
+        aria-label={label}
+        title={label}
+        className={styles.stage}
+        onClick={() => onOpen(project, number)}
+      >
+        {name}
+      </button>
+      {present.length > 0 ? (
+        <span aria-hidden className={styles.faces}>
+          {present.slice(0, MOST_FACES).map(({ id, displayName, presence }) => (
+            <TeamAvatar key={id} name={displayName} size="xs" dim={presence.status === 'offline'} />
+          ))}
+          {present.length > MOST_FACES && <span className={styles.more}>+{present.length - MOST_FACES}</span>}
+        </span>
+      ) : (
+        status === 'done' && <Icon icon={Check} size={12} className={styles.check} />
+      )}
+    </div>
+  )
+}
+
+const columnCount = (projects: TeamProject[]) =>
+  Math.max(MIN_COLUMNS, ...projects.flatMap(({ stages }) => stages.map(({ number }) => number)))
+
+/** Somebody may have left since. */
+const membersOnStage = ({ memberIds }: TeamProject['stages'][number], members: Members) =>
+  memberIds.map(id => members.get(id)).filter(member => member !== undefined)

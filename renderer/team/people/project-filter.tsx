@@ -1,0 +1,56 @@
+/** Narrows the team to one project. */
+import { Check, Filter } from 'lucide-react'
+import type { TeamProject } from '../../../main/team/records'
+import { Button, Menu, MenuItem, MenuLabel, MenuSeparator } from '../../ui/kit'
+import styles from './team.module.css'
+
+export interface ProjectFilterProps {
+  /** Null until they are known. */
+  projects: TeamProject[] | null
+  chosen: TeamProject | null
+  onChoose: (projectId: string | null) => void
+}
+
+export const ProjectFilter = ({ projects, chosen, onChoose }: ProjectFilterProps) => (
+  <Menu
+    align="right"
+    className={styles.filter}
+    trigger={({ open, toggle }) => (
+      <Button
+        icon={Filter}
+        disabled={!projects}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        title={chosen?.name}
+        onClick={toggle}
+      >
+        <span className={styles.filterName}>{chosen?.name ?? 'All projects'}</span>
+      </Button>
+    )}
+  >
+    {close => {
+      const choose = (id: string | null) => () => {
+        onChoose(id)
+        close()
+      }
+      return (
+        <>
+          <MenuLabel>Show</MenuLabel>
+          <MenuItem label="All projects" aside={!chosen && <Chosen />} onClick={choose(null)} />
+          {projects && projects.length > 0 && <MenuSeparator />}
+          {projects?.map(({ id, name, repository }) => (
+            <MenuItem
+              key={id}
+              label={name}
+              note={repository}
+              aside={id === chosen?.id && <Chosen />}
+              onClick={choose(id)}
+            />
+          ))}
+        </>
+      )
+    }}
+  </Menu>
+)
+
+const Chosen = () => <Check size={14} role="img" aria-label="Chosen" />
