@@ -3,7 +3,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { call, getIdToken, getProject, listStageRuns } from '../../session'
+import { call, createPhases, getIdToken, getProject, listStageRuns } from '../../session'
 import { must } from '../../session/testing'
 import { registerStages } from '../../stages'
 import { type Application, type ApplicationOptions, Died, startApplication } from '../../stages/harness'
@@ -178,3 +178,87 @@ test('what was cut off between a run’s start and its claim goes on once, and a
   expect(asked.mock.calls.map(([url]) => String(url).split('/').at(-1))).toEqual(['agentic-team', 'projects'])
   asked.mockRestore()
 }, 120_000)
+
+const PIPELINE = `
+apiVersion: plovin/v1
+kind: Pipeline
+metadata: { name: Short }
+spec:
+  kind: linear
+  stages:
+    - { id: premise, kind: premise, name: Premise, tools: [], gate: approval }
+    - { id: features, kind: features, name: Features, tools: [], gate: auto }
+    - { id: plan, kind: phase_breakdown, name: Build plan, tools: [], gate: approval }
+`
+
+test('behind an automatic gate the work goes on as the next teammate’s, once their tools are there', async () => {
+  const t = await testStages({ pipelineFile: { content: PIPELINE } })
+  await add('orchestrator')
+  const quill = await add('product', { tools: ['claude_code', 'figma'] })
+  const compass = await add('planner', { owns: [3] })
+  await t.approve('premise')
+  const ines = await start(t)
+  await look(ines)
+  await look(ines)
+  expect(await assignments()).toMatchObject([
+    { waitingReason: 'Connect figma in Integrations.', runId: null },
+  ])
+  expect(t.turns()).toEqual([])
+
+  t.planTurn(/stage 02 — Features/, FEATURES)
+  t.planTurn(/Build plan|build plan/, [{ hang: true }])
+  const figma = { connectionType: 'mcp', status: 'connected', config: {} }
+  must(await call('PUT', '/integrations/figma', figma))
+  await look(ines)
+  await expect.poll(() => t.turns().length, { timeout: 60_000 }).toBe(2)
+  for (let looks = 0; looks < 2; looks++) await look(ines)
+  expect(await assignments()).toMatchObject([
+    { teammateId: quill.id, status: 'done' },
+    { teammateId: compass.id, status: 'working', stageNumber: 3 },
+  ])
+  expect(must(await listStageRuns(t.id, 3))).toMatchObject([{ status: 'running', teammateId: compass.id }])
+}, 120_000)
+
+test('with its teammate the building of a phase pauses between two tasks, and goes on', async () => {
+  const t = await testStages({ upTo: 'implementation', github: true })
+  const phase = {
+    number: 1,
+    name: 'Cart',
+    features: ['Basket', 'Coupons'],
+    weeks: 1,
+    exitCriteria: [],
+    risks: [],
+  }
+  must(await createPhases(t.id, { phases: [phase] }))
+  await add('orchestrator')
+  const forge = await add('engineer')
+  const ines = await start(t)
+  t.planTurn(/^Implement VASK task VASK-1 /m, [
+    { wait: 3000 },
+    { write: 'src/a.ts', content: 'a\n' },
+    { say: 'Done.' },
+  ])
+  await ines.ask('agentic-team:assign', { teammateId: forge.id, projectId: t.id, stageNumber: 6 })
+  await look(ines)
+  const tasks = async () => {
+    const { phases } = await ines.view('implementation')
+    return phases[0]?.tasks.map(({ status }) => status).join(' ')
+  }
+  await expect.poll(tasks, { timeout: 60_000 }).toBe('in_progress pending')
+  await look(ines)
+  await ines.ask('agentic-team:pause', forge.id)
+  await look(ines)
+  await ines.idle('implementation')
+  expect(await tasks()).toBe('done pending')
+  await look(ines)
+  expect(await assignments()).toMatchObject([{ status: 'queued' }])
+
+  await ines.ask('agentic-team:resume', forge.id)
+  await look(ines)
+  await ines.idle('implementation')
+  expect(await tasks()).toBe('done done')
+  await look(ines)
+  const waitingReason = 'Waiting for your approval of Phase 1 · Cart.'
+  expect(await assignments()).toMatchObject([{ status: 'waiting_on_human', waitingReason }])
+  expect(must(await listStageRuns(t.id, 6))).toHaveLength(1)
+}, 180_000)

@@ -2,33 +2,16 @@
 // changed, so that a look without news costs two requests.
 
 import { listIntegrations } from '../../integrations'
-import { driverOf, peekAll, viewStage } from '../../pipeline'
-import { activeUser, call, getProject, getRun, kindOf, listProjects } from '../../session'
+import { peekAll } from '../../pipeline'
+import { activeUser, call, getProject, listProjects } from '../../session'
 import type { MeRecord } from '../../session/account-records'
 import type { Project, ProjectCard, Run, Stage } from '../../session/records'
-import { hasStarter } from '../../stages/starters'
-import type { AgenticTeamOverview, Assignment, AssignmentPatch, Teammate } from '../records'
+import type { AgenticTeamOverview, Assignment, AssignmentPatch } from '../records'
 import { assign, crewOverview, patchAssignment } from '../teammates'
-import { start, takeUp, triesOf } from './begin'
-import {
-  counting,
-  follow,
-  heirOf,
-  isOrchestrator,
-  nextStage,
-  type Situation,
-  stageBefore,
-  waitsForTools,
-} from './standing'
-
-/** What is known during one look. Whatever is changed meanwhile is changed here too. */
-export interface Look {
-  teammates: readonly Teammate[]
-  assignments: Assignment[]
-  memberId: string
-  /** The tools that work, by their ids; null: nobody can tell, and none counts as missing. */
-  tools(): Promise<ReadonlySet<string> | null>
-}
+import { start, takeUp } from './begin'
+import { pauseWith } from './pause'
+import { answerOf, giverOf, isBusy, type Look, runOf, situationOf, Unanswered } from './situation'
+import { counting, follow, heirOf, isOrchestrator, nextStage, stageBefore, waitsForTools } from './standing'
 
 /** By project: how everything looked when there was nothing left to do. */
 const settled = new Map<string, string>()
@@ -39,7 +22,7 @@ const doubtful = new Map<string, string>()
 export async function pass(): Promise<void> {
   const team = await crewOverview()
   if (!team.ok) return
-  pauseWith(team.data)
+  await pauseWith(team.data)
   if (!team.data.teammates.some(mate => isOrchestrator(mate) && !mate.paused)) return
   const cards = await listProjects()
   if (!cards.ok) return
@@ -56,9 +39,14 @@ export async function pass(): Promise<void> {
   const { teammates, assignments } = team.data
   const look: Look = { teammates, assignments: [...assignments], memberId: me.data.membership.id, tools }
   for (const { id, seen } of news) {
-    if (!mayWork || (await lookAt(look, id))) settled.set(id, seen)
+    if (!mayWork || (await lookAt(look, id).catch(unanswered))) settled.set(id, seen)
     else settled.delete(id)
   }
+}
+
+function unanswered(error: unknown): false {
+  if (!(error instanceof Unanswered)) console.error('[plovin] Looking after AI teammates:', error)
+  return false
 }
 
 function once<T>(read: () => Promise<T>): () => Promise<T> {
@@ -103,16 +91,11 @@ function seenOf(
   ])
 }
 
-const isBusy = (assignments: readonly Assignment[], teammateId: string, except: string): boolean =>
-  assignments.some(each => each.teammateId === teammateId && each.id !== except && each.status === 'working')
-
 // ── A project ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** False: it has to be looked at again, whatever changes. */
 async function lookAt(look: Look, projectId: string): Promise<boolean> {
-  const read = await getProject(projectId)
-  if (!read.ok) return false
-  const project = read.data
+  const project = answerOf(await getProject(projectId))
   const next = nextStage(project)
   const open = openOf(look.assignments, projectId)
   if (next && !open.some(({ stageNumber }) => stageNumber === next.number)) {
@@ -124,7 +107,6 @@ async function lookAt(look: Look, projectId: string): Promise<boolean> {
     const stage = project.stages.find(each => each.number === number)
     const theirs = open.filter(({ stageNumber }) => stageNumber === number)
     const run = stage && stage.status !== 'done' ? await runOf(stage) : null
-    if (run === 'unknown') return false
     const one = stage ? counting(theirs, run) : null
     for (const other of theirs) if (other !== one) await change(look, other, { status: 'done' })
     if (stage && one && !(await carryOut(look, project, stage, run, one))) isSettled = false
@@ -132,36 +114,23 @@ async function lookAt(look: Look, projectId: string): Promise<boolean> {
   return isSettled
 }
 
-async function runOf({ lastRunId }: Stage): Promise<Run | null | 'unknown'> {
-  if (!lastRunId) return null
-  const run = await getRun(lastRunId)
-  return run.ok ? run.data : 'unknown'
-}
-
 /** The stage before was approved here: whoever owns this one has work now. */
 async function handOn(look: Look, project: Project, stage: Stage): Promise<Assignment | null> {
-  const run = await runOf(stage)
-  const heir = run === 'unknown' ? null : heirOf(project, stage, run, look.teammates)
+  const heir = heirOf(project, stage, await runOf(stage), look.teammates)
   const before = stageBefore(project, stage)
   if (!heir || !before || (await giverOf(before)) !== look.memberId) return null
-  const given = await assign({
-    teammateId: heir.id,
-    projectId: project.id,
-    stageNumber: stage.number,
-    title: `${stage.name} on ${project.name}`,
-    trigger: 'auto',
-    afterRunId: stage.lastRunId,
-  })
-  if (!given.ok) return null
-  look.assignments.push(given.data)
-  return given.data
-}
-
-/** Who has approved the stage, or has had it done where the gate opened by itself. */
-async function giverOf({ gate, lastRunId }: Stage): Promise<string | null> {
-  if (gate.approvedBy || !lastRunId) return gate.approvedBy
-  const run = await getRun(lastRunId)
-  return run.ok ? run.data.triggeredBy : null
+  const given = answerOf(
+    await assign({
+      teammateId: heir.id,
+      projectId: project.id,
+      stageNumber: stage.number,
+      title: `${stage.name} on ${project.name}`,
+      trigger: 'auto',
+      afterRunId: stage.lastRunId,
+    }),
+  )
+  look.assignments.push(given)
+  return given
 }
 
 // ── An assignment ────────────────────────────────────────────────────────────────────────────────────────────────
@@ -195,71 +164,4 @@ async function change(look: Look, assignment: Assignment, wanted: AssignmentPatc
   if (changed.ok)
     look.assignments = look.assignments.map(each => (each.id === assignment.id ? changed.data : each))
   return changed.ok
-}
-
-async function situationOf(
-  look: Look,
-  project: Project,
-  stage: Stage,
-  run: Run | null,
-  assignment: Assignment,
-): Promise<Situation> {
-  const teammate = look.teammates.find(({ id }) => id === assignment.teammateId)
-  const before = assignment.memberId ? null : stageBefore(project, stage)
-  const giver = assignment.memberId ?? (before && (await giverOf(before)))
-  const isOurs = giver === look.memberId
-  const isNext = nextStage(project)?.number === stage.number
-  const asksForTools = stage.status === 'not_started' && isOurs && isNext
-  const tools = asksForTools ? await look.tools() : null
-  return {
-    assignment,
-    stage,
-    run,
-    isNext,
-    isOurs,
-    isPaused: project.paused || (teammate?.paused ?? true),
-    isBusy: isBusy(look.assignments, assignment.teammateId, assignment.id),
-    hasStarter: hasStarter(stage),
-    lacks: tools ? (teammate?.tools ?? []).filter(tool => !tools.has(tool)) : [],
-    here: await standsHere(project.id, stage, run, isOurs),
-    isTried: triesOf(assignment, run) >= MOST_TRIES,
-  }
-}
-
-/** Asking a stage to go on that somebody has just begun with leads nowhere, once. */
-const MOST_TRIES = 3
-
-/** Read anew where nobody works on a run that goes on: only the stage itself knows what it waits for. */
-async function standsHere(
-  projectId: string,
-  stage: Stage,
-  run: Run | null,
-  isOurs: boolean,
-): Promise<Situation['here']> {
-  const kind = kindOf(stage)
-  const known = kind && driverOf(kind)?.peek(projectId)
-  if (!kind || !run || (!known && !isOurs)) return null
-  const isAtRest = stage.status === 'running' && !run.drive
-  const view = isAtRest ? await viewStage(kind, projectId) : known
-  return view?.run?.id === run.id ? { isWorking: view.working !== null, waits: view.waits } : null
-}
-
-// ── Pausing ──────────────────────────────────────────────────────────────────────────────────────────────────────
-
-/** By teammate and project: who goes on all the same was told to by a person. */
-const paused = new Set<string>()
-
-/** Only the building of phases can pause, between two tasks. Every other stage finishes its turn. */
-function pauseWith({ teammates, assignments }: AgenticTeamOverview): void {
-  const build = driverOf('implementation')
-  for (const { teammateId, projectId, status, stageNumber } of assignments) {
-    const key = `${teammateId} ${projectId}`
-    const isPaused = teammates.find(({ id }) => id === teammateId)?.paused
-    if (!isPaused) paused.delete(key)
-    if (!isPaused || status !== 'working' || paused.has(key)) continue
-    const view = build?.peek(projectId)
-    if (!view?.working || view.pausing || view.stage.number !== stageNumber) continue
-    paused.add(key)
-    void build?.pause(projectId)
-  }
 }

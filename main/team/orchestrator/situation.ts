@@ -1,0 +1,85 @@
+// What is known of an assignment and its stage, gathered for the rule.
+
+import type { Result } from '../../core/result'
+import { driverOf, viewStage } from '../../pipeline'
+import { getRun, kindOf } from '../../session'
+import type { Project, Run, Stage } from '../../session/records'
+import { hasStarter } from '../../stages/starters'
+import type { Assignment, Teammate } from '../records'
+import { triesOf } from './begin'
+import { nextStage, type Situation, stageBefore } from './standing'
+
+/** What is known during one look. Whatever is changed meanwhile is changed here too. */
+export interface Look {
+  teammates: readonly Teammate[]
+  assignments: Assignment[]
+  memberId: string
+  /** The tools that work, by their ids; null: nobody can tell, and none counts as missing. */
+  tools(): Promise<ReadonlySet<string> | null>
+}
+
+export class Unanswered extends Error {}
+
+/** Whoever can't be asked now is asked again. */
+export function answerOf<T>(result: Result<T>): T {
+  if (!result.ok) throw new Unanswered(result.error.message)
+  return result.data
+}
+
+export const isBusy = (assignments: readonly Assignment[], teammateId: string, except: string): boolean =>
+  assignments.some(each => each.teammateId === teammateId && each.id !== except && each.status === 'working')
+
+export const runOf = async ({ lastRunId }: Stage): Promise<Run | null> =>
+  lastRunId ? answerOf(await getRun(lastRunId)) : null
+
+/** Who has approved the stage, or has had it done where the gate opened by itself. */
+export const giverOf = async (stage: Stage): Promise<string | null> =>
+  stage.gate.approvedBy ?? (await runOf(stage))?.triggeredBy ?? null
+
+export async function situationOf(
+  look: Look,
+  project: Project,
+  stage: Stage,
+  run: Run | null,
+  assignment: Assignment,
+): Promise<Situation> {
+  const teammate = look.teammates.find(({ id }) => id === assignment.teammateId)
+  const before = assignment.memberId ? null : stageBefore(project, stage)
+  const giver = assignment.memberId ?? (before && (await giverOf(before)))
+  const isOurs = giver === look.memberId
+  const isNext = nextStage(project)?.number === stage.number
+  const asksForTools = stage.status === 'not_started' && isOurs && isNext
+  const tools = asksForTools ? await look.tools() : null
+  return {
+    assignment,
+    stage,
+    run,
+    isNext,
+    isOurs,
+    isPaused: project.paused || (teammate?.paused ?? true),
+    isBusy: isBusy(look.assignments, assignment.teammateId, assignment.id),
+    hasStarter: hasStarter(stage),
+    lacks: tools ? (teammate?.tools ?? []).filter(tool => !tools.has(tool)) : [],
+    here: await standsHere(project.id, stage, run, isOurs),
+    isTried: triesOf(assignment, run) >= MOST_TRIES,
+  }
+}
+
+/** Asking a stage to go on that somebody has just begun with leads nowhere, once. */
+const MOST_TRIES = 3
+
+/** Read anew where nobody works on a run that goes on: only the stage itself knows what it waits for. */
+async function standsHere(
+  projectId: string,
+  stage: Stage,
+  run: Run | null,
+  isOurs: boolean,
+): Promise<Situation['here']> {
+  const kind = kindOf(stage)
+  const known = kind && driverOf(kind)?.peek(projectId)
+  if (!kind || !run || (!known && !isOurs)) return null
+  // Where only a person can begin, looking may do so.
+  const asks = stage.status === 'running' && !run.drive && (known || hasStarter(stage))
+  const view = asks ? await viewStage(kind, projectId) : known
+  return view?.run?.id === run.id ? { isWorking: view.working !== null, waits: view.waits } : null
+}
