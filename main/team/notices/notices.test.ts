@@ -33,7 +33,8 @@ function setUp() {
 }
 
 const STAGE = {
-  ...{ type: 'stage', projectId: 'prj_1', projectName: 'Shop', repository: null },
+  type: 'stage',
+  ...{ projectId: 'prj_1', projectName: 'Shop', repository: null },
   ...{ stageNumber: 3, stageKind: 'visual_identity' },
 } as const
 const news = (more: Partial<News> = {}): News => ({

@@ -3,7 +3,6 @@
  * `lazy: async () => ({ Component: (await import('../../projects')).ProjectsScreen })`.
  */
 import {
-  Bell,
   Bot,
   Cable,
   ChartColumn,
@@ -53,7 +52,13 @@ const SETTINGS: RouteObject[] = [
       Component: (await import('../../settings/secrets/secrets-vault-screen')).SecretsVaultScreen,
     }),
   },
-  comingPage('notifications', 'Notifications', Bell, 'What you want to be told.'),
+  {
+    path: 'notifications',
+    lazy: async () => ({
+      Component: (await import('../../settings/notifications/notifications-settings-screen'))
+        .NotificationsSettingsScreen,
+    }),
+  },
   comingPage('mcp-server', 'MCP server', Cable, 'How other programs work with your projects.'),
   comingPage('models', 'AI models', Cpu, 'The model that agents work with.'),
   comingPage('support', 'Support', LifeBuoy, 'Help from the people who make Plovin.'),
@@ -91,7 +96,12 @@ const SCREENS: RouteObject[] = [
   },
   coming('team/messages/:conversationId?', 'Messages', MessagesSquare, 'Conversations with your team.'),
   coming('agentic-team', 'Agentic team', Bot, 'Your AI teammates, and what they are on.'),
-  coming('notifications', 'Notifications', Bell, 'What has happened while you were away.'),
+  {
+    path: 'notifications',
+    lazy: async () => ({
+      Component: (await import('../../notifications/notifications-inbox-screen')).NotificationsInboxScreen,
+    }),
+  },
   {
     path: 'settings',
     lazy: async () => ({ Component: (await import('../../settings/settings-screen')).SettingsScreen }),

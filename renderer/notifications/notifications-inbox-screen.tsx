@@ -1,0 +1,127 @@
+/** What has happened while the user was away, by day, each notice with the way to what it is about. */
+import { CheckCheck, Settings } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { StageKind } from '../../main/session/records'
+import type { InboxItem, InboxTarget } from '../../main/team/records'
+import { useNow } from '../ui/data'
+import { conversationPath, stagePath } from '../ui/format'
+import { Page } from '../ui/frame/page'
+import { Button, Icon, PageHeader, SearchInput, Tabs } from '../ui/kit'
+import { useSelectedProject } from '../ui/session'
+import {
+  groupInbox,
+  INBOX_FILTERS,
+  type InboxFilter,
+  inboxCounts,
+  inboxMatches,
+  liveUpdatedLabel,
+} from './inbox-list'
+import { InboxRow } from './inbox-row'
+import styles from './notifications.module.css'
+import { useInbox } from './use-inbox'
+
+/** The notices tell minutes, so only the label above them has to follow every second. */
+const TIMES_MS = 10_000
+
+export function NotificationsInboxScreen() {
+  const { items, updatedAt, markRead, markAllRead } = useInbox()
+  const [query, setQuery] = useState('')
+  const [filter, setFilter] = useState<InboxFilter>('all')
+  const now = useNow(true, TIMES_MS)
+  const navigate = useNavigate()
+  const go = useGo()
+
+  const counts = inboxCounts(items ?? [])
+  const shown = items?.filter(item => inboxMatches(item, filter, query)) ?? []
+  const open = (item: InboxItem) => {
+    if (!item.read) markRead(item.id)
+    go(item.open)
+  }
+
+  return (
+    <Page
+      crumbs={[{ label: 'Notifications' }]}
+      actions={
+        <>
+          <Button variant="ghost" icon={Settings} onClick={() => navigate('/settings/notifications')}>
+            Settings
+          </Button>
+          <Button icon={CheckCheck} disabled={!counts.unread} onClick={markAllRead}>
+            Mark all as read
+          </Button>
+        </>
+      }
+    >
+      <PageHeader
+        title="Notifications"
+        subtitle="Everything waiting on you, across projects, teammates and tools."
+        aside={
+          <SearchInput
+            aria-label="Search notifications"
+            placeholder="Search notifications"
+            className={styles.search}
+            value={query}
+            onChange={event => setQuery(event.target.value)}
+          />
+        }
+      />
+      <Tabs
+        label="Filter notifications"
+        tabs={INBOX_FILTERS.map(each => ({ ...each, count: counts[each.id] }))}
+        value={filter}
+        onChange={setFilter}
+        actions={updatedAt !== null && <Live updatedAt={updatedAt} />}
+      />
+      {items?.length === 0 && <CaughtUp />}
+      {items && items.length > 0 && !shown.length && (
+        <CaughtUp
+          title="No matching notifications"
+          text="Nothing in this filter matches the search. Try All, or clear the search."
+        />
+      )}
+      {groupInbox(shown, now).map(({ label, items: within }) => (
+        <section key={label} aria-label={label}>
+          <header className={styles.groupHead}>
+            <h2 className={styles.groupName}>{label}</h2>
+            <span className={styles.groupCount}>{within.length}</span>
+          </header>
+          <ul className={styles.rows}>
+            {within.map(item => (
+              <InboxRow key={item.id} item={item} now={now} onOpen={open} />
+            ))}
+          </ul>
+        </section>
+      ))}
+    </Page>
+  )
+}
+
+const Live = ({ updatedAt }: { updatedAt: number }) => (
+  <span className={styles.live}>{liveUpdatedLabel(updatedAt, useNow())}</span>
+)
+
+const CaughtUp = ({
+  title = "You're all caught up",
+  text = 'When a teammate waits on you, a run fails, or a token is about to expire, it shows up here.',
+}) => (
+  <div className={styles.caughtUp}>
+    <span data-tone="success" className={styles.seal}>
+      <Icon icon={CheckCheck} size={20} />
+    </span>
+    <h2 className={styles.caughtTitle}>{title}</h2>
+    <p className={styles.caughtText}>{text}</p>
+  </div>
+)
+
+function useGo() {
+  const navigate = useNavigate()
+  const { select } = useSelectedProject()
+  return (target: InboxTarget) => {
+    if (target.type === 'route') return void navigate(target.href)
+    if (target.type === 'conversation') return void navigate(conversationPath(target.conversationId))
+    const { projectId, projectName, repository, stageNumber: number, stageKind } = target
+    if (projectName) select({ id: projectId, name: projectName, repo: repository ?? '' })
+    void navigate(stagePath({ number, kind: stageKind as StageKind | null }))
+  }
+}
