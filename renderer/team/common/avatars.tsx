@@ -8,12 +8,15 @@ export interface TeamAvatarProps extends Omit<AvatarProps, 'presence' | 'kind'> 
   presence?: PresenceStatus
   /** For who isn't there. */
   dim?: boolean
+  /** The user has the same colour everywhere, whatever their name. */
+  you?: boolean
 }
 
 const DOT = { active: 'success', idle: 'warning', offline: 'ghost' } as const
 
-export const TeamAvatar = ({ presence, dim = false, style, ...avatar }: TeamAvatarProps) => (
+export const TeamAvatar = ({ presence, dim = false, you = false, style, ...avatar }: TeamAvatarProps) => (
   <Avatar
+    color={you ? 1 : undefined}
     {...avatar}
     presence={presence && PRESENCE[presence] && { tone: DOT[presence], label: PRESENCE[presence].label }}
     style={dim ? { opacity: 0.45, ...style } : style}

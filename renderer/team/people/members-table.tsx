@@ -86,7 +86,7 @@ const MemberRow = memo(function MemberRow({ member, seen, onChat, onOpen }: Memb
     <tr>
       <TD>
         <div className={styles.member}>
-          <TeamAvatar name={displayName} />
+          <TeamAvatar name={displayName} you={isYou} />
           <div className={styles.words}>
             <div title={email} className={styles.name}>
               <span className={styles.cut}>{displayName}</span>

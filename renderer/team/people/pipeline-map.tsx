@@ -140,8 +140,14 @@ function Cell({
       </button>
       {present.length > 0 ? (
         <span aria-hidden className={styles.faces}>
-          {present.slice(0, MOST_FACES).map(({ id, displayName, presence }) => (
-            <TeamAvatar key={id} name={displayName} size="xs" dim={presence.status === 'offline'} />
+          {present.slice(0, MOST_FACES).map(({ id, displayName, isYou, presence }) => (
+            <TeamAvatar
+              key={id}
+              name={displayName}
+              you={isYou}
+              size="xs"
+              dim={presence.status === 'offline'}
+            />
           ))}
           {present.length > MOST_FACES && <span className={styles.more}>+{present.length - MOST_FACES}</span>}
         </span>
