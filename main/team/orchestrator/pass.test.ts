@@ -152,6 +152,7 @@ test('a computer that has slept begins nothing that was stopped meanwhile', asyn
   expect(await runs()).toEqual(['canceled', 'canceled'])
   expect(t.turns()).toHaveLength(1)
   expect(await assignments()).toMatchObject([{ waitingReason: expect.stringMatching(/^Somebody stopped/) }])
+  expect(t.shell.notices.shown.map(({ title }) => title)).toEqual(['Atlas handed Features to Quill'])
 }, 120_000)
 
 test('what was cut off between a run’s start and its claim goes on once, and a look without news costs two requests', async () => {

@@ -6,12 +6,22 @@ import { peekAll } from '../../pipeline'
 import { activeUser, call, getProject, listProjects } from '../../session'
 import type { MeRecord } from '../../session/account-records'
 import type { Project, ProjectCard, Run, Stage } from '../../session/records'
+import { notifyHandoff } from '../notices'
 import type { AgenticTeamOverview, Assignment, AssignmentPatch } from '../records'
 import { assign, crewOverview, patchAssignment } from '../teammates'
 import { start, takeUp } from './begin'
 import { pauseWith } from './pause'
 import { answerOf, giverOf, isBusy, type Look, runOf, situationOf, Unanswered } from './situation'
-import { counting, follow, heirOf, isOrchestrator, nextStage, stageBefore, waitsForTools } from './standing'
+import {
+  counting,
+  follow,
+  heirOf,
+  isLeftToPeople,
+  isOrchestrator,
+  nextStage,
+  stageBefore,
+  waitsForTools,
+} from './standing'
 
 /** By project: how everything looked when there was nothing left to do. */
 const settled = new Map<string, string>()
@@ -116,9 +126,10 @@ async function lookAt(look: Look, projectId: string): Promise<boolean> {
 
 /** The stage before was approved here: whoever owns this one has work now. */
 async function handOn(look: Look, project: Project, stage: Stage): Promise<Assignment | null> {
-  const heir = heirOf(project, stage, await runOf(stage), look.teammates)
   const before = stageBefore(project, stage)
-  if (!heir || !before || (await giverOf(before)) !== look.memberId) return null
+  const heir = heirOf(project, stage, look.teammates)
+  if (!heir || !before || isLeftToPeople(await runOf(stage))) return null
+  if ((await giverOf(before)) !== look.memberId) return null
   const given = answerOf(
     await assign({
       teammateId: heir.id,
@@ -130,6 +141,8 @@ async function handOn(look: Look, project: Project, stage: Stage): Promise<Assig
     }),
   )
   look.assignments.push(given)
+  const from = look.teammates.find(isOrchestrator)
+  if (from) notifyHandoff(from, heir, given)
   return given
 }
 

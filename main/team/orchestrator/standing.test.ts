@@ -1,7 +1,16 @@
 import { expect, test } from 'vitest'
 import type { Run, Stage } from '../../session/records'
 import type { Assignment, Teammate } from '../records'
-import { counting, follow, heirOf, nextStage, ownerOf, type Situation, type Step } from './standing'
+import {
+  counting,
+  follow,
+  heirOf,
+  isLeftToPeople,
+  nextStage,
+  ownerOf,
+  type Situation,
+  type Step,
+} from './standing'
 
 const RUN = { id: 'run_1', status: 'running', trigger: 'auto', teammateId: 'forge', drive: null } as Run
 const DRIVEN = { ...RUN, drive: { number: 1, device: 'laptop', memberId: 'ana', quietMs: 0 } }
@@ -172,13 +181,13 @@ test('a stage has one owner, who gets what was approved since they came and nobo
   ]
   const next = stage(2, 'not_started')
   expect(ownerOf(team, next)?.id).toBe('forge')
-  const heir = (approvedAt: string | null, run: Run | null = null, paused = false) =>
-    heirOf({ stages: [stage(1, 'done', approvedAt), next], paused }, next, run, team)?.id ?? null
+  const heir = (approvedAt: string | null, paused = false) =>
+    heirOf({ stages: [stage(1, 'done', approvedAt), next], paused }, next, team)?.id ?? null
   expect(heir('2026-12-10T00:00:01Z')).toBe('forge')
   expect(heir('2026-12-09T23:59:59Z')).toBeNull()
   expect(heir(null)).toBeNull()
-  expect(heir('2026-12-11', null, true)).toBeNull()
-  expect(heir('2026-12-11', RUN)).toBe('forge')
-  expect(heir('2026-12-11', { ...RUN, trigger: 'user' })).toBeNull()
-  expect(heir('2026-12-11', CANCELED)).toBeNull()
+  expect(heir('2026-12-11', true)).toBeNull()
+  expect([null, RUN, CANCELED, { ...RUN, trigger: 'user' } as Run].map(isLeftToPeople)).toEqual([
+    ...[false, false, true, true],
+  ])
 })

@@ -142,17 +142,19 @@ export const ownerOf = (teammates: readonly Teammate[], { number }: Stage): Team
 
 /**
  * Whose work the next stage has become by itself. Only what was approved since they came counts, or the first teammate would
- * wake every forgotten project. What a person has begun or stopped is left to people.
+ * wake every forgotten project.
  */
 export function heirOf(
   project: Pick<Project, 'stages' | 'paused'>,
   stage: Stage,
-  run: Run | null,
   teammates: readonly Teammate[],
 ): Teammate | null {
   const approvedAt = stageBefore(project, stage)?.gate.approvedAt
   const owner = ownerOf(teammates, stage)
-  const isLeftToPeople = run !== null && (run.trigger === 'user' || run.status === 'canceled')
-  if (project.paused || !approvedAt || !owner || isLeftToPeople) return null
+  if (project.paused || !approvedAt || !owner) return null
   return Date.parse(approvedAt) >= Date.parse(owner.createdAt) ? owner : null
 }
+
+/** What a person has begun or stopped is left to people. */
+export const isLeftToPeople = (run: Run | null): boolean =>
+  run !== null && (run.trigger === 'user' || run.status === 'canceled')

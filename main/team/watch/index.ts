@@ -8,6 +8,9 @@ import { watchStages } from './stages'
 import { watchTokens } from './tokens'
 import { watchWaits } from './waits'
 
+export { every, isOnline } from './beat'
+export { onApproval } from './stages'
+
 /** Once, at start-up. */
 export function startWatching(): void {
   if (!config().watchesTeam) return

@@ -29,6 +29,13 @@ export function reread(projectId: string): void {
   void getProject(projectId).finally(() => rereading.delete(projectId))
 }
 
+let approved = () => {}
+
+/** Takes the one listener that hears when a stage was approved on this computer. */
+export function onApproval(listener: () => void): void {
+  approved = listener
+}
+
 export function watchStages() {
   const completion = createCompletionDetector()
   const attention = createAttentionDetector()
@@ -36,6 +43,7 @@ export function watchStages() {
   const posts = slackQueue()
 
   observeStages((seen: StageObservation) => {
+    if (seen.kind === 'approved') approved()
     if (seen.kind === 'cards') latest = { cards: seen.cards, at: Date.now() }
     const finished = completion.observe(seen)
     const waiting = attention.observe(seen)
