@@ -1,10 +1,11 @@
-// What stages on this computer wait for while their run goes on: an agent has asked something, and the user may be away. Only
-// this computer knows of it.
+// What stages on this computer stand still for while the services see nothing: an agent has asked something, a turn has failed
+// within its run, a rework has come to nothing. The user may be away.
 
 import type { StageView } from '../../core/bridge/stage-views'
 import { shell } from '../../core/shell'
 import { peekAll } from '../../pipeline'
-import { ownMemberId } from '../../session'
+import { inWorkspace, ownMemberId } from '../../session'
+import type { ProjectCard } from '../../session/records'
 import { tell } from '../notices'
 import { stageTag } from '../notices/detectors'
 import { every } from './beat'
@@ -12,67 +13,90 @@ import { isWithTeammate } from './stage-notices'
 import { knownProjects, reread } from './stages'
 
 const LOOK_MS = 2000
-/** Whoever has just had the question before their eyes knows of it. */
+/** Whoever has just had the stage before their eyes knows of it. */
 const AWAY_MS = 60_000
 
-interface Question {
-  waits: string
+interface Standstill {
+  pref: 'waitingOnYou' | 'stageFailed'
+  title: string
+  body: string
+}
+
+/** Null: the stage is at work, or the services know how it stands. */
+export function standstillOf(view: StageView): Standstill | null {
+  const { stage, run, working, waits } = view
+  if (!run || working || view.elsewhere) return null
+  const error = 'error' in view && typeof view.error === 'string' ? view.error : null
+  const titled = (what: string) => `${stageTag(stage.number)} ${what} — ${stage.name}`
+  if (stage.status === 'running') {
+    if (waits) {
+      const what = waits.charAt(0).toLowerCase() + waits.slice(1)
+      return { pref: 'waitingOnYou', title: titled('is waiting on you'), body: `It goes on after ${what}.` }
+    }
+    return error ? { pref: 'stageFailed', title: titled('has stopped'), body: error } : null
+  }
+  // The earlier result is in review again, as if nothing had been asked for.
+  if (stage.status !== 'needs_review' || run.status !== 'failed') return null
+  const body = run.error?.message ?? error ?? 'Open the stage to see why.'
+  return { pref: 'stageFailed', title: titled('couldn’t be changed'), body }
+}
+
+interface Known {
+  status: string
+  standstill: string | null
   isTold: boolean
 }
 
-const questions = new Map<string, Question>()
-const statuses = new Map<string, string>()
+const known = new Map<string, Known>()
 const lookedAt = new Map<number, number>()
 
-export function watchQuestions(): void {
+export const watchQuestions = () =>
   every(LOOK_MS, async () => {
-    noteLook()
-    for (const { id, name, repository } of knownProjects())
-      for (const view of peekAll(id)) {
-        followStatus(view)
-        await follow(view, { name, repository })
-      }
+    await lookAtQuestions()
     return LOOK_MS
   })
+
+export async function lookAtQuestions(): Promise<void> {
+  noteLook()
+  for (const { card, workspaceId } of knownProjects())
+    for (const view of peekAll(card.id)) await inWorkspace(workspaceId, () => follow(view, card))
 }
 
-/** A stage that has come to its end on this computer is told of at once, and not when the projects are next listed. */
-function followStatus({ projectId, stage }: StageView): void {
-  const key = `${projectId} ${stage.number}`
-  const before = statuses.get(key)
-  statuses.set(key, stage.status)
-  if (before && before !== stage.status) reread(projectId)
-}
+async function follow(view: StageView, project: ProjectCard): Promise<void> {
+  const { stage, run } = view
+  const key = `${project.id} ${stage.number}`
+  const before = known.get(key)
+  const now = standstillOf(view)
+  const standstill = now && `${run?.id} ${now.title} ${now.body}`
+  const isSame = before?.standstill === standstill
+  // What was so before anybody here looked is no news.
+  const isTold = isSame ? before.isTold : !before && stage.status !== 'running'
+  known.set(key, { status: stage.status, standstill, isTold })
+  // One that has come to its end on this computer is told of at once, and not when the projects are next listed.
+  if (before && before.status !== stage.status) reread(project.id)
 
-async function follow(view: StageView, project: { name: string; repository: string }): Promise<void> {
-  const { projectId, stage, run, working, waits } = view
-  const key = `${projectId} ${stage.number}`
-  if (stage.status !== 'running' || !run || working || !waits) {
-    questions.delete(key)
-    return
-  }
-  const known = questions.get(key)
-  const question = known?.waits === waits ? known : { waits, isTold: false }
-  questions.set(key, question)
-  if (question.isTold || Date.now() - (lookedAt.get(stage.number) ?? 0) < AWAY_MS) return
-  question.isTold = true
+  // Between two steps a stage may seem to stand still for a moment.
+  if (!now || !isSame || isTold) return
+  if (Date.now() - (lookedAt.get(stage.number) ?? 0) < AWAY_MS) return
+  known.set(key, { status: stage.status, standstill, isTold: true })
   // Others may only be looking at the stage.
-  if (run.triggeredBy !== (await ownMemberId())) return
-  if (await isWithTeammate({ projectId, stageNumber: stage.number })) return
+  if (run?.triggeredBy !== (await ownMemberId())) return
+  if (await isWithTeammate({ projectId: project.id, stageNumber: stage.number })) return
+  const { pref, title, body } = now
+  const isQuestion = pref === 'waitingOnYou'
   tell({
-    pref: 'waitingOnYou',
-    title: `${stageTag(stage.number)} is waiting on you — ${stage.name}`,
-    body: `${project.name} — it goes on after ${waits.charAt(0).toLowerCase()}${waits.slice(1)}.`,
+    ...{ pref, title, body },
+    desktopBody: `${project.name} — ${body}`,
     inbox: {
-      kind: 'waiting_on_you',
+      kind: isQuestion ? 'waiting_on_you' : 'pipeline',
       meta: `${project.name} · ${stageTag(stage.number)}`,
-      tone: 'warning',
-      icon: 'hand',
+      tone: isQuestion ? 'warning' : 'danger',
+      icon: isQuestion ? 'hand' : 'bell',
       actionLabel: 'Open',
       actionIcon: 'arrow-right',
       open: {
         type: 'stage',
-        projectId,
+        projectId: project.id,
         projectName: project.name,
         repository: project.repository || null,
         stageNumber: stage.number,

@@ -34,8 +34,11 @@ const openStage = (place: StagePlace) =>
 const titled = ({ stageNumber, stageName }: StagePlace, what: string): string =>
   `${stageTag(stageNumber)} ${what}${stageName ? ` — ${stageName}` : ''}`
 
-const inProject = ({ projectName }: StagePlace, sentence: string): string =>
-  projectName ? `${projectName} — ${sentence}` : sentence
+/** The inbox has a line of its own for the project. */
+const said = ({ projectName }: StagePlace, body: string) => ({
+  body,
+  ...(projectName && { desktopBody: `${projectName} — ${body}` }),
+})
 
 export function tellCompletion(done: StageCompletion): void {
   const prefs: NotificationPref[] = ['stageCompleted']
@@ -54,7 +57,7 @@ export function tellDeployment(started: StagePlace): void {
   tell({
     pref: 'deployments',
     title: titled(started, 'started'),
-    body: inProject(started, `A deploy to ${where} has started.`),
+    ...said(started, `A deploy to ${where} has started.`),
     inbox: { ...openStage(started), kind: 'pipeline', tone: 'accent', icon: 'bell' },
   })
 }
@@ -67,7 +70,7 @@ export async function tellAttention(notice: AttentionNotice): Promise<void> {
     tell({
       pref: ['stageFailed', ...also],
       title: titled(notice, 'failed'),
-      body: inProject(notice, notice.reason ?? 'Open the stage to see why.'),
+      ...said(notice, notice.reason ?? 'Open the stage to see why.'),
       inbox: { ...openStage(notice), kind: 'pipeline', tone: 'danger', icon: 'bell' },
     })
     return
@@ -78,7 +81,7 @@ export async function tellAttention(notice: AttentionNotice): Promise<void> {
   tell({
     pref: [mayApprove ? 'waitingOnYou' : 'stageFailed', ...also],
     title: titled(notice, mayApprove ? 'is waiting for your approval' : 'is in review'),
-    body: inProject(notice, `${what} is ready${mayApprove ? ' for you to look at' : ''}.`),
+    ...said(notice, `${what} is ready${mayApprove ? ' for you to look at' : ''}.`),
     inbox: {
       ...openStage(notice),
       kind: mayApprove ? 'waiting_on_you' : 'pipeline',

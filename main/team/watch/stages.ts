@@ -2,6 +2,7 @@
 // has asked for one.
 
 import {
+  activeWorkspaceId,
   getProject,
   listProjects,
   observeStages,
@@ -17,8 +18,15 @@ import { tellAttention, tellCompletion, tellDeployment } from './stage-notices'
 
 let latest: { cards: ProjectCard[]; at: number } | null = null
 
-/** Of the last list, whoever has read it. */
-export const knownProjects = (): readonly ProjectCard[] => latest?.cards ?? []
+export interface KnownProject {
+  card: ProjectCard
+  workspaceId: string | null
+}
+
+/** Also those of workspaces that the user has left: their agents work on. */
+const projects = new Map<string, KnownProject>()
+
+export const knownProjects = (): Iterable<KnownProject> => projects.values()
 
 const rereading = new Set<string>()
 
@@ -44,7 +52,11 @@ export function watchStages() {
 
   observeStages((seen: StageObservation) => {
     if (seen.kind === 'approved') approved()
-    if (seen.kind === 'cards') latest = { cards: seen.cards, at: Date.now() }
+    if (seen.kind === 'cards') {
+      latest = { cards: seen.cards, at: Date.now() }
+      const workspaceId = activeWorkspaceId()
+      for (const card of seen.cards) projects.set(card.id, { card, workspaceId })
+    }
     const finished = completion.observe(seen)
     const waiting = attention.observe(seen)
     const started = starts.observe(seen)
@@ -67,6 +79,7 @@ export function watchStages() {
   onSessionChange(() => {
     for (const detector of [completion, attention, starts]) detector.reset()
     latest = null
+    projects.clear()
     round.in(WATCH_FIRST_MS)
   })
   return { idle: posts.idle }

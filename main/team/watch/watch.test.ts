@@ -112,7 +112,7 @@ test('a reviewer hears that something is in review, and why it failed', async ()
   await listed()
   const become = await begin(1)
   await become('failed', { error: { message: 'No space\nleft.' } })
-  const failure = { tone: 'danger', body: 'Shop — No space left.' }
+  const failure = { tone: 'danger', body: 'No space left.' }
   await expect.poll(listed, soon).toMatchObject([failure])
   const again = await begin(1)
   await listed()

@@ -1,0 +1,44 @@
+// A stage at work on this computer, and a user who has left it alone.
+
+import { expect, onTestFinished, test } from 'vitest'
+import { registerStage } from '../../pipeline'
+import { listProjects, observeStages } from '../../session'
+import { must } from '../../session/testing'
+import { stage01 } from '../../stages/definition/premise/operations'
+import { testStages } from '../../stages/testing'
+import { registerNotices } from '../notices'
+import type { InboxItem } from '../records'
+import { lookAtQuestions } from './questions'
+import { watchStages } from './stages'
+
+test('what an agent asks is told when nobody looks at the stage, each question once', async () => {
+  const t = await testStages()
+  registerNotices()
+  registerStage('premise', stage01)
+  onTestFinished(() => observeStages(null))
+  watchStages()
+  must(await listProjects())
+  const window = t.shell.windows.create()
+  const look = async () => {
+    for (let looks = 0; looks < 3; looks++) await lookAtQuestions()
+    const inbox = (await t.shell.ask('notifications:get-inbox')) as InboxItem[]
+    return inbox.map(({ title, body }) => `${title}: ${body}`)
+  }
+  const atRest = () => expect.poll(() => stage01.peek(t.id)?.working, { timeout: 40_000 }).toBeNull()
+
+  t.planTurn(/vask:start/, [{ say: 'Who comes first?' }])
+  must(await stage01.start(t.id))
+  expect(await look()).toEqual([])
+  await atRest()
+  const asked = 'Stage 01 is waiting on you — Premise / Need: It goes on after your answers.'
+  expect(await look()).toEqual([asked])
+  expect(await look()).toEqual([asked])
+
+  t.planTurn(/My answers/, [{ say: 'By when?' }])
+  must(await stage01.answer(t.id, [{ id: 'q1', question: 'Who comes first?', answer: 'Small clubs' }]))
+  expect(await look()).toEqual([asked])
+  await atRest()
+  Object.assign(window, { url: 'https://plovin.invalid/index.html#/pipeline/stage/1' })
+  window.state.focused = true
+  expect(await look()).toEqual([asked])
+})
