@@ -10,5 +10,6 @@ export {
   sortMembers,
   stageLabel,
 } from './members'
+export { useOpenStage } from './open-stage'
 export { OVERVIEW_POLL_MS, type Polled, usePolled, useTeamOverview, useVisible } from './polled'
 export { type Figure, Summary, type SummaryProps } from './summary'

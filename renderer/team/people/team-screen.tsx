@@ -4,11 +4,18 @@ import { useDeferredValue, useMemo, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { MemberWork, TeamMember, TeamOverview } from '../../../main/team/records'
 import { useStable } from '../../ui/data'
-import { stagePath } from '../../ui/format'
 import { Page } from '../../ui/frame/page'
 import { Button, EmptyState, InlineAlert, Loading, PageHeader, SearchInput } from '../../ui/kit'
-import { useSelectedProject, useWorkspace } from '../../ui/session'
-import { filterMembers, type MemberSort, type Polled, Summary, sortMembers, useTeamOverview } from '../common'
+import { useWorkspace } from '../../ui/session'
+import {
+  filterMembers,
+  type MemberSort,
+  type Polled,
+  Summary,
+  sortMembers,
+  useOpenStage,
+  useTeamOverview,
+} from '../common'
 import { InviteButton } from './invite-button'
 import { InviteMemberDialog } from './invite-dialog'
 import { MembersTable } from './members-table'
@@ -109,7 +116,7 @@ function Overview({ team, data, projectId, onInvite, ...typed }: OverviewProps) 
   const { members, projects, summary } = data
   const [sort, setSort] = useState<MemberSort>('activity')
   const navigate = useNavigate()
-  const open = useOpenStage(data)
+  const open = useOpenStage(projects)
   const chat = useStable(
     ({ id }: TeamMember) => void navigate(`/team/messages?member=${encodeURIComponent(id)}`),
   )
@@ -159,18 +166,5 @@ function Overview({ team, data, projectId, onInvite, ...typed }: OverviewProps) 
         />
       )}
     </>
-  )
-}
-
-/** The screen that opens shows the project that is selected. */
-function useOpenStage({ projects }: TeamOverview) {
-  const { select } = useSelectedProject()
-  const navigate = useNavigate()
-  return useStable(
-    ({ id, name, repository }: { id: string; name: string; repository: string }, number: number | null) => {
-      const project = projects.find(each => each.id === id)
-      select({ id, name, repo: repository })
-      void navigate(stagePath(project?.stages.find(stage => stage.number === number)))
-    },
   )
 }

@@ -2,17 +2,7 @@
  * Which screen each address shows. Screens are loaded when they are first opened:
  * `lazy: async () => ({ Component: (await import('../../projects')).ProjectsScreen })`.
  */
-import {
-  Bot,
-  Cable,
-  ChartColumn,
-  Cpu,
-  FileStack,
-  History,
-  LayoutTemplate,
-  LifeBuoy,
-  MessagesSquare,
-} from 'lucide-react'
+import { Bot, Cable, ChartColumn, Cpu, FileStack, History, LayoutTemplate, LifeBuoy } from 'lucide-react'
 import { createHashRouter, Navigate, type RouteObject } from 'react-router'
 import { AppShell } from '../frame/app-shell'
 import type { KitIcon } from '../kit'
@@ -94,7 +84,12 @@ const SCREENS: RouteObject[] = [
     path: 'team',
     lazy: async () => ({ Component: (await import('../../team/people/team-screen')).TeamScreen }),
   },
-  coming('team/messages/:conversationId?', 'Messages', MessagesSquare, 'Conversations with your team.'),
+  {
+    path: 'team/messages/:conversationId?',
+    lazy: async () => ({
+      Component: (await import('../../team/messages/team-messages-screen')).TeamMessagesScreen,
+    }),
+  },
   coming('agentic-team', 'Agentic team', Bot, 'Your AI teammates, and what they are on.'),
   {
     path: 'notifications',

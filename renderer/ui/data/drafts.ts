@@ -5,7 +5,8 @@
 import { useCallback, useState } from 'react'
 import { apiCacheScope, keepText } from './response-cache'
 
-const nameOf = (key: string) => `plovin.draft.1.${apiCacheScope()}.${key}`
+/** Where it is kept, for the user and workspace of this moment. */
+export const draftName = (key: string) => `plovin.draft.1.${apiCacheScope()}.${key}`
 
 function read<T>(name: string, initial: T): T {
   try {
@@ -27,7 +28,7 @@ function write<T>(name: string, value: T, initial: T) {
 
 /** `initial` is a plain value: a text, a number, or null for a draft that isn't begun. */
 export function useDraft<T>(key: string, initial: T): [T, (next: T) => void] {
-  const name = nameOf(key)
+  const name = draftName(key)
   const [held, setHeld] = useState(() => ({ name, value: read(name, initial) }))
   const current = held.name === name ? held : { name, value: read(name, initial) }
   if (current !== held) setHeld(current)

@@ -26,6 +26,7 @@ const CLOCK = { hour: '2-digit', minute: '2-digit' } as const
 const shortDay = pattern(DAY)
 const dayWithYear = pattern({ ...DAY, year: 'numeric' })
 const weekday = pattern({ weekday: 'short' })
+const wholeWeekday = pattern({ weekday: 'long' })
 const clock = pattern(CLOCK)
 const dayAndClock = pattern({ ...DAY, ...CLOCK })
 const dayYearAndClock = pattern({ ...DAY, ...CLOCK, year: 'numeric' })
@@ -108,6 +109,16 @@ export function conversationTime(time: Time, now = Date.now()) {
   if (Number.isNaN(at)) return ''
   const daysBack = daysBetween(at, now)
   return daysBack <= 0 ? clockTime(time) : dayName(time, daysBack)
+}
+
+/** The day of what was said: Today; Yesterday; Monday; Mar 5; Mar 5, 2024. */
+export function dayLabel(time: Time, now = Date.now()) {
+  const at = parse(time)
+  const daysBack = daysBetween(at, now)
+  if (daysBack <= 0) return 'Today'
+  if (daysBack === 1) return 'Yesterday'
+  if (daysBack < 7) return wholeWeekday(time)
+  return formatDate(time, new Date(at).getFullYear() !== new Date(now).getFullYear())
 }
 
 /** How fresh a list is that follows by itself: Live · updated 12s ago. */

@@ -1,0 +1,131 @@
+/** What a message brings along: a stage, a version of a document, or a file. */
+import { ArrowUpRight, Download, File, FileText, Layers, LoaderCircle } from 'lucide-react'
+import { useState } from 'react'
+import type { FileAttachment, MessageAttachment } from '../../../../main/team/records'
+import { sizeLabel } from '../../../ui/format'
+import { Badge, Button, Icon, type KitIcon } from '../../../ui/kit'
+import { attachmentMeta, stageLabel } from '../../common'
+import styles from './attachments.module.css'
+import { ImageLightbox } from './image-lightbox'
+import { useImagePreview } from './previews'
+
+export const ICON: Readonly<Record<MessageAttachment['kind'], KitIcon>> = {
+  artifact: FileText,
+  stage: Layers,
+  file: File,
+}
+
+function title(attachment: MessageAttachment): string {
+  switch (attachment.kind) {
+    case 'artifact':
+      return attachment.fileName
+    case 'stage':
+      return stageLabel(attachment.stageNumber, attachment.stageName)
+    case 'file':
+      return attachment.name
+  }
+}
+
+interface Actions {
+  /** None for what can't be opened, or not yet. */
+  onOpen?: () => void
+  onSave?: () => void
+  saving?: boolean
+}
+
+export interface AttachmentCardProps extends Actions {
+  attachment: MessageAttachment
+  conversationId: string
+}
+
+export function AttachmentCard({ attachment, conversationId, ...actions }: AttachmentCardProps) {
+  const preview = useImagePreview(conversationId, attachment)
+  if (attachment.kind !== 'file' || preview.state === 'none' || preview.state === 'failed') {
+    return <FileCard attachment={attachment} {...actions} />
+  }
+  const { onSave, saving } = actions
+  const src = preview.state === 'loaded' ? preview.src : null
+  return <ImageCard attachment={attachment} src={src} onSave={onSave} saving={saving} />
+}
+
+export function FileCard({
+  attachment,
+  onOpen,
+  onSave,
+  saving = false,
+}: Actions & { attachment: MessageAttachment }) {
+  const name = title(attachment)
+  return (
+    <div className={styles.card}>
+      <Icon icon={ICON[attachment.kind]} size={16} className={styles.icon} />
+      <div className={styles.words}>
+        <div title={name} className={attachment.kind === 'stage' ? styles.stageName : styles.name}>
+          {name}
+        </div>
+        <div title={attachmentMeta(attachment)} className={styles.meta}>
+          {attachmentMeta(attachment)}
+        </div>
+      </div>
+      {attachment.kind === 'stage' && <Badge status={attachment.stageStatus} />}
+      {attachment.kind === 'file' && onSave && <SaveButton saving={saving} onClick={onSave} />}
+      {attachment.kind !== 'file' && onOpen && (
+        <Button
+          size="sm"
+          variant="ghost"
+          iconRight={ArrowUpRight}
+          aria-label={`Open ${name}`}
+          onClick={onOpen}
+        >
+          Open
+        </Button>
+      )}
+    </div>
+  )
+}
+
+const SaveButton = ({ saving, onClick }: { saving: boolean; onClick: () => void }) => (
+  <Button size="sm" variant="ghost" icon={Download} loading={saving} onClick={onClick}>
+    Save
+  </Button>
+)
+
+interface ImageCardProps extends Omit<Actions, 'onOpen'> {
+  attachment: FileAttachment
+  /** Null while it is loaded. */
+  src: string | null
+}
+
+export function ImageCard({ attachment, src, saving = false, onSave }: ImageCardProps) {
+  const { name, sizeBytes } = attachment
+  const [open, setOpen] = useState(false)
+  const [broken, setBroken] = useState(false)
+  if (broken) return <FileCard attachment={attachment} onSave={onSave} saving={saving} />
+  return (
+    <figure className={styles.image}>
+      {src ? (
+        <button
+          type="button"
+          aria-label={`View ${name}`}
+          className={styles.picture}
+          onClick={() => setOpen(true)}
+        >
+          <img src={src} alt={name} draggable={false} onError={() => setBroken(true)} />
+        </button>
+      ) : (
+        <div role="status" aria-busy aria-label={`Loading ${name}`} className={styles.loading}>
+          <Icon icon={LoaderCircle} size={16} className={styles.spin} />
+        </div>
+      )}
+      <figcaption className={styles.caption}>
+        <span title={name} className={styles.name}>
+          {name}
+        </span>
+        <span className={styles.size}>{sizeLabel(sizeBytes)}</span>
+        {onSave && <SaveButton saving={saving} onClick={onSave} />}
+      </figcaption>
+      {open && src && (
+        <ImageLightbox name={name} src={src} saving={saving} onSave={onSave} onClose={() => setOpen(false)} />
+      )}
+    </figure>
+  )
+}

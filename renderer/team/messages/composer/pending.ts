@@ -1,0 +1,70 @@
+/** What waits to go along with the next message of a conversation. Files are uploaded as soon as they are picked. */
+import { MAX_ATTACHMENTS, MAX_FILE_BYTES } from '../../../../main/core/bridge/team'
+import type { MessageAttachment, PickedFile } from '../../../../main/team/records'
+import { ask } from '../../../ui/data'
+import { sizeLabel } from '../../../ui/format'
+import { keptLists } from '../kept-list'
+import { type ComposerItem, newClientId } from '../thread/outbox'
+
+export interface PendingItem {
+  key: string
+  kind: MessageAttachment['kind']
+  label: string
+  state: 'uploading' | 'ready' | 'error'
+  error?: string
+  /** Once it is ready. */
+  item?: ComposerItem
+}
+
+/** Of what was picked in a window that is gone, only what was uploaded is left. */
+export const pendingOf = keptLists<PendingItem>('team.attached', items =>
+  items.filter(({ state }) => state === 'ready'),
+)
+
+/** Said to the user when more were picked than a message can bring along: then none is taken. */
+export const TOO_MANY = `Attach at most ${MAX_ATTACHMENTS} items to a message.`
+
+function add(conversationId: string, more: PendingItem[]): boolean {
+  const list = pendingOf(conversationId)
+  if (list.get().length + more.length > MAX_ATTACHMENTS) return false
+  list.change(items => [...items, ...more])
+  return true
+}
+
+export const addItem = (conversationId: string, item: ComposerItem, label: string) =>
+  add(conversationId, [{ key: newClientId(), kind: item.preview.kind, label, state: 'ready', item }])
+
+export function addFiles(conversationId: string, files: readonly PickedFile[]): boolean {
+  const picked = files.map(file => {
+    const { name, sizeBytes } = file
+    const tooLarge = sizeBytes > MAX_FILE_BYTES
+    const item: PendingItem = {
+      key: newClientId(),
+      kind: 'file',
+      label: name,
+      state: tooLarge ? 'error' : 'uploading',
+      error: tooLarge ? `${name} is larger than ${sizeLabel(MAX_FILE_BYTES)}.` : undefined,
+    }
+    return { file, item }
+  })
+  const list = pendingOf(conversationId)
+  const items = picked.map(({ item }) => item)
+  if (!add(conversationId, items)) return false
+  for (const { file, item } of picked) if (item.state === 'uploading') void upload(list, item, file)
+  return true
+}
+
+async function upload(
+  list: ReturnType<typeof pendingOf>,
+  { key }: PendingItem,
+  { token, name }: PickedFile,
+): Promise<void> {
+  const sent = await ask(() => window.plovin!.team.upload(token), `Couldn’t upload ${name}.`)
+  const outcome: Partial<PendingItem> = sent.ok
+    ? { state: 'ready', item: { input: sent.data, preview: sent.data } }
+    : { state: 'error', error: sent.error.message }
+  list.change(items => items.map(each => (each.key === key ? { ...each, ...outcome } : each)))
+}
+
+export const removeItem = (conversationId: string, key: string) =>
+  pendingOf(conversationId).change(items => items.filter(each => each.key !== key))

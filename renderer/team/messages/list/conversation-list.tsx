@@ -1,0 +1,196 @@
+/** The user's conversations, and with whom they could begin one. */
+import { CircleAlert, MessageSquarePlus, SquarePen } from 'lucide-react'
+import type {
+  ConversationTarget,
+  TeamConversation,
+  TeamMember,
+  TeamProject,
+} from '../../../../main/team/records'
+import { conversationTime, firstName } from '../../../ui/format'
+import { Button, cx, Icon, Loading, SearchInput } from '../../../ui/kit'
+import { ProjectAvatar, TeamAvatar, usePolled } from '../../common'
+import styles from './conversation-list.module.css'
+
+export const CONVERSATIONS_POLL_MS = 15_000
+
+export const useConversations = () =>
+  usePolled('team.conversations', () => window.plovin!.team.conversations(), CONVERSATIONS_POLL_MS)
+
+export interface ConversationListProps {
+  conversations: readonly TeamConversation[]
+  loading: boolean
+  error: string | null
+  selectedId: string | null
+  members: ReadonlyMap<string, TeamMember>
+  projects: readonly TeamProject[]
+  query: string
+  onQuery: (query: string) => void
+  onSelect: (conversation: TeamConversation) => void
+  onStart: (target: ConversationTarget) => void
+  onNew: () => void
+  onRetry: () => void
+  now: number
+}
+
+export function ConversationList(props: ConversationListProps) {
+  const { conversations, members, projects, query, onQuery, onStart, onNew } = props
+  const wanted = query.trim().toLowerCase()
+  const fits = (...texts: (string | null | undefined)[]) =>
+    texts.some(text => text?.toLowerCase().includes(wanted))
+  const shown = conversations.filter(({ title, project, lastMessage }) =>
+    fits(title, project?.name, lastMessage?.preview),
+  )
+  const talkedTo = new Set(conversations.flatMap(({ memberId, project }) => memberId ?? project?.id ?? []))
+  const people = wanted
+    ? [...members.values()].filter(
+        ({ id, isYou, displayName }) => !isYou && !talkedTo.has(id) && fits(displayName),
+      )
+    : []
+  const teams = wanted ? projects.filter(({ id, name }) => !talkedTo.has(id) && fits(name)) : []
+
+  return (
+    <aside aria-label="Conversations" className={styles.column}>
+      <header className={styles.head}>
+        <h1 className={styles.heading}>Messages</h1>
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={SquarePen}
+          aria-label="New message"
+          title="New message"
+          onClick={onNew}
+        />
+      </header>
+      <SearchInput
+        aria-label="Search people or projects"
+        placeholder="Search people or projects"
+        value={query}
+        onChange={event => onQuery(event.target.value)}
+        className={styles.search}
+      />
+      <div className={styles.body}>
+        {shown.length === 0 && <Standing {...props} wanted={wanted} />}
+        <ul>
+          {shown.map(conversation => (
+            <li key={conversation.id}>
+              <Row
+                conversation={conversation}
+                selected={conversation.id === props.selectedId}
+                member={members.get(conversation.memberId ?? '')}
+                now={props.now}
+                onClick={() => props.onSelect(conversation)}
+              />
+            </li>
+          ))}
+        </ul>
+        {people.length + teams.length > 0 ? (
+          <>
+            <h2 className={styles.label}>Start a conversation</h2>
+            <ul>
+              {people.map(({ id, displayName, presence }) => (
+                <li key={id}>
+                  <button type="button" className={styles.row} onClick={() => onStart({ memberId: id })}>
+                    <TeamAvatar name={displayName} presence={presence.status} />
+                    <span className={styles.title}>{displayName}</span>
+                  </button>
+                </li>
+              ))}
+              {teams.map(({ id, name }) => (
+                <li key={id}>
+                  <button type="button" className={styles.row} onClick={() => onStart({ projectId: id })}>
+                    <ProjectAvatar name={name} size="md" />
+                    <span className={styles.title}>{name} · team</span>
+                  </button>
+                </li>
+              ))}
+            </ul>
+          </>
+        ) : (
+          wanted &&
+          shown.length === 0 && <p className={styles.note}>Nobody and no project matches “{query.trim()}”.</p>
+        )}
+      </div>
+    </aside>
+  )
+}
+
+/** What stands in the place of conversations. */
+function Standing({
+  loading,
+  error,
+  wanted,
+  onRetry,
+  onNew,
+}: Pick<ConversationListProps, 'loading' | 'error' | 'onRetry' | 'onNew'> & { wanted: string }) {
+  if (loading) return <Loading className={styles.note}>Loading conversations…</Loading>
+  if (error) {
+    return (
+      <div role="alert" className={styles.failure}>
+        <Icon icon={CircleAlert} />
+        <span>{error}</span>
+        <Button size="sm" onClick={onRetry}>
+          Try again
+        </Button>
+      </div>
+    )
+  }
+  if (wanted) return null
+  return (
+    <div className={styles.none}>
+      <p>No conversations yet. Talk to a teammate or to a project’s team.</p>
+      <Button size="sm" variant="primary" icon={MessageSquarePlus} onClick={onNew}>
+        New message
+      </Button>
+    </div>
+  )
+}
+
+interface RowProps {
+  conversation: TeamConversation
+  selected: boolean
+  /** The other one of a direct conversation, while they are in the workspace. */
+  member: TeamMember | undefined
+  now: number
+  onClick: () => void
+}
+
+function Row({ conversation, selected, member, now, onClick }: RowProps) {
+  const { kind, title, project, lastMessage, unreadCount, updatedAt } = conversation
+  const unread = unreadCount > 0 && !selected
+  const author =
+    kind === 'project' && lastMessage?.kind === 'text' && lastMessage.authorName
+      ? `${firstName(lastMessage.authorName)}: `
+      : ''
+  return (
+    <button
+      type="button"
+      aria-current={selected || undefined}
+      className={cx(styles.row, unread && styles.unread)}
+      onClick={onClick}
+    >
+      {kind === 'project' ? (
+        <ProjectAvatar name={project?.name ?? title} size="lg" />
+      ) : (
+        <TeamAvatar name={title} size="lg" presence={member?.presence.status ?? 'offline'} />
+      )}
+      <span className={styles.words}>
+        <span className={styles.line}>
+          <span title={title} className={styles.title}>
+            {title}
+          </span>
+          <span className={styles.time}>{conversationTime(lastMessage?.createdAt ?? updatedAt, now)}</span>
+        </span>
+        <span className={styles.line}>
+          <span className={styles.preview}>
+            {lastMessage ? author + lastMessage.preview : 'No messages yet'}
+          </span>
+          {unread && (
+            <span role="img" aria-label={`${unreadCount} unread`} className={styles.count}>
+              {unreadCount > 99 ? '99+' : unreadCount}
+            </span>
+          )}
+        </span>
+      </span>
+    </button>
+  )
+}

@@ -1,0 +1,293 @@
+/** Talk with the people of the workspace: one of them, or everybody about a project. */
+import { CircleAlert, MessageSquarePlus, MessagesSquare, X } from 'lucide-react'
+import { useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { useNavigate, useParams, useSearchParams } from 'react-router'
+import type {
+  ConversationTarget,
+  MessageAttachment,
+  TeamConversation,
+  TeamMessage,
+} from '../../../main/team/records'
+import { ask, useNow, useOnReconnect, useProjects } from '../../ui/data'
+import { conversationPath } from '../../ui/format'
+import { Button, EmptyState, InlineAlert, Loading, Topbar } from '../../ui/kit'
+import { useOpenStage, useTeamOverview } from '../common'
+import { InviteButton } from '../people/invite-button'
+import { InviteMemberDialog } from '../people/invite-dialog'
+import { upsert, withLast, withRead } from './conversations'
+import { ConversationList, useConversations } from './list/conversation-list'
+import styles from './messages.module.css'
+import { NewConversationDialog } from './new-conversation-dialog'
+import { OpenConversation } from './open-conversation'
+
+interface Notice {
+  tone: 'success' | 'danger'
+  text: string
+}
+
+/** Of the times in the list. */
+const TICK_MS = 30_000
+const NOT_OPENED = 'Couldn’t open the conversation.'
+
+export function TeamMessagesScreen() {
+  const { conversationId: id = null } = useParams()
+  const navigate = useNavigate()
+  const overview = useTeamOverview()
+  const list = useConversations()
+  const { projects: cards } = useProjects()
+  const openStage = useOpenStage(overview.data?.projects)
+  const now = useNow(true, TICK_MS)
+  const [query, setQuery] = useState('')
+  const [dialog, setDialog] = useState<'compose' | 'invite' | null>(null)
+  const [notice, setNotice] = useState<Notice | null>(null)
+  const [savingFile, setSavingFile] = useState<string | null>(null)
+
+  const { members = [], projects = [] } = overview.data ?? {}
+  const byId = useMemo(() => new Map(members.map(member => [member.id, member])), [members])
+  const listed = list.data?.find(each => each.id === id) ?? null
+  const missing = useMissing(listed || list.loading ? null : id)
+  // A list that was on its way doesn't know what was just begun. Until that is asked for, it stays on the screen.
+  const [held, setHeld] = useState(listed)
+  if (listed && listed !== held) setHeld(listed)
+  const current = listed ?? missing.conversation ?? (missing.loading && held?.id === id ? held : null)
+
+  const refuse = (text: string) => setNotice({ tone: 'danger', text })
+  const starting = useOpenFromAddress(list.data, list.set, refuse)
+
+  // The list begins with the newest.
+  const first = list.data?.[0]?.id
+  useEffect(() => {
+    if (!id && !starting && first) void navigate(conversationPath(first), { replace: true })
+  }, [id, starting, first, navigate])
+  useViewing(id)
+  // An answer that was on its way doesn't know yet that it is being read.
+  const { data, set } = list
+  useEffect(() => {
+    if (id && data && withRead(data, id) !== data) set(withRead(data, id))
+  }, [id, data, set])
+
+  async function start(target: ConversationTarget): Promise<string | null> {
+    const opened = await ask(() => window.plovin!.team.open(target), NOT_OPENED)
+    if (!opened.ok) return opened.error.message
+    list.set(upsert(list.data, opened.data))
+    setDialog(null)
+    setQuery('')
+    void navigate(conversationPath(opened.data.id))
+    return null
+  }
+
+  function openAttachment(attachment: MessageAttachment) {
+    if (attachment.kind === 'file') return
+    const { projectId, projectName, stageNumber } = attachment
+    const card = cards.find(each => each.id === projectId)
+    if (card) openStage(card, stageNumber)
+    else refuse(`${projectName} isn’t available anymore.`)
+  }
+
+  async function saveFile(attachment: MessageAttachment) {
+    if (attachment.kind !== 'file' || !id) return
+    const { fileId, name } = attachment
+    setSavingFile(fileId)
+    const saved = await ask(
+      () => window.plovin!.team.saveFile(id, { fileId, name }),
+      `Couldn’t save ${name}.`,
+    )
+    setSavingFile(null)
+    if (!saved.ok) refuse(saved.error.message)
+    else if (saved.data) setNotice({ tone: 'success', text: `Saved ${name} to ${saved.data}.` })
+  }
+
+  const compose = () => setDialog('compose')
+  return (
+    <>
+      <Topbar
+        crumbs={[{ label: 'Team', to: '/team' }, { label: 'Messages' }]}
+        actions={<InviteButton onClick={() => setDialog('invite')} />}
+      />
+      <div className={styles.columns}>
+        <ConversationList
+          conversations={list.data ?? []}
+          loading={list.loading || starting}
+          error={list.error?.message ?? null}
+          selectedId={id}
+          members={byId}
+          projects={projects}
+          query={query}
+          onQuery={setQuery}
+          onSelect={conversation => void navigate(conversationPath(conversation.id))}
+          onStart={target => void start(target).then(failure => failure && refuse(failure))}
+          onNew={compose}
+          onRetry={list.reload}
+          now={now}
+        />
+        <section aria-label="Conversation" className={styles.conversation}>
+          {notice && (
+            <InlineAlert
+              tone={notice.tone}
+              className={styles.notice}
+              actions={
+                <Button
+                  variant="ghost"
+                  size="sm"
+                  icon={X}
+                  aria-label="Dismiss"
+                  onClick={() => setNotice(null)}
+                />
+              }
+            >
+              {notice.text}
+            </InlineAlert>
+          )}
+          {current ? (
+            <OpenConversation
+              key={current.id}
+              conversation={current}
+              overview={overview.data}
+              savingFile={savingFile}
+              onOpen={openStage}
+              onOpenAttachment={openAttachment}
+              onSaveFile={saveFile}
+              onShowTeam={() => void navigate('/team')}
+              onRefresh={overview.reload}
+              onCopied={email =>
+                email
+                  ? setNotice({ tone: 'success', text: `Copied ${email}.` })
+                  : refuse('Couldn’t copy the address.')
+              }
+              onLatest={(message: TeamMessage) => {
+                if (data && withLast(data, message) !== data) set(withLast(data, message))
+              }}
+            />
+          ) : list.loading || starting || missing.loading ? (
+            <Loading className={styles.middle}>
+              {starting || id ? 'Opening the conversation…' : 'Loading…'}
+            </Loading>
+          ) : missing.error ? (
+            <EmptyState
+              icon={CircleAlert}
+              title="Couldn’t load the conversation"
+              description={missing.error}
+              actions={
+                <Button variant="primary" onClick={missing.reload}>
+                  Try again
+                </Button>
+              }
+              className={styles.middle}
+            />
+          ) : (
+            <EmptyState
+              icon={MessagesSquare}
+              title={id ? 'This conversation isn’t available' : 'Talk to your team'}
+              description={
+                id
+                  ? 'It was removed, or it is between other members. Pick another one or start a new message.'
+                  : 'Ask for help, discuss a stage or share an artifact with a teammate — or with everyone working on a project.'
+              }
+              actions={
+                <Button variant="primary" icon={MessageSquarePlus} onClick={compose}>
+                  New message
+                </Button>
+              }
+              className={styles.middle}
+            />
+          )}
+        </section>
+      </div>
+      {dialog === 'compose' && (
+        <NewConversationDialog
+          members={members}
+          projects={projects}
+          onClose={() => setDialog(null)}
+          onOpen={start}
+        />
+      )}
+      {dialog === 'invite' && (
+        <InviteMemberDialog
+          onClose={() => setDialog(null)}
+          onInvited={text => {
+            setDialog(null)
+            setNotice({ tone: 'success', text })
+            overview.reload()
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+/** While its messages are on the screen, none of them is worth a notice. */
+function useViewing(id: string | null) {
+  useEffect(() => {
+    const tell = (viewed: string | null) => void window.plovin?.team.viewing(viewed).catch(() => {})
+    tell(id)
+    return () => tell(null)
+  }, [id])
+}
+
+/** Other screens lead here with a member or a project. Whether that conversation is still being opened. */
+function useOpenFromAddress(
+  list: TeamConversation[] | null,
+  set: (list: TeamConversation[]) => void,
+  refuse: (text: string) => void,
+): boolean {
+  const [address, setAddress] = useSearchParams()
+  const navigate = useNavigate()
+  const memberId = address.get('member')
+  const projectId = address.get('project')
+  const open = useEffectEvent(async (target: ConversationTarget, isCurrent: () => boolean) => {
+    const opened = await ask(() => window.plovin!.team.open(target), NOT_OPENED)
+    if (isCurrent()) finish(opened)
+  })
+  const finish = useEffectEvent((opened: Awaited<ReturnType<typeof ask<TeamConversation>>>) => {
+    if (opened.ok) {
+      set(upsert(list, opened.data))
+      void navigate(conversationPath(opened.data.id), { replace: true })
+    } else {
+      refuse(opened.error.message)
+      setAddress({}, { replace: true })
+    }
+  })
+  useEffect(() => {
+    const target = memberId ? { memberId } : projectId ? { projectId } : null
+    if (!target) return
+    let current = true
+    void open(target, () => current)
+    return () => {
+      current = false
+    }
+  }, [memberId, projectId])
+  return Boolean(memberId || projectId)
+}
+
+interface Missing {
+  id: string | null
+  conversation: TeamConversation | null
+  /** Why nobody can tell whether it is there. */
+  error: string | null
+  loading: boolean
+}
+
+/** A conversation that the list doesn't know, such as one that was just begun elsewhere. */
+function useMissing(id: string | null) {
+  const [found, setFound] = useState<Missing>({ id: null, conversation: null, error: null, loading: false })
+  const [round, setRound] = useState(0)
+  const reload = () => setRound(last => last + 1)
+  useOnReconnect(reload)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each round asks anew
+  useEffect(() => {
+    if (!id) return
+    let current = true
+    setFound({ id, conversation: null, error: null, loading: true })
+    void ask(() => window.plovin!.team.conversation(id), NOT_OPENED).then(answer => {
+      if (!current) return
+      const conversation = answer.ok ? answer.data : null
+      const refused = answer.ok || ['not_found', 'forbidden', 'validation_failed'].includes(answer.error.code)
+      setFound({ id, conversation, error: refused ? null : answer.error.message, loading: false })
+    })
+    return () => {
+      current = false
+    }
+  }, [id, round])
+  const known = found.id === id ? found : { conversation: null, error: null, loading: id !== null }
+  return { ...known, reload }
+}

@@ -1,0 +1,127 @@
+/** With whom the open conversation is, what they are on, and what can be done about it. */
+import { Copy, Layers, RotateCw, Users } from 'lucide-react'
+import type { TeamConversation, TeamMember } from '../../../main/team/records'
+import { useCopied } from '../../ui/data'
+import { counted, pad2 } from '../../ui/format'
+import { Button, Icon, MenuItem, RowMenu, StatusDot } from '../../ui/kit'
+import { PRESENCE, ProjectAvatar, roleLabel, TeamAvatar } from '../common'
+import styles from './messages.module.css'
+
+export interface ThreadHeaderProps {
+  conversation: TeamConversation
+  /** The other one of a direct conversation, while they are in the workspace. */
+  member: TeamMember | null
+  memberCount: number
+  onOpenStage: () => void
+  onOpenProject: () => void
+  onShowTeam: () => void
+  onRefresh: () => void
+  /** Null when the clipboard refused. */
+  onCopied: (email: string | null) => void
+}
+
+export function ThreadHeader(props: ThreadHeaderProps) {
+  const { conversation, member } = props
+  const { title, kind, project } = conversation
+  const { copy } = useCopied()
+  return (
+    <header className={styles.head}>
+      {kind === 'project' ? (
+        <ProjectAvatar name={project?.name ?? title} size="lg" />
+      ) : (
+        <TeamAvatar name={title} size="lg" presence={member?.presence.status ?? 'offline'} />
+      )}
+      <div className={styles.headWords}>
+        <h2 title={title} className={styles.title}>
+          {title}
+        </h2>
+        <div className={styles.subline}>
+          {kind === 'project' ? (
+            <AboutProject repository={project?.repository} memberCount={props.memberCount} />
+          ) : (
+            <AboutMember member={member} />
+          )}
+        </div>
+      </div>
+      {kind === 'project' ? (
+        <Button variant="ghost" icon={Layers} onClick={props.onOpenProject}>
+          Open project
+        </Button>
+      ) : (
+        <Button
+          variant="ghost"
+          icon={Layers}
+          disabled={!member?.work}
+          title={member?.work ? undefined : 'Not working on a project right now'}
+          onClick={props.onOpenStage}
+        >
+          Open their stage
+        </Button>
+      )}
+      <RowMenu label="More">
+        {close => {
+          const then = (act: () => void) => () => {
+            close()
+            act()
+          }
+          return (
+            <>
+              <MenuItem icon={Users} label="Show on Team" onClick={then(props.onShowTeam)} />
+              {kind === 'direct' && member && (
+                <MenuItem
+                  icon={Copy}
+                  label="Copy e-mail address"
+                  note={member.email}
+                  onClick={then(
+                    () =>
+                      void copy(member.email).then(copied => props.onCopied(copied ? member.email : null)),
+                  )}
+                />
+              )}
+              <MenuItem icon={RotateCw} label="Refresh" onClick={then(props.onRefresh)} />
+            </>
+          )
+        }}
+      </RowMenu>
+    </header>
+  )
+}
+
+const AboutProject = ({ repository, memberCount }: { repository?: string; memberCount: number }) => (
+  <>
+    <Icon icon={Users} size={13} />
+    <span className={styles.standing}>Everyone in the workspace · {counted(memberCount, 'member')}</span>
+    {repository && (
+      <>
+        <span>·</span>
+        <span title={repository} className={styles.repository}>
+          {repository}
+        </span>
+      </>
+    )}
+  </>
+)
+
+function AboutMember({ member }: Pick<ThreadHeaderProps, 'member'>) {
+  const presence = member ? PRESENCE[member.presence.status] : PRESENCE.offline
+  const work = member?.work
+  const stage = work?.stageNumber && [pad2(work.stageNumber), work.stageName].filter(Boolean).join(' ')
+  const on = work && [work.projectName, stage].filter(Boolean).join(' · ')
+  return (
+    <>
+      <StatusDot tone={presence.tone} />
+      <span className={styles.standing}>
+        {[presence.label, member && roleLabel(member)].filter(Boolean).join(' · ')}
+      </span>
+      {on && (
+        <>
+          <span>·</span>
+          <Icon icon={Layers} size={13} />
+          <span title={on} className={styles.cut}>
+            {on}
+          </span>
+        </>
+      )}
+    </>
+  )
+}

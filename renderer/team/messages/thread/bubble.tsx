@@ -1,0 +1,95 @@
+/** One message, and what became of it while it isn't sent. */
+import { CircleAlert } from 'lucide-react'
+import { memo } from 'react'
+import type { MessageAttachment } from '../../../../main/team/records'
+import { clockTime } from '../../../ui/format'
+import { Button, cx, Icon } from '../../../ui/kit'
+import { TeamAvatar } from '../../common'
+import { AttachmentCard } from '../attachments/attachment-card'
+import { splitMentions } from '../mentions'
+import type { ThreadMessage } from './messages'
+import styles from './thread.module.css'
+
+export interface BubbleProps {
+  message: ThreadMessage
+  mine: boolean
+  /** Who wrote it and when stands above it: it is the first of several. */
+  showMeta: boolean
+  /** Of the members, to find those who are mentioned. */
+  names: readonly string[]
+  /** The id of the file that is being saved. */
+  savingFile: string | null
+  onRetry: (clientId: string) => void
+  onDiscard: (clientId: string) => void
+  onOpenAttachment: (attachment: MessageAttachment) => void
+  onSaveFile: (attachment: MessageAttachment) => void
+}
+
+export const Bubble = memo(function Bubble({ message, mine, showMeta, names, ...more }: BubbleProps) {
+  const { local, clientId, text, attachments, conversationId, createdAt } = message
+  const { savingFile, onRetry, onDiscard, onOpenAttachment, onSaveFile } = more
+  const author = message.authorName || 'Someone'
+  const failed = local?.status === 'failed'
+  return (
+    <div className={cx(styles.message, mine && styles.mine, showMeta && styles.first)}>
+      {!mine && (
+        <div className={styles.author}>{showMeta && <TeamAvatar name={author} size="md" aria-hidden />}</div>
+      )}
+      <div className={styles.said}>
+        {showMeta && (
+          <div className={styles.meta}>
+            <strong className={styles.name}>{mine ? 'You' : author}</strong>{' '}
+            <span className={styles.time}>
+              {local?.status === 'sending' ? 'Sending…' : clockTime(createdAt)}
+            </span>
+          </div>
+        )}
+        <div
+          className={cx(
+            styles.bubble,
+            local?.status === 'sending' && styles.sending,
+            failed && styles.failed,
+          )}
+        >
+          {text && (
+            <p className={styles.text}>
+              {splitMentions(text, names).map((part, index) =>
+                part.mention ? (
+                  // biome-ignore lint/suspicious/noArrayIndexKey: a part is its place in the text
+                  <strong key={index} className={styles.mention}>
+                    {part.text}
+                  </strong>
+                ) : (
+                  part.text
+                ),
+              )}
+            </p>
+          )}
+          {attachments.map((attachment, index) => (
+            <AttachmentCard
+              // biome-ignore lint/suspicious/noArrayIndexKey: the same may be attached twice
+              key={index}
+              attachment={attachment}
+              conversationId={conversationId}
+              saving={attachment.kind === 'file' && attachment.fileId === savingFile}
+              onOpen={local || attachment.kind === 'file' ? undefined : () => onOpenAttachment(attachment)}
+              onSave={local || attachment.kind !== 'file' ? undefined : () => onSaveFile(attachment)}
+            />
+          ))}
+        </div>
+        {failed && clientId && (
+          <div role="alert" className={styles.failure}>
+            <Icon icon={CircleAlert} size={13} />
+            <span>{local.error || 'Couldn’t send.'}</span>
+            <Button variant="link" onClick={() => onRetry(clientId)}>
+              Retry
+            </Button>
+            <Button variant="link" onClick={() => onDiscard(clientId)}>
+              Discard
+            </Button>
+          </div>
+        )}
+      </div>
+    </div>
+  )
+})

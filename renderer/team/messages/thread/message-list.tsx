@@ -1,0 +1,140 @@
+/** What has been said in the open conversation, and who is writing. */
+import { Check, CircleAlert, MessageSquare, RotateCw } from 'lucide-react'
+import { clockTime, counted } from '../../../ui/format'
+import { Button, cx, EmptyState, Icon, Loading } from '../../../ui/kit'
+import { TeamAvatar } from '../../common'
+import { Bubble, type BubbleProps } from './bubble'
+import { type ThreadItem, type ThreadMessage, threadItems } from './messages'
+import styles from './thread.module.css'
+import { usePinned } from './use-pinned'
+import type { Thread } from './use-thread'
+
+export interface MessageListProps
+  extends Pick<Thread, 'messages' | 'typing' | 'loading' | 'error' | 'hasOlder' | 'loadingOlder'>,
+    Omit<BubbleProps, 'message' | 'mine' | 'showMeta'> {
+  meId: string | null
+  /** What to begin with. */
+  emptyHint: string
+  onLoadOlder: () => void
+  onReload: () => void
+}
+
+const nameOf = (message: ThreadMessage | undefined) => message?.clientId ?? message?.id
+
+export function MessageList({
+  messages,
+  meId,
+  typing,
+  loading,
+  error,
+  hasOlder,
+  loadingOlder,
+  emptyHint,
+  onLoadOlder,
+  onReload,
+  ...bubble
+}: MessageListProps) {
+  const last = messages.at(-1)
+  const pinned = usePinned(messages[0]?.id, nameOf(last), last !== undefined && last.authorId === meId)
+  return (
+    <div
+      ref={pinned.scroller}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached with the keyboard
+      tabIndex={0}
+      role="log"
+      aria-label="Messages"
+      className={styles.list}
+      onScroll={pinned.onScroll}
+    >
+      <div ref={pinned.content} className={styles.content}>
+        {loading ? (
+          <Loading className={styles.middle}>Loading messages…</Loading>
+        ) : error ? (
+          <EmptyState
+            icon={CircleAlert}
+            title="Couldn’t load the conversation"
+            description={error}
+            actions={
+              <Button variant="primary" icon={RotateCw} onClick={onReload}>
+                Try again
+              </Button>
+            }
+            className={styles.middle}
+          />
+        ) : messages.length === 0 ? (
+          <EmptyState
+            icon={MessageSquare}
+            title="No messages yet"
+            description={emptyHint}
+            className={styles.middle}
+          />
+        ) : (
+          <>
+            {hasOlder && (
+              <Button
+                size="sm"
+                variant="ghost"
+                loading={loadingOlder}
+                className={styles.older}
+                onClick={onLoadOlder}
+              >
+                Load earlier messages
+              </Button>
+            )}
+            {threadItems(messages, meId).map(item => (
+              <Item key={item.key} item={item} bubble={bubble} />
+            ))}
+          </>
+        )}
+        {!loading && !error && typing.length > 0 && <TypingRow typing={typing} />}
+      </div>
+    </div>
+  )
+}
+
+interface ItemProps {
+  item: ThreadItem
+  bubble: Omit<BubbleProps, 'message' | 'mine' | 'showMeta'>
+}
+
+function Item({ item, bubble }: ItemProps) {
+  switch (item.type) {
+    case 'day':
+      return (
+        // biome-ignore lint/a11y/useSemanticElements: it has words, a rule has none
+        <div role="separator" aria-label={item.label} className={styles.day}>
+          {item.label}
+        </div>
+      )
+    case 'event': {
+      const words = `${item.message.text} · ${clockTime(item.message.createdAt)}`
+      return (
+        <div title={words} className={styles.event}>
+          <Icon icon={Check} size={13} />
+          <span className={styles.cut}>{words}</span>
+        </div>
+      )
+    }
+    case 'message':
+      return <Bubble {...bubble} message={item.message} mine={item.mine} showMeta={item.showMeta} />
+  }
+}
+
+function TypingRow({ typing }: Pick<Thread, 'typing'>) {
+  const names = typing.map(({ displayName }) => displayName)
+  return (
+    <div role="img" aria-label={`${names.join(', ')} typing`} className={cx(styles.message, styles.first)}>
+      <div className={styles.author}>
+        <TeamAvatar name={names[0]!} size="md" aria-hidden />
+      </div>
+      <div className={styles.dots}>
+        <span />
+        <span />
+        <span />
+      </div>
+      {names.length > 1 && (
+        <span className={styles.typists}>{counted(names.length, 'person', 'people')} typing</span>
+      )}
+    </div>
+  )
+}

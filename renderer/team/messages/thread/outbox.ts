@@ -1,0 +1,94 @@
+/**
+ * What the user has written and the service's pages don't show yet: on its way, failed, or just confirmed. A message goes
+ * on its way whatever the screen shows meanwhile, and under its client id it arrives once, however often it is sent.
+ */
+import type { MessageAttachment, NewAttachment, TeamMessage } from '../../../../main/team/records'
+import { ask } from '../../../ui/data'
+import { keptLists } from '../kept-list'
+import { mergeMessages, type ThreadMessage } from './messages'
+
+const NOT_SENT = 'Couldn’t send the message.'
+
+/** An attachment as it is sent, and as it is shown. */
+export interface ComposerItem {
+  input: NewAttachment
+  preview: MessageAttachment
+}
+
+export interface Me {
+  /** Of the workspace's membership. */
+  id: string
+  name: string
+}
+
+/** Nobody can tell whether a message arrived whose window has gone: its conversation's first page will. */
+export const outboxOf = keptLists<ThreadMessage>('team.unsent', messages =>
+  messages.flatMap(message =>
+    message.local ? { ...message, local: { ...message.local, status: 'failed', error: NOT_SENT } } : [],
+  ),
+)
+
+export const newClientId = () =>
+  (globalThis.crypto?.randomUUID?.() ?? `${Date.now()}-${Math.random().toString(36).slice(2)}`).replaceAll(
+    /[^\w-]/g,
+    '',
+  )
+
+/** Whether the service has taken it. */
+export function send(
+  conversationId: string,
+  me: Me,
+  text: string,
+  items: readonly ComposerItem[],
+): Promise<boolean> {
+  const clientId = newClientId()
+  const message: ThreadMessage = {
+    id: `local:${clientId}`,
+    conversationId,
+    kind: 'text',
+    authorId: me.id,
+    authorName: me.name,
+    text: text.trim(),
+    attachments: items.map(({ preview }) => preview),
+    mentions: [],
+    event: null,
+    clientId,
+    createdAt: new Date().toISOString(),
+    cursor: '',
+    local: { status: 'sending', attachments: items.map(({ input }) => input) },
+  }
+  outboxOf(conversationId).change(all => [...all, message])
+  return deliver(conversationId, clientId)
+}
+
+export async function deliver(conversationId: string, clientId: string): Promise<boolean> {
+  const outbox = outboxOf(conversationId)
+  const message = outbox.get().find(each => each.local && each.clientId === clientId)
+  if (!message?.local) return false
+  const { text, local } = message
+  const mark = (next: ThreadMessage['local']) =>
+    outbox.change(all =>
+      all.map(each => (each.local && each.clientId === clientId ? { ...each, local: next } : each)),
+    )
+  mark({ status: 'sending', attachments: local.attachments })
+  const sent = await ask(
+    () => window.plovin!.team.send(conversationId, { text, attachments: local.attachments, clientId }),
+    NOT_SENT,
+  )
+  if (sent.ok) outbox.change(all => mergeMessages(all, [sent.data]))
+  else mark({ ...local, status: 'failed', error: sent.error.message })
+  return sent.ok
+}
+
+export const discard = (conversationId: string, clientId: string) =>
+  outboxOf(conversationId).change(all => all.filter(each => !each.local || each.clientId !== clientId))
+
+/** What the pages show, or have gone past, is theirs. */
+export function settle(conversationId: string, pages: readonly TeamMessage[]) {
+  const outbox = outboxOf(conversationId)
+  const newest = pages.at(-1)?.createdAt ?? ''
+  const open = mergeMessages<ThreadMessage>(outbox.get(), pages).filter(
+    each => each.local || each.createdAt > newest,
+  )
+  if (open.length < outbox.get().length) outbox.change(() => open)
+}
