@@ -11,8 +11,9 @@ import {
 } from '../../session'
 import type { ProjectCard } from '../../session/records'
 import { createAttentionDetector, createCompletionDetector, placeOf, watchTurns } from '../notices/detectors'
+import { teamOverview } from '../people'
 import { every, isOnline } from './beat'
-import { WATCH_FIRST_MS, WATCH_REVIEW_MS, watchDelay } from './pace'
+import { WATCH_FIRST_MS, WATCH_IDLE_MS, WATCH_REVIEW_MS, watchDelay } from './pace'
 import { postsOf, slackQueue } from './slack'
 import { tellAttention, tellCompletion, tellDeployment } from './stage-notices'
 
@@ -35,6 +36,17 @@ export function reread(projectId: string): void {
   if (rereading.has(projectId)) return
   rereading.add(projectId)
   void getProject(projectId).finally(() => rereading.delete(projectId))
+}
+
+let company: { isShared: boolean; workspaceId: string | null; at: number } | null = null
+
+/** They come and go seldom. */
+async function hasColleagues(): Promise<boolean> {
+  const workspaceId = activeWorkspaceId()
+  if (company?.workspaceId === workspaceId && Date.now() - company.at < WATCH_IDLE_MS) return company.isShared
+  const team = await teamOverview()
+  company = { isShared: team.ok && team.data.members.length > 1, workspaceId, at: Date.now() }
+  return company.isShared
 }
 
 let approved = () => {}
@@ -68,12 +80,13 @@ export function watchStages() {
   })
 
   const round = every(WATCH_FIRST_MS, async () => {
-    const pace = watchDelay(latest?.cards ?? null)
-    if (!isOnline()) return Math.min(pace, WATCH_REVIEW_MS)
+    if (!isOnline()) return Math.min(watchDelay(latest?.cards ?? null), WATCH_REVIEW_MS)
+    const isShared = await hasColleagues()
+    const pace = watchDelay(latest?.cards ?? null, isShared)
     const age = latest ? Date.now() - latest.at : Number.POSITIVE_INFINITY
     if (age < pace) return pace - age
     const listed = await listProjects()
-    return listed.ok ? watchDelay(listed.data) : WATCH_REVIEW_MS
+    return listed.ok ? watchDelay(listed.data, isShared) : WATCH_REVIEW_MS
   })
 
   onSessionChange(() => {

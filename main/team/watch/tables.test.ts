@@ -1,10 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { ProjectCard, StageStatus } from '../../session/records'
+import type { StageView } from '../../core/bridge/stage-views'
+import type { ProjectCard, Run, StageStatus } from '../../session/records'
 import { holdWorkspace } from '../../session/workspace/active'
 import type { TeamConversation } from '../records'
 import { every, startBeat } from './beat'
 import { createMessageDetector, isMentioned } from './message-detector'
 import { watchDelay } from './pace'
+import { standstillOf } from './questions'
 import { whenExpires } from './tokens'
 
 type Last = Partial<NonNullable<TeamConversation['lastMessage']>>
@@ -59,6 +61,7 @@ test.each<[StageStatus[], number]>([
   [[], 300],
 ])('with %j the projects are listed every %i s', (stageStatuses, seconds) => {
   expect(watchDelay([{ stageStatuses } as ProjectCard])).toBe(seconds * 1000)
+  expect(watchDelay([{ stageStatuses } as ProjectCard], true)).toBe(20_000)
 })
 
 test.each([
@@ -68,6 +71,38 @@ test.each([
   [null, 'is about to expire'],
 ])('a token that ends on %s %s', (expiry, words) => {
   expect(whenExpires(expiry, Date.parse('2026-03-05T10:00:00Z'))).toBe(words)
+})
+
+const view = (status: StageStatus, run: Partial<Run>, more: Partial<StageView> & { error?: string } = {}) =>
+  ({
+    stage: { number: 2, name: 'Features', status },
+    run,
+    working: null,
+    elsewhere: null,
+    waits: null,
+    ...more,
+  }) as StageView
+
+test.each<[string, StageView, string | null]>([
+  [
+    'asks',
+    view('running', {}, { waits: 'Your answers' }),
+    'is waiting on you: It goes on after your answers.',
+  ],
+  ['has broken off', view('running', {}, { error: 'No space left.' }), 'has stopped: No space left.'],
+  ['is at work', view('running', {}, { waits: 'Your answers', working: { since: '', activity: '' } }), null],
+  ['is in review', view('needs_review', { status: 'needs_review' }, { waits: 'Your approval' }), null],
+  [
+    'is in review again after a failure',
+    view('needs_review', { status: 'failed', error: { code: null, message: 'The limit is reached.' } }),
+    'couldn’t be changed: The limit is reached.',
+  ],
+  ['has failed', view('failed', { status: 'failed' }), null],
+])('of a stage here that %s', (_, seen, told) => {
+  const standstill = standstillOf(seen)
+  expect(standstill && `${standstill.title}: ${standstill.body}`).toBe(
+    told && `Stage 02 ${told.replace(':', ' — Features:')}`,
+  )
 })
 
 test('what is looked at in turns is never looked at twice at once, nor while nobody is signed in', async () => {
