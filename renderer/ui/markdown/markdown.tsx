@@ -2,13 +2,13 @@
  * Markdown that agents and people wrote: whole documents, or messages with smaller headings and gaps. Nothing in it can
  * act on the application: HTML stays text, and links open outside.
  */
-import { type ComponentProps, memo, useId } from 'react'
+import { type ComponentProps, createContext, memo, useContext, useId } from 'react'
 import ReactMarkdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { cx } from '../kit/cx'
 import styles from './markdown.module.css'
 
-type Drawn<Tag extends 'a' | 'p' | 'table'> = ComponentProps<Tag> & { node?: unknown }
+type Drawn<Tag extends 'a' | 'img' | 'p' | 'table'> = ComponentProps<Tag> & { node?: unknown }
 
 function Link({ node, href, ...link }: Drawn<'a'>) {
   // A footnote, and its way back. As an address it would change the screen.
@@ -38,17 +38,46 @@ const Lead = ({ node, className, ...text }: Drawn<'p'>) => (
   <p {...text} className={cx(styles.lead, className)} />
 )
 
+/** Drawn, it would be fetched at once, and with its address go whatever the writer has put into that. */
+function PictureLink({ src, alt }: Drawn<'img'>) {
+  const words = alt || 'Picture'
+  return useContext(WithinLink) ? (
+    words
+  ) : (
+    <a href={src} target="_blank" rel="noreferrer">
+      {words}
+    </a>
+  )
+}
+
+const WithinLink = createContext(false)
+
+const AroundPicture = (link: Drawn<'a'>) => (
+  <WithinLink value>
+    <Link {...link} />
+  </WithinLink>
+)
+
 const documentElements: Components = { a: Link, table: ScrollingTable }
+const pictureLinks: Components = { a: AroundPicture, img: PictureLink }
 const compactElements: Components = { ...documentElements, h1: Lead, h2: Lead, h3: Lead }
 
 export interface MarkdownProps {
   source: string
   variant?: 'document' | 'compact'
+  /** "links": for words that nobody vouches for. */
+  pictures?: 'shown' | 'links'
   className?: string
 }
 
-export const Markdown = memo(function Markdown({ source, variant = 'document', className }: MarkdownProps) {
+export const Markdown = memo(function Markdown({
+  source,
+  variant = 'document',
+  pictures = 'shown',
+  className,
+}: MarkdownProps) {
   const compact = variant === 'compact'
+  const elements = compact ? compactElements : documentElements
   // Footnotes are numbered in every text anew.
   const prefix = useId()
   return (
@@ -56,7 +85,7 @@ export const Markdown = memo(function Markdown({ source, variant = 'document', c
       <ReactMarkdown
         remarkPlugins={[remarkGfm]}
         remarkRehypeOptions={{ clobberPrefix: prefix }}
-        components={compact ? compactElements : documentElements}
+        components={pictures === 'links' ? { ...elements, ...pictureLinks } : elements}
       >
         {source}
       </ReactMarkdown>

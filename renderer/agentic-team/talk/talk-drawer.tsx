@@ -1,0 +1,191 @@
+/** The conversation with one AI teammate: it answers, changes documents, and passes on the user's approval. */
+import { MessageSquarePlus } from 'lucide-react'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { TalkActivity, TalkThreadMessage, Teammate, TeamOverview } from '../../../main/team/records'
+import { useApi } from '../../ui/data'
+import { useShared } from '../../ui/data/shared-value'
+import { Button, ConfirmDialog, Drawer, InlineAlert, Loading, useFollowing } from '../../ui/kit'
+import { useWorkspace } from '../../ui/session'
+import { nextSpeech, stopTalkAudio } from './audio'
+import { conversationWith, load, reset, send, shownMessages } from './conversation'
+import styles from './talk.module.css'
+import { TalkComposer } from './talk-composer'
+import { TalkMessage, TalkTyping } from './talk-message'
+
+export interface TalkDrawerProps {
+  teammate: Pick<Teammate, 'id' | 'name' | 'roleTitle'>
+  onClose: () => void
+  /** After each turn: the teammate may wait for somebody now, or its stage be approved. */
+  onTurn?: () => void
+}
+
+/** Each teammate has a drawer of its own. */
+export const TalkDrawer = (props: TalkDrawerProps) => <Talk key={props.teammate.id} {...props} />
+
+function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
+  const { id, name, roleTitle } = teammate
+  const conversation = useShared(conversationWith(id))
+  const { loading, resetting, error, turn } = conversation
+  const messages = shownMessages(conversation)
+  const activity = useActivity(id, turn !== null)
+  const { writerOf, othersWrote } = useWriters(messages)
+  const [asking, setAsking] = useState(false)
+  const [listeningId, setListeningId] = useState<string | null>(null)
+  const onListening = useCallback(
+    (message: string, listening: boolean) =>
+      setListeningId(last => (listening ? message : last === message ? null : last)),
+    [],
+  )
+  const { end, follow } = useFollowing(`${messages.length} ${turn !== null} ${JSON.stringify(activity)}`)
+
+  useEffect(() => {
+    void load(id)
+    return () => {
+      nextSpeech()
+      stopTalkAudio()
+    }
+  }, [id])
+
+  // Whoever opens a conversation writes next.
+  const opened = useRef(false)
+  const takeFocus = useCallback((drawer: HTMLElement | null) => {
+    if (!drawer || opened.current) return
+    opened.current = true
+    const field = drawer.querySelector<HTMLElement>('textarea:enabled') ?? drawer
+    field.focus({ preventScroll: true })
+  }, [])
+
+  async function say(text: string, giveBack: () => void) {
+    follow(true)
+    if (await send(id, text, giveBack)) onTurn?.()
+  }
+  async function begin() {
+    await reset(id)
+    setAsking(false)
+  }
+
+  return (
+    <Drawer
+      ref={takeFocus}
+      tabIndex={-1}
+      title={name}
+      subtitle={roleTitle}
+      onClose={onClose}
+      actions={
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={MessageSquarePlus}
+          aria-label="New session"
+          title="New session"
+          disabled={messages.length === 0 || turn !== null || resetting}
+          onClick={() => (othersWrote ? setAsking(true) : void begin())}
+        />
+      }
+      footer={
+        <TalkComposer
+          key={turn ? 'waits' : 'writes'}
+          teammateId={id}
+          name={name}
+          busy={turn !== null}
+          onSend={say}
+        />
+      }
+      className={styles.drawer}
+    >
+      {error && !asking && <InlineAlert tone="danger">{error}</InlineAlert>}
+      <div
+        ref={end.bodyRef}
+        onScroll={end.onBodyScroll}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached with the keyboard
+        tabIndex={0}
+        role="log"
+        aria-label={`Conversation with ${name}`}
+        className={styles.list}
+      >
+        {loading && !turn ? (
+          <Loading className={styles.middle}>Loading the conversation…</Loading>
+        ) : (
+          messages.length === 0 &&
+          !error &&
+          !resetting && (
+            <p className={styles.empty}>
+              Ask {name} about the current stage. They’ll help you decide. If you tell them to approve, that’s
+              your approval. Plovin shows you what it’s for and has you confirm it.
+            </p>
+          )
+        )}
+        {messages.map(message => (
+          <TalkMessage
+            key={message.id}
+            teammate={teammate}
+            message={message}
+            writer={writerOf(message)}
+            pending={message === turn?.message}
+            listening={message.id === listeningId}
+            onListening={onListening}
+          />
+        ))}
+        {turn && <TalkTyping name={name} activity={activity} />}
+        {resetting && <Loading>Starting a new session…</Loading>}
+      </div>
+      {asking && (
+        <ConfirmDialog
+          icon={MessageSquarePlus}
+          title="Start a new session?"
+          confirm="Delete and start anew"
+          busy={resetting}
+          error={error}
+          onClose={() => setAsking(false)}
+          onConfirm={() => void begin()}
+        >
+          <p>
+            Others have written to {name} here too. A new session deletes the whole conversation, for
+            everybody.
+          </p>
+        </ConfirmDialog>
+      )}
+    </Drawer>
+  )
+}
+
+const THINKING: TalkActivity = { phase: 'thinking' }
+
+/** What the teammate does in the turn that is running. */
+function useActivity(teammateId: string, running: boolean): TalkActivity {
+  const [activity, setActivity] = useState(THINKING)
+  useEffect(
+    () =>
+      window.plovin!.agenticTeam.onTalkActivity(event => {
+        if (event.teammateId === teammateId) setActivity(event.activity)
+      }),
+    [teammateId],
+  )
+  // The next turn begins with thinking again.
+  const [ran, setRan] = useState(running)
+  if (ran !== running) {
+    setRan(running)
+    setActivity(THINKING)
+  }
+  return activity
+}
+
+/** The thread is the workspace's: other members may have written in it. */
+function useWriters(messages: readonly TalkThreadMessage[]) {
+  const ownId = useWorkspace().me?.membership?.id
+  const isOthers = ({ author, authorId }: TalkThreadMessage) =>
+    author === 'user' && authorId !== '' && ownId !== undefined && authorId !== ownId
+  const othersWrote = messages.some(isOthers)
+  const team = useApi<TeamOverview | null>(
+    'agentic-team.writers',
+    async () => (othersWrote ? window.plovin!.team.overview() : { ok: true, data: null }),
+    [othersWrote],
+  )
+  const nameOf = (memberId: string) =>
+    team.data?.members.find(({ id }) => id === memberId)?.displayName ?? 'A former member'
+  return {
+    othersWrote,
+    writerOf: (message: TalkThreadMessage) =>
+      isOthers(message) ? (team.loading ? 'A colleague' : nameOf(message.authorId)) : null,
+  }
+}

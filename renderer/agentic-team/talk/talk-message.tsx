@@ -1,0 +1,142 @@
+/** What was said, and what can be done with a teammate's words. */
+import { Check, Copy, Square, Volume2 } from 'lucide-react'
+import { memo, useState } from 'react'
+import type { TalkActivity, TalkThreadMessage, Teammate } from '../../../main/team/records'
+import { TeamAvatar } from '../../team/common'
+import { ask, useCopied } from '../../ui/data'
+import { conversationTime } from '../../ui/format'
+import { Avatar, Button, cx } from '../../ui/kit'
+import { Markdown } from '../../ui/markdown'
+import { activityLabel } from './activity-label'
+import { isLastSpeech, nextSpeech, playTalkAudio, stopTalkAudio } from './audio'
+import styles from './talk.module.css'
+
+export interface TalkMessageProps {
+  teammate: Pick<Teammate, 'name'>
+  message: TalkThreadMessage
+  /** Whose words they are, where another member has written them. */
+  writer: string | null
+  /** Its turn is still running. */
+  pending: boolean
+  listening: boolean
+  onListening: (id: string, listening: boolean) => void
+}
+
+export const TalkMessage = memo(function TalkMessage({
+  teammate: { name },
+  message: { id, author, text, createdAt },
+  writer,
+  pending,
+  listening,
+  onListening,
+}: TalkMessageProps) {
+  const own = author === 'user'
+  return (
+    <article className={cx(styles.message, pending && styles.pending)}>
+      <header className={styles.author}>
+        {own ? (
+          <TeamAvatar name={writer ?? 'You'} you={!writer} size="sm" aria-hidden />
+        ) : (
+          <Avatar name={name} kind="agent" size="sm" aria-hidden />
+        )}
+        <strong className={styles.name}>{own ? (writer ?? 'You') : name}</strong>
+        <time dateTime={createdAt} className={styles.time}>
+          {conversationTime(createdAt, Date.now())}
+        </time>
+      </header>
+      {own ? (
+        <p className={styles.bubble}>{text}</p>
+      ) : (
+        <>
+          <Markdown variant="compact" pictures="links" source={text} className={styles.reply} />
+          <TalkMessageActions text={text} listening={listening} onListening={is => onListening(id, is)} />
+        </>
+      )}
+    </article>
+  )
+})
+
+export interface TalkMessageActionsProps {
+  text: string
+  listening: boolean
+  onListening: (listening: boolean) => void
+}
+
+export function TalkMessageActions({ text, listening, onListening }: TalkMessageActionsProps) {
+  const { copied, copy } = useCopied()
+  const [fetching, setFetching] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+
+  async function listen() {
+    const number = nextSpeech()
+    if (listening) {
+      stopTalkAudio()
+      return onListening(false)
+    }
+    setError(null)
+    setFetching(true)
+    const clip = await ask(() => window.plovin!.agenticTeam.speak(text), 'Couldn’t read this aloud.')
+    setFetching(false)
+    if (!isLastSpeech(number)) return
+    if (!clip.ok) return setError(clip.error.message)
+    onListening(true)
+    playTalkAudio(clip.data, () => onListening(false))
+  }
+
+  return (
+    <>
+      <div className={styles.actions}>
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={copied ? Check : Copy}
+          aria-label="Copy"
+          onClick={() => void copy(text)}
+        >
+          {copied ? 'Copied' : 'Copy'}
+        </Button>
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={listening ? Square : Volume2}
+          loading={fetching}
+          onClick={() => void listen()}
+        >
+          {listening ? 'Stop' : 'Listen'}
+        </Button>
+      </div>
+      {error && (
+        <p role="alert" className={styles.error}>
+          {error}
+        </p>
+      )}
+    </>
+  )
+}
+
+export interface TalkTypingProps {
+  name: string
+  activity: TalkActivity
+}
+
+export function TalkTyping({ name, activity }: TalkTypingProps) {
+  const label = activityLabel(name, activity)
+  return (
+    <div role="status" aria-label={label} className={styles.message}>
+      <div className={styles.author}>
+        <Avatar name={name} kind="agent" size="sm" aria-hidden />
+        <strong className={styles.name}>{name}</strong>
+      </div>
+      <div className={styles.typing}>
+        <span className={styles.dots}>
+          <span />
+          <span />
+          <span />
+        </span>
+        <span title={label} className={styles.activity}>
+          {label}
+        </span>
+      </div>
+    </div>
+  )
+}
