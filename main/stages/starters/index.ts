@@ -46,17 +46,27 @@ export async function startReturnedStages({ id, stages }: Staged): Promise<void>
 
 // ── In one run ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-const taking = new AsyncLocalStorage<{ runId: string | null }>()
+interface Taking {
+  runId: string | null
+}
+
+const taking = new AsyncLocalStorage<Taking>()
 
 /**
  * Begins the stage in this run and in no other. When somebody has stopped the run by then, or works on it elsewhere, nothing
  * happens, and nobody hears of it.
  */
-export const takeUpRun = (projectId: string, stage: Stage, runId: string): Promise<Result<unknown>> =>
-  taking.run({ runId }, async () => {
-    const begin = starterOf(stage)
-    return begin ? begin(projectId) : fail('open_stage', 'Open the stage to start it.')
-  })
+export async function takeUpRun(projectId: string, stage: Stage, runId: string): Promise<Result<unknown>> {
+  const kind = kindOf(stage)
+  const driver = kind ? driverOf(kind) : undefined
+  const { begin } = driver ?? {}
+  if (!begin) return fail('open_stage', 'Open the stage to start it.')
+  const asked: Taking = { runId }
+  const begun = await taking.run(asked, () => begin(projectId))
+  // What a timer of the stage begins later is no part of this.
+  if (!driver?.peek(projectId)?.working) asked.runId = null
+  return begun
+}
 
 /** For the first claim of the work. Whatever follows on that is free. */
 export function runToTake(): string | null {
