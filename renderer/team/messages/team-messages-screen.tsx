@@ -1,14 +1,9 @@
 /** Talk with the people of the workspace: one of them, or everybody about a project. */
 import { CircleAlert, MessageSquarePlus, MessagesSquare, X } from 'lucide-react'
-import { useEffect, useEffectEvent, useMemo, useState } from 'react'
-import { useNavigate, useParams, useSearchParams } from 'react-router'
-import type {
-  ConversationTarget,
-  MessageAttachment,
-  TeamConversation,
-  TeamMessage,
-} from '../../../main/team/records'
-import { ask, useNow, useOnReconnect, useProjects } from '../../ui/data'
+import { useEffect, useMemo, useState } from 'react'
+import { useNavigate, useParams } from 'react-router'
+import type { ConversationTarget, MessageAttachment, TeamMessage } from '../../../main/team/records'
+import { ask, useNow, useProjects } from '../../ui/data'
 import { conversationPath } from '../../ui/format'
 import { Button, EmptyState, InlineAlert, Loading, Topbar } from '../../ui/kit'
 import { useOpenStage, useTeamOverview } from '../common'
@@ -19,6 +14,7 @@ import { ConversationList, useConversations } from './list/conversation-list'
 import styles from './messages.module.css'
 import { NewConversationDialog } from './new-conversation-dialog'
 import { OpenConversation } from './open-conversation'
+import { NOT_OPENED, useMissing, useOpenFromAddress, useViewing } from './opening'
 
 interface Notice {
   tone: 'success' | 'danger'
@@ -27,7 +23,6 @@ interface Notice {
 
 /** Of the times in the list. */
 const TICK_MS = 30_000
-const NOT_OPENED = 'Couldn’t open the conversation.'
 
 export function TeamMessagesScreen() {
   const { conversationId: id = null } = useParams()
@@ -213,81 +208,4 @@ export function TeamMessagesScreen() {
       )}
     </>
   )
-}
-
-/** While its messages are on the screen, none of them is worth a notice. */
-function useViewing(id: string | null) {
-  useEffect(() => {
-    const tell = (viewed: string | null) => void window.plovin?.team.viewing(viewed).catch(() => {})
-    tell(id)
-    return () => tell(null)
-  }, [id])
-}
-
-/** Other screens lead here with a member or a project. Whether that conversation is still being opened. */
-function useOpenFromAddress(
-  list: TeamConversation[] | null,
-  set: (list: TeamConversation[]) => void,
-  refuse: (text: string) => void,
-): boolean {
-  const [address, setAddress] = useSearchParams()
-  const navigate = useNavigate()
-  const memberId = address.get('member')
-  const projectId = address.get('project')
-  const open = useEffectEvent(async (target: ConversationTarget, isCurrent: () => boolean) => {
-    const opened = await ask(() => window.plovin!.team.open(target), NOT_OPENED)
-    if (isCurrent()) finish(opened)
-  })
-  const finish = useEffectEvent((opened: Awaited<ReturnType<typeof ask<TeamConversation>>>) => {
-    if (opened.ok) {
-      set(upsert(list, opened.data))
-      void navigate(conversationPath(opened.data.id), { replace: true })
-    } else {
-      refuse(opened.error.message)
-      setAddress({}, { replace: true })
-    }
-  })
-  useEffect(() => {
-    const target = memberId ? { memberId } : projectId ? { projectId } : null
-    if (!target) return
-    let current = true
-    void open(target, () => current)
-    return () => {
-      current = false
-    }
-  }, [memberId, projectId])
-  return Boolean(memberId || projectId)
-}
-
-interface Missing {
-  id: string | null
-  conversation: TeamConversation | null
-  /** Why nobody can tell whether it is there. */
-  error: string | null
-  loading: boolean
-}
-
-/** A conversation that the list doesn't know, such as one that was just begun elsewhere. */
-function useMissing(id: string | null) {
-  const [found, setFound] = useState<Missing>({ id: null, conversation: null, error: null, loading: false })
-  const [round, setRound] = useState(0)
-  const reload = () => setRound(last => last + 1)
-  useOnReconnect(reload)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each round asks anew
-  useEffect(() => {
-    if (!id) return
-    let current = true
-    setFound({ id, conversation: null, error: null, loading: true })
-    void ask(() => window.plovin!.team.conversation(id), NOT_OPENED).then(answer => {
-      if (!current) return
-      const conversation = answer.ok ? answer.data : null
-      const refused = answer.ok || ['not_found', 'forbidden', 'validation_failed'].includes(answer.error.code)
-      setFound({ id, conversation, error: refused ? null : answer.error.message, loading: false })
-    })
-    return () => {
-      current = false
-    }
-  }, [id, round])
-  const known = found.id === id ? found : { conversation: null, error: null, loading: id !== null }
-  return { ...known, reload }
 }
