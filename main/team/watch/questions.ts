@@ -4,7 +4,7 @@
 import type { StageView } from '../../core/bridge/stage-views'
 import { shell } from '../../core/shell'
 import { peekAll } from '../../pipeline'
-import { inWorkspace, ownMemberId } from '../../session'
+import { inWorkspace, onSessionChange, ownMemberId } from '../../session'
 import type { ProjectCard } from '../../session/records'
 import { tell } from '../notices'
 import { stageTag } from '../notices/detectors'
@@ -48,13 +48,20 @@ interface Known {
 }
 
 const known = new Map<string, Known>()
+/** The runs that this computer has worked on. */
+const ownRuns = new Set<string>()
 const lookedAt = new Map<number, number>()
 
-export const watchQuestions = () =>
+export function watchQuestions(): void {
   every(LOOK_MS, async () => {
     await lookAtQuestions()
     return LOOK_MS
   })
+  onSessionChange(() => {
+    known.clear()
+    ownRuns.clear()
+  })
+}
 
 export async function lookAtQuestions(): Promise<void> {
   noteLook()
@@ -63,7 +70,8 @@ export async function lookAtQuestions(): Promise<void> {
 }
 
 async function follow(view: StageView, project: ProjectCard): Promise<void> {
-  const { stage, run } = view
+  const { stage, run, working } = view
+  if (run && working) ownRuns.add(run.id)
   const key = `${project.id} ${stage.number}`
   const before = known.get(key)
   const now = standstillOf(view)
@@ -80,7 +88,7 @@ async function follow(view: StageView, project: ProjectCard): Promise<void> {
   if (Date.now() - (lookedAt.get(stage.number) ?? 0) < AWAY_MS) return
   known.set(key, { status: stage.status, standstill, isTold: true })
   // Others may only be looking at the stage.
-  if (run?.triggeredBy !== (await ownMemberId())) return
+  if (!run || !(ownRuns.has(run.id) || run.triggeredBy === (await ownMemberId()))) return
   if (await isWithTeammate({ projectId: project.id, stageNumber: stage.number })) return
   const { pref, title, body } = now
   const isQuestion = pref === 'waitingOnYou'
