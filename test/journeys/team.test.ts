@@ -1,25 +1,31 @@
 // Two people in one workspace, each at their own computer.
 
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { addAccount } from '../../services/accounts/links'
 import { hashPassword } from '../../services/accounts/passwords'
 import { openDatabase } from '../../services/storage/database'
-import { anotherComputer, openWorld, PASSWORD, signIn, startApplication } from './application'
+import { anotherComputer, openWorld, PASSWORD, signIn, startApplication, type World } from './application'
+import { breakableLine } from './breakable-line'
 import { picture } from './picture'
 
 const RUI = 'rui@halden.example'
 /** The team is asked for every 20 s. */
 const SOON = { timeout: 30_000 }
 
+async function addRui({ folder }: World) {
+  const db = await openDatabase(join(folder, 'services', 'data.db'))
+  await addAccount(db, RUI, await hashPassword(PASSWORD), new Date())
+  await db.destroy()
+}
+
 test('who is invited is seen at work, until they quit', async () => {
   const world = await openWorld()
   const starting = startApplication({ world: anotherComputer(world) })
   const ines = await startApplication({ world })
   await signIn(ines.page, 'ines@halden.example', 'Halden Works')
-  const db = await openDatabase(join(world.folder, 'services', 'data.db'))
-  await addAccount(db, RUI, await hashPassword(PASSWORD), new Date())
-  await db.destroy()
+  await addRui(world)
 
   const source = { mode: 'create', repositoryName: 'halden/guests', repositoryUrl: '' } as const
   const project = { name: 'Guest Book', premise: 'Guests leave a greeting.', source }
@@ -44,4 +50,70 @@ test('who is invited is seen at work, until they quit', async () => {
   expect(await rui.quit()).toBe(0)
   await expect.poll(() => row.textContent(), SOON).toMatch(/Offline.*Guest Book/)
   expect(await ines.quit()).toBe(0)
+}, 180_000)
+
+/** From the team's screen, as far as the window is. */
+async function chatWith(page: Page, name: string) {
+  await page.getByRole('link', { name: 'Team', exact: true }).click()
+  await page.getByRole('row', { name }).getByRole('button', { name: 'Chat' }).click()
+  await page.getByRole('textbox', { name: 'Message' }).waitFor()
+}
+async function say(page: Page, text: string) {
+  await page.getByRole('textbox', { name: 'Message' }).fill(text)
+  await page.keyboard.press('Enter')
+}
+const said = (page: Page) => page.getByRole('log').getByRole('paragraph').allTextContents()
+/** All that was written so far, in the order in which the other one has it. */
+const agree = (one: Page, other: Page, texts: string[]) =>
+  expect
+    .poll(async () => {
+      const [here, there] = await Promise.all([said(one), said(other)])
+      return { same: here.join() === there.join(), texts: here.toSorted() }
+    }, SOON)
+    .toEqual({ same: true, texts: texts.toSorted() })
+
+test('two people talk at the same time, and over a line that breaks', async () => {
+  const world = await openWorld()
+  const line = await breakableLine(world.services.addresses)
+  const starting = startApplication({ world: anotherComputer(world), env: line.addresses })
+  const { page: ines, ...hers } = await startApplication({ world })
+  await signIn(ines, 'ines@halden.example', 'Halden Works')
+  await addRui(world)
+  await ines.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
+  await ines.evaluate(email => window.plovin!.workspace.invite(email, 'product_builder'), RUI)
+  const { page: rui, ...his } = await starting
+  await signIn(rui, RUI)
+  await Promise.all([chatWith(ines, 'Rui'), chatWith(rui, 'Ines')])
+
+  const texts: string[] = []
+  for (const number of [1, 2, 3]) {
+    const [hello, hi] = [`Hello ${number}`, `Hi ${number}`]
+    await Promise.all([say(ines, hello), say(rui, hi)])
+    texts.push(hello, hi)
+  }
+  await agree(ines, rui, texts)
+  const before = Date.now()
+  await say(ines, 'Shall we release?')
+  await rui.getByText('Shall we release?').first().waitFor()
+  expect(Date.now() - before).toBeLessThan(6000)
+
+  // It arrives, and he doesn't learn of it.
+  line.loseAnswers()
+  await say(rui, 'At noon.')
+  const retry = rui.getByRole('log').getByRole('button', { name: 'Retry' })
+  await retry.waitFor(SOON)
+  await ines.getByText('At noon.').first().waitFor()
+  line.cut()
+  await say(rui, 'Or at one?')
+  await expect.poll(() => retry.count(), SOON).toBe(2)
+  await picture(rui, 'messages-offline')
+  await say(ines, 'Noon is fine.')
+
+  line.mend()
+  await rui.getByText('Noon is fine.').first().waitFor(SOON)
+  await retry.click(SOON)
+  await agree(ines, rui, [...texts, 'Shall we release?', 'At noon.', 'Noon is fine.', 'Or at one?'])
+  await picture(ines, 'messages')
+  expect(await his.quit()).toBe(0)
+  expect(await hers.quit()).toBe(0)
 }, 180_000)
