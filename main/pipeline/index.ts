@@ -26,6 +26,7 @@ export {
   driverOf,
   peekAll,
   registerStage,
+  reloadStage,
   type ShownApproval,
   type StageDriver,
   settleBefore,

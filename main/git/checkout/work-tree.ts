@@ -15,17 +15,17 @@ import { lockedGit } from './queue'
 const used = new Set<string>()
 let count = 0
 
-/** `work` gets the copy's folder, which is gone afterwards. */
+/**
+ * `work` gets the copy's folder, which is gone afterwards. `name`: of its place, for one that is always the same; whoever gives it sees
+ * to it that nobody else does meanwhile.
+ */
 export async function inWorkTree<T>(
   checkout: Checkout,
   commit: string,
   work: (path: string) => Promise<T>,
+  name = `${process.pid}-${++count}`,
 ): Promise<T> {
-  const place = join(
-    dirname(checkout.path),
-    `.${basename(checkout.path)}.copies`,
-    `${process.pid}-${++count}`,
-  )
+  const place = join(dirname(checkout.path), `.${basename(checkout.path)}.copies`, name)
   used.add(place)
   try {
     await lockedGit(checkout, async handle => {

@@ -1,4 +1,25 @@
-// Conversations with an AI teammate.
+// Conversations with an AI teammate: it answers, changes documents, and passes on what a person decides.
+
+import { AgenticTeamChannels as Channels } from '../../core/bridge/agentic-team'
+import { handle, push } from '../../core/bridge/handlers'
+import { shell } from '../../core/shell'
+import { guardWork } from '../../core/work-guard'
+import { speak } from './speech'
+import { resetTalk, stopTalking, talkTurn } from './turn'
+
+export { resetTalk, type TalkOptions, talkTurn } from './turn'
 
 /** Once, at start-up. */
-export function registerTalk(): void {}
+export function registerTalk(): void {
+  handle(Channels.talk, (_, teammateId, text) =>
+    talkTurn(teammateId, text, {
+      person: true,
+      onActivity: activity => push(Channels.activity, { teammateId, activity }),
+    }),
+  )
+  handle(Channels.resetTalk, (_, teammateId) => resetTalk(teammateId))
+  handle(Channels.speak, (_, text) => speak(text))
+  // A talk holds nobody up who quits.
+  guardWork(() => [], stopTalking)
+  shell().app.on('will-quit', stopTalking)
+}

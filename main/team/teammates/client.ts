@@ -21,8 +21,10 @@ const isId = (id: unknown): id is string => typeof id === 'string' && ID.test(id
 
 const invalid = async (message: string) => fail('validation_failed', message)
 
-async function ask<T>(method: string, route: string, body?: unknown): Promise<Result<T>> {
-  const answer = await call<T>(method, `/agentic-team${route}`, body)
+type Headers = Record<string, string>
+
+async function ask<T>(method: string, route: string, body?: unknown, headers?: Headers): Promise<Result<T>> {
+  const answer = await call<T>(method, `/agentic-team${route}`, body, headers)
   return isMissingRoute(answer)
     ? fail(
         'agentic_team_unsupported',
@@ -52,8 +54,14 @@ export const presets = () => ask<TeammatePreset[]>('GET', '/presets')
 
 export const create = (input: TeammateInput) => ask<Teammate>('POST', '/teammates', input)
 
-const ofTeammate = <T>(method: string, id: string, route = '', body?: unknown): Promise<Result<T>> =>
-  isId(id) ? ask<T>(method, `${path`/teammates/${id}`}${route}`, body) : invalid('Unknown teammate.')
+const ofTeammate = <T>(
+  method: string,
+  id: string,
+  route = '',
+  body?: unknown,
+  headers?: Headers,
+): Promise<Result<T>> =>
+  isId(id) ? ask<T>(method, `${path`/teammates/${id}`}${route}`, body, headers) : invalid('Unknown teammate.')
 
 export const update = (id: string, change: Partial<TeammateInput>) =>
   ofTeammate<Teammate>('PATCH', id, '', change)
@@ -81,14 +89,15 @@ export const nudge = (id: string) => ofAssignment('POST', id, '/nudge')
 
 export const thread = (id: string) => ofTeammate<TalkThread>('GET', id, '/thread')
 
-async function say(author: TalkThreadMessage['author'], id: string, text: string) {
+async function say(author: TalkThreadMessage['author'], id: string, text: string, headers?: Headers) {
   if (!isId(id)) return invalid('Unknown teammate.')
   if (typeof text !== 'string' || !text.trim()) return invalid('Write a message.')
-  return ofTeammate<TalkThreadMessage>('POST', id, '/thread/messages', { author, text: text.trim() })
+  return ofTeammate<TalkThreadMessage>('POST', id, '/thread/messages', { author, text: text.trim() }, headers)
 }
 
 export const send = (id: string, text: string) => say('user', id, text)
 
-export const reply = (id: string, text: string) => say('teammate', id, text)
+/** `headers`: those of `idempotent`, for one that is sent again. */
+export const reply = (id: string, text: string, headers?: Headers) => say('teammate', id, text, headers)
 
 export const resetThread = (id: string) => ofTeammate<TalkThread>('POST', id, '/thread/reset')

@@ -1,0 +1,21 @@
+import { resolveBase } from '../checkout/base-branch'
+import { lockedGit } from '../checkout/queue'
+import { tipsOf } from '../commands/branch-tips'
+import { approved } from './approved'
+import { landed } from './landed'
+import { branchOf } from './names'
+import type { StageTarget } from './records'
+
+/** The commit that has the stage's work: its branch's last one, else the base branch's. */
+export const stageTip = (target: StageTarget): Promise<string> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      const base = await resolveBase(handle, target.project.facts.branch)
+      const [own, whole] = [await tipsOf(handle, await branchOf(handle, target)), await tipsOf(handle, base)]
+      const tip = own.local ?? own.remote
+      const isMerged = tip && approved(target.stage) && (await landed(handle, target, tip, base))
+      return (isMerged ? null : tip) ?? whole.local ?? whole.remote ?? 'HEAD'
+    },
+    { by: target },
+  )

@@ -1,0 +1,103 @@
+// The agent's part of a talk turn: it reads, thinks, perhaps changes a document, and says something.
+
+import { lstat } from 'node:fs/promises'
+import { join, relative, resolve } from 'node:path'
+import { runAgentTurn, type TurnBlock } from '../../agents'
+import { getShellEnv } from '../../core/process'
+import { getArtifacts, getProject } from '../../session'
+import type { TalkActivity, TalkThreadMessage, Teammate } from '../records'
+import { assignmentBriefing, type TalkAssignment } from './briefing'
+import { inTalkCopy } from './copy'
+import { type Edits, layOut, publishTalkEdits } from './documents'
+import { talkPrompt, talkSystemPrompt } from './prompt'
+import { sessionOf } from './sessions'
+
+/** No shell and no web. */
+const TALK_TOOLS = 'Read,Write,Edit,Glob,Grep'
+const WRITES: ReadonlySet<string> = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit'])
+const LONGEST_TURN_MS = 10 * 60_000
+const NO_ANSWER = 'I couldn’t answer just now.'
+
+export interface TalkAnswer extends Edits {
+  text: string
+  /** Files that the agent has changed, and that went with the copy. */
+  dropped: string[]
+}
+
+interface Asked {
+  teammate: Teammate
+  assignment: TalkAssignment | null
+  text: string
+  /** What was said before, the oldest first. */
+  earlier: readonly TalkThreadMessage[]
+  onActivity: (activity: TalkActivity) => void
+  signal: AbortSignal
+}
+
+export async function answerOf({
+  teammate,
+  assignment,
+  text,
+  earlier,
+  onActivity,
+  signal,
+}: Asked): Promise<TalkAnswer> {
+  const [read, listed] = assignment
+    ? await Promise.all([getProject(assignment.projectId), getArtifacts(assignment.projectId)])
+    : []
+  const project = read?.ok ? read.data : null
+  const artifacts = listed?.ok ? listed.data : []
+  const briefing = await assignmentBriefing(teammate, assignment, { project, artifacts })
+  const stage = project?.stages.find(({ number }) => number === assignment?.stageNumber) ?? null
+
+  return inTalkCopy({ teammateId: teammate.id, project, stage }, async cwd => {
+    const documents = assignment ? await layOut(cwd, artifacts, assignment.stageNumber) : []
+    const session = sessionOf(teammate.id, assignment?.id, cwd)
+    const since = Date.now()
+    const written = new Set<string>()
+    const anew = talkPrompt(briefing, text, teammate, earlier)
+    const result = await runAgentTurn({
+      cwd,
+      prompt: session.id ? talkPrompt(briefing, text, teammate) : anew,
+      anew,
+      sessionId: session.id,
+      tools: TALK_TOOLS,
+      env: await getShellEnv(),
+      appendSystemPrompt: talkSystemPrompt(teammate, briefing),
+      timeoutMs: LONGEST_TURN_MS,
+      signal,
+      onBlock(block) {
+        const file = writtenFile(block, cwd)
+        if (file) written.add(file)
+        onActivity(block.kind === 'tool' ? { phase: 'tool', summary: block.summary } : { phase: 'writing' })
+      },
+    })
+    session.keep(result.sessionId)
+    const said = [result.text.trim(), result.error].filter(Boolean).join('\n\n') || NO_ANSWER
+    // Who stops it wants none of it.
+    if (signal.aborted) return { text: said, published: [], refused: [], dropped: [] }
+
+    const edits = assignment
+      ? await publishTalkEdits(cwd, documents, { ...assignment, name: teammate.name })
+      : { published: [], refused: [] }
+    const own = new Set(documents.map(({ path }) => path))
+    const others = [...written].filter(path => !own.has(path))
+    const isThere = await Promise.all(others.map(path => wasWritten(join(cwd, path), since)))
+    return { text: said, ...edits, dropped: others.filter((_, at) => isThere[at]) }
+  })
+}
+
+/** In the folder, with forward slashes. */
+function writtenFile(block: TurnBlock, cwd: string): string | null {
+  if (block.kind !== 'tool' || !WRITES.has(block.name)) return null
+  const path = block.input?.file_path ?? block.input?.notebook_path
+  if (typeof path !== 'string') return null
+  const within = relative(cwd, resolve(cwd, path)).replaceAll('\\', '/')
+  return within && !within.startsWith('..') ? within : null
+}
+
+/** The tool may have been refused. */
+async function wasWritten(place: string, since: number): Promise<boolean> {
+  const found = await lstat(place).catch(() => null)
+  return found !== null && found.mtimeMs >= since - 1000
+}

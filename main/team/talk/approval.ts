@@ -1,0 +1,50 @@
+// A person tells a teammate to approve. That opens a question, and only a click on it approves: just what the question names.
+
+import { fail, ok, type Result } from '../../core/result'
+import { askPerson } from '../../core/window'
+import { driverOf, viewStage } from '../../pipeline'
+import { getProject, kindOf } from '../../session'
+import { clip } from '../notices'
+import type { Teammate } from '../records'
+import { type TalkAssignment, twoDigits } from './briefing'
+
+const LONGEST_NAME = 80
+
+export async function recordHumanApproval(
+  { projectId, stageNumber }: Pick<TalkAssignment, 'projectId' | 'stageNumber'>,
+  teammate: Pick<Teammate, 'name'>,
+  signal?: AbortSignal,
+): Promise<Result<{ done: true }>> {
+  const project = await getProject(projectId)
+  if (!project.ok) return project
+  const stage = project.data.stages.find(({ number }) => number === stageNumber)
+  const kind = stage && kindOf(stage)
+  if (!stage || !kind) return fail('not_found', 'This project has no such stage.')
+  if (kind === 'deploy_production')
+    return fail('open_stage', 'A production release is confirmed on its own screen.')
+  const approveShown = driverOf(kind)?.approveShown
+  const view = await viewStage(kind, projectId)
+  const number = twoDigits(stageNumber)
+  if (!approveShown || !view?.approves)
+    return fail('invalid_state', `There is nothing to approve at stage ${number} right now.`)
+
+  const { what, mark } = view.approves
+  const [stageName, projectName, name] = [stage.name, project.data.name, teammate.name].map(text =>
+    clip(text, LONGEST_NAME),
+  )
+  const answer = await askPerson({
+    title: `Approve ${stageName} of “${projectName}”?`,
+    detail: `Stage ${number} · ${stageName}: ${clip(what)}. The pipeline will treat this as your approval.\n\n${name} is asking because of what you wrote in Talk. Nothing happens unless you confirm.`,
+    yes: 'Approve',
+    no: 'Deny',
+    signal,
+  })
+  if (answer !== 'yes')
+    return fail(
+      'denied_by_user',
+      answer === 'no' ? 'You didn’t confirm it.' : 'You didn’t confirm it in time.',
+    )
+  const phase = 'current' in view && typeof view.current === 'number' ? { phase: view.current } : {}
+  const approved = await approveShown(projectId, mark, { note: 'Approved in Talk.', ...phase })
+  return approved.ok ? ok({ done: true }) : approved
+}

@@ -1,0 +1,94 @@
+// What a teammate is told of its work before it answers: where the stage stands, and what its document says.
+
+import { getArtifactContent, getRun } from '../../session'
+import type { Artifact, Project } from '../../session/records'
+import type { AgenticTeamOverview, AssignmentStatus, Teammate } from '../records'
+
+const ARTIFACT_CHARS = 1500
+
+/** What the teammate is on, from its card or else from the list. */
+export interface TalkAssignment {
+  id: string
+  title: string
+  projectId: string
+  projectName: string
+  stageNumber: number
+  stageName: string
+  runId: string | null
+  pairedWith: string | null
+  status?: AssignmentStatus
+  waitingReason?: string | null
+}
+
+export function liveAssignment(
+  { id, assignment }: Pick<Teammate, 'id' | 'assignment'>,
+  { assignments }: Pick<AgenticTeamOverview, 'assignments'>,
+): TalkAssignment | null {
+  if (assignment) return { ...assignment, title: assignment.text }
+  const listed = assignments.find(({ teammateId, status }) => teammateId === id && status !== 'done')
+  return listed ? { ...listed, pairedWith: listed.pairedMemberName } : null
+}
+
+/** What is read of the project anew; null where that can't be. */
+export interface TalkProject {
+  project: Project | null
+  /** In the service's order. */
+  artifacts: Artifact[]
+}
+
+export const twoDigits = (stage: number): string => String(stage).padStart(2, '0')
+
+export async function assignmentBriefing(
+  { name, roleTitle, status }: Pick<Teammate, 'name' | 'roleTitle' | 'status'>,
+  assignment: TalkAssignment | null,
+  { project, artifacts }: TalkProject,
+): Promise<string> {
+  const who = `You are ${name} (${roleTitle}).`
+  if (!assignment)
+    return `${who} You have no active assignment.\nSay so plainly. Don’t invent a pipeline status from an empty working folder.`
+  const { title, projectId, projectName, stageNumber, stageName, pairedWith, waitingReason } = assignment
+  const stage = project?.stages.find(({ number }) => number === stageNumber)
+  const reasons = stage?.gate.reasons ?? []
+  const lines = [
+    `${who} You HAVE an active assignment.`,
+    'This briefing is authoritative: an empty folder, a missing checkout or missing files don’t mean that there is no work.',
+    `Assignment: ${title || 'Untitled'}`,
+    `Your status: ${status}`,
+    `Project: ${projectName || projectId}`,
+    `Stage: ${[twoDigits(stageNumber), stageName].filter(Boolean).join(' · ')}`,
+    assignment.status && `Board: ${assignment.status}`,
+    pairedWith && `Paired with: ${pairedWith}`,
+    waitingReason && `Waiting because: ${waitingReason}`,
+    project && `Project state: ${project.state}${project.paused ? ' (paused)' : ''}`,
+    stage && `Stage status: ${stage.status}`,
+    reasons.length > 0 && `Gate: ${reasons.join('; ')}`,
+    ...(await runLines(assignment.runId)),
+    ...(await artifactLines(artifacts.filter(artifact => artifact.stageNumber === stageNumber))),
+  ]
+  return lines.filter(Boolean).join('\n')
+}
+
+async function runLines(runId: string | null): Promise<string[]> {
+  const read = runId ? await getRun(runId) : null
+  if (!read?.ok) return []
+  const { number, status, holdReasons, error } = read.data
+  return [
+    `Run ${number}: ${status}`,
+    holdReasons?.length ? `Hold: ${holdReasons.join('; ')}` : '',
+    error?.message ? `Run error: ${error.message}` : '',
+  ]
+}
+
+async function artifactLines(artifacts: Artifact[]): Promise<string[]> {
+  const [first] = artifacts
+  if (!first) return []
+  const names = artifacts.map(
+    ({ fileName, currentVersion, approval }) => `${fileName} v${currentVersion} (${approval})`,
+  )
+  const listed = `Artifacts: ${names.join('; ')}`
+  const read = first.contentType.startsWith('text/') ? await getArtifactContent(first.id) : null
+  const text = read?.ok ? read.data.trim() : ''
+  if (!text) return [listed]
+  const more = text.length > ARTIFACT_CHARS ? '\n…' : ''
+  return [listed, `Current ${first.fileName}:\n${text.slice(0, ARTIFACT_CHARS)}${more}`]
+}

@@ -1,0 +1,130 @@
+// Reads a teammate's words aloud, in a voice of the model gateway.
+
+import { redact } from '../../core/process'
+import { fail, ok, type Result } from '../../core/result'
+import { forgetGatewayKey, gatewayKey, gatewayUrl, reportNetworkError, reportReachable } from '../../session'
+import type { SpeechClip } from '../records'
+
+const MODEL = 'eleven-multilingual-v2'
+const VOICE = 'george'
+const INPUT_MAX = 10_000
+const TIMEOUT_MS = 120_000
+const CLIPS_KEPT = 32
+const LONGEST_MESSAGE = 280
+const PLATFORM_DOWN = 'The Plovin Platform couldn’t generate speech. Try again in a moment.'
+
+/** Of the gateway's own workings. */
+const INTERNALS = /unable to map the custom llm provider|OpenrouterException|APIConnectionError/i
+
+/** By what is said, the one that was heard longest ago first. */
+const clips = new Map<string, SpeechClip>()
+
+export async function speak(text: string): Promise<Result<SpeechClip>> {
+  const made = await synthesizeSpeech(text)
+  if (!made.ok) return fail('speech_failed', made.error)
+  const { mime, audio, model } = made
+  return ok({ mime, audio, model })
+}
+
+type Speech = ({ ok: true } & SpeechClip) | { ok: false; error: string }
+
+const failure = (error: string): Speech => ({ ok: false, error })
+
+export async function synthesizeSpeech(markdown: unknown): Promise<Speech> {
+  const input = speakableText(typeof markdown === 'string' ? markdown : '')
+  if (!input) return failure('Nothing to read aloud.')
+  const known = clips.get(input)
+  if (known) {
+    keep(input, known)
+    return { ok: true, ...known }
+  }
+  for (const refresh of [false, true]) {
+    const key = await gatewayKey({ refresh })
+    if (!key.ok) return failure(key.error.message)
+    const answered = await ask(input, key.data)
+    if (answered !== 'refused') return answered
+    forgetGatewayKey()
+  }
+  return failure('Your Plovin session expired. Sign in again.')
+}
+
+async function ask(input: string, key: string): Promise<Speech | 'refused'> {
+  const limit = AbortSignal.timeout(TIMEOUT_MS)
+  try {
+    const response = await fetch(`${gatewayUrl()}/audio/speech`, {
+      method: 'POST',
+      headers: {
+        authorization: `Bearer ${key}`,
+        'content-type': 'application/json',
+        accept: 'audio/mpeg, application/json',
+      },
+      body: JSON.stringify({ model: MODEL, input, voice: VOICE, response_format: 'mp3' }),
+      signal: limit,
+    })
+    reportReachable()
+    if (response.status === 401) return 'refused'
+    return await clipOf(response, input)
+  } catch {
+    if (limit.aborted) return failure('The audio took too long. Try again.')
+    reportNetworkError()
+    return failure('Couldn’t reach the Plovin Platform.')
+  }
+}
+
+async function clipOf(response: Response, input: string): Promise<Speech> {
+  const mime = response.headers.get('content-type')?.split(';')[0]?.trim() || 'audio/mpeg'
+  if (!response.ok) {
+    const raw = await response.text().catch(() => '')
+    return failure(userFacingError(response.status, raw, parse(raw)))
+  }
+  if (/json/i.test(mime))
+    return failure(messageOf(parse(await response.text())) ?? 'The Plovin Platform returned no audio.')
+  const bytes = Buffer.from(await response.arrayBuffer())
+  if (!bytes.length) return failure('The Plovin Platform returned no audio.')
+  const clip = { mime, audio: bytes.toString('base64'), model: MODEL }
+  keep(input, clip)
+  return { ok: true, ...clip }
+}
+
+function keep(input: string, clip: SpeechClip): void {
+  clips.delete(input)
+  clips.set(input, clip)
+  for (const oldest of [...clips.keys()].slice(0, -CLIPS_KEPT)) clips.delete(oldest)
+}
+
+export const speakableText = (markdown: string): string =>
+  markdown
+    .replace(/```[\s\S]*?```/g, ' ')
+    .replace(/`([^`]+)`/g, '$1')
+    .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ')
+    .replace(/\[([^\]]+)\]\([^)]*\)/g, '$1')
+    .replace(/^#{1,6}\s+/gm, '')
+    .replace(/^\s*[-*+]\s+/gm, '')
+    .replace(/^\s*\d+\.\s+/gm, '')
+    .replace(/[*_~]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, INPUT_MAX)
+
+type Body = Record<string, unknown>
+
+function parse(raw: string): Body {
+  try {
+    const body = JSON.parse(raw)
+    return typeof body === 'object' && body !== null ? body : {}
+  } catch {
+    return {}
+  }
+}
+
+function messageOf({ error, message }: Body): string | null {
+  const within = (error as { message?: unknown } | null | undefined)?.message
+  const said = [error, within, message].find(text => typeof text === 'string')
+  return typeof said === 'string' ? redact(said) : null
+}
+
+export function userFacingError(status: number, raw: string, body: Body): string {
+  const message = messageOf(body) || redact(raw.trim())
+  if (INTERNALS.test(message) || message.length > LONGEST_MESSAGE) return PLATFORM_DOWN
+  return message || (status >= 500 ? PLATFORM_DOWN : `The Plovin Platform answered ${status}.`)
+}

@@ -1,0 +1,168 @@
+// One turn of a conversation with an AI teammate: what the person says, what the teammate answers, and what comes of it.
+
+import { setTimeout as sleep } from 'node:timers/promises'
+import { fail, ok, type Result } from '../../core/result'
+import { serialized } from '../../git'
+import { activeWorkspaceId, idempotent, inWorkspace } from '../../session'
+import { notifyTeammateReply, notifyWaitingHuman } from '../notices'
+import type { TalkActivity, TalkThread, TalkThreadMessage, Teammate } from '../records'
+import { crewOverview, patchAssignment, reply, resetThread, send, thread } from '../teammates'
+import { answerOf, type TalkAnswer } from './answer'
+import { recordHumanApproval } from './approval'
+import { humanAskedToApprove, humanAskedToWait } from './asked'
+import { liveAssignment, type TalkAssignment, twoDigits } from './briefing'
+import { forgetSessions } from './sessions'
+import { DEFAULT_WAIT, takeWaitOnHuman } from './wait-line'
+
+const LONGEST_REPLY = 4000
+const TRIES = 3
+const PAUSE_MS = 2000
+
+export interface TalkOptions {
+  onActivity?: (activity: TalkActivity) => void
+  /** A person at the window says it: their words can lead to an approval. */
+  person?: boolean
+  signal?: AbortSignal
+}
+
+const turns = new Set<AbortController>()
+
+/** At the end of the application, and when somebody else uses this computer. */
+export function stopTalking(): void {
+  for (const turn of turns) turn.abort()
+}
+
+/** Turns of one teammate come one after the other. */
+export async function talkTurn(
+  teammateId: string,
+  text: string,
+  { onActivity = () => {}, person = false, signal }: TalkOptions = {},
+): Promise<Result<TalkThread>> {
+  if (typeof text !== 'string' || !text.trim()) return fail('validation_failed', 'Write a message.')
+  const controller = new AbortController()
+  const stop = AbortSignal.any([controller.signal, ...(signal ? [signal] : [])])
+  turns.add(controller)
+  try {
+    return await inWorkspace(activeWorkspaceId(), () =>
+      serialized(`talk ${teammateId}`, () =>
+        turn(teammateId, text.trim(), { onActivity, person, signal: stop }),
+      ),
+    )
+  } finally {
+    turns.delete(controller)
+  }
+}
+
+const STOPPED = fail('canceled', 'The conversation was stopped.')
+
+async function turn(
+  teammateId: string,
+  text: string,
+  { onActivity, person, signal }: Required<TalkOptions>,
+): Promise<Result<TalkThread>> {
+  if (signal.aborted) return STOPPED
+  // All that can fail comes before the words are posted: whoever is told of a failure sends them again.
+  const [before, overview] = await Promise.all([thread(teammateId), crewOverview()])
+  if (!before.ok && before.error.code === 'validation_failed') return before
+  if (!overview.ok) return overview
+  const teammate = overview.data.teammates.find(({ id }) => id === teammateId)
+  if (!teammate) return fail('not_found', 'Teammate not found.')
+  if (!before.ok) return before
+  const earlier = before.data.messages
+  const posted = await send(teammateId, text)
+  if (!posted.ok) return posted
+
+  const assignment = liveAssignment(teammate, overview.data)
+  onActivity({ phase: 'thinking' })
+  const answer = await answerOf({ teammate, assignment, text, earlier, onActivity, signal }).catch(failed)
+  if (signal.aborted) return STOPPED
+  const said = takeWaitOnHuman(answer.text)
+  const notes = notesOn(answer)
+  let reason: string | null = null
+  if (assignment && person && humanAskedToApprove(text))
+    notes.push(await approvalNote(teammate, assignment, signal))
+  else reason = said.reason ?? (humanAskedToWait(text) ? DEFAULT_WAIT : null)
+  if (signal.aborted) return STOPPED
+  if (reason) await waitOnHuman(teammate, assignment, reason)
+
+  const words = withNotes(said.text, notes)
+  const replied = await postReply(teammateId, words)
+  if (!reason) notifyTeammateReply(teammate, words, assignment ?? {})
+  return threadNow(teammateId, [...earlier, posted.data, replied])
+}
+
+const failed = (error: Error): TalkAnswer => {
+  console.error('[plovin] A teammate couldn’t answer:', error)
+  return { text: `I couldn’t answer: ${error.message}`, published: [], refused: [], dropped: [] }
+}
+
+const notesOn = ({ published, refused, dropped }: TalkAnswer): string[] =>
+  [
+    published.length ? `In the pipeline now: ${published.join(', ')}.` : '',
+    refused.length ? `Not saved: ${refused.join(', ')}.` : '',
+    dropped.length
+      ? `Only the pipeline’s documents are kept from a talk. Not kept: ${dropped.join(', ')}.`
+      : '',
+  ].filter(Boolean)
+
+async function approvalNote(
+  teammate: Teammate,
+  assignment: TalkAssignment,
+  signal: AbortSignal,
+): Promise<string> {
+  const approved = await recordHumanApproval(assignment, teammate, signal)
+  return approved.ok
+    ? `Recorded your approval of stage ${twoDigits(assignment.stageNumber)}.`
+    : `Couldn’t approve yet: ${approved.error.message}`
+}
+
+/** What came of it is always there, however much the agent has said. */
+function withNotes(text: string, notes: readonly string[]): string {
+  const end = notes
+    .map(note => `\n\n${note}`)
+    .join('')
+    .slice(0, LONGEST_REPLY / 2)
+  return (text.slice(0, LONGEST_REPLY - end.length).replace(/[\uD800-\uDBFF]$/, '') + end).trim()
+}
+
+/** Each application tells its user of a waiting assignment by itself; without one, nobody else would. */
+export async function waitOnHuman(
+  teammate: Pick<Teammate, 'id' | 'name'>,
+  assignment: Pick<TalkAssignment, 'id'> | null,
+  reason: string,
+): Promise<void> {
+  const change = { status: 'waiting_on_human', waitingReason: reason } as const
+  const waits = assignment && (await patchAssignment(assignment.id, change))
+  if (!waits?.ok) notifyWaitingHuman(teammate, reason)
+}
+
+/** Minutes of work are in it: a broken connection gets some time to come back. */
+async function postReply(teammateId: string, text: string): Promise<TalkThreadMessage> {
+  const key = idempotent()
+  for (let tries = 1; ; tries++) {
+    const posted = await reply(teammateId, text, key)
+    if (posted.ok) return posted.data
+    if (posted.error.code !== 'network_error' || tries === TRIES) break
+    await sleep(PAUSE_MS)
+  }
+  const createdAt = new Date().toISOString()
+  const id = `unsent:${createdAt}`
+  return { id, threadId: teammateId, author: 'teammate', authorId: teammateId, text, createdAt }
+}
+
+/** When it can't be read, or lacks the reply, what is known of it: the words were posted, and must not be sent twice. */
+async function threadNow(
+  teammateId: string,
+  known: readonly TalkThreadMessage[],
+): Promise<Result<TalkThread>> {
+  const now = await thread(teammateId)
+  const last = known.at(-1)
+  if (!now.ok) return ok({ messages: [...known] })
+  return last?.id.startsWith('unsent:') ? ok({ messages: [...now.data.messages, last] }) : now
+}
+
+export async function resetTalk(teammateId: string): Promise<Result<TalkThread>> {
+  const begun = await resetThread(teammateId)
+  if (begun.ok) forgetSessions(teammateId)
+  return begun
+}
