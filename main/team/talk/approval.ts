@@ -3,7 +3,7 @@
 import { fail, ok, type Result } from '../../core/result'
 import { askPerson } from '../../core/window'
 import { driverOf, viewStage } from '../../pipeline'
-import { getProject, kindOf } from '../../session'
+import { getArtifacts, getProject, kindOf } from '../../session'
 import { clip } from '../notices'
 import type { Teammate } from '../records'
 import { type TalkAssignment, twoDigits } from './briefing'
@@ -29,12 +29,14 @@ export async function recordHumanApproval(
     return fail('invalid_state', `There is nothing to approve at stage ${number} right now.`)
 
   const { what, mark } = view.approves
+  // Read behind the mark: a version that is newer than the mark is refused, and never approved under an older one's name.
+  const documents = await versionsAt(projectId, stageNumber, what)
   const [stageName, projectName, name] = [stage.name, project.data.name, teammate.name].map(text =>
     clip(text, LONGEST_NAME),
   )
   const answer = await askPerson({
     title: `Approve ${stageName} of “${projectName}”?`,
-    detail: `Stage ${number} · ${stageName}: ${clip(what)}. The pipeline will treat this as your approval.\n\n${name} is asking because of what you wrote in Talk. Nothing happens unless you confirm.`,
+    detail: `Stage ${number} · ${stageName}: ${clip(what)}${documents}. The pipeline will treat this as your approval.\n\n${name} is asking because of what you wrote in Talk. Nothing happens unless you confirm.`,
     yes: 'Approve',
     no: 'Deny',
     signal,
@@ -47,4 +49,19 @@ export async function recordHumanApproval(
   const phase = 'current' in view && typeof view.current === 'number' ? { phase: view.current } : {}
   const approved = await approveShown(projectId, mark, { note: 'Approved in Talk.', ...phase })
   return approved.ok ? ok({ done: true }) : approved
+}
+
+const MOST_NAMED = 6
+
+/** " (PRODUCT.md v3, DESIGN.md v1)", as far as that isn't said already. */
+async function versionsAt(projectId: string, stageNumber: number, said: string): Promise<string> {
+  const listed = await getArtifacts(projectId)
+  if (!listed.ok) return ''
+  const names = listed.data
+    .filter(artifact => artifact.stageNumber === stageNumber && artifact.approval !== 'superseded')
+    .map(({ fileName, currentVersion }) => `${clip(fileName, LONGEST_NAME)} v${currentVersion}`)
+    .filter(name => !said.includes(name))
+  if (!names.length) return ''
+  const more = names.length > MOST_NAMED ? ` and ${names.length - MOST_NAMED} more` : ''
+  return ` (${names.slice(0, MOST_NAMED).join(', ')}${more})`
 }
