@@ -2,7 +2,7 @@
  * Which screen each address shows. Screens are loaded when they are first opened:
  * `lazy: async () => ({ Component: (await import('../../projects')).ProjectsScreen })`.
  */
-import { Bot, Cable, ChartColumn, Cpu, FileStack, History, LayoutTemplate, LifeBuoy } from 'lucide-react'
+import { Cable, ChartColumn, Cpu, FileStack, History, LayoutTemplate, LifeBuoy } from 'lucide-react'
 import { createHashRouter, Navigate, type RouteObject } from 'react-router'
 import { AppShell } from '../frame/app-shell'
 import type { KitIcon } from '../kit'
@@ -90,7 +90,12 @@ const SCREENS: RouteObject[] = [
       Component: (await import('../../team/messages/team-messages-screen')).TeamMessagesScreen,
     }),
   },
-  coming('agentic-team', 'Agentic team', Bot, 'Your AI teammates, and what they are on.'),
+  {
+    path: 'agentic-team',
+    lazy: async () => ({
+      Component: (await import('../../agentic-team/agentic-team-screen')).AgenticTeamScreen,
+    }),
+  },
   {
     path: 'notifications',
     lazy: async () => ({

@@ -1,0 +1,259 @@
+/** The workspace's AI teammates: how each of them stands, what waits for a person, and the board of their work. */
+import { Bot, CircleAlert, Plus, X } from 'lucide-react'
+import { useDeferredValue, useMemo, useState } from 'react'
+import { useNavigate, useSearchParams } from 'react-router'
+import type { AgenticTeamOverview, Teammate } from '../../main/team/records'
+import { OVERVIEW_POLL_MS, Summary, useOpenStage, usePolled } from '../team/common'
+import { ask, useApi, useStable } from '../ui/data'
+import { Page } from '../ui/frame/page'
+import { Button, EmptyState, InlineAlert, Loading, PageHeader, SearchInput } from '../ui/kit'
+import { useWorkspace } from '../ui/session'
+import styles from './agentic-team.module.css'
+import { AssignWorkDialog } from './assign-work-dialog'
+import { OrchestrationBoard } from './board/orchestration-board'
+import { NewTeammateDialog } from './new-teammate/new-teammate-dialog'
+import { Roster, talkButtonId } from './roster/roster'
+import { TalkDrawer } from './talk'
+import { type Action, filterAssignments, filterTeammates, orchestratorOf } from './words'
+
+const useAgenticTeamOverview = () =>
+  usePolled('agenticTeam.overview', () => window.plovin!.agenticTeam.overview(), OVERVIEW_POLL_MS)
+
+type Open = { dialog: 'teammate' } | { dialog: 'work'; teammate: Teammate | null }
+
+export function AgenticTeamScreen() {
+  const team = useAgenticTeamOverview()
+  const members = useApi('workspace.members', () => window.plovin!.workspace.members())
+  const { me } = useWorkspace()
+  const [query, setQuery] = useState('')
+  const [open, setOpen] = useState<Open | null>(null)
+  const [notice, setNotice] = useState<string | null>(null)
+  const talk = useTalk(team.data)
+  const { data, reload } = team
+  const mayManage = me?.permissions.canManageMembers ?? false
+  const mayAssign = mayManage || (me?.permissions.canApproveDocuments ?? false)
+  const workspace = data?.workspace.name ?? me?.workspace?.name ?? 'your workspace'
+  const isEmpty = data?.teammates.length === 0
+
+  const done = (message: string) => {
+    setOpen(null)
+    setNotice(message)
+    reload()
+  }
+  const act = useActions({ onAssign: teammate => setOpen({ dialog: 'work', teammate }), setNotice, reload })
+  const addTeammate = {
+    variant: 'primary',
+    icon: Plus,
+    disabled: !mayManage,
+    title: mayManage ? undefined : 'Only admins add AI teammates.',
+    onClick: () => setOpen({ dialog: 'teammate' }),
+  } as const
+
+  return (
+    <Page
+      crumbs={[{ label: 'Agentic team' }]}
+      actions={
+        <>
+          <Button
+            disabled={!mayAssign || !data?.teammates.length}
+            title={
+              isEmpty
+                ? 'Add a teammate first.'
+                : mayAssign
+                  ? undefined
+                  : 'Product builders and admins assign work.'
+            }
+            onClick={() => setOpen({ dialog: 'work', teammate: null })}
+          >
+            Assign work
+          </Button>
+          <Button {...addTeammate}>New teammate</Button>
+        </>
+      }
+      aside={talk.teammate && <TalkDrawer teammate={talk.teammate} onClose={talk.close} onTurn={reload} />}
+    >
+      <PageHeader
+        title="Agentic team"
+        subtitle={
+          isEmpty
+            ? `Waiting for the first teammate in ${workspace}.`
+            : `Named agents that own stages in ${workspace} and wait on you at the gate.`
+        }
+        aside={
+          <SearchInput
+            aria-label="Search teammates"
+            placeholder="Search teammates"
+            value={query}
+            onChange={event => setQuery(event.target.value)}
+            className={styles.search}
+          />
+        }
+      />
+      {notice && (
+        <InlineAlert
+          tone="success"
+          actions={
+            <Button variant="ghost" size="sm" icon={X} aria-label="Dismiss" onClick={() => setNotice(null)} />
+          }
+        >
+          {notice}
+        </InlineAlert>
+      )}
+      {data ? (
+        <>
+          <Summary figures={figuresOf(data)} updatedAt={team.updatedAt} error={team.error} />
+          {isEmpty ? (
+            <EmptyState
+              icon={Bot}
+              title="No AI teammates yet"
+              description="Add Atlas, Forge and the rest of the roster. They pick up stages and stop at the gate so you can decide."
+              actions={<Button {...addTeammate}>Add teammate</Button>}
+              className={styles.nobody}
+            />
+          ) : (
+            <Crew
+              data={data}
+              query={query}
+              mayAssign={mayAssign}
+              onTalk={talk.open}
+              onAction={act}
+              nameOf={id => members.data?.find(member => member.id === id)?.displayName ?? null}
+              onAddTeammate={mayManage ? addTeammate.onClick : null}
+            />
+          )}
+        </>
+      ) : team.loading ? (
+        <Loading className={styles.middle}>Loading the agentic team…</Loading>
+      ) : (
+        <EmptyState
+          icon={CircleAlert}
+          title={
+            team.error?.code === 'agentic_team_unsupported'
+              ? 'Agentic team isn’t available yet'
+              : 'Couldn’t load the agentic team'
+          }
+          description={team.error?.message ?? 'Couldn’t load the data.'}
+          actions={
+            <Button variant="primary" onClick={reload}>
+              Try again
+            </Button>
+          }
+          className={styles.middle}
+        />
+      )}
+      {open?.dialog === 'work' && data && (
+        <AssignWorkDialog
+          teammates={data.teammates}
+          preselected={open.teammate}
+          onClose={() => setOpen(null)}
+          onAssigned={title => done(`Assigned “${title}”.`)}
+        />
+      )}
+      {open?.dialog === 'teammate' && (
+        <NewTeammateDialog
+          members={members.data ?? []}
+          onClose={() => setOpen(null)}
+          onCreated={name => done(`${name} joined the roster.`)}
+        />
+      )}
+    </Page>
+  )
+}
+
+const figuresOf = ({ summary }: AgenticTeamOverview) => [
+  { value: summary.teammates, label: summary.teammates === 1 ? 'teammate' : 'teammates' },
+  { value: summary.workingNow, label: 'working now' },
+  { value: summary.waitingOnHuman, label: 'waiting on a human', asks: true },
+  { value: summary.idle, label: 'idle' },
+]
+
+interface CrewProps {
+  data: AgenticTeamOverview
+  query: string
+  mayAssign: boolean
+  onTalk: (teammate: Teammate) => void
+  onAction: (teammate: Teammate, action: Action) => Promise<void>
+  nameOf: (memberId: string) => string | null
+  /** Null for those who may not. */
+  onAddTeammate: (() => void) | null
+}
+
+function Crew({ data, mayAssign, onTalk, onAction, nameOf, onAddTeammate, ...typed }: CrewProps) {
+  const query = useDeferredValue(typed.query)
+  const { teammates, board } = data
+  const open = useOpenStage()
+  const found = useMemo(() => filterTeammates(teammates, query), [teammates, query])
+  const shown = useMemo(
+    () => ({
+      working: filterAssignments(board.working, query),
+      waitingOnHuman: filterAssignments(board.waitingOnHuman, query),
+      queued: filterAssignments(board.queued, query),
+      doneToday: filterAssignments(board.doneToday, query),
+    }),
+    [board, query],
+  )
+  const orchestrator = orchestratorOf(teammates)
+  return (
+    <>
+      <Roster teammates={found} query={query} mayAssign={mayAssign} onTalk={onTalk} onAction={onAction} />
+      <OrchestrationBoard
+        board={shown}
+        orchestrator={orchestrator}
+        nameOf={nameOf}
+        onOpen={({ projectId: id, projectName, stageNumber }) =>
+          open({ id, name: projectName || 'Project', repository: '' }, stageNumber)
+        }
+        onAddOrchestrator={onAddTeammate}
+        onResume={mayAssign && orchestrator ? () => void onAction(orchestrator, 'resume') : null}
+      />
+    </>
+  )
+}
+
+interface Hooks {
+  onAssign: (teammate: Teammate) => void
+  setNotice: (notice: string) => void
+  reload: () => void
+}
+
+/** What the button of each teammate does. What fails shows in the next overview, where nothing has changed. */
+function useActions({ onAssign, setNotice, reload }: Hooks) {
+  const navigate = useNavigate()
+  const open = useOpenStage()
+  return useStable(async (teammate: Teammate, action: Action) => {
+    const { agenticTeam } = window.plovin!
+    const { id, assignment } = teammate
+    switch (action) {
+      case 'assign':
+        return onAssign(teammate)
+      case 'open_tool':
+        return void navigate('/integrations')
+      case 'pause':
+      case 'resume':
+        await ask(() => agenticTeam[action](id))
+        return reload()
+    }
+    if (!assignment) return
+    if (action === 'nudge') {
+      const nudged = await ask(() => agenticTeam.nudge(assignment.id))
+      if (nudged.ok) setNotice(`Nudged ${assignment.pairedWith ?? 'whoever gave the work'}.`)
+      return reload()
+    }
+    const { projectId, projectName, stageNumber } = assignment
+    open({ id: projectId, name: projectName || 'Project', repository: '' }, stageNumber)
+  })
+}
+
+/** Who the user talks with stands in the address, so that notices lead there too. */
+function useTalk(data: AgenticTeamOverview | null) {
+  const [parameters, setParameters] = useSearchParams()
+  const id = parameters.get('talk')
+  return {
+    teammate: data?.teammates.find(each => each.id === id) ?? null,
+    open: useStable((teammate: Teammate) => setParameters({ talk: teammate.id }, { replace: true })),
+    close: () => {
+      setParameters({}, { replace: true })
+      if (id) document.getElementById(talkButtonId(id))?.focus()
+    },
+  }
+}

@@ -1,0 +1,150 @@
+/** Gives an AI teammate a stage of a project. */
+import { ListPlus } from 'lucide-react'
+import { useState } from 'react'
+import type { Project } from '../../main/session/records'
+import type { AssignmentInput, Teammate } from '../../main/team/records'
+import { stageLabel } from '../team/common'
+import { useAction, useApi } from '../ui/data'
+import { Button, Dialog, Field, InlineAlert, Input, Select } from '../ui/kit'
+import styles from './agentic-team.module.css'
+import { orchestratorOf, ownsStage } from './words'
+
+export interface AssignWorkDialogProps {
+  teammates: Teammate[]
+  preselected: Teammate | null
+  onClose: () => void
+  /** With the name that the work got. */
+  onAssigned: (title: string) => void
+}
+
+export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }: AssignWorkDialogProps) {
+  const offered = teammates.filter(({ paused }) => !paused)
+  const [teammateId, setTeammateId] = useState(preselected?.id ?? offered[0]?.id ?? '')
+  const [picked, setPicked] = useState({ projectId: '', stage: '' })
+  const [note, setNote] = useState('')
+  const { busy, error, run } = useAction<'assign'>()
+
+  const projects = useApi('pipeline.listProjects', () => window.plovin!.pipeline.listProjects()).data ?? []
+  const projectId = picked.projectId || (projects[0]?.id ?? '')
+  const project = useApi<Project | null>(
+    'pipeline.getProject',
+    async () => (projectId ? window.plovin!.pipeline.getProject(projectId) : { ok: true, data: null }),
+    [projectId],
+  ).data
+  const teammate = teammates.find(({ id }) => id === teammateId) ?? preselected
+  const owned = project?.stages.filter(({ number }) => teammate && ownsStage(teammate.owns, number)) ?? []
+  // What is done already is rarely meant.
+  const stage =
+    owned.find(({ number }) => String(number) === picked.stage) ??
+    owned.find(({ status }) => status !== 'done') ??
+    owned[0]
+  const isReady = Boolean(teammate && projectId && stage)
+
+  async function assign() {
+    if (!teammate || !stage || busy) return
+    const title = note.trim()
+    const work: AssignmentInput = {
+      teammateId: teammate.id,
+      projectId,
+      stageNumber: stage.number,
+      ...(title && { title }),
+      status: 'queued',
+    }
+    const assigned = await run(
+      'assign',
+      () => window.plovin!.agenticTeam.assign(work),
+      'Couldn’t assign the work.',
+    )
+    if (assigned.ok) onAssigned(assigned.data.title)
+  }
+
+  return (
+    <Dialog
+      icon={ListPlus}
+      title="Assign work"
+      subtitle="Give a teammate a stage they own. They wait on you at the gate."
+      busy={busy !== null}
+      onClose={onClose}
+      onSubmit={assign}
+      footerNote="The work runs on your computer."
+      footer={
+        <>
+          <Button disabled={busy !== null} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="submit" variant="primary" loading={busy !== null} disabled={!isReady}>
+            Assign
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.form}>
+        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+        <Field label="Teammate">
+          <Select
+            value={teammateId}
+            onChange={event => {
+              setTeammateId(event.target.value)
+              setPicked({ projectId, stage: '' })
+            }}
+          >
+            {offered.map(({ id, name, roleTitle }) => (
+              <option key={id} value={id}>
+                {name} · {roleTitle}
+              </option>
+            ))}
+          </Select>
+        </Field>
+        <Field label="Project">
+          <Select
+            value={projectId}
+            onChange={event => setPicked({ projectId: event.target.value, stage: '' })}
+          >
+            {projects.map(({ id, name }) => (
+              <option key={id} value={id}>
+                {name}
+              </option>
+            ))}
+          </Select>
+        </Field>
+        <Field label="Stage" note={project && stage && whenItBegins(project, stage, teammates)}>
+          <Select
+            disabled={owned.length === 0}
+            value={stage?.number ?? ''}
+            onChange={event => setPicked({ projectId, stage: event.target.value })}
+          >
+            {owned.length === 0 && <option value="">No stage this teammate owns</option>}
+            {owned.map(({ number, name }) => (
+              <option key={number} value={number}>
+                {stageLabel(number, name)}
+              </option>
+            ))}
+          </Select>
+        </Field>
+        <Field label="Note" hint="Optional">
+          <Input
+            placeholder="What they should pick up"
+            maxLength={500}
+            value={note}
+            onChange={event => setNote(event.target.value)}
+          />
+        </Field>
+      </div>
+    </Dialog>
+  )
+}
+
+/** Nothing when it begins at once. */
+function whenItBegins(
+  { stages, paused }: Project,
+  stage: Project['stages'][number],
+  teammates: readonly Teammate[],
+): string | undefined {
+  if (stage.status === 'done') return 'This stage is done: there is nothing to begin.'
+  const orchestrator = orchestratorOf(teammates)
+  if (!orchestrator) return 'It stays queued until the team has an orchestrator.'
+  if (orchestrator.paused) return `It stays queued while ${orchestrator.name} is paused.`
+  if (paused) return 'It stays queued while the project is paused.'
+  const before = stages.find(({ number, status }) => number < stage.number && status !== 'done')
+  return before && `It begins after ${stageLabel(before.number, before.name)}.`
+}

@@ -1,0 +1,158 @@
+/** Adds an AI teammate, made from a preset. */
+import { Bot } from 'lucide-react'
+import { useEffect, useEffectEvent, useId, useState } from 'react'
+import type { WorkspaceMember } from '../../../main/session/account-records'
+import type { TeammateInput, TeammatePreset } from '../../../main/team/records'
+import { useAction, useApi } from '../../ui/data'
+import { Button, Dialog, Field, InlineAlert, Input, RadioCard, Select, Textarea } from '../../ui/kit'
+import styles from './new-teammate.module.css'
+import { OwnsField } from './owns-field'
+import { SkillsField } from './skills-field'
+import { ToolsField } from './tools-field'
+
+const MAX_PROMPT = 8000
+
+const BLANK: TeammateInput = {
+  preset: 'orchestrator',
+  roleTitle: '',
+  name: '',
+  prompt: '',
+  skills: [],
+  owns: 'all',
+  tools: [],
+  pairedMemberId: null,
+}
+
+const applyPreset = ({ preset, roleTitle, name, prompt, skills, owns, tools }: TeammatePreset) => ({
+  preset,
+  roleTitle,
+  name,
+  prompt,
+  skills,
+  owns,
+  tools,
+})
+
+export interface NewTeammateDialogProps {
+  members: WorkspaceMember[]
+  onClose: () => void
+  onCreated: (name: string) => void
+}
+
+export function NewTeammateDialog({ members, onClose, onCreated }: NewTeammateDialogProps) {
+  const id = useId()
+  const [form, setForm] = useState(BLANK)
+  const change = (more: Partial<TeammateInput>) => setForm(last => ({ ...last, ...more }))
+  const { busy, error, run } = useAction<'create'>()
+  const { data } = useApi('agenticTeam.presets', () => window.plovin!.agenticTeam.presets())
+  const presets = data ?? []
+  const isReady = Boolean(form.name.trim() && form.roleTitle.trim())
+
+  const begin = useEffectEvent(() => {
+    // What the user has typed meanwhile is theirs.
+    if (form !== BLANK) return
+    const first = presets.find(({ preset }) => preset === BLANK.preset) ?? presets[0]
+    if (first) change(applyPreset(first))
+  })
+  useEffect(() => {
+    if (data) begin()
+  }, [data])
+
+  async function submit() {
+    if (!isReady || busy) return
+    const { roleTitle, name, prompt } = form
+    const input = { ...form, roleTitle: roleTitle.trim(), name: name.trim(), prompt: prompt.trim() }
+    const created = await run(
+      'create',
+      () => window.plovin!.agenticTeam.create(input),
+      'Couldn’t create the teammate.',
+    )
+    if (created.ok) onCreated(created.data.name)
+  }
+
+  return (
+    <Dialog
+      icon={Bot}
+      size="lg"
+      title="New AI teammate"
+      subtitle="They own stages, pick up work and wait on you at the gate. They never approve unless you tell them to."
+      busy={busy !== null}
+      onClose={onClose}
+      onSubmit={submit}
+      footerNote="Prompt and skill are saved with the teammate."
+      footer={
+        <>
+          <Button disabled={busy !== null} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="submit" variant="primary" loading={busy !== null} disabled={!isReady}>
+            Create teammate
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.form}>
+        {error && <InlineAlert tone="danger">{error}</InlineAlert>}
+        <div role="radiogroup" aria-labelledby={id}>
+          <span id={id} className={styles.label}>
+            Start from
+          </span>
+          <div className={styles.two}>
+            {presets.map(each => (
+              <RadioCard
+                key={each.preset}
+                name={id}
+                title={each.label}
+                description={each.description}
+                checked={each.preset === form.preset}
+                onChange={() => change(applyPreset(each))}
+              />
+            ))}
+          </div>
+        </div>
+        <div className={styles.two}>
+          <Field label="Role title">
+            <Input
+              placeholder="Orchestrator"
+              value={form.roleTitle}
+              onChange={event => change({ roleTitle: event.target.value })}
+            />
+          </Field>
+          <Field label="Name">
+            <Input
+              placeholder="Atlas"
+              value={form.name}
+              onChange={event => change({ name: event.target.value })}
+            />
+          </Field>
+        </div>
+        <Field label="Prompt" hint={`${form.prompt.length}/${MAX_PROMPT}`}>
+          <Textarea
+            rows={6}
+            maxLength={MAX_PROMPT}
+            value={form.prompt}
+            onChange={event => change({ prompt: event.target.value })}
+          />
+        </Field>
+        <SkillsField skills={form.skills} onChange={skills => change({ skills })} />
+        <OwnsField owns={form.owns} onChange={owns => change({ owns })} />
+        <ToolsField tools={form.tools} onChange={tools => change({ tools })} />
+        <Field label="Pair with">
+          <Select
+            value={form.pairedMemberId ?? ''}
+            onChange={event => change({ pairedMemberId: event.target.value || null })}
+          >
+            <option value="">Unassigned</option>
+            {members
+              .filter(({ isActive, kind }) => isActive && kind !== 'maintenance')
+              .map(member => (
+                <option key={member.id} value={member.id}>
+                  {member.displayName.trim() || member.email}
+                </option>
+              ))}
+          </Select>
+        </Field>
+      </div>
+    </Dialog>
+  )
+}

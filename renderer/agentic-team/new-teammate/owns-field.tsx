@@ -1,0 +1,50 @@
+/** Which stages are a teammate's. */
+import { useId } from 'react'
+import type { StagesOwned } from '../../../main/team/records'
+import { pad2, STAGE_KINDS } from '../../ui/format'
+import { Checkbox } from '../../ui/kit'
+import { ownsLabel } from '../words'
+import styles from './new-teammate.module.css'
+
+const STAGES = STAGE_KINDS.map((_, index) => index + 1)
+
+export interface OwnsFieldProps {
+  owns: StagesOwned
+  onChange: (owns: StagesOwned) => void
+}
+
+export function OwnsField({ owns, onChange }: OwnsFieldProps) {
+  const id = useId()
+  return (
+    <fieldset aria-labelledby={id} className={styles.group}>
+      <span className={styles.head}>
+        <span id={id} className={styles.label}>
+          Owns
+        </span>
+        <span className={styles.hint}>{ownsLabel(owns)}</span>
+      </span>
+      <div className={styles.boxes}>
+        <Checkbox
+          label="All stages"
+          checked={owns === 'all'}
+          onChange={event => onChange(event.target.checked ? 'all' : [])}
+        />
+        {owns !== 'all' &&
+          STAGES.map(stage => (
+            <Checkbox
+              key={stage}
+              label={pad2(stage)}
+              checked={owns.includes(stage)}
+              onChange={event =>
+                onChange(
+                  event.target.checked
+                    ? [...owns, stage].sort((a, b) => a - b)
+                    : owns.filter(each => each !== stage),
+                )
+              }
+            />
+          ))}
+      </div>
+    </fieldset>
+  )
+}

@@ -1,0 +1,160 @@
+/** The teammates, one line each: how they stand, what they are on or wait for, and the one thing that helps them on. */
+import { memo, useState } from 'react'
+import type { Teammate } from '../../../main/team/records'
+import { chipsFor, useToolStatuses } from '../../projects/pipeline/stages/tool-statuses'
+import { Avatar, Button, cx, StatusPill, ToolChip } from '../../ui/kit'
+import { ACTION, type Action, shortToolName, standingOf } from '../words'
+import styles from './roster.module.css'
+
+export const talkButtonId = (teammateId: string) => `talk-${teammateId}`
+
+export interface RosterProps {
+  teammates: Teammate[]
+  /** What was searched for, to be named when nobody fits. */
+  query: string
+  mayAssign: boolean
+  onTalk: (teammate: Teammate) => void
+  onAction: (teammate: Teammate, action: Action) => Promise<void>
+}
+
+export function Roster({ teammates, query, ...card }: RosterProps) {
+  const statuses = useToolStatuses()
+  return (
+    <section aria-labelledby="roster" className={styles.roster}>
+      <header className={styles.head}>
+        <h2 id="roster" className={styles.title}>
+          Roster
+        </h2>
+        <span aria-hidden className={cx(styles.label, styles.place)}>
+          Project and stage
+        </span>
+        <span aria-hidden className={cx(styles.label, styles.paired)}>
+          Paired with
+        </span>
+      </header>
+      {teammates.length === 0 ? (
+        <p className={styles.none}>No teammates match “{query}”.</p>
+      ) : (
+        <ul>
+          {teammates.map(teammate => (
+            <TeammateCard key={teammate.id} teammate={teammate} statuses={statuses} {...card} />
+          ))}
+        </ul>
+      )}
+    </section>
+  )
+}
+
+interface TeammateCardProps extends Pick<RosterProps, 'mayAssign' | 'onTalk' | 'onAction'> {
+  teammate: Teammate
+  statuses: ReturnType<typeof useToolStatuses>
+}
+
+const TeammateCard = memo(function TeammateCard({
+  teammate,
+  statuses,
+  mayAssign,
+  onTalk,
+  onAction,
+}: TeammateCardProps) {
+  const { id, name, roleTitle, assignment, tools, pairedMemberName } = teammate
+  const pairedWith = assignment?.pairedWith ?? pairedMemberName
+  const chips = chipsFor(tools, statuses)
+  return (
+    <li aria-label={name} className={styles.card}>
+      <div className={styles.who}>
+        <Avatar name={name} kind="agent" size="lg" aria-hidden />
+        <div className={styles.words}>
+          <h3 title={name} className={styles.name}>
+            {name}
+          </h3>
+          <p title={roleTitle} className={styles.second}>
+            {roleTitle}
+          </p>
+        </div>
+      </div>
+      <div className={styles.status}>
+        <StatusPill {...standingOf(teammate)} />
+      </div>
+      <div className={styles.on}>
+        <p title={assignment?.text} className={assignment ? styles.text : styles.idle}>
+          {assignment?.text ?? 'Waiting for work'}
+        </p>
+        {tools.length > 0 && (
+          <div className={styles.tools}>
+            {tools.map((tool, index) => (
+              <ToolChip key={tool} {...chips[index]!} label={shortToolName(tool)} />
+            ))}
+          </div>
+        )}
+      </div>
+      <div className={styles.place}>
+        <span className={styles.unseen}>Project and stage: </span>
+        {assignment ? (
+          <>
+            <p title={assignment.projectName} className={styles.project}>
+              {assignment.projectName || '—'}
+            </p>
+            <p title={assignment.stageName} className={styles.second}>
+              {assignment.stageName || '—'}
+            </p>
+          </>
+        ) : (
+          '—'
+        )}
+      </div>
+      <p title={pairedWith ?? undefined} className={styles.paired}>
+        <span className={styles.with}>Paired with </span>
+        {pairedWith ?? 'Unassigned'}
+      </p>
+      <div className={styles.actions}>
+        <Button
+          id={talkButtonId(id)}
+          variant="ghost"
+          aria-label={`Talk with ${name}`}
+          onClick={() => onTalk(teammate)}
+        >
+          Talk
+        </Button>
+        <Help teammate={teammate} mayAssign={mayAssign} onAction={onAction} />
+      </div>
+    </li>
+  )
+})
+
+/** These change the work, which reviewers don't. */
+const ASSIGNS: readonly Action[] = ['assign', 'pause', 'resume']
+
+function Help({
+  teammate,
+  mayAssign,
+  onAction,
+}: Pick<TeammateCardProps, 'teammate' | 'mayAssign' | 'onAction'>) {
+  const [busy, setBusy] = useState(false)
+  const action: Action = teammate.paused ? 'resume' : teammate.primaryAction
+  if (!ACTION[action]) return null
+  const isRefused = ASSIGNS.includes(action) && !mayAssign
+  return (
+    <Button
+      variant={weightOf(teammate, action)}
+      icon={ACTION[action].icon}
+      loading={busy}
+      disabled={isRefused}
+      title={isRefused ? 'Product builders and admins assign work.' : undefined}
+      onClick={async () => {
+        setBusy(true)
+        await onAction(teammate, action)
+        setBusy(false)
+      }}
+      className={styles.help}
+    >
+      {ACTION[action].label}
+    </Button>
+  )
+}
+
+/** Only what waits for the user stands out; who is at work needs nobody. */
+function weightOf({ status, paused }: Teammate, action: Action) {
+  if (status === 'waiting' && !paused && action !== 'nudge') return 'primary'
+  return action === 'open_run' || action === 'pause' ? 'ghost' : 'secondary'
+}
