@@ -19,7 +19,9 @@ export interface AssignWorkDialogProps {
 
 export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }: AssignWorkDialogProps) {
   const offered = teammates.filter(({ paused }) => !paused)
-  const [teammateId, setTeammateId] = useState(preselected?.id ?? offered[0]?.id ?? '')
+  // An orchestrator owns no stage, and mostly came first.
+  const first = preselected ?? offered.find(({ owns }) => owns.length > 0) ?? offered[0]
+  const [teammateId, setTeammateId] = useState(first?.id ?? '')
   const [picked, setPicked] = useState({ projectId: '', stage: '' })
   const [note, setNote] = useState('')
   const { busy, error, run } = useAction<'assign'>()

@@ -30,9 +30,9 @@ export function OrchestrationBoard({ board, nameOf, onOpen, ...standstill }: Orc
   /** Work runs where it was given. */
   const computerOf = ({ memberId }: Assignment) => {
     if (!begins || !memberId) return null
-    if (memberId === ownId) return 'begins on your computer'
+    if (memberId === ownId) return 'on your computer'
     const name = nameOf(memberId)
-    return name && `begins on ${firstName(name)}’s computer`
+    return name && `on ${firstName(name)}’s computer`
   }
   return (
     <section aria-labelledby="orchestration-board" className={styles.board}>

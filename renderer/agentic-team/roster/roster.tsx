@@ -103,8 +103,9 @@ const TeammateCard = memo(function TeammateCard({
           '—'
         )}
       </div>
-      <p title={pairedWith ?? undefined} className={styles.paired}>
-        <span className={styles.with}>Paired with </span>
+      <p title={pairedWith ?? undefined} className={cx(styles.paired, !pairedWith && styles.nobody)}>
+        <span className={styles.unseen}>Paired </span>
+        <span className={styles.with}>with </span>
         {pairedWith ?? 'Unassigned'}
       </p>
       <div className={styles.actions}>
