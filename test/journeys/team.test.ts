@@ -63,6 +63,11 @@ async function say(page: Page, text: string) {
   await page.keyboard.press('Enter')
 }
 const said = (page: Page) => page.getByRole('log').getByRole('paragraph').allTextContents()
+const unread = (page: Page) =>
+  page.evaluate(async () => {
+    const listed = await window.plovin!.team.conversations()
+    return listed.ok && listed.data.map(({ unreadCount }) => unreadCount)
+  })
 /** All that was written so far, in the order in which the other one has it. */
 const agree = (one: Page, other: Page, texts: string[]) =>
   expect
@@ -113,6 +118,7 @@ test('two people talk at the same time, and over a line that breaks', async () =
   await rui.getByText('Noon is fine.').first().waitFor(SOON)
   await retry.click(SOON)
   await agree(ines, rui, [...texts, 'Shall we release?', 'At noon.', 'Noon is fine.', 'Or at one?'])
+  for (const page of [ines, rui]) await expect.poll(() => unread(page), SOON).toEqual([0])
   await picture(ines, 'messages')
   expect(await his.quit()).toBe(0)
   expect(await hers.quit()).toBe(0)

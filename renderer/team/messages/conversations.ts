@@ -6,22 +6,18 @@ export const upsert = (
   conversation: TeamConversation,
 ): TeamConversation[] => [conversation, ...(list ?? []).filter(({ id }) => id !== conversation.id)]
 
-/** The same list when there is nothing to change. */
-export function withRead(list: TeamConversation[], id: string): TeamConversation[] {
-  return list.some(each => each.id === id && each.unreadCount)
-    ? list.map(each => (each.id === id ? { ...each, unreadCount: 0 } : each))
-    : list
-}
-
-/** The same list when it knows this message, or a newer one. */
-export function withLast(list: TeamConversation[], message: TeamMessage): TeamConversation[] {
-  const { id, conversationId, kind, authorId, authorName, text, createdAt } = message
-  const isNews = ({ id: own, lastMessage }: TeamConversation) =>
-    own === conversationId && !(Date.parse(lastMessage?.createdAt ?? '') >= Date.parse(createdAt))
-  if (!list.some(isNews)) return list
+/** As it is while it is open: read, up to this message. The same record when it says so already. */
+export function asRead(conversation: TeamConversation, latest?: TeamMessage): TeamConversation {
+  const { lastMessage, unreadCount } = conversation
+  if (!latest || Date.parse(lastMessage?.createdAt ?? '') >= Date.parse(latest.createdAt)) {
+    return unreadCount ? { ...conversation, unreadCount: 0 } : conversation
+  }
+  const { id, kind, authorId, authorName, text, createdAt } = latest
   const preview = text || 'Shared an attachment'
-  const lastMessage = { id, kind, authorId, authorName, preview, createdAt }
-  return list.map(each =>
-    isNews(each) ? { ...each, unreadCount: 0, updatedAt: createdAt, lastMessage } : each,
-  )
+  return {
+    ...conversation,
+    unreadCount: 0,
+    updatedAt: createdAt,
+    lastMessage: { id, kind, authorId, authorName, preview, createdAt },
+  }
 }

@@ -5,6 +5,7 @@ import '../../ui/kit/tokens.css'
 import type { Artifact, Project } from '../../../main/session/records'
 import { expectAccessible } from '../../testing/accessibility'
 import { answer, callsOf, push } from '../../testing/fake-bridge'
+import { card } from '../../testing/people'
 import { ok, openProjectScreen, placesShown, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
@@ -41,11 +42,14 @@ function look(here: boolean) {
   focused = here
   window.dispatchEvent(new Event(here ? 'focus' : 'blur'))
 }
-const connection = (online: boolean) =>
+async function connection(online: boolean) {
   push('connectivity:changed', { online, since: 0, nextCheckAt: null, checking: false })
+  const banner = expect.element(page.getByText('No internet connection.'))
+  await (online ? banner.not : banner).toBeInTheDocument()
+}
 
-async function open(path: string) {
-  await openProjectScreen(path, team.answers)
+async function open(path: string, more: Parameters<typeof openProjectScreen>[1] = {}) {
+  await openProjectScreen(path, { ...team.answers, ...more })
   const screen = await render(<App />)
   await expect.element(field).toBeEnabled()
   return screen
@@ -101,10 +105,10 @@ describe('nothing is lost, and nothing comes twice', () => {
   test('a message that wasn’t sent outlives all that happens, and is sent once', async () => {
     const { unmount } = await open(pathOf(WITH_JONAS))
     answer({ 'team:send': () => refused('You’re offline.', 'network_error') })
-    connection(false)
+    await connection(false)
     await write('Wake the officer')
     await expect.element(log.getByRole('alert')).toHaveTextContent('You’re offline.')
-    connection(true)
+    await connection(true)
     await with_(/^Tidewatch/).click()
     await expect.element(log.getByText('Wake the officer')).not.toBeInTheDocument()
     await with_(/^Jonas Weber/).click()
@@ -162,8 +166,8 @@ test('a conversation is read when somebody looks at it, not before', async () =>
   focused = false
   await open(pathOf(WITH_JONAS))
   await expect.element(log.getByText('The smoke test got no answer.')).toBeVisible()
-  connection(false)
-  connection(true)
+  await connection(false)
+  await connection(true)
   await expect.poll(() => callsOf('team:messages').length).toBeGreaterThan(1)
   expect(callsOf('team:read')).toEqual([])
   look(true)
@@ -238,8 +242,7 @@ describe('attachments', () => {
   })
 
   test('a picture that can’t be drawn is a file', async () => {
-    team.answers['team:file-preview'] = () => ok('data:image/png;base64,AAAA')
-    await open(pathOf(WITH_JONAS))
+    await open(pathOf(WITH_JONAS), { 'team:file-preview': () => ok('data:image/png;base64,AAAA') })
     const broken = {
       kind: 'file',
       fileId: 'blob_broken',
@@ -255,7 +258,9 @@ describe('attachments', () => {
   })
 
   test('go along once they are uploaded; what can’t is taken out first', async () => {
-    await open(pathOf(WITH_JONAS))
+    await open(pathOf(WITH_JONAS), {
+      'pipeline:list-projects': () => ok([card('Clinic Intake'), card('Tidewatch')]),
+    })
     await button('Attach files').click()
     await expect.element(page.getByTitle('harbour tour.mp4 is larger than 20.0 MB.')).toBeVisible()
     expect(callsOf('team:upload')).toEqual([['pick_picture']])
@@ -271,6 +276,9 @@ describe('attachments', () => {
         ok([{ id: 'art_1', stageNumber: 2, fileName: 'PRODUCT.md', currentVersion: 3 } as Artifact]),
     })
     await button('Attach stage or artifact').click()
+    await page.getByRole('combobox', { name: 'Project' }).click()
+    await page.getByRole('option', { name: 'Tidewatch' }).click()
+    await expect.poll(() => callsOf('pipeline:get-project').at(-1)).toEqual([TIDEWATCH.id])
     await button(/PRODUCT\.md.*02 · v3/).click()
     await expect.element(field).toHaveFocus()
     await button('Send').click()

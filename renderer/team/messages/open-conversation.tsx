@@ -1,15 +1,11 @@
 /** The conversation that is read and written now. */
 import { useEffect, useMemo } from 'react'
-import type {
-  MessageAttachment,
-  TeamConversation,
-  TeamMessage,
-  TeamOverview,
-} from '../../../main/team/records'
+import type { MessageAttachment, TeamConversation, TeamOverview } from '../../../main/team/records'
 import { useProjects, useStable } from '../../ui/data'
 import { firstName } from '../../ui/format'
 import { useSelectedProject, useWorkspace } from '../../ui/session'
 import { Composer } from './composer/composer'
+import { asRead } from './conversations'
 import { MessageList } from './thread/message-list'
 import type { Me } from './thread/outbox'
 import { useThread } from './thread/use-thread'
@@ -25,8 +21,8 @@ export interface OpenConversationProps {
   onShowTeam: () => void
   onRefresh: () => void
   onCopied: (email: string | null) => void
-  /** The newest message that has been sent. */
-  onLatest: (message: TeamMessage) => void
+  /** What the list doesn't know of it yet. */
+  onNews: (conversation: TeamConversation) => void
 }
 
 /** The user, as others see them in a conversation; null for who isn't a member. */
@@ -49,10 +45,12 @@ export function OpenConversation({ conversation, overview, ...on }: OpenConversa
   const others = members?.filter(({ isYou }) => !isYou) ?? []
 
   const latest = thread.messages.findLast(({ local }) => !local)
-  const tell = useStable(on.onLatest)
+  const tell = useStable(on.onNews)
+  // An answer that was on its way to the list would undo it: so each is looked at.
   useEffect(() => {
-    if (latest) tell(latest)
-  }, [latest, tell])
+    const now = asRead(conversation, latest)
+    if (now !== conversation) tell(now)
+  }, [conversation, latest, tell])
 
   const about = project?.name
   const openWork = () => {

@@ -70,7 +70,12 @@ export function useMissing(id: string | null) {
   useEffect(() => {
     if (!id) return
     let current = true
-    setFound({ id, conversation: null, error: null, loading: true })
+    setFound(last => ({
+      id,
+      conversation: last.id === id ? last.conversation : null,
+      error: null,
+      loading: true,
+    }))
     void ask(() => window.plovin!.team.conversation(id), NOT_OPENED).then(answer => {
       if (!current) return
       const conversation = answer.ok ? answer.data : null

@@ -2,14 +2,14 @@
 import { CircleAlert, MessageSquarePlus, MessagesSquare, X } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { useNavigate, useParams } from 'react-router'
-import type { ConversationTarget, MessageAttachment, TeamMessage } from '../../../main/team/records'
+import type { ConversationTarget, MessageAttachment } from '../../../main/team/records'
 import { ask, useNow, useProjects } from '../../ui/data'
 import { conversationPath } from '../../ui/format'
 import { Button, EmptyState, InlineAlert, Loading, Topbar } from '../../ui/kit'
 import { useOpenStage, useTeamOverview } from '../common'
 import { InviteButton } from '../people/invite-button'
 import { InviteMemberDialog } from '../people/invite-dialog'
-import { upsert, withLast, withRead } from './conversations'
+import { upsert } from './conversations'
 import { ConversationList, useConversations } from './list/conversation-list'
 import styles from './messages.module.css'
 import { NewConversationDialog } from './new-conversation-dialog'
@@ -55,12 +55,6 @@ export function TeamMessagesScreen() {
     if (!id && !starting && first) void navigate(conversationPath(first), { replace: true })
   }, [id, starting, first, navigate])
   useViewing(id)
-  // An answer that was on its way doesn't know yet that it is being read.
-  const { data, set } = list
-  useEffect(() => {
-    if (id && data && withRead(data, id) !== data) set(withRead(data, id))
-  }, [id, data, set])
-
   async function start(target: ConversationTarget): Promise<string | null> {
     const opened = await ask(() => window.plovin!.team.open(target), NOT_OPENED)
     if (!opened.ok) return opened.error.message
@@ -149,9 +143,9 @@ export function TeamMessagesScreen() {
                   ? setNotice({ tone: 'success', text: `Copied ${email}.` })
                   : refuse('Couldn’t copy the address.')
               }
-              onLatest={(message: TeamMessage) => {
-                if (data && withLast(data, message) !== data) set(withLast(data, message))
-              }}
+              onNews={news =>
+                list.data && list.set(list.data.map(each => (each.id === news.id ? news : each)))
+              }
             />
           ) : list.loading || starting || missing.loading ? (
             <Loading className={styles.middle}>

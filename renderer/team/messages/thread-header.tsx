@@ -109,7 +109,7 @@ function AboutMember({ member }: Pick<ThreadHeaderProps, 'member'>) {
   const on = work && [work.projectName, stage].filter(Boolean).join(' · ')
   return (
     <>
-      <StatusDot tone={presence.tone} />
+      <StatusDot tone={presence.tone} className={styles.standing} />
       <span className={styles.standing}>
         {[presence.label, member && roleLabel(member)].filter(Boolean).join(' · ')}
       </span>
