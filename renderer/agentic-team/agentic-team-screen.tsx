@@ -1,23 +1,22 @@
 /** The workspace's AI teammates: how each of them stands, what waits for a person, and the board of their work. */
 import { Bot, CircleAlert, Plus, X } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
-import { useNavigate, useSearchParams } from 'react-router'
+import { useSearchParams } from 'react-router'
 import type { AgenticTeamOverview, Teammate } from '../../main/team/records'
-import { OVERVIEW_POLL_MS, Summary, useOpenStage, usePolled } from '../team/common'
-import { ask, useApi, useStable } from '../ui/data'
+import { Summary, useOpenStage } from '../team/common'
+import { useApi, useStable } from '../ui/data'
 import { Page } from '../ui/frame/page'
 import { Button, EmptyState, InlineAlert, Loading, PageHeader, SearchInput } from '../ui/kit'
 import { useWorkspace } from '../ui/session'
+import { useActions } from './actions'
 import styles from './agentic-team.module.css'
 import { AssignWorkDialog } from './assign-work-dialog'
 import { OrchestrationBoard } from './board/orchestration-board'
 import { NewTeammateDialog } from './new-teammate/new-teammate-dialog'
+import { useAgenticTeamOverview } from './overview'
 import { Roster, talkButtonId } from './roster/roster'
 import { TalkDrawer } from './talk'
 import { type Action, filterAssignments, filterTeammates, orchestratorOf } from './words'
-
-const useAgenticTeamOverview = () =>
-  usePolled('agenticTeam.overview', () => window.plovin!.agenticTeam.overview(), OVERVIEW_POLL_MS)
 
 type Open = { dialog: 'teammate' } | { dialog: 'work'; teammate: Teammate | null }
 
@@ -29,7 +28,7 @@ export function AgenticTeamScreen() {
   const [open, setOpen] = useState<Open | null>(null)
   const [notice, setNotice] = useState<string | null>(null)
   const talk = useTalk(team.data)
-  const { data, reload } = team
+  const { data, reload, follow } = team
   const mayManage = me?.permissions.canManageMembers ?? false
   const mayAssign = mayManage || (me?.permissions.canApproveDocuments ?? false)
   const workspace = data?.workspace.name ?? me?.workspace?.name ?? 'your workspace'
@@ -38,9 +37,9 @@ export function AgenticTeamScreen() {
   const done = (message: string) => {
     setOpen(null)
     setNotice(message)
-    reload()
+    follow()
   }
-  const act = useActions({ onAssign: teammate => setOpen({ dialog: 'work', teammate }), setNotice, reload })
+  const act = useActions({ onAssign: teammate => setOpen({ dialog: 'work', teammate }), setNotice, follow })
   const addTeammate = {
     variant: 'primary',
     icon: Plus,
@@ -70,7 +69,7 @@ export function AgenticTeamScreen() {
           <Button {...addTeammate}>New teammate</Button>
         </>
       }
-      aside={talk.teammate && <TalkDrawer teammate={talk.teammate} onClose={talk.close} onTurn={reload} />}
+      aside={talk.teammate && <TalkDrawer teammate={talk.teammate} onClose={talk.close} onTurn={follow} />}
     >
       <PageHeader
         title="Agentic team"
@@ -208,40 +207,6 @@ function Crew({ data, mayAssign, onTalk, onAction, nameOf, onAddTeammate, ...typ
       />
     </>
   )
-}
-
-interface Hooks {
-  onAssign: (teammate: Teammate) => void
-  setNotice: (notice: string) => void
-  reload: () => void
-}
-
-/** What the button of each teammate does. What fails shows in the next overview, where nothing has changed. */
-function useActions({ onAssign, setNotice, reload }: Hooks) {
-  const navigate = useNavigate()
-  const open = useOpenStage()
-  return useStable(async (teammate: Teammate, action: Action) => {
-    const { agenticTeam } = window.plovin!
-    const { id, assignment } = teammate
-    switch (action) {
-      case 'assign':
-        return onAssign(teammate)
-      case 'open_tool':
-        return void navigate('/integrations')
-      case 'pause':
-      case 'resume':
-        await ask(() => agenticTeam[action](id))
-        return reload()
-    }
-    if (!assignment) return
-    if (action === 'nudge') {
-      const nudged = await ask(() => agenticTeam.nudge(assignment.id))
-      if (nudged.ok) setNotice(`Nudged ${assignment.pairedWith ?? 'whoever gave the work'}.`)
-      return reload()
-    }
-    const { projectId, projectName, stageNumber } = assignment
-    open({ id: projectId, name: projectName || 'Project', repository: '' }, stageNumber)
-  })
 }
 
 /** Who the user talks with stands in the address, so that notices lead there too. */

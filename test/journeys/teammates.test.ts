@@ -1,11 +1,15 @@
 // AI teammates that carry a project on while a person looks at it and approves.
 
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openBegunProject } from './begun-project'
 import { picture } from './picture'
 
-test('a teammate begins what they are given, and the next one as soon as that is approved', async () => {
-  const { application, project } = await openBegunProject({
+/** The team is asked for every 20 s. */
+const SOON = { timeout: 45_000 }
+
+test('a teammate does what they are given, waits, and has the next one begin when told to approve', async () => {
+  const { application, programs } = await openBegunProject({
     approved: {
       premise: ['SPEC.md', '# Guest Book\n\nGuests leave a greeting that the host looks after.\n'],
     },
@@ -14,39 +18,77 @@ test('a teammate begins what they are given, and the next one as soon as that is
     env: { PLOVIN_TEAM_WATCH: '1' },
   })
   const { page } = application
-  const [, quill] = await page.evaluate(async () => {
-    const { agenticTeam } = window.plovin!
-    const more = { prompt: '', skills: [], tools: ['claude_code'], pairedMemberId: null }
-    const team = [
-      { preset: 'orchestrator', name: 'Atlas', roleTitle: 'Orchestrator', owns: [] },
-      { preset: 'product', name: 'Quill', roleTitle: 'Product manager', owns: [2] },
-      { preset: 'planner', name: 'Compass', roleTitle: 'Planner', owns: [3] },
-    ]
-    const ids: string[] = []
-    for (const mate of team) {
-      const created = await agenticTeam.create({ ...mate, ...more })
-      if (!created.ok) throw new Error(created.error.message)
-      ids.push(created.data.id)
-    }
-    return ids
-  })
-  await page.evaluate(work => window.plovin!.agenticTeam.assign(work), {
-    teammateId: quill!,
-    projectId: project.id,
-    stageNumber: 2,
-  })
-  const approve = page.getByRole('button', { name: 'Approve PRODUCT.md' }).and(page.locator(':enabled'))
-  await approve.waitFor()
-  await picture(page, 'teammate-features')
-  await approve.click()
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const roster = page.getByRole('region', { name: 'Roster' })
+  const mate = (name: string) => roster.getByRole('listitem', { name })
+  const team = page.getByRole('link', { name: 'Agentic team' })
 
+  await team.click()
+  await page.getByText('No AI teammates yet').waitFor()
+  await add(page, 'Atlas', async () => {})
+  await add(page, 'Quill', async dialog => {
+    await dialog.getByRole('radio', { name: 'Product lead' }).click()
+    await dialog.getByRole('button', { name: 'Remove VASK' }).click()
+    await dialog.getByLabel('Pair with').selectOption('Ines')
+  })
+  await add(page, 'Compass', async dialog => {
+    await dialog.getByRole('radio', { name: 'Planner' }).click()
+    await dialog.getByRole('checkbox', { name: '03' }).click()
+  })
+  await button('Assign work').click()
+  await page.getByRole('dialog').getByText('The work runs on your computer.').waitFor()
+  await page.getByRole('dialog').getByRole('button', { name: 'Assign' }).and(page.locator(':enabled')).click()
+  await page.getByText('Assigned “Features on Guest Book”.').waitFor()
+  await mate('Quill').getByText('Waiting on a human to review and approve.').waitFor(SOON)
+  await picture(page, 'agentic-team')
+
+  const waits = async () => {
+    const items = await page.evaluate(() => window.plovin!.notifications.inbox())
+    return items.map(({ title }) => title).filter(title => title.includes('waiting'))
+  }
+  await expect.poll(waits, SOON).toEqual(['Quill is waiting on you'])
+  await page.evaluate(() => {
+    location.hash = '#/notifications'
+  })
+  await page.getByRole('button', { name: /^Review: Quill/ }).click()
+  const message = page.getByRole('textbox', { name: 'Message to Quill' })
+  const said = page.getByRole('log', { name: 'Conversation with Quill' })
+
+  programs.planTurn(/Should I approve/, [{ say: 'The list is short enough. It is your call.' }])
+  await message.fill('Should I approve this?')
+  await message.press('Enter')
+  await said.getByText('It is your call.').waitFor(SOON)
+  expect(page.context().pages()).toHaveLength(1)
+  await mate('Quill').getByText('Waiting on a human to review and approve.').waitFor()
+
+  const asked = page.context().waitForEvent('page', SOON)
+  await message.fill('Good. Approve it.')
+  await message.press('Enter')
+  const question = await asked
+  await question.getByText('Approve Features of “Guest Book”?').waitFor()
+  await question.getByText('Quill is asking because of what you wrote in Talk.').waitFor()
+  await question
+    .getByRole('button', { name: 'Approve' })
+    .click()
+    .catch(() => {}) // the window may be gone before the button is up
+  await said.getByText('Recorded your approval of stage 02.').waitFor(SOON)
+  await picture(page, 'agentic-team-talk')
+
+  await mate('Compass').getByText('Waiting on a human to review and approve.').waitFor(SOON)
+  expect(await waits()).toContain('Quill is waiting on you')
+  await mate('Compass').getByRole('button', { name: 'Open spec' }).click()
   await page.getByText('Started automatically after stage 02').waitFor()
   await page.getByRole('button', { name: 'Approve Build-plan.md' }).waitFor()
   await picture(page, 'teammate-plan')
-  const board = async () => {
-    const read = await page.evaluate(() => window.plovin!.agenticTeam.overview())
-    return read.ok ? read.data.board.waitingOnHuman.map(each => each.teammateName) : []
-  }
-  await expect.poll(board, { timeout: 30_000 }).toEqual(['Compass'])
   expect(await application.quit()).toBe(0)
-}, 180_000)
+}, 240_000)
+
+/** From the first button that offers it. */
+async function add(page: Page, name: string, fill: (dialog: Locator) => Promise<void>) {
+  await page.getByRole('button', { name: 'New teammate' }).click()
+  const dialog = page.getByRole('dialog')
+  await expect.poll(() => dialog.getByLabel('Name', { exact: true }).inputValue()).toBe('Atlas')
+  await fill(dialog)
+  await dialog.getByRole('button', { name: 'Create teammate' }).click()
+  await page.getByText(`${name} joined the roster.`).waitFor()
+}

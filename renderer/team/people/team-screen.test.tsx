@@ -11,13 +11,13 @@ import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import {
   exampleTeam,
-  JONAS,
   MEMBERS,
   memberOf,
   overviewOf,
   projectOf,
   TIDEWATCH,
   WAREHOUSE,
+  WITH_JONAS,
   workOn,
   YOU,
 } from '../common/testing'
@@ -50,7 +50,7 @@ test('shows who is on what, and leads there', async () => {
   await expectPath('/pipeline')
   await router.navigate('/team')
   await row('Jonas Weber').getByRole('button', { name: 'Chat' }).click()
-  await expectPath(`/team/messages?member=${JONAS.id}`)
+  await expectPath(`/team/messages/${WITH_JONAS.id}`)
 })
 
 test('is searched, sorted and narrowed to a project', async () => {
