@@ -132,6 +132,7 @@ export {
   inWorkspace,
   isWorkspaceId,
   selectedWorkspaceId,
+  signedInUser,
 } from './workspace/active'
 export { registerWorkspaceHandlers } from './workspace/handlers'
 export { members } from './workspace/members'

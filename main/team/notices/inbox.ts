@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { push } from '../../core/bridge/handlers'
 import { NotificationsChannels } from '../../core/bridge/notifications'
+import { activeUser, signedInUser } from '../../session'
 import type { InboxItem, NotificationPref } from '../records'
 import { kept } from './kept'
 import { prefers } from './preferences'
@@ -57,9 +58,9 @@ function save(items: InboxItem[]): InboxItem[] {
 
 export type InboxDraft = Omit<InboxItem, 'id' | 'createdAt' | 'read'> & { id?: string }
 
-/** Null when the user doesn't want to hear of such things. */
+/** Null when the user doesn't want to hear of such things, or it was meant for somebody who has signed out since. */
 export function recordInbox(pref: NotificationPref, draft: InboxDraft): InboxItem | null {
-  if (!prefers(pref)) return null
+  if (!prefers(pref) || activeUser() !== signedInUser()) return null
   const item = { id: randomUUID(), ...draft, createdAt: new Date().toISOString(), read: false }
   save([item, ...listInbox().filter(({ id }) => id !== item.id)])
   return item

@@ -32,10 +32,10 @@ export function tell({ pref, id, title, body, desktopBody = body, inbox }: News)
   const wanted = [pref].flat().find(prefers)
   if (!config().watchesTeam || !wanted) return false
   if (id && (told.has(id) || listInbox().some(item => item.id === id))) return false
-  if (id) told.add(id)
   const { meta, open } = inbox
   const words = { title: clip(title), body: clip(body), meta: clip(meta) }
-  recordInbox(wanted, { ...inbox, ...words, ...(id && { id }) })
+  if (!recordInbox(wanted, { ...inbox, ...words, ...(id && { id }) })) return false
+  if (id) told.add(id)
 
   const window = shell()
     .windows.all()

@@ -64,6 +64,12 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
   ['running', 'stands still', { assignment: WORKING, here: still }, `waits: ${STILL} (later)`],
   [
     'running',
+    'stands still here, and asks on another computer',
+    { assignment: waiting('Waiting for your answers.', 'run_1'), here: still },
+    'nothing',
+  ],
+  [
+    'running',
     'was paused with its teammate',
     { assignment: WORKING, here: still, isPaused: true },
     'queued in run_1',

@@ -80,6 +80,8 @@ export function follow(s: Situation): Step | null {
       }
       if (!here) return assignment.runId === stage.lastRunId ? null : note({ status: 'working' })
       if (s.isPaused) return isWaiting ? null : note({ status: 'queued' })
+      // Another computer may know what for. Each would contradict the other again and again.
+      if (isWaiting && assignment.runId === stage.lastRunId) return null
       return wait(STILL, true)
 
     case 'queued':

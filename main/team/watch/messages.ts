@@ -1,6 +1,6 @@
 // Tells the user that others wrote to them, unless they have the conversation before their eyes.
 
-import { call, onSessionChange, ownMemberId } from '../../session'
+import { call, inWorkspace, onSessionChange, ownMemberId } from '../../session'
 import type { MeRecord } from '../../session/account-records'
 import { tell } from '../notices'
 import { listConversations, observeConversations, viewing } from '../people'
@@ -31,9 +31,8 @@ export function watchMessages(): void {
   observeConversations((conversations, workspaceId) => {
     listedAt = Date.now()
     const seenIn = session
-    queue = queue
-      .then(() => see(conversations, workspaceId, seenIn))
-      .catch(error => console.error('[plovin] Messages:', error))
+    const seen = inWorkspace(workspaceId, () => queue.then(() => see(conversations, workspaceId, seenIn)))
+    queue = seen.catch(error => console.error('[plovin] Messages:', error))
   })
 
   const round = every(TEAM_FIRST_MS, async () => {

@@ -4,6 +4,7 @@
 import {
   activeWorkspaceId,
   getProject,
+  inWorkspace,
   listProjects,
   observeStages,
   onSessionChange,
@@ -62,7 +63,7 @@ export function watchStages() {
   const starts = watchTurns({ statuses: ['running'], markOf: stage => stage.currentRunId }, {})
   const posts = slackQueue()
 
-  observeStages((seen: StageObservation) => {
+  function follow(seen: StageObservation): void {
     if (seen.kind === 'approved') approved()
     if (seen.kind === 'cards') {
       latest = { cards: seen.cards, at: Date.now() }
@@ -77,7 +78,10 @@ export function watchStages() {
     for (const notice of waiting.noticed) void tellAttention(notice)
     posts.add(postsOf(waiting.noticed, finished.completed))
     for (const id of [...finished.reread, ...waiting.reread, ...started.reread]) reread(id)
-  })
+  }
+
+  // What follows on it stays that of this user in this workspace, also when they leave meanwhile.
+  observeStages(seen => inWorkspace(activeWorkspaceId(), () => follow(seen)))
 
   const round = every(WATCH_FIRST_MS, async () => {
     if (!isOnline()) return Math.min(watchDelay(latest?.cards ?? null), WATCH_REVIEW_MS)

@@ -1,6 +1,6 @@
 // Tells the user that an AI teammate waits for them. All applications see every teammate, and each tells its own user alone.
 
-import { call, onSessionChange } from '../../session'
+import { activeWorkspaceId, call, inWorkspace, onSessionChange } from '../../session'
 import type { MeRecord } from '../../session/account-records'
 import { notifyWaitingHuman } from '../notices'
 import { teamOverview } from '../people'
@@ -15,7 +15,10 @@ const waitId = ({ id, waitingSince, waitingReason, lastNudgedAt }: Assignment): 
 let known = new Set<string>()
 
 export function watchWaits(): void {
-  observeCrew(overview => void tellWaits(overview).catch(error => console.error('[plovin] Waits:', error)))
+  observeCrew(overview => {
+    const told = inWorkspace(activeWorkspaceId(), () => tellWaits(overview))
+    void told.catch(error => console.error('[plovin] Waits:', error))
+  })
   onSessionChange(() => known.clear())
 }
 

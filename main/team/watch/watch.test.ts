@@ -1,5 +1,6 @@
 // Two members of one workspace, each with an application that watches the same services.
 
+import { EventEmitter, once } from 'node:events'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startSlack } from '../../../test/doubles/slack'
 import { saveSettings } from '../../connectors/slack/settings'
@@ -220,6 +221,38 @@ test('new messages are told while nobody looks at them, also the answer to oneâ€
   shell.windows.all()[0]!.state.focused = true
   await ines('Are you there?')
   expect(await bodies()).toHaveLength(2)
+})
+
+test('whoever signs in next on this computer is told nothing of what the one before had coming', async () => {
+  const { as, ben, elsewhere, inbox, shell } = await members()
+  const { id } = must(await openConversation({ memberId: ben }))
+  const say = (text: string) =>
+    elsewhere('POST', `/team/conversations/${id}/messages`, { text, attachments: [], clientId: text })
+  await say('Hello')
+  await as('ben')
+  watchMessages()
+  must(await listConversations())
+  await moment()
+  await say('@ben, between us: they want to sell.')
+
+  const { fetch } = globalThis
+  const line = new EventEmitter()
+  const asked = once(line, 'asked')
+  const slow = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    if (String(url).endsWith('/me')) {
+      slow.mockRestore()
+      line.emit('asked')
+      await once(line, 'answered')
+    }
+    return fetch(url, init)
+  })
+  must(await listConversations())
+  await asked
+  await as('ines')
+  line.emit('answered')
+  await moment()
+  expect(await inbox()).toEqual([])
+  expect(shell.notices.shown).toEqual([])
 })
 
 test('of all who have connected Slack, one posts', async () => {
