@@ -64,6 +64,11 @@ const NOTHING: Shown = {
   unseen: null,
 }
 
+function overlap(list: readonly TeamMessage[], page: readonly TeamMessage[]) {
+  const ids = new Set(list.map(({ id }) => id))
+  return page.some(({ id }) => ids.has(id))
+}
+
 function begin(conversationId: string): Shown {
   const known = readApiCache<Pages>(threadKey(conversationId))
   return { ...NOTHING, ...known, loading: !known }
@@ -113,8 +118,8 @@ export function useThread(id: string, me: Me | null): Thread {
     writeApiCache(key, page, scope)
     setShown(last => ({
       ...last,
-      // Who reads further up stays there, as long as the page goes on where the list ends.
-      ...(last.fresh && newest.some(each => each.id === last.messages.at(-1)?.id)
+      // Who reads further up stays there, as long as nothing is missing between the list and the page.
+      ...(last.fresh && overlap(last.messages, newest)
         ? { messages: mergeMessages(last.messages, newest) }
         : page),
       loading: false,
