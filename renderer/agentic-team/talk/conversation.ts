@@ -50,7 +50,7 @@ export async function load(teammateId: string): Promise<void> {
   if (conversation.get().messages !== shown) return
   change(conversation, {
     loading: false,
-    ...(read.ok ? { messages: read.data.messages } : { error: read.error.message }),
+    ...(read.ok ? { messages: read.data.messages, error: null } : { error: read.error.message }),
   })
 }
 

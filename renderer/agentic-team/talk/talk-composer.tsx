@@ -20,7 +20,8 @@ export function TalkComposer({ teammateId, name, busy, onSend }: TalkComposerPro
 
   // After an answer the user goes on writing, unless they have gone elsewhere.
   useEffect(() => {
-    if (!busy && document.activeElement === document.body) field.current?.focus({ preventScroll: true })
+    if (!busy && document.activeElement?.contains(field.current))
+      field.current?.focus({ preventScroll: true })
   }, [busy])
 
   function send() {

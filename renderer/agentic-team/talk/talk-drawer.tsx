@@ -1,8 +1,8 @@
 /** The conversation with one AI teammate: it answers, changes documents, and passes on the user's approval. */
 import { MessageSquarePlus } from 'lucide-react'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { TalkActivity, TalkThreadMessage, Teammate, TeamOverview } from '../../../main/team/records'
-import { useApi } from '../../ui/data'
+import { useApi, useOnReconnect } from '../../ui/data'
 import { useShared } from '../../ui/data/shared-value'
 import { Button, ConfirmDialog, Drawer, InlineAlert, Loading, useFollowing } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
@@ -45,6 +45,8 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
       stopTalkAudio()
     }
   }, [id])
+
+  useOnReconnect(useCallback(() => void load(id), [id]))
 
   // Whoever opens a conversation writes next.
   const opened = useRef(false)
@@ -111,7 +113,7 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
           !resetting && (
             <p className={styles.empty}>
               Ask {name} about the current stage. They’ll help you decide. If you tell them to approve, that’s
-              your approval. Plovin shows you what it’s for and has you confirm it.
+              your approval. You’re asked to confirm it first.
             </p>
           )
         )}
@@ -172,7 +174,8 @@ function useActivity(teammateId: string, running: boolean): TalkActivity {
 
 /** The thread is the workspace's: other members may have written in it. */
 function useWriters(messages: readonly TalkThreadMessage[]) {
-  const ownId = useWorkspace().me?.membership?.id
+  const { me } = useWorkspace()
+  const ownId = me?.membership?.id
   const isOthers = ({ author, authorId }: TalkThreadMessage) =>
     author === 'user' && authorId !== '' && ownId !== undefined && authorId !== ownId
   const othersWrote = messages.some(isOthers)
@@ -181,11 +184,17 @@ function useWriters(messages: readonly TalkThreadMessage[]) {
     async () => (othersWrote ? window.plovin!.team.overview() : { ok: true, data: null }),
     [othersWrote],
   )
-  const nameOf = (memberId: string) =>
-    team.data?.members.find(({ id }) => id === memberId)?.displayName ?? 'A former member'
+  const writers = useMemo(() => {
+    const you = { name: me?.user.displayName || 'You', isYou: true }
+    const unknown = { name: team.loading ? 'A colleague' : 'A former member', isYou: false }
+    const others = team.data?.members.map(
+      ({ id, displayName }) => [id, { name: displayName, isYou: false }] as const,
+    )
+    return { you, unknown, others: new Map(others) }
+  }, [me, team.data, team.loading])
   return {
     othersWrote,
     writerOf: (message: TalkThreadMessage) =>
-      isOthers(message) ? (team.loading ? 'A colleague' : nameOf(message.authorId)) : null,
+      isOthers(message) ? (writers.others.get(message.authorId) ?? writers.unknown) : writers.you,
   }
 }

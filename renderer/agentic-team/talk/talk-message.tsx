@@ -14,8 +14,8 @@ import styles from './talk.module.css'
 export interface TalkMessageProps {
   teammate: Pick<Teammate, 'name'>
   message: TalkThreadMessage
-  /** Whose words they are, where another member has written them. */
-  writer: string | null
+  /** The member whose words they are. */
+  writer: { name: string; isYou: boolean }
   /** Its turn is still running. */
   pending: boolean
   listening: boolean
@@ -35,17 +35,17 @@ export const TalkMessage = memo(function TalkMessage({
     <article className={cx(styles.message, pending && styles.pending)}>
       <header className={styles.author}>
         {own ? (
-          <TeamAvatar name={writer ?? 'You'} you={!writer} size="sm" aria-hidden />
+          <TeamAvatar name={writer.name} you={writer.isYou} size="sm" aria-hidden />
         ) : (
           <Avatar name={name} kind="agent" size="sm" aria-hidden />
         )}
-        <strong className={styles.name}>{own ? (writer ?? 'You') : name}</strong>
+        <strong className={styles.name}>{own ? (writer.isYou ? 'You' : writer.name) : name}</strong>
         <time dateTime={createdAt} className={styles.time}>
           {conversationTime(createdAt, Date.now())}
         </time>
       </header>
       {own ? (
-        <p className={styles.bubble}>{text}</p>
+        <p className={cx(styles.bubble, writer.isYou && styles.mine)}>{text}</p>
       ) : (
         <>
           <Markdown variant="compact" pictures="links" source={text} className={styles.reply} />
