@@ -1,7 +1,9 @@
 // Two people in one workspace, each at their own computer.
 
-import { join } from 'node:path'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
+import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { addAccount } from '../../services/accounts/links'
 import { hashPassword } from '../../services/accounts/passwords'
@@ -63,6 +65,13 @@ async function say(page: Page, text: string) {
   await page.keyboard.press('Enter')
 }
 const said = (page: Page) => page.getByRole('log').getByRole('paragraph').allTextContents()
+/** The system's file dialog, in which the user always takes this file. */
+function pickerOf(file: string) {
+  const bin = join(dirname(file), 'bin')
+  mkdirSync(bin)
+  writeFileSync(join(bin, 'zenity'), `#!/bin/sh\necho '${file}'\n`, { mode: 0o755 })
+  return { PATH: `${bin}${delimiter}${process.env.PATH}` }
+}
 const unread = (page: Page) =>
   page.evaluate(async () => {
     const listed = await window.plovin!.team.conversations()
@@ -81,7 +90,8 @@ test('two people talk at the same time, and over a line that breaks', async () =
   const world = await openWorld()
   const line = await breakableLine(world.services.addresses)
   const starting = startApplication({ world: anotherComputer(world), env: line.addresses })
-  const { page: ines, ...hers } = await startApplication({ world })
+  const photo = join(world.folder, 'quay.png')
+  const { page: ines, ...hers } = await startApplication({ world, env: pickerOf(photo) })
   await signIn(ines, 'ines@halden.example', 'Halden Works')
   await addRui(world)
   await ines.getByRole('heading', { name: 'Projects', exact: true }).waitFor()
@@ -101,6 +111,11 @@ test('two people talk at the same time, and over a line that breaks', async () =
   await say(ines, 'Shall we release?')
   await rui.getByText('Shall we release?').first().waitFor()
   expect(Date.now() - before).toBeLessThan(6000)
+
+  await sharp({ create: { width: 2400, height: 1600, channels: 3, background: '#1d4ed8' } }).toFile(photo)
+  await ines.getByRole('button', { name: 'Attach files' }).click()
+  await ines.getByRole('button', { name: 'Send' }).click(SOON)
+  for (const page of [ines, rui]) await page.getByRole('button', { name: 'View quay.png' }).waitFor(SOON)
 
   // It arrives, and he doesn't learn of it.
   line.loseAnswers()

@@ -5,7 +5,7 @@ import type { ProjectCard } from '../../../../main/session/records'
 import type { TeamMember } from '../../../../main/team/records'
 import { useDraft } from '../../../ui/data'
 import { OS } from '../../../ui/format'
-import { Button, cx, Popover } from '../../../ui/kit'
+import { Button, Popover } from '../../../ui/kit'
 import { mentionQuery, roleLabel, TeamAvatar } from '../../common'
 import { PendingAttachment } from '../attachments/pending-attachment'
 import { useKeptList } from '../kept-list'
@@ -18,6 +18,7 @@ import { addFiles, addItem, pendingOf, removeItem, TOO_MANY } from './pending'
 import { ToolButton } from './tool-button'
 
 const MOST_SUGGESTIONS = 6
+const STEP: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 }
 
 export interface ComposerProps {
   conversationId: string
@@ -103,11 +104,15 @@ export function Composer({
   }
 
   async function pickFiles() {
-    const files = await window.plovin!.team.pickFiles().catch(() => [])
-    if (files.length) setNotice(addFiles(conversationId, files) ? null : TOO_MANY)
+    try {
+      const files = await window.plovin!.team.pickFiles()
+      if (files.length) setNotice(addFiles(conversationId, files) ? null : TOO_MANY)
+    } catch (error) {
+      // Some systems have no dialog until one is installed.
+      setNotice((error as Error).message || 'The file dialog failed.')
+    }
   }
 
-  const STEP: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 }
   function pressed(event: KeyboardEvent) {
     const { key, shiftKey } = event
     // These belong to the input method, which is still composing.
@@ -262,7 +267,7 @@ export function Composer({
         </div>
       </div>
       {status && (
-        <p role="status" data-tone={status.tone} className={cx(styles.status)}>
+        <p role="status" data-tone={status.tone} className={styles.status}>
           {status.text}
         </p>
       )}
