@@ -155,6 +155,25 @@ test('work is given to who owns the stage', async () => {
   expect(callsOf('agentic-team:assign').at(-1)).toEqual([{ ...sent, title: 'Cut it in half' }])
 })
 
+test('what somebody has stopped is given again with one press', async () => {
+  const work = workOf(QUILL, FIELD_OPS, 1, 'Write the spec', {
+    status: 'waiting_on_human',
+    waitingReason: 'Somebody stopped this stage. Assign it again to go on.',
+  })
+  show(crewOf([ATLAS, busy(QUILL, work, 'assign')], [work]))
+  answer({
+    'pipeline:list-projects': () => ok([TIDEWATCH, FIELD_OPS].map(({ name }) => card(name))),
+    'pipeline:get-project': () => ok({ paused: false, stages: TIDEWATCH.stages } as never),
+    'agentic-team:assign': () => ok(work),
+  })
+  await render(<App />)
+  await mate('Quill').getByRole('button', { name: 'Assign' }).click()
+  await dialog.getByRole('button', { name: 'Assign' }).click()
+  await expect.element(page.getByText('Assigned “Write the spec”.')).toBeVisible()
+  const { teammateId, projectId, stageNumber } = work
+  expect(callsOf('agentic-team:assign')).toEqual([[{ teammateId, projectId, stageNumber, status: 'queued' }]])
+})
+
 test('a teammate is made from a preset, and then as the user wants it', async () => {
   show(crewOf([]))
   answer({ 'agentic-team:create': () => ok(FORGE) })

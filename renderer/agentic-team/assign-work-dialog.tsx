@@ -22,7 +22,9 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
   // An orchestrator owns no stage, and mostly came first.
   const first = preselected ?? offered.find(({ owns }) => owns.length > 0) ?? offered[0]
   const [teammateId, setTeammateId] = useState(first?.id ?? '')
-  const [picked, setPicked] = useState({ projectId: '', stage: '' })
+  // What was stopped, or waits for another computer, is mostly given again.
+  const { projectId: lastProject = '', stageNumber: lastStage = '' } = preselected?.assignment ?? {}
+  const [picked, setPicked] = useState({ projectId: lastProject, stage: String(lastStage) })
   const [note, setNote] = useState('')
   const { busy, error, run } = useAction<'assign'>()
 
