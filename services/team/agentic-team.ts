@@ -1,10 +1,11 @@
 // Everything that the AI teammates of a workspace are on, at one look.
 
-import type { Selectable } from 'kysely'
+import type { JoinBuilder, Selectable } from 'kysely'
 import type { AgenticTeamOverview, Assignment, Teammate } from '../../main/team/records'
 import type { House } from '../house'
 import type { Caller } from '../http/caller'
 import type { Db } from '../storage/database'
+import type { Tables } from '../storage/tables'
 import { currentAssignment, primaryAction, statusOf } from './standing'
 import type { TeamTables } from './tables'
 
@@ -29,10 +30,10 @@ export async function agenticTeam(house: House, caller: Caller): Promise<Agentic
   // Two teammates may own the same stage: the order in which they came decides who takes it.
   const mates = await db
     .selectFrom('teammates')
-    .leftJoin('members', 'members.id', 'teammates.paired_member_id')
+    .leftJoin('members', pairedMember)
     .leftJoin('users', 'users.id', 'members.user_id')
     .selectAll('teammates')
-    .select('users.display_name as paired_with')
+    .select(['members.id as paired_id', 'users.display_name as paired_with'])
     .where('teammates.workspace_id', '=', caller.workspaceId)
     .where('teammates.removed_at', 'is', null)
     .orderBy('teammates.serial')
@@ -66,14 +67,15 @@ export async function agenticTeam(house: House, caller: Caller): Promise<Agentic
 }
 
 function teammateRecord(
-  row: Selectable<TeamTables['teammates']> & { paired_with: string | null },
+  row: Selectable<TeamTables['teammates']> & { paired_id: string | null; paired_with: string | null },
   rows: AssignmentRow[],
   { memberId }: Caller,
 ): Teammate {
   const owns = JSON.parse(row.owns)
   const current = currentAssignment(rows.map(assignmentRecord))
-  const kind = rows.find(({ id }) => id === current?.id)?.stage_kind ?? null
-  const waitsFor = row.paired_member_id ?? current?.memberId ?? memberId
+  const job = rows.find(({ id }) => id === current?.id)
+  const kind = job?.stage_kind ?? null
+  const waitsFor = row.paired_id ?? job?.giver_id ?? memberId
   return {
     id: row.id,
     name: row.name,
@@ -86,7 +88,7 @@ function teammateRecord(
     prompt: row.prompt,
     skills: JSON.parse(row.skills),
     pairedMemberName: row.paired_with,
-    pairedMemberId: row.paired_member_id,
+    pairedMemberId: row.paired_id,
     createdAt: row.created_at,
     primaryAction: primaryAction(owns, current, { kind, isForOthers: waitsFor !== memberId }),
     assignment: current && {
@@ -102,6 +104,10 @@ function teammateRecord(
   }
 }
 
+/** Nobody waits for who has left. */
+const pairedMember = (join: JoinBuilder<Tables, 'members' | 'teammates'>) =>
+  join.onRef('members.id', '=', 'teammates.paired_member_id').on('members.joined_at', 'is not', null)
+
 /** Those of teammates and projects that still exist, in the order in which they were given. */
 export const assignmentsOf = (db: Db, workspaceId: string) =>
   db
@@ -113,9 +119,13 @@ export const assignmentsOf = (db: Db, workspaceId: string) =>
         .onRef('stages.project_id', '=', 'assignments.project_id')
         .onRef('stages.number', '=', 'assignments.stage_number'),
     )
-    .leftJoin('members', 'members.id', 'teammates.paired_member_id')
+    .leftJoin('members', pairedMember)
     .leftJoin('users', 'users.id', 'members.user_id')
+    .leftJoin('members as giver', join =>
+      join.onRef('giver.id', '=', 'assignments.member_id').on('giver.joined_at', 'is not', null),
+    )
     .selectAll('assignments')
+    .select('giver.id as giver_id')
     .select(['teammates.name as teammate_name', 'projects.name as project_name'])
     .select(['stages.name as stage_name', 'stages.kind as stage_kind', 'users.display_name as paired_with'])
     .where('teammates.workspace_id', '=', workspaceId)

@@ -129,6 +129,28 @@ test('work that stands still is given again to who asks, and nobody gives it by 
   expect((await builder('GET', `/runs/${queued}`)).data.teammateId).toBe(forge.id)
 })
 
+test('what waits for a member who has left waits for those who are there', async () => {
+  const { admin, builder, add, id: projectId } = await agenticTeam()
+  const { id } = await add('tester')
+  const { members } = (await builder('GET', '/team')).data
+  const pairedMemberId = members.find((each: { isYou: boolean }) => each.isYou).id
+  await admin('PATCH', `/agentic-team/teammates/${id}`, { pairedMemberId })
+  const work = { teammateId: id, projectId, stageNumber: 1 }
+  const given = (await builder('POST', '/agentic-team/assignments', work)).data
+  const waiting = { status: 'waiting_on_human', waitingReason: 'Red or blue?' }
+  await builder('PATCH', `/agentic-team/assignments/${given.id}`, waiting)
+  const seen = async () => (await admin('GET', '/agentic-team')).data.teammates[0]
+  expect(await seen()).toMatchObject({ primaryAction: 'nudge', pairedMemberId })
+  await admin('DELETE', `/workspace/members/${pairedMemberId}`)
+  expect(await seen()).toMatchObject({
+    ...{ primaryAction: 'open_run', pairedMemberId: null, pairedMemberName: null },
+    assignment: { pairedWith: null },
+  })
+  expect(await admin('PATCH', `/agentic-team/teammates/${id}`, { pairedMemberId })).toMatchObject({
+    status: 400,
+  })
+})
+
 test('a teammate has one thread, which can begin anew', async () => {
   const { admin, builder, reviewer, add } = await agenticTeam()
   const { id } = await add('engineer')

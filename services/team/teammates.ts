@@ -132,6 +132,7 @@ async function mustBeMember(db: Db, caller: Caller, memberId: string | null | un
     .select('id')
     .where('id', '=', memberId)
     .where('workspace_id', '=', caller.workspaceId)
+    .where('joined_at', 'is not', null)
     .executeTakeFirst()
   if (!member) throw new Refusal('validation_failed', 'Pair the teammate with a member of this workspace.')
 }
