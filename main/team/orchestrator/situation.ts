@@ -7,7 +7,7 @@ import type { Project, Run, Stage } from '../../session/records'
 import { hasStarter } from '../../stages/starters'
 import type { Assignment, Teammate } from '../records'
 import { triesOf } from './begin'
-import { nextStage, type Situation, stageBefore } from './standing'
+import { nextStage, type Situation } from './standing'
 
 /** What is known during one look. Whatever is changed meanwhile is changed here too. */
 export interface Look {
@@ -44,9 +44,9 @@ export async function situationOf(
   assignment: Assignment,
 ): Promise<Situation> {
   const teammate = look.teammates.find(({ id }) => id === assignment.teammateId)
-  const before = assignment.memberId ? null : stageBefore(project, stage)
-  const giver = assignment.memberId ?? (before && (await giverOf(before)))
-  const isOurs = giver === look.memberId
+  // An older service doesn't tell who has given it. Then it is a person's to begin, and whoever looks may say so.
+  const isGiven = Boolean(assignment.memberId)
+  const isOurs = !isGiven || assignment.memberId === look.memberId
   const isNext = nextStage(project)?.number === stage.number
   const asksForTools = stage.status === 'not_started' && isOurs && isNext
   const tools = asksForTools ? await look.tools() : null
@@ -58,9 +58,9 @@ export async function situationOf(
     isOurs,
     isPaused: project.paused || (teammate?.paused ?? true),
     isBusy: isBusy(look.assignments, assignment.teammateId, assignment.id),
-    hasStarter: hasStarter(stage),
+    hasStarter: isGiven && hasStarter(stage),
     lacks: tools ? (teammate?.tools ?? []).filter(tool => !tools.has(tool)) : [],
-    here: await standsHere(project.id, stage, run, isOurs),
+    here: await standsHere(project.id, stage, run, isGiven && isOurs),
     isTried: triesOf(assignment, run) >= MOST_TRIES,
   }
 }
