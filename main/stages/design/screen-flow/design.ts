@@ -69,7 +69,11 @@ export async function design(work: DesignWork): Promise<ReadInventory> {
 /** Gives the agent's name. */
 async function turn(work: DesignWork): Promise<string> {
   const { store, r, drive, tree, scope } = work
-  if (scope.kind !== 'import') return draw(store, r, drive, tree, scope, await openWithLogo(work))
+  if (scope.kind !== 'import') {
+    // Later stages read from it which tool has the design.
+    await writeFileOf(tree, SOURCE_FILE, null)
+    return draw(store, r, drive, tree, scope, await openWithLogo(work))
+  }
   const { source } = scope
   const importedAt = new Date().toISOString()
   await writeFileOf(tree, SOURCE_FILE, `${JSON.stringify({ ...source, importedAt }, null, 2)}\n`)

@@ -33,9 +33,9 @@ type Line = Omit<StoryLine, 'at'>
 
 const info = (text: string): Line => ({ text, tone: 'info' })
 
-/** For a record's story: some lines name the tool that the design comes from. */
+/** `source`: where the design comes from, when it wasn't drawn here. */
 export const linesOf =
-  ({ source }: { source: DesignSource | null }) =>
+  (source: DesignSource | null) =>
   (event: LogEvent): Line[] => {
     if (event.type === 'inputs') return asked(event.scope as DesignScope)
     if (event.type === 'inventory') return [info(counts(event, source?.toolId))]

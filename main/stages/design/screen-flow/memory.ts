@@ -112,7 +112,7 @@ export function place(r: Stage04Memory, artifacts: Artifact[]): void {
 export function fold(r: Stage04Memory, line: LogLine): void {
   const event = eventOf(line)
   if (event) EVENTS[event.type]?.(r, event, line.run)
-  foldStory(r, line, event, linesOf(r))
+  foldStory(r, line, event, linesOf(sourceOf(r)))
 }
 
 const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) => void> = {
@@ -141,6 +141,9 @@ const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) =>
 
 export const modeOf = ({ stage }: Pick<StageRecord, 'stage'>): Stage04View['mode'] =>
   stage.mode === 'import' || stage.mode === 'single_page' ? stage.mode : 'flow'
+
+/** The stage may have imported its design before its template was changed. */
+const sourceOf = (r: Stage04Memory): DesignSource | null => (modeOf(r) === 'import' ? r.source : null)
 
 /** The design stays there, so that there is no design file. */
 export const isInFigma = (r: Stage04Memory): boolean => modeOf(r) === 'import' && r.source?.toolId === 'figma'
@@ -211,12 +214,13 @@ function isUnsaved(r: Stage04Memory): boolean {
 
 export function view(r: Stage04Memory): OwnView<'screen_flow'> {
   const pending = pendingStage(r)
-  const story = storyOf(r, linesOf(r))
+  const source = sourceOf(r)
+  const story = storyOf(r, linesOf(source))
   const { screens = [], flows = [], components = [], breakpoints = [] } = r.inventory ?? {}
   return {
     ...story,
     mode: modeOf(r),
-    source: r.source,
+    source,
     sources: r.sources,
     phase: phaseOf(r),
     pendingStage: pending && { number: pending.number, name: pending.name },

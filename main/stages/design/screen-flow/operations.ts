@@ -6,21 +6,20 @@ import { openInPen } from '../../../agents'
 import { OS } from '../../../core/platform'
 import { fail, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
-import { findCheckout, readBytesInside } from '../../../git'
 import { figma, openApp } from '../../../integrations'
 import type { StageDriver } from '../../../pipeline'
 import { readyHere } from '../../common/ready'
 import { exclusive, messageOf } from '../../common/work'
-import { openPenFile, PEN_FILE, penInstalled, penStatus, THUMBS_DIR } from '../pen-dev'
+import { openPenFile, PEN_FILE, penInstalled, penStatus } from '../pen-dev'
 import { approve, approveShown } from './approving'
 import { penFile, takeNewest } from './design-file'
 import { store } from './driver'
-import { thumbFile } from './figma'
 import { DESIGN, isInFigma, penMissing, phaseOf, type Stage04Memory } from './memory'
 import type { Stage04View } from './records'
 import { beginDesign, generate, importDesign, retry } from './requests'
 import { pickPen } from './sources'
 import { inFolder, sync } from './sync'
+import { thumbnails } from './thumbnails'
 
 // ── The design by hand ───────────────────────────────────────────────────────────────────────────────────────────
 
@@ -87,28 +86,6 @@ const openNewest = (r: Stage04Memory): Promise<void> =>
     await takeNewest(tree)
     r.document = await openPenFile(penFile(r, tree))
   })
-
-// ── Pictures ─────────────────────────────────────────────────────────────────────────────────────────────────────
-
-const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
-
-async function thumbnails(projectId: string): Promise<Result<Record<string, string>>> {
-  const view = store.driver.peek(projectId)
-  const checkout = view && (await findCheckout(projectId))
-  if (!checkout) return ok({})
-  const isFigma = view.mode === 'import' && view.source?.toolId === 'figma'
-  const shown = view.screens.filter(({ found }) => found).map(({ nodeId }) => nodeId)
-  const pictures = await Promise.all(
-    shown.map(async (nodeId): Promise<[string, string][]> => {
-      const name = isFigma ? thumbFile(nodeId) : `${nodeId}.png`
-      if (/[/\\]|\.\./.test(name)) return []
-      const bytes = await readBytesInside(checkout.path, `${THUMBS_DIR}/${name}`).catch(() => null)
-      const isPicture = bytes?.subarray(0, PNG.length).equals(PNG)
-      return isPicture ? [[nodeId, `data:image/png;base64,${bytes!.toString('base64')}`]] : []
-    }),
-  )
-  return ok(Object.fromEntries(pictures.flat()))
-}
 
 export const stage04 = {
   ...store.driver,

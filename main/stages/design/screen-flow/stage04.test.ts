@@ -82,6 +82,8 @@ test('a flow is designed, its gap closed, a frame changed by hand, and all of it
   })
   const [picture] = Object.values(must(await stage04.thumbnails(t.id)))
   expect(picture).toMatch(/^data:image\/png;base64,/)
+  t.checkout.git('switch', '--quiet', 'main')
+  expect(Object.values(must(await stage04.thumbnails(t.id)))).toEqual([picture])
   expect(await approve(t)).toMatchObject({ error: { code: 'gaps_unacknowledged' } })
 
   t.planTurn(/"featureId": "ticket-sales"/, draws({ frames: ['tickets'], screens: [HOME, TICKETS] }))
