@@ -8,7 +8,7 @@ import { shell } from '../../../core/shell'
 import type { ShellWindow } from '../../../shell/types'
 import type { PickedLogo } from '../identity/records'
 import { sanitizeSvg } from './clean'
-import { svgColors } from './colours'
+import { svgColors } from './colors'
 import { vectorize } from './trace'
 
 const MAX_UPLOAD = 5 * 1024 * 1024

@@ -1,7 +1,7 @@
 // The same logo in one color, and for dark backgrounds.
 
 import { luminance, NEAR_WHITE } from '../../../core/bridge/brand'
-import { recolorSvg } from './colours'
+import { recolorSvg } from './colors'
 
 const WHITE = '#FFFFFF'
 

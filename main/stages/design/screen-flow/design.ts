@@ -5,7 +5,6 @@ import { readFile } from 'node:fs/promises'
 import type { Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
-import type { StageStore } from '../../common/store-types'
 import {
   type OpenPen,
   openPenFile,
@@ -18,16 +17,16 @@ import {
 import { keepUp, penFile } from './design-file'
 import { readFileOf, setAside, writeFileOf } from './files'
 import { DESIGN_MD, LOGO_FILE, SCREENS_FILE, SOURCE_FILE } from './inventory'
-import { type PlacedLogo, placeLogo } from './logo-placing'
+import { type PlacedLogo, placeLogo } from './logo/place'
 import { DESIGN, listedScreens, type ReadInventory, type Stage04Memory } from './memory'
 import { readFigma, readPen } from './read-back'
 import type { DesignScope, DesignSource } from './records'
+import { store } from './store'
 import { draw, readDesign } from './turn'
 
 const INVERSE_LOGO = LOGO_FILE.replace(/\.svg$/, '-inverse.svg')
 
 export interface DesignWork {
-  store: StageStore<'screen_flow', Stage04Memory>
   r: Stage04Memory
   drive: Drive
   /** The checkout, on the stage's branch. */
@@ -68,17 +67,17 @@ export async function design(work: DesignWork): Promise<ReadInventory> {
 
 /** Gives the agent's name. */
 async function turn(work: DesignWork): Promise<string> {
-  const { store, r, drive, tree, scope } = work
+  const { r, drive, tree, scope } = work
   if (scope.kind !== 'import') {
     // Later stages read from it which tool has the design.
     await writeFileOf(tree, SOURCE_FILE, null)
-    return draw(store, r, drive, tree, scope, await openWithLogo(work))
+    return draw(r, drive, tree, scope, await openWithLogo(work))
   }
   const { source } = scope
   const importedAt = new Date().toISOString()
   await writeFileOf(tree, SOURCE_FILE, `${JSON.stringify({ ...source, importedAt }, null, 2)}\n`)
   if (source.toolId === 'pen_dev') await openCopy(work, source)
-  return readDesign(store, r, drive, tree, source)
+  return readDesign(r, drive, tree, source)
 }
 
 function inPen<T>(
@@ -118,7 +117,7 @@ async function openCopy(work: DesignWork, { label }: DesignSource): Promise<void
 
 /** Null: Pen.dev was closed in between, and with it went what the agent had drawn there. */
 async function readBack(work: DesignWork): Promise<ReadInventory | null> {
-  const { store, r, drive, tree, scope } = work
+  const { r, drive, tree, scope } = work
   const { say, signal, run } = drive
   if (scope.kind === 'import' && scope.source.toolId === 'figma') {
     say('Exporting the screens from Figma…')

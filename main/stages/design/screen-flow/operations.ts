@@ -13,11 +13,11 @@ import { exclusive, messageOf } from '../../common/work'
 import { openPenFile, PEN_FILE, penInstalled, penStatus } from '../pen-dev'
 import { approve, approveShown } from './approving'
 import { penFile, takeNewest } from './design-file'
-import { store } from './driver'
 import { DESIGN, isInFigma, penMissing, phaseOf, type Stage04Memory } from './memory'
 import type { Stage04View } from './records'
 import { beginDesign, generate, importDesign, retry } from './requests'
 import { pickPen } from './sources'
+import { store } from './store'
 import { inFolder, sync } from './sync'
 import { thumbnails } from './thumbnails'
 
@@ -29,7 +29,7 @@ const syncScreens = (projectId: string): Promise<Result<Stage04View>> =>
     if (!r.checkout) return fail('invalid_state', `${DESIGN} isn’t on ${OS.thisDevice} yet.`)
     return exclusive(store, r, async () => {
       try {
-        await sync(store, r, { launch: true })
+        await sync(r, { launch: true })
         return ok(null)
       } catch (error) {
         r.pen = await penStatus(r.checkout?.path ?? null, r.pen.saved)

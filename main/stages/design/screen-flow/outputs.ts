@@ -3,12 +3,11 @@
 import type { Run } from '../../../session/records'
 import { digestOf, upload } from '../../common/documents'
 import { line } from '../../common/log'
-import type { StageStore } from '../../common/store-types'
 import { coverage, DESCRIPTION, DESIGN, describeGap, type Stage04Memory } from './memory'
+import { store } from './store'
 
 /** Uploads what differs from the newest versions, also when those are somebody else's. `design`: null when it stays. */
 export async function saveOutputs(
-  store: StageStore<'screen_flow', Stage04Memory>,
   r: Stage04Memory,
   run: Run,
   design: string | null,

@@ -10,13 +10,14 @@ import { close, interruptionOf } from '../../common/runs'
 import { newStep, takeStep } from '../../common/steps'
 import { refusedNow } from '../../common/work'
 import { penInstalled } from '../pen-dev'
-import { driver, store } from './driver'
-import { cleanFigmaLink, figmaNodeOf } from './figma-link'
+import { driver } from './driver'
+import { cleanFigmaLink, figmaNodeOf } from './figma/link'
 import { feedbackOf, scopeLabel, toolName } from './lines'
 import { BUSY, lockMessage, modeOf, penMissing, phaseOf, type Stage04Memory } from './memory'
 import type { DesignScope, DesignSource, Stage04View } from './records'
 import { cleanScope } from './scope'
 import { pickedDocument, readSources } from './sources'
+import { store } from './store'
 
 type Answer = Promise<Result<Stage04View>>
 

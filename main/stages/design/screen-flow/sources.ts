@@ -9,7 +9,7 @@ import { shell } from '../../../core/shell'
 import type { ShellWindow } from '../../../shell/types'
 import { messageOf } from '../../common/work'
 import { penInstalled, withMarker } from '../pen-dev'
-import { figmaReady } from './figma'
+import { figmaReady } from './figma/read'
 import type { ImportOption } from './records'
 
 const MOST_BYTES = 50 * 1024 * 1024

@@ -7,8 +7,8 @@ import { ok, type Result } from '../../../core/result'
 import { copyStageFiles, findCheckout, readBytesInside } from '../../../git'
 import { targetOf } from '../../common/record'
 import { THUMBS_DIR } from '../pen-dev'
-import { store } from './driver'
-import { thumbFile } from './figma'
+import { thumbFile } from './figma/read'
+import { store } from './store'
 
 const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
 

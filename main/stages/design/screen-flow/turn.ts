@@ -7,21 +7,20 @@ import { getArtifactContent } from '../../../session'
 import type { Artifact } from '../../../session/records'
 import { stampOf } from '../../common/documents'
 import type { Drive } from '../../common/drive'
-import type { StageStore } from '../../common/store-types'
 import { type Ask, converse } from '../../common/turn'
 import { parseProductFeatures } from '../../definition'
 import { PEN_FILE, PenError, penServer } from '../pen-dev'
 import { firstLine } from '../story'
-import { figmaReady } from './figma'
-import { FigmaError } from './figma-error'
+import { FigmaError, figmaReady } from './figma/read'
 import { readFileOf, writeFileOf } from './files'
-import { FIGMA_NOT_READY, IMPORT_PROTOCOL, importPrompt } from './import-prompts'
 import { DESIGN_MD, LOGO_FILE, parseInventory, renderInventory, SCREENS_FILE } from './inventory'
 import { drawnLine } from './inventory-events'
-import type { PlacedLogo } from './logo-placing'
+import type { PlacedLogo } from './logo/place'
 import { coverage, modeOf, type Stage04Memory } from './memory'
-import { flowProtocol, generatePrompt } from './prompts'
+import { flowProtocol, generatePrompt } from './prompts/draw'
+import { FIGMA_NOT_READY, IMPORT_PROTOCOL, importPrompt } from './prompts/import'
 import type { DesignSource, DesignTool, ScreenScope, ScreensInventory } from './records'
+import { store } from './store'
 import { parseStyleguideTokens } from './tokens'
 
 const TURN_MS = 60 * 60_000
@@ -31,7 +30,6 @@ const SPEC_FILE = '.vask/specs/SPEC.md'
 /** What the agent may change: whatever else changes meanwhile is kept apart. */
 const OWN_PATHS = ['.vask/design', DESIGN_MD]
 
-type Store = StageStore<'screen_flow', Stage04Memory>
 type Tools = Pick<Ask, 'mcpConfig' | 'allowedTools' | 'disallowedTools'>
 
 interface Turn extends Tools {
@@ -45,7 +43,6 @@ interface Turn extends Tools {
 
 /** Draws what was asked for. The log has the agent's list then. Gives the agent's name. */
 export async function draw(
-  store: Store,
   r: Stage04Memory,
   drive: Drive,
   tree: Tree,
@@ -62,7 +59,7 @@ export async function draw(
   ])
   if (product) r.features = parseProductFeatures(product.content)
   if (styleguide) r.tokens = parseStyleguideTokens(styleguide.content)
-  return listScreens(store, r, drive, tree, {
+  return listScreens(r, drive, tree, {
     ...(await penTools()),
     tool: 'pen_dev',
     isImport: false,
@@ -86,14 +83,13 @@ export async function draw(
 
 /** Lists the screens of a design that exists. Gives the agent's name. */
 export async function readDesign(
-  store: Store,
   r: Stage04Memory,
   drive: Drive,
   tree: Tree,
   source: DesignSource,
 ): Promise<string> {
   const { project } = r
-  return listScreens(store, r, drive, tree, {
+  return listScreens(r, drive, tree, {
     ...(await (source.toolId === 'figma' ? figmaTools() : penTools())),
     tool: source.toolId,
     isImport: true,
@@ -159,7 +155,6 @@ export function describeCall({ name, summary, input = {} }: Extract<TurnBlock, {
 // ── The turn ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 async function listScreens(
-  store: Store,
   r: Stage04Memory,
   drive: Drive,
   tree: Tree,

@@ -34,7 +34,7 @@ const NEUTRAL = {
   mask: /^none$/,
   'clip-path': /^none$/,
 }
-/** Traced marks have such a stroke in the colour of the fill, against gaps between their layers. */
+/** Traced marks have such a stroke in the color of the fill, against gaps between their layers. */
 const THIN = 0.25
 
 /** How a shape is painted, unless it says so itself. */
@@ -117,7 +117,7 @@ function paintOf(tag: string, attributes: Attributes, parent: Paint): Paint {
 
 const NAMED: Record<string, string> = { black: '#000000', white: '#FFFFFF' }
 
-/** Null: no colour. Throws for one that can't be read, such as a gradient. */
+/** Null: no color. Throws for one that can't be read, such as a gradient. */
 function colorOf(value: string): string | null {
   const text = value.trim().toLowerCase()
   if (text === 'none' || text === 'transparent') return null
@@ -126,7 +126,7 @@ function colorOf(value: string): string | null {
   const parts = /^rgb\(\s*(\d+)[\s,]+(\d+)[\s,]+(\d+)\s*\)$/.exec(text)?.slice(1)
   const hex = parts?.map(part => Math.min(255, Number(part)).toString(16).padStart(2, '0')).join('')
   const color = hex ? `#${hex.toUpperCase()}` : Object.hasOwn(NAMED, text) && NAMED[text]
-  if (!color) throw new Error(`${text} is no plain colour.`)
+  if (!color) throw new Error(`${text} is no plain color.`)
   return color
 }
 

@@ -1,12 +1,12 @@
 // What stage 04 tells its agent when screens are to be drawn.
 
-import { penGuardLine } from '../../../agents'
-import { fence } from '../../common/text'
-import type { ProductFeature } from '../../definition'
+import { penGuardLine } from '../../../../agents'
+import { fence } from '../../../common/text'
+import type { ProductFeature } from '../../../definition'
+import { DESIGN_MD, LOGO_FILE, SCREENS_FILE, SHAPE, screenOf } from '../inventory'
+import type { PlacedLogo } from '../logo/place'
+import type { ScreenScope, ScreensInventory } from '../records'
 import { designMdRules } from './design-md'
-import { DESIGN_MD, LOGO_FILE, SCREENS_FILE, SHAPE, screenOf } from './inventory'
-import type { PlacedLogo } from './logo-placing'
-import type { ScreenScope, ScreensInventory } from './records'
 
 export const flowProtocol = (featuresDoc = 'PRODUCT.md'): string =>
   [

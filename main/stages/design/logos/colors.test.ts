@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { hexOfColor, recolorSvg, svgColors } from './colours'
+import { hexOfColor, recolorSvg, svgColors } from './colors'
 import { logoVariants } from './variants'
 
 test.each([

@@ -2,19 +2,19 @@
 
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { startFigma } from '../../../../test/doubles/figma'
-import type { Result } from '../../../core/result'
-import { listStageRuns } from '../../../session'
-import { must } from '../../../session/testing'
-import { testStages } from '../../testing'
-import { stage04 } from './operations'
-import type { Stage04View } from './records'
+import { startFigma } from '../../../../../test/doubles/figma'
+import type { Result } from '../../../../core/result'
+import { listStageRuns } from '../../../../session'
+import { must } from '../../../../session/testing'
+import { testStages } from '../../../testing'
+import { stage04 } from '../operations'
+import type { Stage04View } from '../records'
 
 const { there } = vi.hoisted(() => ({ there: { url: '' } }))
 const CLOSED = 'Open the file in Figma’s desktop app.'
 
-vi.mock('./figma', async original => {
-  const real = await original<typeof import('./figma')>()
+vi.mock('./read', async original => {
+  const real = await original<typeof import('./read')>()
   const figmaReady: typeof real.figmaReady = async () =>
     there.url
       ? { ok: true, url: there.url, read: ['get_metadata', 'get_screenshot'], blocked: ['add_frame'] }

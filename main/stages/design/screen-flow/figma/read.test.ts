@@ -2,11 +2,11 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
-import { type FigmaFrame, startFigma } from '../../../../test/doubles/figma'
-import { OS } from '../../../core/platform'
-import { testTools } from '../../../integrations/testing'
-import { readinessOf, readScreens, thumbFile } from './figma'
-import type { ScreensInventory } from './records'
+import { type FigmaFrame, startFigma } from '../../../../../test/doubles/figma'
+import { OS } from '../../../../core/platform'
+import { testTools } from '../../../../integrations/testing'
+import type { ScreensInventory } from '../records'
+import { readinessOf, readScreens, thumbFile } from './read'
 
 const picture = (width: number, height: number): Promise<Buffer> =>
   sharp({ create: { width, height, channels: 3, background: '#1D4ED8' } })
