@@ -52,3 +52,22 @@ test('for dark backgrounds, what is light becomes dark', () => {
     '<svg fill="#101010"><path fill="#FFFFFF"/></svg>',
   )
 })
+
+test.each([
+  '<svg><path fill="#fff"/><path fill="#fafafa"/></svg>',
+  '<svg fill="white"><path/></svg>',
+  '<svg><g style="fill:#fff"><path/></g></svg>',
+])('a logo that is white alone can be seen on either background: %s', svg => {
+  const { mono, inverse } = logoVariants(svg, '#101010')
+  expect(mono).not.toMatch(/#f/i)
+  expect(mono).toContain('#101010')
+  expect(inverse).toContain('#FFFFFF')
+  expect(inverse).not.toContain('#101010')
+})
+
+test('white on a black shape that has no paint stays white', () => {
+  const svg = '<svg><path d="M0 0h9v9z"/><path fill="#fff"/></svg>'
+  expect(logoVariants(svg, '#101010').mono).toBe(
+    '<svg fill="#101010"><path d="M0 0h9v9z"/><path fill="#FFFFFF"/></svg>',
+  )
+})
