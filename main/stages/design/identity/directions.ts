@@ -68,7 +68,7 @@ async function proposed(r: Stage03Memory, drive: Drive, tree: Tree, asked: Asked
   const left = await leftProposal(r, asked)
   if (left) return keepProposal(r, drive.run, left)
   drive.say('Checking ChatGPT…')
-  const choice = await resolveEngine(r, drive.env)
+  const choice = await resolveEngine(r, drive.env, { draws: asked.task === 'directions' })
   restate(r, drive.run, choice)
   const names = [r.spec && 'SPEC.md', r.product && featuresDoc(r)].filter(Boolean)
   if (names.length) drive.say(`Reading ${names.join(' and ')}…`)

@@ -78,8 +78,9 @@ function requestOf(r: Stage03Memory, raw: unknown): Result<Request> {
 /** Nothing is begun, and no agent paid, for marks that nobody here can draw. */
 async function whoWorks(r: Stage03Memory, task: Asked['task']): Promise<Result<Worker>> {
   if (task === 'as_is') return ok({ engine: preferredEngine(r.stage), note: null })
-  const choice = await resolveEngine(r, await stageEnv(r.project.id, r.stage.number))
-  if (task === 'complete' || choice.engine === 'chatgpt') return ok(choice)
+  const draws = task === 'directions'
+  const choice = await resolveEngine(r, await stageEnv(r.project.id, r.stage.number), { draws })
+  if (!draws || choice.engine === 'chatgpt') return ok(choice)
   const can = await canDraw()
   if (can.ok) return ok(choice)
   if (can.error.code !== NO_IMAGES) return can

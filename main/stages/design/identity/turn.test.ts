@@ -51,13 +51,15 @@ async function testTurns(input: StagesInput = {}) {
     stop,
     logged,
     said,
+    /** Whom its pipeline names for it. */
+    ask: (...tools: string[]) => Object.assign(stage, { tools }),
     file,
     has: (path: string) => existsSync(file(path)),
-    choose: () => resolveEngine(r, drive.env),
+    choose: (draws = true) => resolveEngine(r, drive.env, { draws }),
     propose: async (more: Partial<Parameters<typeof proposeIdentity>[5]> = {}) => {
       const inputs = { brief: defaultBrief('Shop'), spec: null, product: null, ...more }
       return inCheckout(store, r, drive, async tree =>
-        proposeIdentity(store, r, drive, tree, await resolveEngine(r, drive.env), inputs),
+        proposeIdentity(store, r, drive, tree, await resolveEngine(r, drive.env, { draws: true }), inputs),
       )
     },
     /** What an earlier run has left, as it is committed. */
@@ -117,6 +119,15 @@ test('another agent stands in for ChatGPT, and says why', async () => {
   const [turn] = t.turns()
   expect(turn).toMatchObject({ double: 'claude', prompt: expect.stringMatching(/^The brief/) })
   expect(JSON.stringify(turn)).toContain('stage 03 — Visual identity')
+})
+
+test('ChatGPT draws when nobody else can, also where the pipeline names another agent', async () => {
+  const t = await testTurns()
+  t.ask('claude_code')
+  expect(await t.choose()).toMatchObject({ engine: 'chatgpt', note: expect.stringContaining('can’t draw') })
+  expect(await t.choose(false)).toMatchObject({ engine: 'claude_code', note: null })
+  t.set('codex', { account: null })
+  expect(await t.choose()).toMatchObject({ engine: 'claude_code', note: null })
 })
 
 test('a turn that fails leaves everything as it was', async () => {

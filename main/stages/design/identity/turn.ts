@@ -58,9 +58,17 @@ export const ENGINE_PRODUCT: Readonly<Record<IdentityEngine, string>> = {
 export const preferredEngine = ({ tools }: Pick<Stage, 'tools'>): IdentityEngine =>
   tools.includes('claude_code') && !tools.includes('chatgpt') ? 'claude_code' : 'chatgpt'
 
-export async function resolveEngine({ stage }: Pick<StageRecord, 'stage'>, env: Env): Promise<EngineChoice> {
-  const why = preferredEngine(stage) === 'chatgpt' ? await withoutChatGpt(env) : null
-  if (preferredEngine(stage) === 'chatgpt' && !why) return { engine: 'chatgpt', agent: null, note: null }
+/** `draws`: the turn needs marks, which ChatGPT draws itself and every other agent leaves to the platform. */
+export async function resolveEngine(
+  { stage }: Pick<StageRecord, 'stage'>,
+  env: Env,
+  { draws }: { draws: boolean },
+): Promise<EngineChoice> {
+  const asksForChatGpt = preferredEngine(stage) === 'chatgpt'
+  const why = asksForChatGpt ? await withoutChatGpt(env) : null
+  if (asksForChatGpt && !why) return { engine: 'chatgpt', agent: null, note: null }
+  if (!asksForChatGpt && draws && !(await canDraw()).ok && !(await withoutChatGpt(env)))
+    return { engine: 'chatgpt', agent: null, note: 'The Plovin Platform can’t draw here — using ChatGPT.' }
   const agent = await resolveAgent(
     env,
     stage.tools.filter(tool => tool !== 'gemini'),
