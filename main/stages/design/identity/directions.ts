@@ -7,6 +7,7 @@ import { getArtifactContent } from '../../../session'
 import type { Artifact, Run, RunLogChunk } from '../../../session/records'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
+import { eventLine } from '../event-line'
 import { traceMark } from '../logos'
 import { lockTokens, type ProposedDirection, recordOf } from './document'
 import { generateImage } from './drawing'
@@ -37,7 +38,7 @@ export async function makeDirections(
   const scope = asked.task === 'directions' ? asked.scope : null
   const brief = completed(asked.brief, proposal.brief)
   return [
-    line.event({
+    eventLine({
       type: 'generated',
       scope,
       ids: directions.map(({ id }) => id),
@@ -46,7 +47,7 @@ export async function makeDirections(
     }),
     ...directions.flatMap(item => {
       const { lines, direction } = directionForLog(item, r.logos)
-      return [...lines, line.event({ type: 'direction', item: direction })]
+      return [...lines, eventLine({ type: 'direction', item: direction })]
     }),
   ]
 }
@@ -95,7 +96,7 @@ async function noteTurn(r: Stage03Memory, run: Run, engine: EngineChoice['engine
 }
 
 function keepProposal(r: Stage03Memory, run: Run, progress: Omit<Progress, 'drawn'>): Progress {
-  store.log(r, run, [line.event({ type: 'proposal', ...progress })])
+  store.log(r, run, [eventLine({ type: 'proposal', ...progress })])
   return { ...progress, drawn: {} }
 }
 
@@ -109,7 +110,7 @@ export function restate(
   const { run: _, ...inputs } = r.asked
   const { lines, kit } = kitForLog(inputs.kit, r.logos)
   const again = { ...inputs, kit, engine, engineNote: note, again: true }
-  store.log(r, run, [...lines, line.event({ type: 'inputs', ...again })])
+  store.log(r, run, [...lines, eventLine({ type: 'inputs', ...again })])
 }
 
 async function textOf(artifact: Artifact | null) {
@@ -153,6 +154,6 @@ async function withMark(
   }
   const tokens = lockTokens(proposal.tokens, r.asked?.kit ?? null)
   const item = recordOf({ ...proposal, tokens }, traced, by, model)
-  store.log(r, run, [line.event({ type: 'mark', item })])
+  store.log(r, run, [eventLine({ type: 'mark', item })])
   return item
 }

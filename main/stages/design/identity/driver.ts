@@ -11,6 +11,7 @@ import { line } from '../../common/log'
 import { pad2, targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
 import type { StepDriver } from '../../common/steps'
+import { eventLine } from '../event-line'
 import { renderBrief } from './brief'
 import { makeDirections, restate } from './directions'
 import { BRAND_DIR, directionDir, IDENTITY_FILE, markFile } from './document'
@@ -44,7 +45,7 @@ export const driver: StepDriver<'visual_identity', Stage03Memory> = {
     if (r.stage.gateMode !== 'approval' && first && !selectedOf(r) && !signal.aborted) {
       // The gate opens by itself, and what goes on must not look as if nobody had chosen it.
       const decision = { kind: 'select', directionId: first.id }
-      store.log(r, run, [line.event({ type: 'decision', decision })])
+      store.log(r, run, [eventLine({ type: 'decision', decision })])
     }
     say('Saving the logo and styleguide.md…')
     await saveDeliverables(r, run, `Run #${run.number}`)

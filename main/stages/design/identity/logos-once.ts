@@ -3,7 +3,7 @@
 
 import type { RunLogChunk } from '../../../session/records'
 import { digestOf } from '../../common/documents'
-import { line } from '../../common/log'
+import { eventLine } from '../event-line'
 import type { BrandKit, LogoDirection } from './records'
 
 /** Logos by their names in the log. */
@@ -16,7 +16,7 @@ function namer(known: KnownLogos) {
   const nameOf = <T extends string | null | undefined>(svg: T): T => {
     if (!svg) return svg
     const name = `sha256:${digestOf(svg)}`
-    if (!(name in known) && !named.has(name)) lines.push(line.event({ type: 'logo', name, svg }))
+    if (!(name in known) && !named.has(name)) lines.push(eventLine({ type: 'logo', name, svg }))
     named.add(name)
     return name as T
   }

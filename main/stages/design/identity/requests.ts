@@ -10,6 +10,7 @@ import { close, interruptionOf } from '../../common/runs'
 import { newStep, takeStep } from '../../common/steps'
 import { isObject } from '../../common/text'
 import { STOPPED } from '../../common/work'
+import { eventLine } from '../event-line'
 import { cleanBrief, cleanKit, type LogoUpload } from './brief'
 import { canDraw, NO_IMAGES } from './drawing'
 import { driver } from './driver'
@@ -113,11 +114,7 @@ function begin(
     specVersion: r.spec?.currentVersion ?? null,
     productVersion: r.product?.currentVersion ?? null,
   }
-  const lines = [
-    line.user(feedback ?? words[task]),
-    ...named.lines,
-    line.event({ type: 'inputs', ...inputs }),
-  ]
+  const lines = [line.user(feedback ?? words[task]), ...named.lines, eventLine({ type: 'inputs', ...inputs })]
   const params = {
     brief,
     feedback,

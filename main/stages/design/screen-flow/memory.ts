@@ -38,6 +38,8 @@ export const DESCRIPTION = 'DESIGN.md'
 export interface ReadInventory extends ScreensInventory<ShownScreen> {
   /** The digest of the design file that holds them. Null: the design is in Figma. */
   design: string | null
+  /** The same of the service's copy, which has marks in place of secrets. */
+  copy: string | null
 }
 
 export interface Stage04Memory extends WithStory {
@@ -129,7 +131,8 @@ const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) =>
     Object.assign(r, { drawn: null, due: 'draw' })
   },
   inventory(r, { type, sync, ...inventory }) {
-    r.inventory = { design: null, ...inventory } as unknown as ReadInventory
+    const { design = null } = inventory
+    r.inventory = { copy: design, ...inventory, design } as unknown as ReadInventory
     if (!sync) r.due = 'save'
   },
   missing(r, { tool }, run) {
@@ -209,7 +212,7 @@ function isUnsaved(r: Stage04Memory): boolean {
   const { [DESIGN]: design, [DESCRIPTION]: description } = r.artifacts
   const differs = (digest: string | null | undefined, saved: Artifact | undefined) =>
     Boolean(digest) && digest !== saved?.checksum
-  return differs(r.inventory?.design, design) || differs(descriptionDigest(r), description)
+  return differs(r.inventory?.copy, design) || differs(descriptionDigest(r), description)
 }
 
 export function view(r: Stage04Memory): OwnView<'screen_flow'> {

@@ -14,7 +14,7 @@ export async function saveOutputs(
   note: string,
 ): Promise<void> {
   const outputs = [
-    { file: DESIGN, content: design === null ? null : Buffer.from(design), type: 'application/json' },
+    { file: DESIGN, content: design, type: 'application/json' },
     { file: DESCRIPTION, content: r.description, type: 'text/markdown' },
   ]
   for (const { file, content, type } of outputs) {
@@ -22,7 +22,14 @@ export async function saveOutputs(
     const sha256 = digestOf(content)
     const known = r.artifacts[file] ?? null
     if (known?.checksum === sha256) continue
-    const artifact = await upload(r, known, { file, content, type, note, run })
+    const artifact = await upload(r, known, {
+      file,
+      // Designs are too large to go as texts.
+      content: file === DESIGN ? Buffer.from(content) : content,
+      type,
+      note,
+      run,
+    })
     r.artifacts = { ...r.artifacts, [file]: artifact }
     const { id: artifactId, currentVersion: version } = artifact
     const bytes = Buffer.byteLength(content)

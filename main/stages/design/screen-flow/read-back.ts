@@ -3,6 +3,7 @@
 import type { Env } from '../../../core/platform'
 import { commitStage, type Tree } from '../../../git'
 import type { Run } from '../../../session/records'
+import { digestOf } from '../../common/documents'
 import { pad2, targetOf } from '../../common/record'
 import { messageOf } from '../../common/work'
 import { type OpenPen, penStatus, writeLive } from '../pen-dev'
@@ -24,7 +25,8 @@ export async function readPen(
   r.thumbsVersion++
   r.document = await writeLive(penFile(r, tree), live)
   r.pen = await penStatus(tree.path, r.document.saved)
-  return { ...inventory, design: digestOfDesign(r.document.text) }
+  const { text } = r.document
+  return { ...inventory, design: digestOfDesign(text), copy: digestOf(text) }
 }
 
 export async function readFigma(
@@ -37,7 +39,7 @@ export async function readFigma(
     throw signal?.aborted ? error : new FigmaError(messageOf(error))
   })
   r.thumbsVersion++
-  return { ...inventory, design: null }
+  return { ...inventory, design: null, copy: null }
 }
 
 export interface DesignCommit {

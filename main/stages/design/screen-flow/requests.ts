@@ -9,6 +9,7 @@ import { newestRun, workNow } from '../../common/record'
 import { close, interruptionOf } from '../../common/runs'
 import { newStep, takeStep } from '../../common/steps'
 import { refusedNow } from '../../common/work'
+import { eventLine } from '../event-line'
 import { penInstalled } from '../pen-dev'
 import { driver } from './driver'
 import { cleanFigmaLink, figmaNodeOf } from './figma/link'
@@ -36,11 +37,11 @@ function linesOf(r: Stage04Memory, scope: DesignScope): RunLogChunk[] {
     productVersion: product?.currentVersion ?? null,
     styleguideVersion: styleguide?.currentVersion ?? null,
   }
-  const inputs = line.event({ type: 'inputs', scope, ...versions })
+  const inputs = eventLine({ type: 'inputs', scope, ...versions })
   if (scope.kind !== 'import') return [line.user(feedbackOf(scope) ?? `Design ${scopeLabel(scope)}.`), inputs]
   const { source } = scope
   const request = `Import the design from ${toolName(source.toolId)}: ${source.label}.`
-  return [line.user(request), inputs, line.event({ type: 'source', source })]
+  return [line.user(request), inputs, eventLine({ type: 'source', source })]
 }
 
 const begin = (r: Stage04Memory, scope: DesignScope, file?: string): Answer =>

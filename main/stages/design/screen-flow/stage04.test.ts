@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { installPenDev } from '../../../../test/doubles/pen-dev'
 import type { TurnStep } from '../../../../test/doubles/programs'
+import { remember } from '../../../core/process'
 import type { Result } from '../../../core/result'
 import { createArtifactVersion, listStageRuns, startRun } from '../../../session'
 import { must } from '../../../session/testing'
@@ -67,6 +68,8 @@ const approve = (t: TestStages, acknowledge = false) =>
 
 test('a flow is designed, its gap closed, a frame changed by hand, and all of it approved', async () => {
   const t = await testDesign()
+  // It stands in every design: the service's copy is another text than the repository's.
+  remember('APP_NAME', 'plovin-screen')
   t.planTurn(MARK, draws({ screens: [HOME] }))
   expect(must(await stage04.generate(t.id, ALL))).toMatchObject({ working: { scope: 'all' } })
   const first = await done(t, stage04.state(t.id))

@@ -82,7 +82,7 @@ export async function currentDesign(r: Stage04Memory): Promise<string | null> {
     }
   }
   // Who has no clone approves what was uploaded, if that is what is shown.
-  if (!r.checkout && r.artifacts[DESIGN]?.checksum === r.inventory?.design) return null
+  if (!r.checkout && r.artifacts[DESIGN]?.checksum === r.inventory?.copy) return null
   return designAsRead(r)
 }
 
