@@ -140,21 +140,21 @@ export function runRoutes(app: App, house: House): void {
       await tx.updateTable('runs').set(row).where('id', '=', id).execute()
       if (run.status === before.status) return runRecord(run)
       const cameToNothing = run.status === 'canceled' || run.status === 'failed'
-      const inReview = cameToNothing ? await runInReview(tx, run) : null
-      await settle(tx, house, project, afterRun(project, run, await evidenceOf(tx, id), now, inReview))
+      const earlier = cameToNothing ? await runWithResult(tx, run) : null
+      await settle(tx, house, project, afterRun(project, run, await evidenceOf(tx, id), now, earlier))
       return runRecord(await runFor(tx, caller, id))
     })
   }
 }
 
-async function runInReview(tx: Tx, { project_id, stage_number, iteration }: RunState) {
+async function runWithResult(tx: Tx, { project_id, stage_number, iteration }: RunState) {
   const row = await tx
     .selectFrom('runs')
     .selectAll()
     .where('project_id', '=', project_id)
     .where('stage_number', '=', stage_number)
     .where('iteration', '=', iteration)
-    .where('status', '=', 'needs_review')
+    .where('status', 'in', ['needs_review', 'done'])
     .orderBy('number', 'desc')
     .limit(1)
     .executeTakeFirst()

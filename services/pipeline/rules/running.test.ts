@@ -21,15 +21,18 @@ test.each<[before: string, stage: number, run: Partial<RunState>, after: string]
   expect(lettersOf(afterRun(projectAt(before), runOf(stage, run), NO_EVIDENCE, AT).project)).toBe(after)
 })
 
-test.each<[stage: number, status: RunStatus, after: string]>([
-  [4, 'failed', 'dddv------'],
-  [4, 'canceled', 'dddv------'],
+test.each<[stage: number, status: RunStatus, first: RunStatus, after: string]>([
+  [4, 'failed', 'needs_review', 'dddv------'],
+  [4, 'canceled', 'needs_review', 'dddv------'],
+  [4, 'failed', 'done', 'dddv------'],
+  [4, 'canceled', 'done', 'dddv------'],
   // Its result is about code that has changed since.
-  [7, 'failed', 'ddddddf---'],
-])('a rework of stage %i that is %s leaves %s', (stage, status, after) => {
+  [7, 'failed', 'needs_review', 'ddddddf---'],
+  [7, 'canceled', 'done', 'dddddd----'],
+])('a rework of stage %i that is %s, after a run that is %s, leaves %s', (stage, status, first, after) => {
   const before = `${'d'.repeat(stage - 1)}r`.padEnd(10, '-')
-  const inReview = runOf(stage, { id: 'run_first', status: 'needs_review', hold_reasons: ['A gap'] })
-  const { project } = afterRun(projectAt(before), runOf(stage, { status }), NO_EVIDENCE, AT, inReview)
+  const earlier = runOf(stage, { id: 'run_first', status: first, hold_reasons: ['A gap'] })
+  const { project } = afterRun(projectAt(before), runOf(stage, { status }), NO_EVIDENCE, AT, earlier)
   expect(lettersOf(project)).toBe(after)
   if (stage === 4)
     expect(project.stages[3]).toMatchObject({ last_run_id: 'run_first', gate_reasons: ['A gap'] })

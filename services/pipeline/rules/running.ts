@@ -43,19 +43,20 @@ export function refusedStatus(run: RunState, status: RunStatus): No | null {
 }
 
 /**
- * Called when the status changed. Only a stage's newest run moves it, and a done stage stays done. `inReview` is the
- * stage's newest run whose result still waits for approval.
+ * Called when the status changed. Only a stage's newest run moves it, and a done stage stays done. `earlier` is the
+ * stage's newest run whose result waits for approval, or has been approved.
  */
 export function afterRun(
   project: ProjectState,
   run: RunState,
   evidence: Evidence,
   at: string,
-  inReview: RunState | null = null,
+  earlier: RunState | null = null,
 ): Outcome {
   const stage = stageOf(project, run.stage_number)
   if (!stage || stage.last_run_id !== run.id || stage.status === 'done') return outcome(project)
 
+  const isKept = KEEPS_RESULT.includes(stage.kind)
   const openFindings = evidence.findings.filter(finding => finding.resolution === 'open')
   switch (run.status) {
     case 'queued':
@@ -68,12 +69,15 @@ export function afterRun(
           gate_reasons: [],
         }),
       )
-    case 'canceled':
-      return outcome(changeStage(project, stage.number, inReview ? backInReview(inReview) : NOT_STARTED))
+    case 'canceled': {
+      // What was approved once had to make room for the rework, and would otherwise have to be made anew.
+      const kept = earlier && (isKept || earlier.status === 'needs_review') ? backInReview(earlier) : null
+      return outcome(changeStage(project, stage.number, kept ?? NOT_STARTED))
+    }
     case 'failed': {
       const stays = NOT_THE_WORK.includes(run.error?.code) || STAYS.includes(stage.kind)
       const back = stays ? null : sendBack(project, stage, run, openFindings)
-      const kept = inReview && KEEPS_RESULT.includes(stage.kind) ? backInReview(inReview) : null
+      const kept = earlier && isKept ? backInReview(earlier) : null
       return back ?? outcome(changeStage(project, stage.number, kept ?? { status: 'failed' }))
     }
     case 'needs_review':
