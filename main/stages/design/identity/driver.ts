@@ -12,11 +12,11 @@ import { pad2, targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
 import type { StepDriver } from '../../common/steps'
 import { eventLine } from '../event-line'
+import { brandFiles, formerBrand } from './brand-files'
 import { renderBrief } from './brief'
 import { makeDirections, restate } from './directions'
-import { BRAND_DIR, directionDir, IDENTITY_FILE, markFile } from './document'
+import { directionDir, IDENTITY_FILE, markFile } from './document'
 import {
-  type Asked,
   DELIVERABLES,
   deliverablesOf,
   directionsShown,
@@ -70,19 +70,6 @@ async function writeFiles(r: Stage03Memory, files: readonly StageFile[]): Promis
   for (const { path, content } of files) if (content !== null) replaceFile(await placeOf(r, path), content)
 }
 
-/** The user's own logos, where the agent can look at them. */
-function brandFiles({ step }: Stage03Memory, { kit }: Asked): StageFile[] {
-  const { logo, logoDark } = kit ?? {}
-  return [
-    ...(logo ? [{ path: `${BRAND_DIR}/logo.svg`, content: logo.svg }] : []),
-    ...(logoDark ? [{ path: `${BRAND_DIR}/logo-dark.svg`, content: logoDark.svg }] : []),
-    ...(step?.uploads ?? []).map(({ name, ext, base64 }) => ({
-      path: `${BRAND_DIR}/${name}-upload${ext}`,
-      content: Buffer.from(base64, 'base64'),
-    })),
-  ]
-}
-
 /** All that the newest generation has made. */
 async function generatedFiles(r: Stage03Memory): Promise<StageFile[]> {
   const { asked } = r
@@ -95,10 +82,12 @@ async function generatedFiles(r: Stage03Memory): Promise<StageFile[]> {
   const marks = isDrawn
     ? await Promise.all(ids.map(async id => ({ path: markFile(id), content: await newMark(r, id) })))
     : []
+  const brand = brandFiles(r, asked)
   return [
     { path: filePath('brief.md'), content: renderBrief(asked.brief) },
     ...(proposal ? [{ path: IDENTITY_FILE, content: proposal }] : []),
-    ...brandFiles(r, asked),
+    ...brand,
+    ...(await formerBrand(r, asked, brand)),
     ...marks,
     ...own.flatMap(({ id, svg }) => [
       { path: `${directionDir(id)}/logo.svg`, content: svg.color },

@@ -73,6 +73,12 @@ export interface IdentityStep extends Step {
   uploads?: (Pick<LogoUpload, 'name' | 'ext'> & { base64: string })[]
 }
 
+/** As the log has it. */
+export type Decided = IdentityDecision & {
+  /** How many approvals whoever made it knew of. */
+  approvals?: number
+}
+
 type ById<T> = Partial<Record<DirectionId, T>>
 
 export interface Stage03Memory extends WithStory {
@@ -94,6 +100,8 @@ export interface Stage03Memory extends WithStory {
   /** They take the place of a direction's own tokens. */
   edits: ById<DesignTokens>
   chosen: DirectionId | null
+  /** How often all that was approved by a person. */
+  approvals: number
   /** With what the agent has found out. */
   brief: IdentityBrief | null
   samples: Stage03View['samples']
@@ -118,6 +126,7 @@ export const blank = (): Omit<Stage03Memory, keyof StageRecord> => ({
   directions: {},
   edits: {},
   chosen: null,
+  approvals: 0,
   brief: null,
   samples: null,
   logos: {},
@@ -182,9 +191,19 @@ const EVENTS: Record<string, (r: Stage03Memory, event: LogEvent, line: LogLine) 
     r.directions[direction.id] = direction
   },
   decision(r, { decision }) {
-    const made = decision as IdentityDecision
+    const made = decision as Decided
+    // It was made elsewhere while somebody approved what they saw.
+    if ((made.approvals ?? r.approvals) !== r.approvals) return
     if (made.kind === 'select') r.chosen = made.directionId
     else r.edits[made.directionId] = made.tokens
+  },
+  approved(r, { chosen, edits }) {
+    Object.assign(r, { chosen, edits, approvals: r.approvals + 1 })
+  },
+  carried(r, { directions, edits, chosen, brief, samples }) {
+    const known = (directions as LogoDirection[]).map(item => directionFromLog(item, r.logos))
+    r.directions = Object.fromEntries(known.map(direction => [direction.id, direction]))
+    Object.assign(r, { edits, chosen, brief, samples, approvals: 0 })
   },
 }
 

@@ -54,7 +54,7 @@ async function readNew(r: Stage03Memory, path: string): Promise<Uint8Array | nul
 export const newMark = (r: Stage03Memory, id: DirectionId): Promise<Uint8Array | null> =>
   readNew(r, markFile(id))
 
-/** Of a turn that the end of the application has cut off, when nothing is missing. */
+/** Of a turn that the end of the application has cut off. */
 export async function leftProposal(
   r: Stage03Memory,
   { task, scope }: Asked,
@@ -65,7 +65,10 @@ export async function leftProposal(
   const isDrawn = task === 'directions'
   const text = new TextDecoder().decode(written)
   const proposal = parseIdentity(text, isDrawn ? scope : 'A', { needMark: isDrawn })
-  if (isDrawn && turn.engine === 'chatgpt')
-    for (const id of wantedIds(scope)) if (!(await newMark(r, id))) return null
+  // What is missing then is drawn alone. Without a single mark the turn has hardly begun.
+  if (isDrawn && turn.engine === 'chatgpt') {
+    const marks = await Promise.all(wantedIds(scope).map(id => newMark(r, id)))
+    if (!marks.some(Boolean)) return null
+  }
   return proposal && { proposal, engine: turn.engine }
 }

@@ -4,6 +4,7 @@ import { identityTask } from '../../../core/bridge/brand'
 import { fail, ok, type Result } from '../../../core/result'
 import { firstPendingBefore } from '../../../pipeline'
 import { stageEnv } from '../../../session'
+import type { RunLogChunk } from '../../../session/records'
 import { line } from '../../common/log'
 import { newestRun, pad2, workNow } from '../../common/record'
 import { close, interruptionOf } from '../../common/runs'
@@ -14,7 +15,7 @@ import { eventLine } from '../event-line'
 import { cleanBrief, cleanKit, type LogoUpload } from './brief'
 import { canDraw, NO_IMAGES } from './drawing'
 import { driver } from './driver'
-import { kitForLog } from './logos-once'
+import { directionForLog, type KnownLogos, kitForLog } from './logos-once'
 import {
   type Asked,
   briefOf,
@@ -105,7 +106,10 @@ function begin(
     complete: 'Complete my brand kit.',
     directions: isAgain ? 'Regenerate the logo directions.' : 'Generate the visual identity.',
   }
-  const named = kitForLog(kit, r.logos)
+  // The logs of earlier iterations aren't read any more once this one has a run.
+  const logos = r.stage.carried ? {} : { ...r.logos }
+  const carried = r.stage.carried ? carriedOver(r, logos) : []
+  const named = kitForLog(kit, logos)
   const inputs = {
     ...request,
     kit: named.kit,
@@ -114,7 +118,12 @@ function begin(
     specVersion: r.spec?.currentVersion ?? null,
     productVersion: r.product?.currentVersion ?? null,
   }
-  const lines = [line.user(feedback ?? words[task]), ...named.lines, eventLine({ type: 'inputs', ...inputs })]
+  const lines = [
+    ...carried,
+    line.user(feedback ?? words[task]),
+    ...named.lines,
+    eventLine({ type: 'inputs', ...inputs }),
+  ]
   const params = {
     brief,
     feedback,
@@ -143,6 +152,15 @@ function begin(
   return take(r, step)
 }
 
+/** What a stage that came from an earlier iteration has on show, for the log of this one. */
+function carriedOver(r: Stage03Memory, logos: KnownLogos): RunLogChunk[] {
+  const { edits, chosen, brief, samples } = r
+  const named = directionsShown(r).map(item => directionForLog(item, logos))
+  const directions = named.map(({ direction }) => direction)
+  const state = { type: 'carried', directions, edits, chosen, brief, samples }
+  return directions.length ? [...named.flatMap(({ lines }) => lines), eventLine(state)] : []
+}
+
 function take(r: Stage03Memory, step: IdentityStep): Result<Stage03View> {
   const { feedback, scope, task } = step.wants
   const regenerating = directionsShown(r).length > 0
@@ -166,8 +184,7 @@ export async function retry(projectId: string): Answer {
   if (!looked.ok) return looked
   return store.change(projectId, r => {
     const step = stoppedStep(r)
-    if (!step) return NOTHING
-    return looked.data && r.asked ? begin(r, { ...r.asked, uploads: [] }, looked.data) : take(r, step)
+    return step ? take(r, step) : NOTHING
   })
 }
 
@@ -180,16 +197,12 @@ function stoppedStep(r: Stage03Memory): IdentityStep | null {
   return r.asked && isOpen && phaseOf(r) !== 'approved' ? { ...newStep(r, []), wants: r.asked } : null
 }
 
-/** Refuses when nobody can make what is missing. Gives who has to begin anew; null: it goes on. */
-async function lookAgain(r: Stage03Memory, { wants, lines }: IdentityStep): Promise<Result<Worker | null>> {
+/** Refuses when nobody can make what is missing. */
+async function lookAgain(r: Stage03Memory, { wants, lines }: IdentityStep): Promise<Result<unknown>> {
   const isKnown = !lines.length
   if (isKnown && !r.isDue) return ok(null)
-  const isProposed = isKnown && r.progress !== null
-  if (isProposed && !(await lacksMarks(r, r.progress))) return ok(null)
-  if (isProposed && (await canDraw()).ok) return ok(null)
-  const worker = await whoWorks(r, wants.task)
-  // ChatGPT has left marks out that nobody else can draw.
-  return worker.ok && !isProposed ? ok(null) : worker
+  const isMade = isKnown && r.progress !== null && !(await lacksMarks(r, r.progress))
+  return isMade ? ok(null) : whoWorks(r, wants.task)
 }
 
 async function lacksMarks(r: Stage03Memory, progress: Progress | null): Promise<boolean> {
@@ -207,7 +220,10 @@ export async function beginIdentity(projectId: string): Answer {
   if (r.step) return retry(projectId)
   if (phaseOf(r) !== 'not_started' && newestRun(r)?.status !== 'queued') return store.reply(r)
   if (needsBrand(r)) return fail('open_stage', 'Open the stage to start it.')
-  return generate(projectId, { brief: briefOf(r), kit: keptKit(r.asked?.kit ?? null) })
+  // What was chosen before is mended, not replaced.
+  const feedback = r.stage.loopReturn?.from.reasons.join('\n')
+  const kit = keptKit(r.asked?.kit ?? null)
+  return generate(projectId, { brief: briefOf(r), kit, feedback, scope: 'selected' })
 }
 
 const keptKit = (kit: BrandKit | null): KitInput | null =>

@@ -316,20 +316,6 @@ const pipeline = (mode: string | null) => {
   return { pipelineFile: { content } }
 }
 
-test('ChatGPT is asked again for a mark that it has left out and nobody else can draw', async () => {
-  const t = await testStages({ upTo: 'visual_identity' })
-  await connectChatGpt(t)
-  t.planTurn(MARK, [writes(), drawn('a'), drawn('b')], 'codex')
-  const failed = await done(t, stage03.generate(t.id, { brief: BRIEF, feedback: 'Doors' }))
-  expect(failed.error).toMatch(/^Mark C: /)
-  t.planTurn(
-    /Feedback from the user for this run:\nDoors/,
-    [writes(), ...['a', 'b', 'c'].map(drawn)],
-    'codex',
-  )
-  expect(await done(t, stage03.retry(t.id))).toMatchObject({ error: null, phase: 'review', noImages: false })
-})
-
 test('where nobody is there to choose, A is, and the log says so', async () => {
   const { t } = await testIdentity(pipeline(null))
   t.planTurn(MARK, [writes()])

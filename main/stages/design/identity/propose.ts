@@ -1,0 +1,45 @@
+// Asks an agent for directions, with everything that it has to know of the product.
+
+import type { Tree } from '../../../git'
+import { getArtifactContent } from '../../../session'
+import type { Artifact } from '../../../session/records'
+import type { Drive } from '../../common/drive'
+import { type Asked, featuresDoc, type Stage03Memory, shownDirections } from './memory'
+import type { PromptInputs } from './prompts'
+import { store } from './store'
+import { type EngineChoice, type Proposed, proposeIdentity } from './turn'
+
+/** `other`: what differs from what the user has asked for. */
+export async function propose(
+  r: Stage03Memory,
+  drive: Drive,
+  tree: Tree,
+  choice: EngineChoice,
+  { task: asked, brief, scope, feedback, kit }: Asked,
+  other: Pick<PromptInputs, 'current' | 'scope' | 'feedback'> = {},
+): Promise<Proposed> {
+  const names = [r.spec && 'SPEC.md', r.product && featuresDoc(r)].filter(Boolean)
+  if (names.length) drive.say(`Reading ${names.join(' and ')}…`)
+  const [spec, product] = await Promise.all([textOf(r.spec), textOf(r.product)])
+  const task = asked === 'complete' ? 'complete' : 'directions'
+  return proposeIdentity(store, r, drive, tree, choice, {
+    brief,
+    spec,
+    product,
+    current: shownDirections(r),
+    scope: task === 'directions' ? scope : null,
+    feedback,
+    kit,
+    task,
+    featuresDoc: featuresDoc(r),
+    ...other,
+  })
+}
+
+async function textOf(artifact: Artifact | null) {
+  if (!artifact) return null
+  const { id, fileName: name, currentVersion: version } = artifact
+  const content = await getArtifactContent(id)
+  if (!content.ok) throw new Error(`Couldn’t read ${name}: ${content.error.message}`)
+  return { name, version, content: content.data }
+}
