@@ -299,6 +299,24 @@ test('what is shown is approved, and leads to the screens', async () => {
   expect(callsOf('pipeline:stage03-approve')).toEqual([[PROJECT, 'identity-1']])
 })
 
+test('who leaves while it is being approved stays where they went', async () => {
+  await open(picked)
+  let approve = () => {}
+  answer({
+    'pipeline:stage03-approve': () =>
+      new Promise(resolve => {
+        approve = () => resolve(ok(approved))
+      }),
+  })
+  await button('Approve logo + styleguide').click()
+  await expect.poll(() => callsOf('pipeline:stage03-approve')).toHaveLength(1)
+  await router.navigate('/artifacts')
+  await expect.element(page.getByRole('heading', { name: 'Artifacts' }).first()).toBeVisible()
+  approve()
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(router.state.location.pathname).toBe('/artifacts')
+})
+
 test('whoever may only comment picks, edits and stops nothing, yet saves the files', async () => {
   const reader = me()
   const permissions = { ...reader.permissions, canApproveDocuments: false, canApproveCode: false }

@@ -1,7 +1,7 @@
 // What the stages may use of Pen.dev: the design file, and the document that the application shows.
 
 export { penInstalled, penRunning, penServer, penStatus } from './app'
-export { withMarker } from './document'
+export { parsePen, withMarker } from './document'
 export { replacePenFile, writeLive } from './file'
 export { outdatedBy } from './newest'
 export { openPenFile, withPen } from './open'

@@ -8,7 +8,7 @@ import { fail, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
 import type { ShellWindow } from '../../../shell/types'
 import { messageOf } from '../../common/work'
-import { penInstalled, withMarker } from '../pen-dev'
+import { parsePen, penInstalled, withMarker } from '../pen-dev'
 import { figmaReady } from './figma/read'
 import type { ImportOption } from './records'
 
@@ -37,6 +37,8 @@ export async function pickPen(over: ShellWindow): Promise<Result<{ token: string
   const text = await readFile(path, 'utf8').catch(() => null)
   if (text === null || withMarker(text, 'any') === null)
     return fail('invalid_file', `${name} isn’t a Pen.dev document.`)
+  // An agent would be paid to find nothing.
+  if (!parsePen(text)?.children.length) return fail('invalid_file', `Nothing is drawn in ${name} yet.`)
   const token = randomBytes(16).toString('hex')
   picked.set(token, { path, name })
   for (const oldest of [...picked.keys()].slice(0, -MOST_PICKS)) picked.delete(oldest)

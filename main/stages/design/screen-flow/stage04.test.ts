@@ -229,9 +229,13 @@ test('a design that exists is imported as it is, and again when it has changed',
     const picked = must(await stage04.pickPen(t.shell.windows.all()[0]!))
     return { toolId: 'pen_dev', file: picked!.token } as const
   }
-  writeFileSync(file, 'no design')
-  t.shell.answers.push([file])
-  expect(await stage04.pickPen(t.shell.windows.all()[0]!)).toMatchObject({ error: { code: 'invalid_file' } })
+  for (const text of ['no design', '{"version":"2.20","children":[]}']) {
+    writeFileSync(file, text)
+    t.shell.answers.push([file])
+    expect(await stage04.pickPen(t.shell.windows.all()[0]!)).toMatchObject({
+      error: { code: 'invalid_file' },
+    })
+  }
 
   const lists = (...ids: string[]) => draws({ frames: [], screens: ids.map(id => ({ id, features: [] })) })
   t.planTurn(/import mode/, lists('home'))

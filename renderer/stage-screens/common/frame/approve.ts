@@ -1,5 +1,5 @@
 /** The user’s approval of a stage: of what they see and nothing newer. It leads on to the next stage. */
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Stage } from '../../../../main/session/records'
 import { hasStageScreen, stagePath } from '../../../ui/format'
@@ -13,6 +13,14 @@ export function useApprove(
 ) {
   const navigate = useNavigate()
   const [approving, setApproving] = useState(false)
+  // It takes seconds, and who has gone elsewhere meanwhile isn't fetched back.
+  const isHere = useRef(false)
+  useEffect(() => {
+    isHere.current = true
+    return () => {
+      isHere.current = false
+    }
+  }, [])
   return {
     approving,
     async approve() {
@@ -20,7 +28,7 @@ export function useApprove(
       const mark = await markShown()
       const approved = mark !== null && (await approve(mark))
       setApproving(false)
-      if (approved && next && hasStageScreen(next)) await navigate(stagePath(next))
+      if (approved && isHere.current && next && hasStageScreen(next)) await navigate(stagePath(next))
     },
   }
 }
