@@ -3,7 +3,7 @@ import type { BrandKit } from '../../../main/stages/design/identity/records'
 import { surfaceOf } from './brand/grounds'
 import { draftTask, kitChanged, kitDraftOf, kitInputOf, kitOutcome } from './brand/kit'
 import { timeOf } from './brief/run-log'
-import { normalizeHex, pixelsOf } from './dialogs/tokens'
+import { normalizeHex, pixelsOf, recolored } from './dialogs/tokens'
 import { identityEngines } from './engines'
 import { gateOf } from './gate'
 import { failureTitle } from './output/generation-error'
@@ -69,6 +69,14 @@ test.each([
   ['#12345', '#12345'],
   ['navy', '#NAVY'],
 ])('the color “%s” becomes %s', (typed, hex) => expect(normalizeHex(typed)).toBe(hex))
+
+test.each([
+  ['#aabbcc', '#12'],
+  ['Sea', 'Sea'],
+])('a color called “%s” is “%s” when it changes', (name, next) => {
+  const color = { name, role: '', hex: '#AABBCC' }
+  expect({ ...color, ...recolored(color, '#12') }).toEqual({ name: next, role: '', hex: '#12' })
+})
 
 test.each([
   ['40', 32],

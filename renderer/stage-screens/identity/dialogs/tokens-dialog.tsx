@@ -11,7 +11,7 @@ import { Input, Select } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import { ColorPicker } from '../brand/color-picker'
 import styles from './dialogs.module.css'
-import { areValid, cleaned, isHex, normalizeHex, pixelsOf, sameTokens } from './tokens'
+import { areValid, cleaned, isHex, normalizeHex, pixelsOf, recolored, sameTokens } from './tokens'
 
 const WEIGHTS = [300, 400, 500, 600, 700, 800, 900]
 const MOST_PIXELS = 32
@@ -95,13 +95,13 @@ interface ColorRowProps {
   onChange: (change: Partial<BrandColor>) => void
 }
 
-const ColorRow = ({ color: { name, role, hex }, start, onChange }: ColorRowProps) => (
+const ColorRow = ({ color, color: { name, role, hex }, start, onChange }: ColorRowProps) => (
   <div className={styles.row}>
     <ColorPicker
       value={isHex(hex) ? hex : start}
       title="Pick a color"
       aria-label={`${name} color`}
-      onPick={picked => onChange({ hex: picked })}
+      onPick={picked => onChange(recolored(color, picked))}
     />
     <Input
       aria-label="Name"
@@ -127,8 +127,8 @@ const ColorRow = ({ color: { name, role, hex }, start, onChange }: ColorRowProps
       invalid={!isHex(normalizeHex(hex))}
       className={styles.narrow}
       value={hex}
-      onChange={event => onChange({ hex: event.target.value })}
-      onBlur={() => onChange({ hex: normalizeHex(hex) })}
+      onChange={event => onChange(recolored(color, event.target.value))}
+      onBlur={() => onChange(recolored(color, normalizeHex(hex)))}
     />
   </div>
 )
