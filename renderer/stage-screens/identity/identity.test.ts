@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import type { BrandKit } from '../../../main/stages/design/identity/records'
 import { surfaceOf } from './brand/grounds'
 import { draftTask, kitChanged, kitDraftOf, kitInputOf, kitOutcome } from './brand/kit'
-import { timeOf } from './brief/run-log'
 import { normalizeHex, pixelsOf, recolored } from './dialogs/tokens'
 import { identityEngines } from './engines'
 import { gateOf } from './gate'
@@ -133,6 +132,3 @@ test('a failure is called by its kind, and by its run when it has no other name'
     'The generation failed',
   ])
 })
-
-test('a time that can’t be read is left out of the log', () =>
-  expect([timeOf('2026-03-05T09:07:03'), timeOf('soon')]).toEqual(['09:07:03', null]))

@@ -5,13 +5,13 @@ import '../../ui/kit/tokens.css'
 import type { Stage04View } from '../../../main/stages/design/screen-flow/records'
 import { projectOf, stagesOf } from '../../projects/pipeline/testing'
 import { expectAccessible } from '../../testing/accessibility'
+import { drawing } from '../../testing/drawings'
 import { answer, callsOf, push } from '../../testing/fake-bridge'
 import { me } from '../../testing/people'
 import { ok, openProjectScreen, placesShown, refused } from '../../testing/project-screen'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { AUTO_START } from '../../ui/format'
-import { drawing } from './drawings'
 import {
   approved,
   approvedByGate,

@@ -3,7 +3,7 @@
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { AGENT_PRODUCT } from '../../../agents'
+import { AGENT_PRODUCT, FILE_TOOLS } from '../../../agents'
 import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
@@ -176,7 +176,7 @@ function askForPlan(
       featuresDoc: featuresDoc(r),
       iteration: planIteration(r.project),
     }),
-    tools: 'Read,Write,Edit,Glob,Grep',
+    tools: FILE_TOOLS,
     appendSystemPrompt: planProtocol(featuresDoc(r)),
   } as const
   return converse(store, r, drive, tree, () => ask, { retried: notice => line.tool(retryNote(notice)) })

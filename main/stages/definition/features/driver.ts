@@ -2,7 +2,7 @@
 // features document says what came out.
 
 import { join } from 'node:path'
-import { AGENT_PRODUCT } from '../../../agents'
+import { AGENT_PRODUCT, FILE_TOOLS } from '../../../agents'
 import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
@@ -133,7 +133,7 @@ function askForFeatures(r: Stage02Memory, drive: Drive, tree: Tree, spec: string
       shipped: r.shipped,
       iteration,
     }),
-    tools: 'Read,Write,Edit,Glob,Grep',
+    tools: FILE_TOOLS,
     appendSystemPrompt: featuresProtocol(deltaOf(iteration, r.shipped)),
   } as const
   return converse(store, r, drive, tree, () => ask, { retried: notice => line.tool(retryNote(notice)) })

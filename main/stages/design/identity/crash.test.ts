@@ -36,8 +36,8 @@ const files = (folder: string) =>
     : []
 
 test.each([
-  ['a request to the services', 'request', 3],
-  ['a command of git that writes', GIT_WRITES, 5],
+  ['a request to the services', 'request', 7],
+  ['a command of git that writes', GIT_WRITES, 7],
 ] as const)(
   'the identity gets approved however often the application dies around %s, and no turn is paid twice',
   async (_, by, every) => {

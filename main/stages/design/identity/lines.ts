@@ -2,7 +2,7 @@
 
 import { brandGaps } from '../../../core/bridge/brand'
 import type { LogEvent } from '../../common/log'
-import { firstLine, type LinesOf } from '../story'
+import { feedbackLine, info, type LinesOf } from '../story'
 import type { Asked } from './memory'
 import type { IdentityDecision, IdentityEngine, LogoDirection } from './records'
 import { TOOLS } from './turn'
@@ -13,10 +13,6 @@ const COMMAND: Record<IdentityEngine, string> = {
   opencode: 'opencode run --format json',
 }
 
-const LONGEST_FEEDBACK = 160
-
-const info = (text: string) => ({ text, tone: 'info' }) as const
-
 const LINES: Record<string, LinesOf> = {
   inputs(event) {
     const { task, engine, engineNote, kit, feedback } = event as LogEvent & Omit<Asked, 'run'>
@@ -25,7 +21,7 @@ const LINES: Record<string, LinesOf> = {
       ...(engineNote ? [info(engineNote)] : []),
       { text: `$ ${COMMAND[engine] ?? COMMAND.claude_code} < .vask/identity/brief.md`, tone: 'command' },
       ...(kit ? [info(kitLine(kit, task))] : []),
-      ...(feedback ? [info(`feedback: “${firstLine(feedback, LONGEST_FEEDBACK)}”`)] : []),
+      ...feedbackLine(feedback),
     ]
   },
   generated({ ids }) {

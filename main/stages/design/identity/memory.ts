@@ -11,7 +11,7 @@ import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
 import { featuresDocTitle, featuresDocument } from '../../definition'
-import { foldStory, storyOf, untold, type WithStory } from '../story'
+import { foldStory, noStory, storyOf, type WithStory } from '../story'
 import { defaultBrief, type LogoUpload } from './brief'
 import { DIRECTION_IDS, IDENTITY_DIR, type IdentityProposal } from './document'
 import { filesOf, type IdentityFile, logosOf } from './files'
@@ -112,7 +112,7 @@ export interface Stage03Memory extends WithStory {
 export const blank = (): Omit<Stage03Memory, keyof StageRecord> => ({
   step: null,
   live: [],
-  ...untold(),
+  ...noStory(),
   specStage: null,
   productStage: null,
   spec: null,

@@ -30,8 +30,8 @@ async function testDesign() {
 }
 
 test.each([
-  ['a request to the services', 'request', 5],
-  ['a command of git that writes', GIT_WRITES, 5],
+  ['a request to the services', 'request', 9],
+  ['a command of git that writes', GIT_WRITES, 7],
 ] as const)(
   'the screens get designed and approved however often the application dies around %s',
   async (_, by, every) => {
@@ -60,12 +60,15 @@ test.each([
   'a drawing turn that was over when the application died is paid %s',
   async (_, turns) => {
     const t = await testDesign()
-    // So the application is still waiting for Pen.dev when it dies.
-    t.pen.set({ refuseMs: 6000 })
     const app = await startApplication(t, { settings: t.here })
     await app.ask('screen_flow.generate', t.id, ALL)
+    const drawn = async () => expect(JSON.stringify(await t.pen.shown())).toContain('frame-ticket-sales')
+    await vi.waitFor(drawn, 60_000)
+    // So the application is still waiting for Pen.dev when it dies.
+    t.pen.set({ refuseMs: 600_000 })
     await vi.waitFor(async () => expect((await t.log(4)).join('\n')).toContain('"type":"drawn"'), 60_000)
     app.end()
+    t.pen.set({})
     if (turns === 2) await t.pen.quit()
 
     const again = await startApplication(t, { settings: t.here })

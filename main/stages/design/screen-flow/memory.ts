@@ -11,7 +11,7 @@ import { isBusy, newestRun, pad2, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
 import { featuresDocTitle, featuresDocument, type ProductFeature } from '../../definition'
 import type { LivePen } from '../pen-dev'
-import { foldStory, storyOf, untold, type WithStory } from '../story'
+import { foldStory, noStory, storyOf, type WithStory } from '../story'
 import { coverageOf } from './inventory'
 import { linesOf } from './lines'
 import type {
@@ -75,7 +75,7 @@ export interface Stage04Memory extends WithStory {
 export const blank = (): Omit<Stage04Memory, keyof StageRecord> => ({
   step: null,
   live: [],
-  ...untold(),
+  ...noStory(),
   productStage: null,
   product: null,
   styleguide: null,

@@ -1,7 +1,8 @@
 // The turn of stage 04's agent: it draws the screens in Pen.dev, or reads a design that exists, and lists what is there.
 
 import { join } from 'node:path'
-import { AGENT_NAME, AGENT_PRODUCT, fieldsOf, type TurnBlock } from '../../../agents'
+import { AGENT_NAME, AGENT_PRODUCT, FILE_TOOLS, fieldsOf, type TurnBlock } from '../../../agents'
+import { firstLine, shortened } from '../../../core/process'
 import type { Tree } from '../../../git'
 import { getArtifactContent } from '../../../session'
 import type { Artifact } from '../../../session/records'
@@ -10,7 +11,6 @@ import type { Drive } from '../../common/drive'
 import { type Ask, converse } from '../../common/turn'
 import { parseProductFeatures } from '../../definition'
 import { PEN_FILE, PenError, penServer } from '../pen-dev'
-import { firstLine } from '../story'
 import { FigmaError, figmaReady } from './figma/read'
 import { readFileOf, writeFileOf } from './files'
 import { DESIGN_MD, LOGO_FILE, parseInventory, renderInventory, SCREENS_FILE } from './inventory'
@@ -171,7 +171,7 @@ async function listScreens(
     integrations: null,
     prompt,
     appendSystemPrompt: protocol,
-    tools: 'Read,Write,Edit,Glob,Grep',
+    tools: FILE_TOOLS,
     timeoutMs: TURN_MS,
     writes: OWN_PATHS,
     activity: ({ name }) => `${name} is ${isImport ? 'opening the design' : 'reading the brief'}…`,
@@ -195,6 +195,7 @@ async function listScreens(
 }
 
 function notShown(text: string): string {
-  const why = firstLine(text.replace(new RegExp(`${FIGMA_NOT_READY}[:.\\s]*`, 'g'), ''), LONGEST_REASON)
+  const said = firstLine(text.replace(new RegExp(`${FIGMA_NOT_READY}[:.\\s]*`, 'g'), ''))
+  const why = shortened(said, LONGEST_REASON)
   return `Figma wasn’t showing the design to import${why ? `: ${why}` : '.'} Open the file in Figma and select the screens (or paste a link to them), then import again.`
 }

@@ -3,7 +3,7 @@ import { Check } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { IdentityBrief, Stage03View } from '../../../../main/stages/design/identity/records'
 import { Button, Icon, Pill } from '../../../ui/kit'
-import { Pane, PaneBody, PaneHead } from '../../common'
+import { Pane, PaneBody, PaneHead, RunLog } from '../../common'
 import { BrandKitForm } from '../brand/brand-kit-form'
 import { BrandKitSummary } from '../brand/brand-kit-summary'
 import type { KitDraft } from '../brand/kit'
@@ -12,7 +12,6 @@ import { type Engines, engineName } from '../engines'
 import type { LoadedStage03 } from '../use-stage03'
 import styles from './brief.module.css'
 import { BriefForm } from './brief-form'
-import { RunLog } from './run-log'
 
 /** Where what the user has of a brand begins. */
 export const KIT_ID = 'identity-kit'
@@ -94,13 +93,15 @@ export function BriefPanel({
         {changed && (
           <p className={styles.note}>The edited brief is sent with the next run — use “{sendLabel}”.</p>
         )}
-        {run && log.length > 0 && <RunLog lines={log} live={s.state.working !== null} />}
+        {run && log.length > 0 && (
+          <RunLog lines={log} live={s.state.working !== null} className={styles.log} />
+        )}
       </PaneBody>
     </Pane>
   )
 }
 
-export const Kv = ({ label, children }: { label: string; children: ReactNode }) => (
+const Kv = ({ label, children }: { label: string; children: ReactNode }) => (
   <div>
     <dt className={styles.label}>{label}</dt>
     <dd>{children}</dd>
