@@ -36,6 +36,7 @@ export const driver: StepDriver<'screen_flow', Stage04Memory> = {
       await save(r, drive, tree, scope, inventory)
       store.log(r, drive.run, [line.event({ type: 'finished', durationMs: Date.now() - since })])
     } catch (error) {
+      r.pen = await penStatus(tree.path, r.pen.saved)
       await closeWithoutTool(r, drive, error)
       throw error
     }

@@ -21,6 +21,17 @@ import { store } from './store'
 import { inFolder, sync } from './sync'
 import { thumbnails } from './thumbnails'
 
+/** Somebody may have installed or closed Pen.dev since the record was read. */
+const state = (projectId: string, refresh?: boolean): Promise<Result<Stage04View>> =>
+  store.use(
+    projectId,
+    async r => {
+      r.pen = await penStatus(r.checkout?.path ?? null, r.pen.saved)
+      return store.reply(r)
+    },
+    refresh,
+  )
+
 // ── The design by hand ───────────────────────────────────────────────────────────────────────────────────────────
 
 const syncScreens = (projectId: string): Promise<Result<Stage04View>> =>
@@ -89,6 +100,7 @@ const openNewest = (r: Stage04Memory): Promise<void> =>
 
 export const stage04 = {
   ...store.driver,
+  state,
   generate,
   retry,
   approve,

@@ -198,6 +198,11 @@ test('without Pen.dev no run begins, and the stage can still be taken out of the
   expect(runs).toHaveLength(1)
   stage04.forget(t.id)
   expect(must(await stage04.state(t.id)).stage.status).toBe('not_started')
+
+  const pen = installPenDev(t.folder)
+  onTestFinished(() => pen.close())
+  expect(must(await stage04.state(t.id)).pen.installed).toBe(true)
+  expect(await done(t, stage04.retry(t.id))).toMatchObject({ error: null, failedTool: null, phase: 'review' })
 })
 
 test('a design that exists is imported as it is, and again when it has changed', async () => {
