@@ -5,6 +5,7 @@ import type { Tree } from '../../../git'
 import { getArtifactContent } from '../../../session'
 import { digestOf } from '../../common/documents'
 import { outdatedBy, PEN_FILE, type PenFile } from '../pen-dev'
+import { OWN_PATHS } from './files'
 import { DESIGN, type Stage04Memory } from './memory'
 
 /** Of a text as it is, to the letter. */
@@ -34,12 +35,13 @@ export async function keepUp(tree: Tree): Promise<void> {
   )
 }
 
-/** Has the branch's newest design in the folder, to be opened. One that was changed here waits in git's stash then. */
+/** Has the branch's newest design in the folder, to be opened. What was changed here instead waits in git's stash then. */
 export async function takeNewest(tree: Tree): Promise<void> {
-  const setAside = () => tree.stash(`${DESIGN} before a colleague’s`, [PEN_FILE])
+  const label = `${DESIGN} before a colleague’s`
   if (await tree.rival(PEN_FILE)) {
-    await setAside()
+    const isOwn = (path: string) => OWN_PATHS.some(own => path === own || path.startsWith(`${own}/`))
+    await tree.stash(label, (await tree.changed()).filter(isOwn))
     await tree.takeTheirs()
   } else await tree.catchUp()
-  if ((await outdatedBy(tree.path)) === 'commit') await setAside()
+  if ((await outdatedBy(tree.path)) === 'commit') await tree.stash(label, [PEN_FILE])
 }

@@ -4,6 +4,10 @@
 import { rm } from 'node:fs/promises'
 import { replaceFile } from '../../../core/replace-file'
 import { placeInside, readInside, type Tree } from '../../../git'
+import { DESIGN_MD } from './inventory'
+
+/** A folder stands for all below it. */
+export const OWN_PATHS: readonly string[] = ['.vask/design', DESIGN_MD]
 
 export const readFileOf = (tree: Tree, path: string): Promise<string | null> => readInside(tree.path, path)
 

@@ -271,39 +271,51 @@ test('a design that exists is imported as it is, and again when it has changed',
   })
 }, 180_000)
 
-test('a colleague’s newer design is never overwritten', async () => {
-  const t = await testDesign()
-  t.planTurn(MARK, draws({ screens: [TICKETS] }))
-  const { screens } = await done(t, stage04.generate(t.id, ALL))
-  const fill = (color: string) => `Update(${JSON.stringify(screens[0]?.nodeId)}, { fill: '${color}' })`
-  const onBranch = (branch: string) => t.remote.at(branch, '.vask/design/design.pen')
+test.each([
+  ['in Pen.dev alone', false],
+  ['in the file as well', true],
+])(
+  'a colleague’s newer design isn’t overwritten by what was changed %s',
+  async (_, isSaved) => {
+    const t = await testDesign()
+    t.planTurn(MARK, draws({ screens: [TICKETS] }))
+    const { screens } = await done(t, stage04.generate(t.id, ALL))
+    const fill = (color: string) => `Update(${JSON.stringify(screens[0]?.nodeId)}, { fill: '${color}' })`
+    const onBranch = (branch: string) => t.remote.at(branch, '.vask/design/design.pen')
 
-  const apps = join(t.folder, 'his apps')
-  mkdirSync(apps)
-  const his = installPenDev(apps)
-  onTestFinished(() => his.close())
-  const ben = await startApplication(t, {
-    person: await t.colleague(),
-    settings: { PLOVIN_APPS_DIR: apps },
-  })
-  await ben.ask('screen_flow.open', t.id)
-  await vi.waitFor(() => his.change(fill('#00FF00')), 20_000)
-  await ben.ask('screen_flow.sync', t.id)
-  ben.end()
-  expect(onBranch('plovin/stage-04-screen-flow')).toContain('#00FF00')
+    const apps = join(t.folder, 'his apps')
+    mkdirSync(apps)
+    const his = installPenDev(apps)
+    onTestFinished(() => his.close())
+    const ben = await startApplication(t, {
+      person: await t.colleague(),
+      settings: { PLOVIN_APPS_DIR: apps },
+    })
+    await ben.ask('screen_flow.open', t.id)
+    await vi.waitFor(() => his.change(fill('#00FF00')), 20_000)
+    await ben.ask('screen_flow.sync', t.id)
+    ben.end()
+    expect(onBranch('plovin/stage-04-screen-flow')).toContain('#00FF00')
 
-  await t.pen.change(fill('#FF0000'))
-  const refused = {
-    error: { code: 'pen_unavailable', message: expect.stringMatching(/has changed design\.pen/) },
-  }
-  expect(await stage04.sync(t.id)).toMatchObject(refused)
-  expect(await approve(t)).toMatchObject(refused)
-  await t.pen.save(join(t.folder, 'mine.pen'))
-  must(await stage04.open(t.id))
-  expect(JSON.stringify(await t.pen.shown())).toContain('#00FF00')
-  must(await approve(t))
-  await vi.waitFor(() => expect(onBranch('main')).toContain('#00FF00'), 20_000)
-}, 180_000)
+    await t.pen.change(fill('#FF0000'))
+    if (isSaved) {
+      await t.pen.save()
+      writeFileSync(join(t.checkout.path, '.vask/specs/DESIGN.md'), '# Mine\n')
+    }
+    const refused = {
+      error: { code: 'pen_unavailable', message: expect.stringMatching(/has changed design\.pen/) },
+    }
+    expect(await stage04.sync(t.id)).toMatchObject(refused)
+    expect(await approve(t)).toMatchObject(refused)
+    await t.pen.save(join(t.folder, 'mine.pen'))
+    must(await stage04.open(t.id))
+    expect(JSON.stringify(await t.pen.shown())).toContain('#00FF00')
+    must(await approve(t))
+    await vi.waitFor(() => expect(onBranch('main')).toContain('#00FF00'), 20_000)
+    expect(t.checkout.git('stash', 'list')).toContain(isSaved ? 'design.pen before a colleague’s' : '')
+  },
+  180_000,
+)
 
 test('who has neither Pen.dev nor a clone approves what a colleague has read back last', async () => {
   const t = await testDesign()

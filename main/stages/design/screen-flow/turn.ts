@@ -12,7 +12,7 @@ import { type Ask, converse } from '../../common/turn'
 import { parseProductFeatures } from '../../definition'
 import { PEN_FILE, PenError, penServer } from '../pen-dev'
 import { FigmaError, figmaReady } from './figma/read'
-import { readFileOf, writeFileOf } from './files'
+import { OWN_PATHS, readFileOf, writeFileOf } from './files'
 import { DESIGN_MD, LOGO_FILE, parseInventory, renderInventory, SCREENS_FILE } from './inventory'
 import { drawnLine } from './inventory-events'
 import type { PlacedLogo } from './logo/place'
@@ -26,9 +26,6 @@ import { parseStyleguideTokens } from './tokens'
 const TURN_MS = 60 * 60_000
 const LONGEST_REASON = 240
 const SPEC_FILE = '.vask/specs/SPEC.md'
-
-/** What the agent may change: whatever else changes meanwhile is kept apart. */
-const OWN_PATHS = ['.vask/design', DESIGN_MD]
 
 type Tools = Pick<Ask, 'mcpConfig' | 'allowedTools' | 'disallowedTools'>
 
@@ -173,6 +170,7 @@ async function listScreens(
     appendSystemPrompt: protocol,
     tools: FILE_TOOLS,
     timeoutMs: TURN_MS,
+    // Whatever else changes meanwhile is kept apart.
     writes: OWN_PATHS,
     activity: ({ name }) => `${name} is ${isImport ? 'opening the design' : 'reading the brief'}…`,
   }
