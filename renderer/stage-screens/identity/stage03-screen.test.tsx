@@ -105,6 +105,7 @@ test('a logo is looked at in each version, and picked by a press on its card', a
   ;(button('Select Direction A · Tide staff').element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alert')).toHaveTextContent('the disk is full')
+  await expect.element(card(/Tide staff/)).toHaveFocus()
   const select = (directionId: string) => [PROJECT, { kind: 'select', directionId }]
   expect(callsOf('pipeline:stage03-decide')).toEqual([select('C'), select('A')])
 })
