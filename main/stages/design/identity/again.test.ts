@@ -1,6 +1,6 @@
 // An identity that was there before: what later runs, other people and other iterations leave of it.
 
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -106,6 +106,30 @@ test('a brand from an earlier iteration is still whole when it is completed anew
   const { deliverables } = must(await approve(t))
   expect(deliverables[0]).toEqual(first)
   expect(deliverables.at(-1)?.content).toMatch(/^# styleguide.md — tidewatch\n/)
+})
+
+test('a brand that is called like a secret keeps its name, also when it was approved without a clone', async () => {
+  const images = await imageModel()
+  const t = await testStages({ upTo: 'visual_identity', models: images.models, name: 'tidewatch' })
+  remember('POSTGRES_DB', 'tidewatch')
+  t.planTurn(MARK, [PROPOSAL])
+  const { directions } = await done(t, stage03.generate(t.id, {}))
+  const clone = t.checkout.path
+  renameSync(clone, `${clone}.away`)
+  restart(t)
+  must(await stage03.state(t.id))
+  must(await stage03.decide(t.id, { kind: 'select', directionId: 'B' }))
+  const tokens = { ...directions[1]!.tokens, radius: 13 }
+  must(await stage03.decide(t.id, { kind: 'tokens', directionId: 'B', tokens }))
+  const { deliverables } = must(await approve(t))
+  renameSync(`${clone}.away`, clone)
+  restart(t)
+  must(await stage03.state(t.id))
+  await vi.waitFor(() => {
+    const onBase = t.remote.at('main', '.vask/identity/styleguide.md')
+    expect(onBase).toBe(deliverables.at(-1)?.content.trimEnd())
+    expect(onBase).toMatch(/^# styleguide.md — tidewatch\n/)
+  }, 20_000)
 })
 
 test('work that is sent back goes to the direction that was chosen, with the reason', async () => {

@@ -8,8 +8,10 @@ import {
   approves,
   blank,
   DELIVERABLES,
+  deliverablesOf,
   filePath,
   fold,
+  isSaved,
   paceMs,
   place,
   type Stage03Memory,
@@ -37,10 +39,16 @@ export const store: StageStore<'visual_identity', Stage03Memory> = stageStore<
   view,
   waits,
   approves,
-  approvedFiles: r =>
-    Promise.all(
-      Object.values(r.artifacts)
-        .filter(({ fileName }) => DELIVERABLES.includes(fileName))
-        .map(artifact => fileOf(filePath(artifact.fileName), artifact)),
-    ),
+  approvedFiles(r) {
+    const made = deliverablesOf(r).filter(file => isSaved(r, file))
+    const own = Object.values(r.artifacts).filter(({ fileName }) => DELIVERABLES.includes(fileName))
+    return Promise.all(
+      own.map(async artifact => {
+        const path = filePath(artifact.fileName)
+        // The service has marks in place of what is called like a secret.
+        const known = made.find(({ fileName }) => fileName === artifact.fileName)
+        return known ? { path, content: known.content } : fileOf(path, artifact)
+      }),
+    )
+  },
 })
