@@ -110,8 +110,8 @@ test('a brand from an earlier iteration is still whole when it is completed anew
 
 test('a brand that is called like a secret keeps its name, also when it was approved without a clone', async () => {
   const images = await imageModel()
-  const t = await testStages({ upTo: 'visual_identity', models: images.models, name: 'tidewatch' })
-  remember('POSTGRES_DB', 'tidewatch')
+  const t = await testStages({ upTo: 'visual_identity', models: images.models, name: 'harborlight' })
+  remember('POSTGRES_USER', 'harborlight')
   t.planTurn(MARK, [PROPOSAL])
   const { directions } = await done(t, stage03.generate(t.id, {}))
   const clone = t.checkout.path
@@ -128,7 +128,7 @@ test('a brand that is called like a secret keeps its name, also when it was appr
   await vi.waitFor(() => {
     const onBase = t.remote.at('main', '.vask/identity/styleguide.md')
     expect(onBase).toBe(deliverables.at(-1)?.content.trimEnd())
-    expect(onBase).toMatch(/^# styleguide.md — tidewatch\n/)
+    expect(onBase).toMatch(/^# styleguide.md — harborlight\n/)
   }, 20_000)
 })
 
@@ -157,6 +157,30 @@ test('work that is sent back goes to the direction that was chosen, with the rea
   const view = await done(t, stage03.begin(t.id))
   expect(view).toMatchObject({ error: null, selected: 'B', stage: { status: 'needs_review' } })
   expect(view.directions).toHaveLength(3)
+})
+
+test('a colleague goes on with what couldn’t be saved', async () => {
+  const images = await imageModel()
+  const t = await testStages({ upTo: 'visual_identity', models: images.models })
+  t.planTurn(MARK, [PROPOSAL])
+  const { fetch } = globalThis
+  const broken = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    if (init?.method === 'POST' && String(url).endsWith('/artifacts')) throw new TypeError('fetch failed')
+    return fetch(url, init)
+  })
+  const { error } = await done(t, stage03.generate(t.id, {}))
+  expect(error).toMatch(/^Couldn’t upload logo.svg/)
+  broken.mockRestore()
+
+  const ben = await startApplication(t, { person: await t.colleague() })
+  expect(await ben.view('visual_identity')).toMatchObject({ error, phase: 'review' })
+  await ben.ask('visual_identity.retry', t.id)
+  expect(await ben.idle('visual_identity')).toMatchObject({
+    error: null,
+    stage: { status: 'needs_review' },
+  })
+  expect(t.turns()).toHaveLength(1)
+  expect(images.prompts()).toHaveLength(3)
 })
 
 test('ChatGPT is asked again only for the mark that is missing, where nobody else can draw it', async () => {

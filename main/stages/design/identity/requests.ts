@@ -26,6 +26,7 @@ import {
   phaseOf,
   type Stage03Memory,
   selectedOf,
+  unfinished,
 } from './memory'
 import { newMark } from './paid-for'
 import type { BrandKit, KitInput, Stage03View, Stage03Working } from './records'
@@ -193,7 +194,7 @@ const NOTHING = fail('invalid_state', 'There is nothing to retry.')
 function stoppedStep(r: Stage03Memory): IdentityStep | null {
   if (r.step) return r.step
   // Another computer was working on it: the log says how far it got.
-  const isOpen = r.isDue || interruptionOf(r.runs)
+  const isOpen = r.isDue || interruptionOf(r.runs) || unfinished(r)
   return r.asked && isOpen && phaseOf(r) !== 'approved' ? { ...newStep(r, []), wants: r.asked } : null
 }
 

@@ -15,6 +15,7 @@ import {
   paceMs,
   place,
   type Stage03Memory,
+  unfinished,
   view,
   waits,
 } from './memory'
@@ -34,7 +35,10 @@ export const store: StageStore<'visual_identity', Stage03Memory> = stageStore<
     // Until somebody has begun after all.
     ...(noImages && runs.length === loaded.runs.length && { noImages, error }),
   }),
-  loaded: resume,
+  loaded(r) {
+    resume(r)
+    r.error ??= unfinished(r)
+  },
   paceMs,
   view,
   waits,
