@@ -71,3 +71,14 @@ test('white on a black shape that has no paint stays white', () => {
     '<svg fill="#101010"><path d="M0 0h9v9z"/><path fill="#FFFFFF"/></svg>',
   )
 })
+
+test.each([
+  ['blanks', `red${' '.repeat(4000)}x`],
+  ['beginnings of colors', 'rgb(1 1 1 '.repeat(20_000)],
+])('a paint of many %s holds nobody up', (_, paint) => {
+  const svg = `<svg><path style="fill:${paint}"/></svg>`
+  const started = performance.now()
+  expect(logoVariants(svg, '#101010').mono).toContain('fill:#101010')
+  expect(svgColors(svg).length).toBeLessThan(2)
+  expect(performance.now() - started).toBeLessThan(1000)
+})
