@@ -107,7 +107,8 @@ export const beginDesign = (projectId: string): Answer =>
       const isWaiting = phaseOf(r) === 'not_started' || newestRun(r)?.status === 'queued'
       if (!r.step && !isWaiting) return store.reply(r)
       const begun = await (r.step ? take(r, r.step) : begin(r, { kind: 'all', feedback: null }))
-      return r.error === penMissing() ? fail('pen_unavailable', r.error) : begun
+      // The stage's screen has the ways on.
+      return r.error === penMissing() ? fail('open_stage', r.error) : begun
     },
     true,
   )

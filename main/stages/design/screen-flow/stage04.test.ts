@@ -193,7 +193,9 @@ test('without Pen.dev no run begins, and the stage can still be taken out of the
     pen: { installed: false },
     run: { id: run.id, status: 'canceled' },
   })
-  expect(await stage04.begin(t.id)).toMatchObject({ error: { code: 'pen_unavailable' } })
+  expect(await stage04.begin(t.id)).toMatchObject({
+    error: { code: 'open_stage', message: expect.stringContaining('Pen.dev isn’t installed') },
+  })
   const runs = must(await listStageRuns(t.id, 4))
   expect(runs).toHaveLength(1)
   stage04.forget(t.id)
