@@ -17,12 +17,13 @@ import { isObject, slug } from '../../common/text'
 import { messageOf } from '../../common/work'
 import { eventLine } from '../event-line'
 import { pickLogo } from '../logos'
-import { cleanTokens, DIRECTION_IDS, IDENTITY_DIR } from './document'
+import { DIRECTION_IDS, IDENTITY_DIR } from './document'
 import { identityFiles, saveDeliverables, versionsOf } from './driver'
 import { briefOf, type Decided, deliverablesOf, phaseOf, type Stage03Memory, selectedOf } from './memory'
 import type { DirectionId, IdentityDecision, Stage03View } from './records'
 import { beginIdentity, generate, retry } from './requests'
 import { store } from './store'
+import { cleanTokens } from './tokens'
 
 type Answer = Promise<Result<Stage03View>>
 

@@ -2,7 +2,8 @@
 // own logo. The shapes are what `parseIdentity` reads.
 
 import { fence } from '../../common/text'
-import { briefLines, kitLines } from './brief'
+import { kitLines } from './brand-kit'
+import { briefLines } from './brief'
 import { DIRECTION_IDS, IDENTITY_FILE, markFile } from './document'
 import type { BrandKit, DirectionId, IdentityBrief, IdentityEngine, ShownDirection } from './records'
 

@@ -1,7 +1,8 @@
 // For the tests of the visual identity: a brand, and a direction with its mark.
 
-import { type ProposedDirection, recordOf } from './document'
+import type { ProposedDirection } from './document'
 import type { BrandKit, DesignTokens, PickedLogo } from './records'
+import { recordOf } from './render-logos'
 
 export const KIT: BrandKit = {
   logo: null,

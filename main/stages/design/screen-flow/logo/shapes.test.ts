@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { renderLogos } from '../../identity/document'
+import { renderLogos } from '../../identity/render-logos'
 import { DIRECTION, TOKENS } from '../../identity/testing'
 import { logoShapes } from './shapes'
 
