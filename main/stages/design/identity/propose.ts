@@ -1,8 +1,7 @@
 // Asks an agent for directions, with everything that it has to know of the product.
 
 import type { Tree } from '../../../git'
-import { getArtifactContent } from '../../../session'
-import type { Artifact } from '../../../session/records'
+import { readDocument } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { type Asked, featuresDoc, type Stage03Memory, shownDirections } from './memory'
 import type { PromptInputs } from './prompts'
@@ -20,7 +19,7 @@ export async function propose(
 ): Promise<Proposed> {
   const names = [r.spec && 'SPEC.md', r.product && featuresDoc(r)].filter(Boolean)
   if (names.length) drive.say(`Reading ${names.join(' and ')}…`)
-  const [spec, product] = await Promise.all([textOf(r.spec), textOf(r.product)])
+  const [spec, product] = await Promise.all([readDocument(r.spec), readDocument(r.product)])
   const task = asked === 'complete' ? 'complete' : 'directions'
   return proposeIdentity(store, r, drive, tree, choice, {
     brief,
@@ -34,12 +33,4 @@ export async function propose(
     featuresDoc: featuresDoc(r),
     ...other,
   })
-}
-
-async function textOf(artifact: Artifact | null) {
-  if (!artifact) return null
-  const { id, fileName: name, currentVersion: version } = artifact
-  const content = await getArtifactContent(id)
-  if (!content.ok) throw new Error(`Couldn’t read ${name}: ${content.error.message}`)
-  return { name, version, content: content.data }
 }
