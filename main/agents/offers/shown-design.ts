@@ -23,12 +23,20 @@ const file = settingsFile<Record<string, ShownDesign>>('pen-dev.json')
 export const shownDesign = (checkout: string): ShownDesign | null => file.read()[checkout] ?? null
 
 /** What is done with the file, right afterwards. */
-export async function noteDesign(checkout: string, what: 'opened' | 'written' | 'replaced'): Promise<void> {
+export async function noteDesign(
+  checkout: string,
+  what: 'opened' | 'written' | 'replaced' | 'committed',
+): Promise<void> {
   const { committed, here } = await fileVersion(checkout, DESIGN)
-  const design: ShownDesign =
-    what === 'replaced'
-      ? { ...shownDesign(checkout), replaced: true }
-      : { opened: committed, ...(what === 'written' && { written: here }) }
+  const known = shownDesign(checkout)
+  const changes: Record<typeof what, ShownDesign> = {
+    opened: { opened: committed },
+    written: { opened: committed, written: here },
+    replaced: { ...known, replaced: true },
+    // Saved by hand, it is still what is shown, or what that began with.
+    committed: { ...known, written: committed },
+  }
+  const design = changes[what]
   try {
     file.change({ [checkout]: design })
   } catch (error) {

@@ -3,7 +3,7 @@
 export { penInstalled, penRunning, penServer, penStatus } from './app'
 export { parsePen, withMarker } from './document'
 export { replacePenFile, writeLive } from './file'
-export { outdatedBy } from './newest'
+export { noteShown, outdatedBy } from './newest'
 export { openPenFile, withPen } from './open'
 export {
   type LivePen,
@@ -11,5 +11,6 @@ export {
   PEN_FILE,
   PenError,
   type PenFile,
+  type PenOptions,
   THUMBS_DIR,
 } from './records'

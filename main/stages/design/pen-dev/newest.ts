@@ -3,9 +3,17 @@
 
 import { noteDesign, shownDesign } from '../../../agents'
 import { fileVersion, lastAuthor } from '../../../git'
+import { penRunning } from './app'
 import { sameDocument } from './document'
 import { readPenFile } from './file'
 import { PEN_FILE, PenError } from './records'
+
+/**
+ * Before others' versions are fetched: a design that was opened by hand can only be the one that the folder has had until now.
+ */
+export async function noteShown(checkout: string): Promise<void> {
+  if (!shownDesign(checkout) && (await penRunning())) await noteDesign(checkout, 'opened')
+}
 
 /** Why what Pen.dev has in memory may not be what the folder has now. */
 export async function outdatedBy(checkout: string): Promise<'import' | 'commit' | null> {

@@ -7,7 +7,7 @@ import { penInstalled, penRunning, penServer } from './app'
 import { attach } from './attach'
 import { ensurePenFile, readPenFile, restoreLive } from './file'
 import { mustBeNewest, outdatedBy } from './newest'
-import { readBack, shownText } from './read-back'
+import { findFrames, readBack, shownText } from './read-back'
 import { type LivePen, type OpenPen, PEN_FILE, PenError, type PenFile, type PenOptions } from './records'
 import { notOpen, type Session, type Target } from './session'
 
@@ -20,14 +20,18 @@ const LOOK_MS = 20_000
 /** Rejects with a PenError, or with what `use` rejects with. The document stays open in Pen.dev afterwards. */
 export async function withPen<T>(
   file: PenFile,
-  { launch, signal, say, relaunched }: PenOptions,
+  { launch, signal, say, reopened }: PenOptions,
   use: (pen: OpenPen) => Promise<T>,
 ): Promise<T> {
   const target = { ...(await targetOf(file)), signal }
   await ensurePenFile(file)
   const { checkout } = file
   const work = (session: Session) =>
-    use({ execute: session.execute, readBack: inventory => readBack(session, checkout, inventory) })
+    use({
+      execute: session.execute,
+      find: screens => findFrames(session, screens),
+      readBack: inventory => readBack(session, checkout, inventory),
+    })
   const workInNewest = async (session: Session) => {
     await checkNewest(session, checkout)
     return work(session)
@@ -45,7 +49,7 @@ export async function withPen<T>(
   if (!launch) throw notOpen()
   say?.('Opening design.pen in Pen.dev…')
   const wasClosed = !(await penRunning())
-  if (wasClosed) relaunched?.()
+  reopened?.(wasClosed ? 'application' : 'document')
   await show(file, wasClosed)
   say?.(WAITING)
   const found = await attach(target, { ms: OPENING_MS }, wasClosed ? work : workInNewest)

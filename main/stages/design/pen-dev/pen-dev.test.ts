@@ -46,7 +46,7 @@ test('what Pen.dev shows becomes the file, with a picture of each screen', async
   const options = {
     launch: true,
     say: (text: string) => said.push(text),
-    relaunched: () => said.push('anew'),
+    reopened: (what: string) => said.push(`${what} anew`),
   }
   const first = await withPen(file(), options, async ({ execute, readBack }) => {
     await execute(
@@ -57,7 +57,7 @@ test('what Pen.dev shows becomes the file, with a picture of each screen', async
       inventory(screen('start', 'lost', 'Start page'), screen('tall'), screen('card'), screen('gone')),
     )
   })
-  expect(said).toEqual(['Opening design.pen in Pen.dev…', 'anew', 'Waiting for Pen.dev…'])
+  expect(said).toEqual(['Opening design.pen in Pen.dev…', 'application anew', 'Waiting for Pen.dev…'])
   expect(first.inventory.components).toEqual(['Card'])
   expect(first.inventory.screens).toMatchObject([
     { id: 'start', nodeId: 'home', found: true, width: 1440, height: 900 },

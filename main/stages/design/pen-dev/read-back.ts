@@ -27,6 +27,11 @@ export function matchFrames(screens: readonly Screen[], frames: readonly Frame[]
   })
 }
 
+export const findFrames = async (
+  { execute }: Pick<Session, 'execute'>,
+  screens: readonly Screen[],
+): Promise<ShownScreen[]> => matchFrames(screens, await execute<Frame[]>(TOP_FRAMES))
+
 /** What Pen.dev has in memory, as the text of a file. `file` has what it doesn't tell. */
 export async function shownText({ execute }: Pick<Session, 'execute'>, file: string | null): Promise<string> {
   const { ids, ...rest } = await execute<{
@@ -45,7 +50,7 @@ export async function readBack(
   inventory: ScreensInventory,
 ): Promise<ReadBack> {
   const { execute } = session
-  const screens = matchFrames(inventory.screens, await execute<Frame[]>(TOP_FRAMES))
+  const screens = await findFrames(session, inventory.screens)
   const components = inventory.components.length
     ? inventory.components
     : (await execute<string[]>(COMPONENTS)).slice(0, MOST_COMPONENTS)

@@ -4,7 +4,7 @@
 import type { Tree } from '../../../git'
 import { getArtifactContent } from '../../../session'
 import { digestOf } from '../../common/documents'
-import { outdatedBy, PEN_FILE, type PenFile } from '../pen-dev'
+import { noteShown, outdatedBy, PEN_FILE, type PenFile } from '../pen-dev'
 import { OWN_PATHS } from './files'
 import { DESIGN, type Stage04Memory } from './memory'
 
@@ -28,6 +28,7 @@ export function penFile(r: Stage04Memory, { path }: Pick<Tree, 'path'>): PenFile
 
 /** Takes what others have pushed. Throws when their design and the one here have both changed. */
 export async function keepUp(tree: Tree): Promise<void> {
+  await noteShown(tree.path)
   const rival = await tree.rival(PEN_FILE)
   if (!rival) return tree.catchUp()
   throw new Error(
@@ -37,6 +38,7 @@ export async function keepUp(tree: Tree): Promise<void> {
 
 /** Has the branch's newest design in the folder, to be opened. What was changed here instead waits in git's stash then. */
 export async function takeNewest(tree: Tree): Promise<void> {
+  await noteShown(tree.path)
   const label = `${DESIGN} before a colleague’s`
   if (await tree.rival(PEN_FILE)) {
     const isOwn = (path: string) => OWN_PATHS.some(own => path === own || path.startsWith(`${own}/`))

@@ -2,6 +2,7 @@
 
 import { readStageFile } from '../../../git'
 import { getArtifactContent } from '../../../session'
+import { digestOf } from '../../common/documents'
 import { targetOf } from '../../common/record'
 import { parseProductFeatures } from '../../definition'
 import { DESIGN_MD } from './inventory'
@@ -33,6 +34,8 @@ export async function readDescription(r: Stage04Memory): Promise<void> {
   const artifact = r.artifacts[DESCRIPTION]
   const isTheirs = artifact?.producedByRunId === null
   const file = isTheirs || !r.checkout ? null : await readStageFile(targetOf(r), DESIGN_MD).catch(() => null)
-  const saved = file || !artifact ? null : await getArtifactContent(artifact.id)
-  r.description = file || (saved?.ok && saved.data) || r.description
+  const isSaved = Boolean(file) && digestOf(file!) === artifact?.checksum
+  const saved = isSaved || !artifact ? null : await getArtifactContent(artifact.id)
+  r.savedDescription = (saved?.ok && saved.data) || (isSaved ? file : r.savedDescription)
+  r.description = file || r.savedDescription || r.description
 }

@@ -59,11 +59,17 @@ export interface Stage04Memory extends WithStory {
   due: 'draw' | 'read' | 'save'
   /** The agent's own list of what it has drawn. */
   drawn: ScreensInventory | null
+  /** The digest of the design file when that turn began, and the time when it was over. */
+  drawnOver: { design: string | null; endedAt: number } | null
+  /** A turn has begun, and nobody has seen its end: what it was writing may lie in the folder. */
+  cutOff: boolean
   inventory: ReadInventory | null
   source: DesignSource | null
   sources: ImportOption[]
   /** The text of DESIGN.md. */
   description: string | null
+  /** The same as it was last uploaded. */
+  savedDescription: string | null
   /** What Pen.dev has shown to this process. */
   document: LivePen | null
   pen: PenStatus
@@ -86,10 +92,13 @@ export const blank = (): Omit<Stage04Memory, keyof StageRecord> => ({
   asked: null,
   due: 'draw',
   drawn: null,
+  drawnOver: null,
+  cutOff: false,
   inventory: null,
   source: null,
   sources: [],
   description: null,
+  savedDescription: null,
   document: null,
   pen: { installed: false, running: false, document: null, saved: null },
   thumbsVersion: 1,
@@ -124,15 +133,26 @@ const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) =>
   source(r, { source }) {
     r.source = source as DesignSource
   },
-  drawn(r, { inventory }) {
-    Object.assign(r, { drawn: inventory, due: 'read' })
+  begun(r) {
+    r.cutOff = true
+  },
+  turn(r) {
+    r.cutOff = false
+  },
+  cleared(r) {
+    r.cutOff = false
+  },
+  drawn(r, { inventory, over = null }) {
+    Object.assign(r, { drawn: inventory, drawnOver: over, due: 'read' })
   },
   lost(r) {
-    Object.assign(r, { drawn: null, due: 'draw' })
+    Object.assign(r, { drawn: null, due: 'draw', cutOff: true })
   },
   inventory(r, { type, sync, ...inventory }) {
     const { design = null } = inventory
     r.inventory = { copy: design, ...inventory, design } as unknown as ReadInventory
+    // A colleague may have read it back.
+    r.thumbsVersion++
     if (!sync) r.due = 'save'
   },
   missing(r, { tool }, run) {
@@ -176,6 +196,9 @@ export const lockMessage = (r: Stage04Memory): string =>
 
 export const coverage = (r: Stage04Memory): { gaps: Gap[]; covered: number } =>
   coverageOf(r.features, r.inventory?.screens ?? [], r.inventory?.gaps ?? [])
+
+/** What an agent has written into the folder isn't part of the design yet: it is still to be read back, or was never finished. */
+export const isUnfinished = ({ due, cutOff }: Stage04Memory): boolean => due === 'read' || cutOff
 
 /** The screens to look for in the design: those of a turn that wasn't read back yet, or those that are known. */
 export function listedScreens({ due, drawn, inventory }: Stage04Memory): ScreensInventory {

@@ -15,6 +15,7 @@ import {
   DESCRIPTION,
   DESIGN,
   fold,
+  isUnfinished,
   modeOf,
   ownFiles,
   place,
@@ -50,7 +51,11 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
     pen: { ...loaded.pen, saved: pen.saved },
     thumbsVersion: thumbsVersion + 1,
   }),
-  loaded: resume,
+  loaded(r) {
+    // Only the log tells that the folder has half of another one.
+    if (isUnfinished(r)) r.description = r.savedDescription ?? r.description
+    resume(r)
+  },
   paceMs: 250,
   view,
   waits,

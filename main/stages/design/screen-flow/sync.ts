@@ -4,6 +4,7 @@ import { hold, readStageFile, type Tree } from '../../../git'
 import { readyHere } from '../../common/ready'
 import { newestRun, targetOf } from '../../common/record'
 import { PEN_FILE, PenError, penRunning, withPen } from '../pen-dev'
+import { clearHalf } from './before-turn'
 import { digestOfDesign, keepUp, penFile } from './design-file'
 import { readDescription } from './inputs'
 import { inventoryLine } from './inventory-events'
@@ -50,6 +51,7 @@ export async function sync(r: Stage04Memory, { launch }: { launch: boolean }): P
   r.controller = controller
   const work = async (tree: Tree) => {
     await keepUp(tree)
+    await clearHalf(r, run, tree)
     const listed = listedScreens(r)
     const inventory = isInFigma(r)
       ? await readFigma(r, tree, listed, signal)

@@ -4,9 +4,10 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ok, type Result } from '../../../core/result'
-import { copyStageFiles, findCheckout, readBytesInside } from '../../../git'
+import { copyStageFiles, findCheckout, readBytesInside, readInside } from '../../../git'
 import { targetOf } from '../../common/record'
-import { THUMBS_DIR } from '../pen-dev'
+import { PEN_FILE, THUMBS_DIR } from '../pen-dev'
+import { digestOfDesign } from './design-file'
 import { thumbFile } from './figma/read'
 import { store } from './store'
 
@@ -27,7 +28,17 @@ export async function thumbnails(projectId: string): Promise<Result<Pictures>> {
     .filter(([, name]) => !/[/\\]|\.\./.test(name))
   const here = await picturesIn(checkout.path, files)
   const isComplete = files.every(([id]) => here[id])
-  return ok(isComplete ? here : { ...(await onBranch(projectId, files)), ...here })
+  if (isComplete && (await isShown(projectId, checkout.path))) return ok(here)
+  return ok({ ...here, ...(await onBranch(projectId, files)) })
+}
+
+/** Whether the folder has the design whose screens are shown: a colleague may have read back another one since. */
+async function isShown(projectId: string, folder: string): Promise<boolean> {
+  const found = await store.recordOf(projectId)
+  const design = found.ok && found.data.inventory?.design
+  if (!design) return true
+  const text = await readInside(folder, PEN_FILE).catch(() => null)
+  return text !== null && digestOfDesign(text) === design
 }
 
 /** Of several at once. What isn't there, or is no picture, is left out. */

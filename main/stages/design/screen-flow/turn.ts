@@ -8,18 +8,20 @@ import { getArtifactContent } from '../../../session'
 import type { Artifact } from '../../../session/records'
 import { stampOf } from '../../common/documents'
 import type { Drive } from '../../common/drive'
+import { line } from '../../common/log'
 import { type Ask, converse } from '../../common/turn'
 import { parseProductFeatures } from '../../definition'
 import { PEN_FILE, PenError, penServer } from '../pen-dev'
+import { digestOfDesign } from './design-file'
 import { FigmaError, figmaReady } from './figma/read'
 import { OWN_PATHS, readFileOf, writeFileOf } from './files'
-import { DESIGN_MD, LOGO_FILE, parseInventory, renderInventory, SCREENS_FILE } from './inventory'
+import { coverageOf, DESIGN_MD, LOGO_FILE, parseInventory, renderInventory, SCREENS_FILE } from './inventory'
 import { drawnLine } from './inventory-events'
 import type { PlacedLogo } from './logo/place'
-import { coverage, modeOf, type Stage04Memory } from './memory'
+import { modeOf, type Stage04Memory } from './memory'
 import { flowProtocol, generatePrompt } from './prompts/draw'
 import { FIGMA_NOT_READY, IMPORT_PROTOCOL, importPrompt } from './prompts/import'
-import type { DesignSource, DesignTool, ScreenScope, ScreensInventory } from './records'
+import type { DesignSource, DesignTool, ScreenScope, ScreensInventory, ShownScreen } from './records'
 import { store } from './store'
 import { parseStyleguideTokens } from './tokens'
 
@@ -38,15 +40,22 @@ interface Turn extends Tools {
   current: ScreensInventory | null
 }
 
+/** What Pen.dev has before the agent begins. */
+export interface Prepared {
+  /** Null: the agent has to rebuild it from its file, or there is none. */
+  logo: PlacedLogo | null
+  /** The screens so far. */
+  there: ScreensInventory<ShownScreen> | null
+}
+
 /** Draws what was asked for. The log has the agent's list then. Gives the agent's name. */
 export async function draw(
   r: Stage04Memory,
   drive: Drive,
   tree: Tree,
   scope: ScreenScope,
-  logo: PlacedLogo | null,
+  { logo, there }: Prepared,
 ): Promise<string> {
-  const current = r.inventory && { ...r.inventory, gaps: coverage(r).gaps }
   drive.say(`Reading ${r.product?.fileName ?? 'the SPEC'} and styleguide.md…`)
   const [product, styleguide, spec, logoFile] = await Promise.all([
     contentOf(r.product),
@@ -56,6 +65,7 @@ export async function draw(
   ])
   if (product) r.features = parseProductFeatures(product.content)
   if (styleguide) r.tokens = parseStyleguideTokens(styleguide.content)
+  const current = there && { ...there, ...coverageOf(r.features, there.screens, there.gaps) }
   return listScreens(r, drive, tree, {
     ...(await penTools()),
     tool: 'pen_dev',
@@ -157,6 +167,8 @@ async function listScreens(
   tree: Tree,
   { tool, isImport, prompt, protocol, current, ...tools }: Turn,
 ): Promise<string> {
+  const design = tool === 'pen_dev' ? await readFileOf(tree, PEN_FILE) : null
+  store.log(r, drive.run, [line.event({ type: 'begun' })])
   await writeFileOf(tree, SCREENS_FILE, current && renderInventory(current))
   const path = join(tree.path, SCREENS_FILE)
   const before = await stampOf(path)
@@ -187,8 +199,7 @@ async function listScreens(
   if (!inventory) throw new Error(`${SCREENS_FILE} doesn’t list any screen Plovin can read.`)
   const description = await readFileOf(tree, DESIGN_MD)
   if (!description?.trim()) throw missing(DESIGN_MD)
-  r.description = description
-  store.log(r, drive.run, [drawnLine(inventory)])
+  store.log(r, drive.run, [drawnLine(inventory, design === null ? null : digestOfDesign(design))])
   return AGENT_NAME[engine]
 }
 

@@ -1,0 +1,44 @@
+// Puts the stage's files in order before an agent works on them: it goes on from what people have made of them, and nothing of
+// that can get lost by it.
+
+import { noteDesign } from '../../../agents'
+import { commitStage, type Tree } from '../../../git'
+import type { Run } from '../../../session/records'
+import { isCopy } from '../../common/documents'
+import type { Drive } from '../../common/drive'
+import { line } from '../../common/log'
+import { pad2, targetOf } from '../../common/record'
+import { outdatedBy, PEN_FILE } from '../pen-dev'
+import { readFileOf, writeFileOf } from './files'
+import { DESIGN_MD, SCREENS_FILE, SOURCE_FILE } from './inventory'
+import { DESCRIPTION, type Stage04Memory } from './memory'
+import { store } from './store'
+
+/** All that an agent writes into the folder. */
+export const WRITTEN = [SCREENS_FILE, SOURCE_FILE, DESIGN_MD]
+/** All that the stage commits. */
+const OWN = ['.vask/design/', DESIGN_MD]
+
+export async function keepHandmade(r: Stage04Memory, { run, env }: Drive, tree: Tree): Promise<void> {
+  // An uploaded description is the one that people see.
+  const isTheirs = r.artifacts[DESCRIPTION]?.producedByRunId === null
+  const file = isTheirs && r.description !== null ? await readFileOf(tree, DESIGN_MD) : null
+  if (isTheirs && r.description !== null && !(file !== null && isCopy(r.description, file)))
+    await writeFileOf(tree, DESIGN_MD, r.description)
+  // One that was saved from an older version waits until somebody has looked at the newer one.
+  const leaveOut = (await outdatedBy(tree.path)) === 'commit' ? [PEN_FILE] : []
+  const isOwn = (path: string) => OWN.some(own => path.startsWith(own)) && !leaveOut.includes(path)
+  const changed = (await tree.changed()).filter(isOwn)
+  if (!changed.length) return
+  const subject = `docs(stage-${pad2(r.stage.number)}): keep the design as it was changed by hand`
+  await commitStage(targetOf(r), { subject, run }, { env, leaveOut })
+  if (changed.includes(PEN_FILE)) await noteDesign(tree.path, 'committed')
+}
+
+/** What an agent had begun to write when it was cut off. */
+export async function clearHalf(r: Stage04Memory, run: Run, tree: Tree): Promise<void> {
+  if (!r.cutOff) return
+  const entry = await tree.stash('what an agent hadn’t finished', WRITTEN)
+  const told = entry ? [line.tool(`What the agent hadn’t finished is kept in git stash: ${entry}`)] : []
+  store.log(r, run, [...told, line.event({ type: 'cleared' })])
+}
