@@ -1,0 +1,27 @@
+import { changedFiles } from '../commands/changed-files'
+import type { CheckoutHandle } from '../commands/git'
+import { approved } from './approved'
+import { commitTree } from './commit-tree'
+import { branchName, branchOf, message, pad2, patternOf, trailers } from './names'
+import { pathsOf } from './paths'
+import type { GitProject } from './records'
+
+/**
+ * Before the folder leaves a stage's branch for another stage: what somebody has changed by hand in the stage's documents is
+ * committed there. They fit no other branch, and whoever approves them later would do so without the changes.
+ */
+export async function keepDocuments(
+  handle: CheckoutHandle,
+  project: GitProject,
+  current: string | null,
+): Promise<void> {
+  const pattern = await patternOf()
+  const named = project.stages.filter(stage => current?.startsWith(branchName(pattern, stage)))
+  for (const stage of named) {
+    if (approved(stage) || (await branchOf(handle, { project, stage })) !== current) continue
+    const paths = await pathsOf(handle, stage)
+    if (!paths.length || !(await changedFiles(handle, paths)).length) return
+    const subject = `docs(stage-${pad2(stage.number)}): keep what was changed by hand`
+    await commitTree(handle, message(subject, trailers(project, stage)), { paths })
+  }
+}
