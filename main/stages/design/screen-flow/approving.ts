@@ -8,6 +8,7 @@ import { approve as approveStage } from '../../common/approval'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import { plural } from '../../common/text'
 import { exclusive, messageOf, refusedNow } from '../../common/work'
+import { mustKnowFeatures } from './inputs'
 import { renderInventory, SCREENS_FILE } from './inventory'
 import {
   BUSY,
@@ -36,6 +37,7 @@ export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unkno
     // What is shown now has to be known before it is compared with what people have seen.
     const synced = await exclusive(store, r, async () => {
       try {
+        await mustKnowFeatures(r)
         design = await currentDesign(r)
         return ok(null)
       } catch (error) {

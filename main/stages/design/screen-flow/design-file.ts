@@ -1,7 +1,7 @@
 // The design file between Pen.dev, which has a copy of its own, and the branch, where others may have put theirs. Two designs
 // are never merged by lines: one of them wins, and neither is lost.
 
-import type { Tree } from '../../../git'
+import { fileVersion, readInside, type Tree } from '../../../git'
 import { getArtifactContent } from '../../../session'
 import { digestOf } from '../../common/documents'
 import { noteShown, outdatedBy, PEN_FILE, type PenFile } from '../pen-dev'
@@ -24,6 +24,15 @@ export function penFile(r: Stage04Memory, { path }: Pick<Tree, 'path'>): PenFile
       return content.data
     },
   }
+}
+
+/** The folder has another design than the one that is shown, and nobody has changed it there. */
+export async function isOlder({ inventory }: Stage04Memory, folder: string): Promise<boolean> {
+  if (!inventory?.design) return false
+  const text = await readInside(folder, PEN_FILE)
+  if (text !== null && digestOfDesign(text) === inventory.design) return false
+  const { committed, here } = await fileVersion(folder, PEN_FILE)
+  return committed === here
 }
 
 /** Takes what others have pushed. Throws when their design and the one here have both changed. */

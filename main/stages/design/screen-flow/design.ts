@@ -142,14 +142,14 @@ async function readBack(work: DesignWork): Promise<ReadInventory | null> {
   }
   // What was read back once is in the file, and an import changes nothing.
   const mayBeLost = r.due === 'read' && scope.kind !== 'import'
-  const isSure = !mayBeLost || (await isSavedSince(r, tree))
   let reopened: 'application' | 'document' | null = null
   const read = async (pen: OpenPen) => {
+    const isSaved = mayBeLost && (await isSavedSince(r, tree))
     // Nobody can tell whether the changes of earlier screens were saved.
-    if (reopened === 'application' && !isSure && r.inventory) return null
+    if (reopened === 'application' && mayBeLost && !isSaved && r.inventory) return null
     say('Reading the screens back from Pen.dev…')
     const inventory = await readPen(r, tree, pen, listedScreens(r))
-    return isSure || !isLost(r, inventory, reopened) ? inventory : null
+    return mayBeLost && isLost(r, inventory, { reopened, isSaved }) ? null : inventory
   }
   const inventory = await inPen(work, read, what => {
     reopened = what

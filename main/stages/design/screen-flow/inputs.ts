@@ -29,6 +29,16 @@ export async function readInputs(r: Stage04Memory): Promise<void> {
   ])
 }
 
+/**
+ * Reads what couldn't be read before. Throws when the features are still unknown: without them, a design would seem to lack
+ * nothing.
+ */
+export async function mustKnowFeatures(r: Stage04Memory): Promise<void> {
+  await readInputs(r)
+  if (r.product && r.product.currentVersion !== r.readVersions.product)
+    throw new Error(`Couldn’t read ${r.product.fileName}. Try again.`)
+}
+
 /** The text of DESIGN.md. A version that somebody has uploaded by hand takes the file's place. */
 export async function readDescription(r: Stage04Memory): Promise<void> {
   const artifact = r.artifacts[DESCRIPTION]

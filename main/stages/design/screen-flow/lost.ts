@@ -16,14 +16,20 @@ export async function isSavedSince({ drawnOver }: Stage04Memory, tree: Tree): Pr
   return mtimeMs >= drawnOver.endedAt
 }
 
-/** `reopened`: what had to be opened anew to read the screens. */
+interface Closing {
+  /** What had to be opened anew to read the screens. */
+  reopened: 'application' | 'document' | null
+  /** Since the turn. */
+  isSaved: boolean
+}
+
 export function isLost(
   { drawnOver }: Stage04Memory,
   { screens, design }: ReadInventory,
-  reopened: 'application' | 'document' | null,
+  { reopened, isSaved }: Closing,
 ): boolean {
   const found = screens.filter(screen => screen.found).length
-  if (!found) return true
+  if (!found || isSaved) return !found
   const isIncomplete = found < screens.length
   if (reopened === 'application') return isIncomplete
   // The document alone may have been closed. It may as well have been behind another one, with all that was drawn.

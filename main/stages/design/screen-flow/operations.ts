@@ -12,7 +12,7 @@ import { readyHere } from '../../common/ready'
 import { exclusive, messageOf } from '../../common/work'
 import { openPenFile, PEN_FILE, penInstalled, penStatus } from '../pen-dev'
 import { approve, approveShown } from './approving'
-import { penFile, takeNewest } from './design-file'
+import { isOlder, penFile, takeNewest } from './design-file'
 import { DESIGN, isInFigma, penMissing, phaseOf, type Stage04Memory } from './memory'
 import type { Stage04View } from './records'
 import { beginDesign, generate, importDesign, retry } from './requests'
@@ -82,8 +82,9 @@ async function openDesign(r: Stage04Memory): Promise<Result<null>> {
   if (!r.inventory && !r.artifacts[DESIGN] && !(await readFile(join(path, PEN_FILE)).catch(() => null)))
     return fail('invalid_state', `There is no ${DESIGN} yet.`)
   try {
-    // An approved design is on the base branch, and so on every branch since.
-    if (phaseOf(r) === 'approved') r.document = await openPenFile(penFile(r, { path }))
+    // An approved design is on the base branch, and so on every branch since. This folder may be on an older one.
+    if (phaseOf(r) === 'approved' && !(await isOlder(r, path)))
+      r.document = await openPenFile(penFile(r, { path }))
     else await openNewest(r)
   } catch (error) {
     return fail('open_failed', messageOf(error))

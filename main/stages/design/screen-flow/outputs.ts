@@ -42,9 +42,11 @@ const LONGEST_REASON = 500
 
 /** Why a gate mustn't open by itself. */
 export function holdReasons(r: Stage04Memory): string[] {
-  const reasons = coverage(r).gaps.map(gap =>
-    `Coverage gap: ${describeGap(r, gap, ' — ')}`.slice(0, LONGEST_REASON),
-  )
+  const missing = (r.inventory?.screens ?? []).filter(({ found }) => !found).map(({ name }) => name)
+  const reasons = [
+    ...(missing.length ? [`Not in the design: ${missing.join(', ')}`] : []),
+    ...coverage(r).gaps.map(gap => `Coverage gap: ${describeGap(r, gap, ' — ')}`),
+  ].map(reason => reason.slice(0, LONGEST_REASON))
   if (reasons.length <= MOST_REASONS) return reasons
   const shown = reasons.slice(0, MOST_REASONS - 1)
   return [...shown, `and ${reasons.length - shown.length} more coverage gaps`]

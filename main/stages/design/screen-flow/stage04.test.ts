@@ -2,69 +2,13 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { installPenDev } from '../../../../test/doubles/pen-dev'
-import type { TurnStep } from '../../../../test/doubles/programs'
 import { remember } from '../../../core/process'
-import type { Result } from '../../../core/result'
 import { createArtifactVersion, listStageRuns, startRun } from '../../../session'
 import { must } from '../../../session/testing'
 import { startApplication } from '../../harness'
-import { type TestStages, testStages } from '../../testing'
+import { testStages } from '../../testing'
 import { stage04 } from './operations'
-import type { Stage04View } from './records'
-
-const MARK = /stage 04 — Screen flow/
-
-const frame = (screen: string, fill = '#FFFFFF') =>
-  `Insert(null, ${JSON.stringify({
-    type: 'frame',
-    name: screen,
-    width: 1440,
-    height: 900,
-    fill,
-    metadata: { type: 'plovin-screen', screen },
-    children: [],
-  })})`
-
-interface Drawn {
-  /** New in this turn. */
-  frames?: string[]
-  screens: { id: string; features: string[] }[]
-}
-
-/** What a designer does in one turn. */
-const draws = ({ frames, screens }: Drawn): TurnStep[] => [
-  ...(frames ?? screens.map(({ id }) => id)).map(id => ({ call: 'execute', input: { input: frame(id) } })),
-  {
-    write: '.vask/design/screens.json',
-    content: JSON.stringify({ screens: screens.map(each => ({ ...each, name: each.id, nodeId: 'new' })) }),
-  },
-  { write: '.vask/specs/DESIGN.md', content: `# Design\n\n${screens.length} screens\n` },
-  { say: 'Drawn.' },
-]
-
-const HOME = { id: 'home', features: [] }
-const TICKETS = { id: 'tickets', features: ['ticket-sales'] }
-
-async function testDesign(input: Parameters<typeof testStages>[0] = {}) {
-  const t = await testStages({ upTo: 'screen_flow', ...input })
-  const apps = join(t.folder, 'apps')
-  mkdirSync(apps)
-  const pen = installPenDev(apps)
-  onTestFinished(() => pen.close())
-  t.settings({ PLOVIN_APPS_DIR: apps })
-  return { ...t, pen, apps }
-}
-
-async function done(t: TestStages, operation: Promise<Result<Stage04View>>): Promise<Stage04View> {
-  must(await operation)
-  await vi.waitFor(() => expect(stage04.peek(t.id)?.working).toBe(null), { timeout: 60_000, interval: 20 })
-  return stage04.peek(t.id)!
-}
-
-const ALL = { kind: 'all', feedback: null } as const
-/** What the screen shows. */
-const approve = (t: TestStages, acknowledge = false) =>
-  stage04.approve(t.id, acknowledge, stage04.peek(t.id)?.approves?.mark ?? '')
+import { ALL, approve, done, draws, HOME, MARK, TICKETS, testDesign } from './testing'
 
 test('a flow is designed, its gap closed, a frame changed by hand, and all of it approved', async () => {
   const t = await testDesign()

@@ -15,6 +15,7 @@ import { PEN_FILE, PenError, penServer } from '../pen-dev'
 import { digestOfDesign } from './design-file'
 import { FigmaError, figmaReady } from './figma/read'
 import { OWN_PATHS, readFileOf, writeFileOf } from './files'
+import { mustKnowFeatures } from './inputs'
 import { coverageOf, DESIGN_MD, LOGO_FILE, parseInventory, renderInventory, SCREENS_FILE } from './inventory'
 import { drawnLine } from './inventory-events'
 import type { PlacedLogo } from './logo/place'
@@ -95,6 +96,7 @@ export async function readDesign(
   tree: Tree,
   source: DesignSource,
 ): Promise<string> {
+  await mustKnowFeatures(r)
   const { project } = r
   return listScreens(r, drive, tree, {
     ...(await (source.toolId === 'figma' ? figmaTools() : penTools())),
