@@ -9,15 +9,13 @@ import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { pad2, targetOf } from '../../common/record'
 import { outdatedBy, PEN_FILE } from '../pen-dev'
-import { readFileOf, writeFileOf } from './files'
+import { isOwnFile, readFileOf, writeFileOf } from './files'
 import { DESIGN_MD, SCREENS_FILE, SOURCE_FILE } from './inventory'
 import { DESCRIPTION, type Stage04Memory } from './memory'
 import { store } from './store'
 
 /** All that an agent writes into the folder. */
 export const WRITTEN = [SCREENS_FILE, SOURCE_FILE, DESIGN_MD]
-/** All that the stage commits. */
-const OWN = ['.vask/design/', DESIGN_MD]
 
 export async function keepHandmade(r: Stage04Memory, { run, env }: Drive, tree: Tree): Promise<void> {
   // An uploaded description is the one that people see.
@@ -27,8 +25,7 @@ export async function keepHandmade(r: Stage04Memory, { run, env }: Drive, tree: 
     await writeFileOf(tree, DESIGN_MD, r.description)
   // One that was saved from an older version waits until somebody has looked at the newer one.
   const leaveOut = (await outdatedBy(tree.path)) === 'commit' ? [PEN_FILE] : []
-  const isOwn = (path: string) => OWN.some(own => path.startsWith(own)) && !leaveOut.includes(path)
-  const changed = (await tree.changed()).filter(isOwn)
+  const changed = (await tree.changed()).filter(path => isOwnFile(path) && !leaveOut.includes(path))
   if (!changed.length) return
   const subject = `docs(stage-${pad2(r.stage.number)}): keep the design as it was changed by hand`
   await commitStage(targetOf(r), { subject, run }, { env, leaveOut })

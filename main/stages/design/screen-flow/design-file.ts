@@ -5,7 +5,7 @@ import { fileVersion, readInside, type Tree } from '../../../git'
 import { getArtifactContent } from '../../../session'
 import { digestOf } from '../../common/documents'
 import { noteShown, outdatedBy, PEN_FILE, type PenFile } from '../pen-dev'
-import { OWN_PATHS } from './files'
+import { isOwnFile } from './files'
 import { DESIGN, type Stage04Memory } from './memory'
 
 /** Of a text as it is, to the letter. */
@@ -50,8 +50,7 @@ export async function takeNewest(tree: Tree): Promise<void> {
   await noteShown(tree.path)
   const label = `${DESIGN} before a colleague’s`
   if (await tree.rival(PEN_FILE)) {
-    const isOwn = (path: string) => OWN_PATHS.some(own => path === own || path.startsWith(`${own}/`))
-    await tree.stash(label, (await tree.changed()).filter(isOwn))
+    await tree.stash(label, (await tree.changed()).filter(isOwnFile))
     await tree.takeTheirs()
   } else await tree.catchUp()
   if ((await outdatedBy(tree.path)) === 'commit') await tree.stash(label, [PEN_FILE])

@@ -9,6 +9,9 @@ import { DESIGN_MD } from './inventory'
 /** A folder stands for all below it. */
 export const OWN_PATHS: readonly string[] = ['.vask/design', DESIGN_MD]
 
+export const isOwnFile = (path: string): boolean =>
+  OWN_PATHS.some(own => path === own || path.startsWith(`${own}/`))
+
 export const readFileOf = (tree: Tree, path: string): Promise<string | null> => readInside(tree.path, path)
 
 /** Null: there is to be no such file. */
