@@ -140,6 +140,7 @@ test('without Pen.dev no run begins, and the stage can still be taken out of the
   expect(await stage04.begin(t.id)).toMatchObject({
     error: { code: 'open_stage', message: expect.stringContaining('Pen.dev isn’t installed') },
   })
+  must(await stage04.generate(t.id, ALL))
   const runs = must(await listStageRuns(t.id, 4))
   expect(runs).toHaveLength(1)
   stage04.forget(t.id)
@@ -148,7 +149,9 @@ test('without Pen.dev no run begins, and the stage can still be taken out of the
   const pen = installPenDev(t.folder)
   onTestFinished(() => pen.close())
   expect(must(await stage04.state(t.id)).pen.installed).toBe(true)
-  expect(await done(t, stage04.retry(t.id))).toMatchObject({ error: null, failedTool: null, phase: 'review' })
+  const drawn = await done(t, stage04.retry(t.id))
+  expect(drawn).toMatchObject({ error: null, failedTool: null, phase: 'review' })
+  expect(drawn.log.filter(({ tone }) => tone === 'command')).toHaveLength(1)
 })
 
 test('a design that exists is imported as it is, and again when it has changed', async () => {
