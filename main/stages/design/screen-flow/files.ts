@@ -16,7 +16,7 @@ export const readFileOf = (tree: Tree, path: string): Promise<string | null> => 
 
 /** Null: there is to be no such file. */
 export async function writeFileOf(tree: Tree, path: string, text: string | null): Promise<void> {
-  const place = await placeInside({ dir: tree.path, display: tree.path }, path)
+  const place = await placeInside({ dir: tree.path, display: 'the repository' }, path)
   if (text === null) await rm(place, { force: true })
   else replaceFile(place, text)
 }
