@@ -8,6 +8,10 @@ import { placeInside } from '../../git'
 import { THUMBS_DIR } from './pen-dev/records'
 
 const WIDTH = 960
+const HEIGHT = 16_384
+const LARGEST = 20 * 1024 * 1024
+
+const PNG = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1')
 
 export interface Thumbnail {
   png: Uint8Array
@@ -30,6 +34,12 @@ export async function thumbnailOf(picture: Uint8Array): Promise<Thumbnail | null
   } catch {
     return null
   }
+}
+
+/** The repository comes from others, and a few kilobytes can hold a picture that the window draws for a minute. */
+export function isThumbnail(bytes: Buffer): boolean {
+  if (bytes.length < 24 || bytes.length > LARGEST || !bytes.subarray(0, PNG.length).equals(PNG)) return false
+  return bytes.readUInt32BE(16) <= WIDTH && bytes.readUInt32BE(20) <= HEIGHT
 }
 
 /** By the names of their files. Pictures that are no longer among them go last, so that a failure leaves the old ones. */

@@ -7,11 +7,10 @@ import { ok, type Result } from '../../../core/result'
 import { copyStageFiles, findCheckout, readBytesInside, readInside } from '../../../git'
 import { targetOf } from '../../common/record'
 import { PEN_FILE, THUMBS_DIR } from '../pen-dev'
+import { isThumbnail } from '../thumbnails'
 import { digestOfDesign } from './design-file'
 import { thumbFile } from './figma/read'
 import { store } from './store'
-
-const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
 
 /** By the id of the frame. */
 type Pictures = Record<string, string>
@@ -45,8 +44,7 @@ async function isShown(projectId: string, folder: string): Promise<boolean> {
 async function picturesIn(folder: string, files: readonly [string, string][]): Promise<Pictures> {
   const read = files.map(async ([id, name]): Promise<[string, string][]> => {
     const bytes = await readBytesInside(folder, `${THUMBS_DIR}/${name}`).catch(() => null)
-    const isPicture = bytes?.subarray(0, PNG.length).equals(PNG)
-    return isPicture ? [[id, `data:image/png;base64,${bytes!.toString('base64')}`]] : []
+    return bytes && isThumbnail(bytes) ? [[id, `data:image/png;base64,${bytes.toString('base64')}`]] : []
   })
   return Object.fromEntries((await Promise.all(read)).flat())
 }
