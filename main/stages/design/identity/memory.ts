@@ -57,8 +57,6 @@ export interface Turn {
   device: string
   /** Digests of what stood in them before, by their paths. */
   old: Record<string, string>
-  /** Nobody has seen its end. */
-  isCutOff: boolean
 }
 
 /** What the generation has come to: none of it is paid for twice. */
@@ -166,10 +164,7 @@ const EVENTS: Record<string, (r: Stage03Memory, event: LogEvent, line: LogLine) 
     Object.assign(r, { isDue: true, turn: null, progress: null })
   },
   asking(r, { engine, device, old }) {
-    r.turn = { engine, device, old, isCutOff: true } as Turn
-  },
-  turn(r, { ok }) {
-    if (r.turn && !ok) r.turn.isCutOff = false
+    r.turn = { engine, device, old } as Turn
   },
   proposal(r, { proposal, engine }) {
     r.progress = { proposal, engine, drawn: {} } as Progress

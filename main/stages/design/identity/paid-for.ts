@@ -54,13 +54,13 @@ async function readNew(r: Stage03Memory, path: string): Promise<Uint8Array | nul
 export const newMark = (r: Stage03Memory, id: DirectionId): Promise<Uint8Array | null> =>
   readNew(r, markFile(id))
 
-/** Of a turn that the end of the application has cut off. */
+/** Of a turn that the user has stopped, or the end of the application. */
 export async function leftProposal(
   r: Stage03Memory,
   { task, scope }: Asked,
 ): Promise<Omit<Progress, 'drawn'> | null> {
   const { turn } = r
-  const written = turn?.isCutOff && (await readNew(r, IDENTITY_FILE))
+  const written = turn && (await readNew(r, IDENTITY_FILE))
   if (!written) return null
   const isDrawn = task === 'directions'
   const text = new TextDecoder().decode(written)

@@ -125,7 +125,17 @@ test('whatever ends a generation, one click goes on, and nothing is paid twice',
   stage03.cancel(t.id)
   expect(await done(t, stage03.state(t.id))).toMatchObject({ error: 'Stopped.', run: { status: 'canceled' } })
 
-  t.planTurn(/Feedback from the user for this run:\nDoors/, [writes()])
+  t.planTurn(/Feedback from the user for this run:\nDoors/, [
+    writes(),
+    { say: 'Three doors.' },
+    { hang: true },
+  ])
+  must(await stage03.retry(t.id))
+  const said = () => stage03.peek(t.id)?.log.map(({ text }) => text)
+  await vi.waitFor(() => expect(said()).toContain('Three doors.'), 30_000)
+  stage03.cancel(t.id)
+  expect(await done(t, stage03.state(t.id))).toMatchObject({ error: 'Stopped.', phase: 'not_started' })
+
   images.plan(/#065F46/, { error: { status: 500, message: 'Too many pictures.' } })
   const failed = await done(t, stage03.retry(t.id))
   expect(failed).toMatchObject({ phase: 'not_started', error: 'Mark B: Too many pictures.' })
@@ -135,7 +145,7 @@ test('whatever ends a generation, one click goes on, and nothing is paid twice',
     directions: [],
   })
   const view = await done(t, stage03.retry(t.id))
-  expect(view).toMatchObject({ error: null, phase: 'review', engineRun: 3 })
+  expect(view).toMatchObject({ error: null, phase: 'review', engineRun: 4 })
   expect(t.turns()).toHaveLength(2)
   // One of them was refused.
   expect(images.prompts()).toHaveLength(4)

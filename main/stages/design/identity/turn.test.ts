@@ -177,6 +177,18 @@ test('a limit in the middle of ChatGPT’s turn hands over to who can go on', as
   })
 })
 
+test('what ChatGPT has proposed and drawn before its limit isn’t paid for again', async () => {
+  const model = await startModel()
+  const t = await testTurns({ models: { address: model.address, key: '' } })
+  t.earlier()
+  t.add('opencode')
+  const drawn = { write: '.vask/identity/a/mark.png', content: 'new' }
+  t.planTurn(MARK, [writes(IDENTITY), drawn, { fail: LIMIT }], 'codex')
+  expect(await t.propose()).toMatchObject({ choice: { engine: 'chatgpt' } })
+  expect(readFileSync(t.file('a/mark.png'), 'utf8')).toBe('new')
+  expect(t.turns()).toHaveLength(1)
+})
+
 test('nobody goes on whose marks could never be drawn', async () => {
   const t = await testTurns()
   t.add('opencode')

@@ -100,7 +100,7 @@ export interface Proposed {
 /** Of the coding agents. */
 export const TOOLS = 'Read,Write,Edit,Glob,Grep'
 
-/** Throws when it ends without a proposal; the files of the earlier one are back then. */
+/** Throws when it ends without a proposal. The files of the earlier one are back then, unless there is something to go on from. */
 export async function proposeIdentity<K extends StageKind, R extends Authored>(
   store: StageStore<K, R>,
   r: R,
@@ -113,6 +113,15 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
   const scope = isDrawn ? (inputs.scope ?? null) : 'A'
   const marks = isDrawn ? (scope ? [scope] : DIRECTION_IDS).map(markFile) : []
   const earlier = await setAside(tree, [IDENTITY_FILE, ...marks])
+  /** What there is of the turn, however it has ended: it is paid for. */
+  const made = async () => {
+    const text = await readInside(tree.path, IDENTITY_FILE).catch(() => null)
+    const proposal = text === null ? null : parseIdentity(text, scope, { needMark: isDrawn })
+    if (!proposal || choice.agent || !isDrawn) return proposal && { proposal, isWhole: true }
+    const drawn = await Promise.all(marks.map(path => isThere(tree, path)))
+    // Without a single mark ChatGPT has hardly begun.
+    return drawn.some(Boolean) ? { proposal, isWhole: drawn.every(Boolean) } : null
+  }
   try {
     replaceFile(await placeIn(tree, `${IDENTITY_DIR}/brief.md`), renderBrief(inputs.brief))
     const protocol = identityProtocol(documentName(inputs))
@@ -126,6 +135,7 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
     }
     /** What ChatGPT had begun would pass for the work of who takes over. */
     const mayGoOn = async () => {
+      if (await made()) return false
       const isSure = !isDrawn || (await canDraw()).ok
       if (isSure) await earlier.clear()
       return isSure
@@ -155,12 +165,19 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
     }
     return { proposal, choice: endedOn }
   } catch (error) {
-    await earlier.putBack().catch(() => {})
+    const left = await made()
+    // Marks that are missing are drawn alone.
+    const goesOn = left && !drive.signal.aborted && (left.isWhole || (await canDraw()).ok)
+    if (goesOn) return { proposal: left.proposal, choice }
+    if (!left) await earlier.putBack().catch(() => {})
     throw error
   }
 }
 
 const placeIn = (tree: Tree, path: string) => placeInside({ dir: tree.path, display: 'the repository' }, path)
+
+const isThere = async (tree: Tree, path: string) =>
+  ((await lstat(await placeIn(tree, path)).catch(() => null))?.size ?? 0) > 0
 
 /** A picture that is there already isn't drawn over, and nothing of an earlier turn may pass for this one's. */
 async function setAside(tree: Tree, paths: readonly string[]) {
