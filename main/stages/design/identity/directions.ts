@@ -7,11 +7,12 @@ import type { Run, RunLogChunk } from '../../../session/records'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { eventLine } from '../event-line'
+import type { FilesBefore } from './files-before'
 import { directionForLog, kitForLog } from './logos-once'
 import { withMark } from './marks'
 import type { Asked, Progress, Stage03Memory } from './memory'
 import { asItIs, ownDirection } from './own-brand'
-import { beforeTurn, leftProposal } from './paid-for'
+import { beforeTurn, keepMarks, leftProposal } from './paid-for'
 import { propose } from './propose'
 import type { IdentityBrief, LogoDirection } from './records'
 import { store } from './store'
@@ -72,6 +73,15 @@ async function proposed(r: Stage03Memory, drive: Drive, tree: Tree, asked: Asked
   await noteTurn(r, drive.run, choice.engine)
   const { proposal, choice: last } = await propose(r, drive, tree, choice, asked)
   return keepProposal(r, drive.run, { proposal, engine: last.engine })
+}
+
+/** After a failure: what was made waits for "Try again", and the folder, where others may work next, is as it was. */
+export async function putAway(r: Stage03Memory, run: Run, asked: Asked, before: FilesBefore): Promise<void> {
+  const made = r.progress ?? (await leftProposal(r, asked))
+  if (made && !r.progress) keepProposal(r, run, made)
+  if (made && asked.task === 'directions') await keepMarks(r, asked)
+  await before.putBack()
+  if (made) await noteTurn(r, run, made.engine)
 }
 
 async function noteTurn(r: Stage03Memory, run: Run, engine: EngineChoice['engine']): Promise<void> {

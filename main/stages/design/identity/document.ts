@@ -69,6 +69,14 @@ export function parseIdentity(
   }
 }
 
+/** As `parseIdentity` reads it. */
+export const renderProposal = ({ directions, ...rest }: IdentityProposal): string =>
+  `${JSON.stringify(
+    { ...rest, directions: directions.map(({ tokens, ...direction }) => ({ ...direction, ...tokens })) },
+    null,
+    2,
+  )}\n`
+
 function samplesOf(value: unknown): IdentityProposal['samples'] {
   const { heading, body } = isObject(value) ? value : {}
   const samples = { heading: oneLine(heading, LONGEST.heading), body: oneLine(body, LONGEST.body) }

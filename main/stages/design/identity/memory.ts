@@ -67,10 +67,12 @@ export interface Progress {
   drawn: Partial<Record<DirectionId, LogoDirection>>
 }
 
-/** With the pictures that the user has picked, until they are in the repository. */
+/** With the pictures that belong to it, until they are in the repository. */
 export interface IdentityStep extends Step {
   wants: Pick<Asked, 'feedback' | 'scope' | 'task'>
   uploads?: (Pick<LogoUpload, 'name' | 'ext'> & { base64: string })[]
+  /** What was drawn before it stopped: in the folder others may be at work by now. */
+  marks?: Partial<Record<DirectionId, string>>
 }
 
 /** As the log has it. */

@@ -6,8 +6,8 @@ import { device } from '../../../core/device'
 import { replaceFile } from '../../../core/replace-file'
 import { placeInside } from '../../../git'
 import { digestOf } from '../../common/documents'
-import { DIRECTION_IDS, IDENTITY_FILE, markFile, parseIdentity } from './document'
-import type { Asked, Progress, Stage03Memory, Turn } from './memory'
+import { DIRECTION_IDS, IDENTITY_FILE, markFile, parseIdentity, renderProposal } from './document'
+import type { Asked, IdentityStep, Progress, Stage03Memory, Turn } from './memory'
 import type { DirectionId } from './records'
 
 /** Where a file of the checkout is written, or removed. No link of the repository leads out of it. */
@@ -24,9 +24,12 @@ async function read(r: Stage03Memory, path: string): Promise<Uint8Array | null> 
 
 export async function writeMark(r: Stage03Memory, id: DirectionId, png: Uint8Array): Promise<void> {
   replaceFile(await placeOf(r, markFile(id)), png)
+  // Also when it looks like the one from before.
+  delete r.turn?.old[markFile(id)]
 }
 
 export async function removeMark(r: Stage03Memory, id: DirectionId): Promise<void> {
+  delete r.step?.marks?.[id]
   await rm(await placeOf(r, markFile(id)), { force: true })
 }
 
@@ -51,20 +54,41 @@ async function readNew(r: Stage03Memory, path: string): Promise<Uint8Array | nul
 }
 
 /** Null: there is none yet, or only the one from before. */
-export const newMark = (r: Stage03Memory, id: DirectionId): Promise<Uint8Array | null> =>
-  readNew(r, markFile(id))
+export async function newMark(r: Stage03Memory, id: DirectionId): Promise<Uint8Array | null> {
+  const kept = r.step?.marks?.[id]
+  return kept ? Buffer.from(kept, 'base64') : readNew(r, markFile(id))
+}
+
+/** Until the step goes on. */
+export async function keepMarks(r: Stage03Memory, { scope }: Asked): Promise<void> {
+  const marks: IdentityStep['marks'] = {}
+  for (const id of wantedIds(scope)) {
+    const png = await newMark(r, id)
+    if (png) marks[id] = Buffer.from(png).toString('base64')
+  }
+  if (r.step) r.step.marks = marks
+}
+
+const parse = (text: string, { task, scope }: Asked) =>
+  parseIdentity(text, task === 'directions' ? scope : 'A', { needMark: task === 'directions' })
+
+/** The agent's own file, where it is still there: it may have been written on another computer, or put away. */
+export async function proposalText(r: Stage03Memory, asked: Asked): Promise<string | null> {
+  const written = await read(r, IDENTITY_FILE)
+  const text = written && new TextDecoder().decode(written)
+  const made = r.progress?.proposal
+  const isIts = text && JSON.stringify(parse(text, asked)) === JSON.stringify(made)
+  return made && !isIts ? renderProposal(made) : text
+}
 
 /** Of a turn that the user has stopped, or the end of the application. */
-export async function leftProposal(
-  r: Stage03Memory,
-  { task, scope }: Asked,
-): Promise<Omit<Progress, 'drawn'> | null> {
+export async function leftProposal(r: Stage03Memory, asked: Asked): Promise<Omit<Progress, 'drawn'> | null> {
+  const { task, scope } = asked
   const { turn } = r
   const written = turn && (await readNew(r, IDENTITY_FILE))
   if (!written) return null
   const isDrawn = task === 'directions'
-  const text = new TextDecoder().decode(written)
-  const proposal = parseIdentity(text, isDrawn ? scope : 'A', { needMark: isDrawn })
+  const proposal = parse(new TextDecoder().decode(written), asked)
   // What is missing then is drawn alone. Without a single mark the turn has hardly begun.
   if (isDrawn && turn.engine === 'chatgpt') {
     const marks = await Promise.all(wantedIds(scope).map(id => newMark(r, id)))

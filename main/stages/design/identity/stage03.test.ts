@@ -135,6 +135,8 @@ test('whatever ends a generation, one click goes on, and nothing is paid twice',
   await vi.waitFor(() => expect(said()).toContain('Three doors.'), 30_000)
   stage03.cancel(t.id)
   expect(await done(t, stage03.state(t.id))).toMatchObject({ error: 'Stopped.', phase: 'not_started' })
+  // Others may work there next.
+  expect(t.checkout.git('status', '--short')).toBe('')
 
   images.plan(/#065F46/, { error: { status: 500, message: 'Too many pictures.' } })
   const failed = await done(t, stage03.retry(t.id))

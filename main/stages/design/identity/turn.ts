@@ -1,7 +1,7 @@
 // The turn in which an agent proposes the visual identity: ChatGPT, which draws the marks as well, or one of the coding
 // agents.
 
-import { lstat, readFile, rm } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import {
   AGENT_PRODUCT,
   type AgentChoice,
@@ -36,6 +36,7 @@ import {
   parseIdentity,
 } from './document'
 import { canDraw } from './drawing'
+import { filesBefore } from './files-before'
 import { documentName, generatePrompt, identityProtocol, type PromptInputs } from './prompts'
 import type { IdentityEngine } from './records'
 
@@ -112,7 +113,9 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
   const isDrawn = inputs.task !== 'complete'
   const scope = isDrawn ? (inputs.scope ?? null) : 'A'
   const marks = isDrawn ? (scope ? [scope] : DIRECTION_IDS).map(markFile) : []
-  const earlier = await setAside(tree, [IDENTITY_FILE, ...marks])
+  // A picture that is there already isn't drawn over, and nothing of an earlier turn may pass for this one's.
+  const earlier = await filesBefore(path => placeIn(tree, path), [IDENTITY_FILE, ...marks])
+  await earlier.clear()
   /** What there is of the turn, however it has ended: it is paid for. */
   const made = async () => {
     const text = await readInside(tree.path, IDENTITY_FILE).catch(() => null)
@@ -178,25 +181,6 @@ const placeIn = (tree: Tree, path: string) => placeInside({ dir: tree.path, disp
 
 const isThere = async (tree: Tree, path: string) =>
   ((await lstat(await placeIn(tree, path)).catch(() => null))?.size ?? 0) > 0
-
-/** A picture that is there already isn't drawn over, and nothing of an earlier turn may pass for this one's. */
-async function setAside(tree: Tree, paths: readonly string[]) {
-  const contents = new Map<string, Uint8Array>()
-  for (const path of paths) {
-    const place = await placeIn(tree, path)
-    if ((await lstat(place).catch(() => null))?.isFile()) contents.set(path, await readFile(place))
-  }
-  const clear = async () => {
-    for (const path of paths) await rm(await placeIn(tree, path), { recursive: true, force: true })
-  }
-  await clear()
-  return {
-    clear,
-    async putBack() {
-      for (const [path, content] of contents) replaceFile(await placeIn(tree, path), content)
-    },
-  }
-}
 
 /** The coding agents look after their usage limits themselves, and ChatGPT isn't one of them. */
 const chatGpt = (mayGoOn: () => Promise<boolean>): Runner => {
