@@ -7,13 +7,13 @@ import type {
   DesignTokens,
   ShownDirection,
 } from '../../../../main/stages/design/identity/records'
-import { Input, Select } from '../../../ui/kit'
+import { Input } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import { ColorPicker } from '../brand/color-picker'
+import { WeightSelect } from '../brand/weight-select'
 import styles from './dialogs.module.css'
 import { areValid, cleaned, isHex, normalizeHex, pixelsOf, recolored, sameTokens } from './tokens'
 
-const WEIGHTS = [300, 400, 500, 600, 700, 800, 900]
 const MOST_PIXELS = 32
 
 export interface TokensDialogProps {
@@ -151,18 +151,12 @@ const Face = ({ label, font, weight, onFont, onWeight }: FaceProps) => (
       value={font}
       onChange={event => onFont(event.target.value)}
     />
-    <Select
+    <WeightSelect
       aria-label={`${label} weight`}
       className={styles.narrow}
       value={weight}
-      onChange={event => onWeight(Number(event.target.value))}
-    >
-      {(WEIGHTS.includes(weight) ? WEIGHTS : [weight, ...WEIGHTS]).map(each => (
-        <option key={each} value={each}>
-          {each}
-        </option>
-      ))}
-    </Select>
+      onWeight={onWeight}
+    />
   </div>
 )
 
