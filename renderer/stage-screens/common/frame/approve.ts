@@ -1,9 +1,12 @@
 /** The user’s approval of a stage: of what they see and nothing newer. It leads on to the next stage. */
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Stage } from '../../../../main/session/records'
 import { hasStageScreen, stagePath } from '../../../ui/format'
 import type { StageHandle } from './stage-view'
+
+/** The address without what a screen remembers in it. */
+const place = () => window.location.hash.split('?')[0]
 
 /** `approve` sends the mark of what is shown, and tells whether it was taken. */
 export function useApprove(
@@ -13,22 +16,16 @@ export function useApprove(
 ) {
   const navigate = useNavigate()
   const [approving, setApproving] = useState(false)
-  // It takes seconds, and who has gone elsewhere meanwhile isn't fetched back.
-  const isHere = useRef(false)
-  useEffect(() => {
-    isHere.current = true
-    return () => {
-      isHere.current = false
-    }
-  }, [])
   return {
     approving,
     async approve() {
+      const from = place()
       setApproving(true)
       const mark = await markShown()
       const approved = mark !== null && (await approve(mark))
       setApproving(false)
-      if (approved && isHere.current && next && hasStageScreen(next)) await navigate(stagePath(next))
+      // It takes seconds, and who has gone elsewhere meanwhile isn’t fetched back.
+      if (approved && place() === from && next && hasStageScreen(next)) await navigate(stagePath(next))
     },
   }
 }
