@@ -7,6 +7,7 @@ import type { Run, RunLogChunk } from '../../../session/records'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { eventLine } from '../event-line'
+import { type EngineChoice, resolveEngine } from './engines'
 import type { FilesBefore } from './files-before'
 import { directionForLog, kitForLog } from './logos-once'
 import { withMark } from './marks'
@@ -16,7 +17,6 @@ import { beforeTurn, keepMarks, leftProposal } from './paid-for'
 import { propose } from './propose'
 import type { IdentityBrief, LogoDirection } from './records'
 import { store } from './store'
-import { type EngineChoice, resolveEngine } from './turn'
 
 /** Gives the lines that put the new directions on show, in place of those before: all at once, or none. */
 export async function makeDirections(

@@ -18,6 +18,7 @@ import { brandFiles, formerBrand } from './brand-files'
 import { renderBrief } from './brief'
 import { makeDirections, putAway, restate } from './directions'
 import { DIRECTION_IDS, directionDir, IDENTITY_FILE, markFile } from './document'
+import { ENGINE_PRODUCT } from './engines'
 import { filesBefore } from './files-before'
 import {
   type Asked,
@@ -32,7 +33,6 @@ import {
 } from './memory'
 import { newMark, placeOf, proposalText, wantedIds } from './paid-for'
 import { store } from './store'
-import { ENGINE_PRODUCT } from './turn'
 
 export const driver: StepDriver<'visual_identity', Stage03Memory> = {
   store,

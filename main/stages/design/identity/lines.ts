@@ -1,15 +1,15 @@
 // What the events of stage 03 mean for people, in the log that its screen shows.
 
+import { FILE_TOOLS } from '../../../agents'
 import { brandGaps } from '../../../core/bridge/brand'
 import type { LogEvent } from '../../common/log'
 import { feedbackLine, info, type LinesOf } from '../story'
 import type { Asked } from './memory'
 import type { IdentityDecision, IdentityEngine, LogoDirection } from './records'
-import { TOOLS } from './turn'
 
 const COMMAND: Record<IdentityEngine, string> = {
   chatgpt: 'codex exec --sandbox workspace-write',
-  claude_code: `claude -p --tools ${TOOLS}`,
+  claude_code: `claude -p --tools ${FILE_TOOLS}`,
   opencode: 'opencode run --format json',
 }
 

@@ -6,6 +6,7 @@ import { eventLine } from '../event-line'
 import { traceMark } from '../logos'
 import type { ProposedDirection } from './document'
 import { canDraw, generateImage } from './drawing'
+import { resolveEngine } from './engines'
 import type { Asked, Stage03Memory } from './memory'
 import { newMark, removeMark, writeMark } from './paid-for'
 import { propose } from './propose'
@@ -13,7 +14,6 @@ import type { LogoDirection } from './records'
 import { recordOf } from './render-logos'
 import { store } from './store'
 import { lockTokens } from './tokens'
-import { resolveEngine } from './turn'
 
 type Drawn = Pick<LogoDirection, 'imageBy' | 'imageModel'> & { proposal: ProposedDirection; png: Uint8Array }
 

@@ -16,6 +16,7 @@ import { foldStory, noStory, storyOf, type WithStory } from '../story'
 import type { LogoUpload } from './brand-kit'
 import { defaultBrief } from './brief'
 import { DIRECTION_IDS, IDENTITY_DIR, type IdentityProposal } from './document'
+import { preferredEngine } from './engines'
 import { filesOf, type IdentityFile, logosOf } from './files'
 import { linesOf } from './lines'
 import { directionFromLog, type KnownLogos, kitFromLog } from './logos-once'
@@ -33,7 +34,6 @@ import type {
   Stage03View,
   Stage03Working,
 } from './records'
-import { preferredEngine } from './turn'
 
 /** A generation, as it was asked for. */
 export interface Asked {

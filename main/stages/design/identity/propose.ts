@@ -3,10 +3,11 @@
 import type { Tree } from '../../../git'
 import { readDocument } from '../../common/documents'
 import type { Drive } from '../../common/drive'
+import type { EngineChoice } from './engines'
 import { type Asked, featuresDoc, type Stage03Memory, shownDirections } from './memory'
 import type { PromptInputs } from './prompts'
 import { store } from './store'
-import { type EngineChoice, type Proposed, proposeIdentity } from './turn'
+import { type Proposed, proposeIdentity } from './turn'
 
 /** `other`: what differs from what the user has asked for. */
 export async function propose(

@@ -16,6 +16,7 @@ import { cleanKit, type LogoUpload } from './brand-kit'
 import { cleanBrief } from './brief'
 import { canDraw, NO_IMAGES } from './drawing'
 import { driver } from './driver'
+import { type EngineChoice, preferredEngine, resolveEngine } from './engines'
 import { directionForLog, type KnownLogos, kitForLog } from './logos-once'
 import {
   type Asked,
@@ -32,7 +33,6 @@ import {
 import { newMark } from './paid-for'
 import type { BrandKit, KitInput, Stage03View, Stage03Working } from './records'
 import { store } from './store'
-import { type EngineChoice, preferredEngine, resolveEngine } from './turn'
 
 const LONGEST_FEEDBACK = 4000
 

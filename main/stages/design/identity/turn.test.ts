@@ -13,7 +13,8 @@ import type { StageStore } from '../../common/store-types'
 import { inCheckout } from '../../common/turn'
 import { type StagesInput, testStages } from '../../testing'
 import { defaultBrief } from './brief'
-import { preferredEngine, proposeIdentity, resolveEngine } from './turn'
+import { preferredEngine, resolveEngine } from './engines'
+import { proposeIdentity } from './turn'
 
 const MARK = /brief for the visual identity/
 const LIMIT = 'You’ve hit your usage limit. Try again at 3:05 PM.'

@@ -1,29 +1,21 @@
-// The turn in which an agent proposes the visual identity: ChatGPT, which draws the marks as well, or one of the coding
-// agents.
+// The turn in which an agent proposes the visual identity. ChatGPT draws its marks as well.
 
 import { lstat } from 'node:fs/promises'
 import {
-  AGENT_PRODUCT,
-  type AgentChoice,
   type AgentTurnOptions,
   type AgentTurnResult,
-  codexAvailable,
-  codexSignedIn,
-  connectedTools,
   continueOnHarness,
+  FILE_TOOLS,
   isExternalAgentLimit,
-  isHarnessLimited,
   rememberHarnessLimit,
-  resolveAgent,
   runCodexTurn,
 } from '../../../agents'
-import type { Env } from '../../../core/platform'
 import { replaceFile } from '../../../core/replace-file'
 import { placeInside, readInside, type Tree } from '../../../git'
 import { recordTurn } from '../../../pipeline'
-import type { Stage, StageKind } from '../../../session/records'
+import type { StageKind } from '../../../session/records'
 import type { Drive } from '../../common/drive'
-import type { Authored, StageRecord } from '../../common/record'
+import type { Authored } from '../../common/record'
 import type { StageStore } from '../../common/store-types'
 import { converse, type Runner } from '../../common/turn'
 import { renderBrief } from './brief'
@@ -36,70 +28,15 @@ import {
   parseIdentity,
 } from './document'
 import { canDraw } from './drawing'
+import { ENGINE_PRODUCT, type EngineChoice } from './engines'
 import { filesBefore } from './files-before'
 import { documentName, generatePrompt, identityProtocol, type PromptInputs } from './prompts'
-import type { IdentityEngine } from './records'
-
-// ── Who takes it ─────────────────────────────────────────────────────────────────────────────────────────────────────
-
-export interface EngineChoice {
-  engine: IdentityEngine
-  /** Null: ChatGPT. */
-  agent: AgentChoice | null
-  /** Why it isn't who the stage asks for. */
-  note: string | null
-}
-
-export const ENGINE_PRODUCT: Readonly<Record<IdentityEngine, string>> = {
-  ...AGENT_PRODUCT,
-  chatgpt: 'ChatGPT',
-}
-
-/** Whom the stage asks for. */
-export const preferredEngine = ({ tools }: Pick<Stage, 'tools'>): IdentityEngine =>
-  tools.includes('claude_code') && !tools.includes('chatgpt') ? 'claude_code' : 'chatgpt'
-
-/** `draws`: the turn needs marks, which ChatGPT draws itself and every other agent leaves to the platform. */
-export async function resolveEngine(
-  { stage }: Pick<StageRecord, 'stage'>,
-  env: Env,
-  { draws }: { draws: boolean },
-): Promise<EngineChoice> {
-  const asksForChatGpt = preferredEngine(stage) === 'chatgpt'
-  const why = asksForChatGpt ? await withoutChatGpt(env) : null
-  if (asksForChatGpt && !why) return { engine: 'chatgpt', agent: null, note: null }
-  if (!asksForChatGpt && draws && !(await canDraw()).ok && !(await withoutChatGpt(env)))
-    return { engine: 'chatgpt', agent: null, note: 'The Plovin Platform can’t draw here — using ChatGPT.' }
-  const agent = await resolveAgent(
-    env,
-    stage.tools.filter(tool => tool !== 'gemini'),
-  )
-  const engine = agent.engine === 'opencode' ? 'opencode' : 'claude_code'
-  // The agent's reason goes on with what runs in its place.
-  const reason = why ?? agent.reason?.split(' — ')[0]
-  const note = reason ? `${reason} — using ${ENGINE_PRODUCT[engine]} + Plovin Platform images.` : null
-  return { engine, agent, note }
-}
-
-/** Null: nothing speaks against it. */
-async function withoutChatGpt(env: Env): Promise<string | null> {
-  const [connected, bin] = await Promise.all([connectedTools(), codexAvailable(env)])
-  if (connected && !connected.has('chatgpt')) return 'ChatGPT isn’t connected in Integrations'
-  if (!bin) return 'ChatGPT (Codex CLI) isn’t installed'
-  if (!(await codexSignedIn(bin, env))) return 'ChatGPT isn’t signed in'
-  return isHarnessLimited('chatgpt') ? 'ChatGPT hit its usage limit' : null
-}
-
-// ── The turn ─────────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export interface Proposed {
   proposal: IdentityProposal
   /** Who it ended on: after a usage limit another one goes on. */
   choice: EngineChoice
 }
-
-/** Of the coding agents. */
-export const TOOLS = 'Read,Write,Edit,Glob,Grep'
 
 /** Throws when it ends without a proposal. The files of the earlier one are back then, unless there is something to go on from. */
 export async function proposeIdentity<K extends StageKind, R extends Authored>(
@@ -131,7 +68,7 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
     const ask = {
       purpose: 'identity',
       integrations: null,
-      tools: TOOLS,
+      tools: FILE_TOOLS,
       writes: [IDENTITY_DIR],
       activity: ({ name }: { name: string }) => `${name} is reading the brief…`,
       prompt: generatePrompt({ ...inputs, engine: choice.engine }),
