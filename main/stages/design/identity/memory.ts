@@ -10,7 +10,6 @@ import type { Step } from '../../common/kept-step'
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, newestRun, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
-import { STOPPED } from '../../common/work'
 import { featuresDocTitle, featuresDocument } from '../../definition'
 import { foldStory, noStory, storyOf, type WithStory } from '../story'
 import type { LogoUpload } from './brand-kit'
@@ -260,12 +259,15 @@ export const featuresDoc = (r: Stage03Memory): string =>
 /** The user begins with a brand of their own, which only they have. */
 export const needsBrand = ({ stage }: StageRecord): boolean => stage.mode === 'brand_kit'
 
+const SOMEBODY_STOPPED = 'Interrupted: the run was stopped before it had finished.'
+
 /** Why the stage has come to nothing. Whoever had begun it may not be here, and others must see that it can go on. */
 export function unfinished({ runs, asked, stage }: Stage03Memory): string | null {
   const run = newestRun({ runs })
   const isOver = run?.status === 'failed' || run?.status === 'canceled'
   const hasResult = !['not_started', 'failed'].includes(stage.status)
-  return isOver && !hasResult && run.number === asked?.run ? (run.error?.message ?? STOPPED) : null
+  if (!isOver || hasResult || run.number !== asked?.run) return null
+  return run.status === 'failed' && run.error ? run.error.message : SOMEBODY_STOPPED
 }
 
 // ── What is shown ────────────────────────────────────────────────────────────────────────────────────────────────
