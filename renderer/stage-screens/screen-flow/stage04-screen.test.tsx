@@ -114,6 +114,15 @@ test('only a person has the design that is to be imported', async () => {
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
+test('a gap that has come after the approval isn’t called acknowledged', async () => {
+  const { gaps } = review
+  await open({ ...approved, gaps })
+  const coverage = page.getByRole('region', { name: 'Feature coverage' })
+  await expect.element(coverage).toHaveTextContent('Acknowledged with the approval')
+  push('pipeline:stage04-event', { ...stale, gaps })
+  await expect.element(coverage).toHaveTextContent('or acknowledge them on approval')
+})
+
 test('selected screens are drawn anew with what is said of them', async () => {
   await open(review)
   await button('Regenerate selected').click()
