@@ -300,6 +300,18 @@ test('what is shown is approved, and leads to the screens', async () => {
   expect(callsOf('pipeline:stage03-approve')).toEqual([[PROJECT, 'identity-1']])
 })
 
+test('an approved identity shows the brief that it was made from', async () => {
+  await open(picked)
+  await button('Edit').click()
+  await field('Category').fill('Something else')
+  await button('Done').click()
+  const panel = page.getByRole('region', { name: 'Brief' })
+  await expect.element(panel).toHaveTextContent('The edited brief is sent with the next run')
+  push('pipeline:stage03-event', approved)
+  await expect.element(panel).toHaveTextContent(BRIEF.category)
+  await expect.element(panel).not.toHaveTextContent('next run')
+})
+
 test('who leaves while it is being approved stays where they went', async () => {
   await open(picked)
   let approve = () => {}

@@ -31,6 +31,7 @@ import {
   reopened,
   review,
   reworkFailed,
+  stale,
   stopped,
   unreadable,
   withScreens,

@@ -6,7 +6,7 @@ import { Button, Icon, Pill } from '../../../ui/kit'
 import { Pane, PaneBody, PaneHead, RunLog } from '../../common'
 import { BrandKitForm } from '../brand/brand-kit-form'
 import { BrandKitSummary } from '../brand/brand-kit-summary'
-import type { KitDraft } from '../brand/kit'
+import { type KitDraft, kitDraftOf } from '../brand/kit'
 import type { Draft } from '../drafts'
 import { type Engines, engineName } from '../engines'
 import type { LoadedStage03 } from '../use-stage03'
@@ -43,11 +43,13 @@ export function BriefPanel({
   onEditing,
   editable,
 }: BriefPanelProps) {
-  const { directions, log, phase, mode, run, engineRun } = s.state
+  const { directions, log, phase, stage, mode, run, engineRun } = s.state
   const next = engineName(engines.next)
   const sent = directions.length > 0 || engineRun !== null
   const form = editing && editable
-  const changed = sent && (brief.changed || (showKit && kit.changed))
+  // An approved identity has no next run: what was edited waits until there is one.
+  const isSettled = phase === 'approved' && !stage.stale
+  const changed = sent && !isSettled && (brief.changed || (showKit && kit.changed))
   const title = showKit
     ? 'Brief and brand'
     : sent && !form
@@ -62,7 +64,7 @@ export function BriefPanel({
       {form ? (
         <BrandKitForm s={s} draft={kit.value} onDraft={kit.edit} engine={next} />
       ) : (
-        <BrandKitSummary kit={kit.value} />
+        <BrandKitSummary kit={isSettled ? kitDraftOf(s.state.kit) : kit.value} />
       )}
     </section>
   ) : (
@@ -74,7 +76,11 @@ export function BriefPanel({
   )
   const told = (
     <div key="brief" className={styles.part}>
-      {form ? <BriefForm draft={brief.value} onDraft={brief.edit} /> : <BriefShown brief={brief.value} />}
+      {form ? (
+        <BriefForm draft={brief.value} onDraft={brief.edit} />
+      ) : (
+        <BriefShown brief={isSettled ? s.state.brief : brief.value} />
+      )}
     </div>
   )
 
