@@ -34,6 +34,7 @@ const NO_RUN = fail('invalid_state', 'This stage has no run yet.')
 const curation: Curation<Stage03Memory, Decided> = {
   files: identityFiles,
   title: 'Visual identity changes:',
+  event: eventLine,
   describe: (_, decisions) => [
     ...new Set(
       decisions.map(({ kind, directionId }) =>

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { picture } from '../../../../test/doubles/agents/picture.mjs'
 import { IDENTITY } from '../../../../test/doubles/agents/sample-product.mjs'
+import { remember } from '../../../core/process'
 import { producers } from '../../../pipeline/files/producers'
 import {
   call,
@@ -80,7 +81,10 @@ test('three directions get their marks; one is picked, edited and approved', asy
 
   must(await stage03.decide(t.id, { kind: 'select', directionId: 'B' }))
   const { tokens } = view.directions[1]!
-  const colors = tokens.colors.map((color, at) => (at ? color : { ...color, hex: '#123456' }))
+  const colors = tokens.colors.map((color, at) =>
+    at ? color : { ...color, name: 'Tidewatch', hex: '#123456' },
+  )
+  remember('APP_NAME', 'Tidewatch')
   expect(
     await stage03.decide(t.id, {
       kind: 'tokens',
@@ -97,6 +101,7 @@ test('three directions get their marks; one is picked, edited and approved', asy
     waits: 'Your approval of the visual identity',
   })
   expect(edited.directions[1]?.svg.color).toContain('#123456')
+  expect(edited.directions[1]?.tokens).toEqual({ ...tokens, colors })
 
   t.shell.answers.push(t.folder)
   const folder = join(t.folder, 'door-identity')
