@@ -4,21 +4,16 @@
 import { firstPendingBefore, isStageDone } from '../../../pipeline'
 import { stageOfKind } from '../../../session'
 import type { Artifact, Stage } from '../../../session/records'
-import { failureOf } from '../../common/agent-story'
 import { current } from '../../common/documents'
 import type { Step } from '../../common/kept-step'
-import { eventOf, type LogEvent, type LogLine } from '../../common/log'
-import { isBusy, newestRun, type StageRecord } from '../../common/record'
-import type { OwnView } from '../../common/store-types'
+import { newestRun, type StageRecord } from '../../common/record'
 import { featuresDocTitle, featuresDocument } from '../../definition'
-import { foldStory, noStory, storyOf, type WithStory } from '../story'
+import { noStory, type WithStory } from '../story'
 import type { LogoUpload } from './brand-kit'
 import { defaultBrief } from './brief'
 import { DIRECTION_IDS, IDENTITY_DIR, type IdentityProposal } from './document'
-import { preferredEngine } from './engines'
 import { filesOf, type IdentityFile, logosOf } from './files'
-import { linesOf } from './lines'
-import { directionFromLog, type KnownLogos, kitFromLog } from './logos-once'
+import type { KnownLogos } from './logos-once'
 import type {
   BrandKit,
   DesignTokens,
@@ -146,65 +141,6 @@ export function place(r: Stage03Memory, artifacts: Artifact[]): void {
   r.artifacts = { ...r.artifacts, ...Object.fromEntries(own.map(artifact => [artifact.fileName, artifact])) }
 }
 
-// ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
-
-export function fold(r: Stage03Memory, line: LogLine): void {
-  const event = eventOf(line)
-  foldStory(r, line, event, linesOf)
-  if (event) EVENTS[event.type]?.(r, event, line)
-}
-
-const EVENTS: Record<string, (r: Stage03Memory, event: LogEvent, line: LogLine) => void> = {
-  logo(r, { name, svg }) {
-    r.logos[String(name)] = String(svg)
-  },
-  inputs(r, { type: _, again, ...inputs }, { run }) {
-    const asked = inputs as unknown as Asked
-    r.asked = { ...asked, run, kit: kitFromLog(asked.kit, r.logos) }
-    if (again) return
-    Object.assign(r, { isDue: true, turn: null, progress: null })
-  },
-  asking(r, { engine, device, old }) {
-    r.turn = { engine, device, old } as Turn
-  },
-  proposal(r, { proposal, engine }) {
-    r.progress = { proposal, engine, drawn: {} } as Progress
-    // They were taken away before the turn: whatever is there now is its own.
-    if (r.turn) r.turn.old = {}
-  },
-  mark(r, { item }) {
-    const direction = item as LogoDirection
-    if (r.progress) r.progress.drawn[direction.id] = direction
-  },
-  generated(r, { scope, brief, samples }) {
-    if (scope) delete r.edits[scope as DirectionId]
-    else Object.assign(r, { directions: {}, edits: {}, chosen: null })
-    r.brief = brief as IdentityBrief
-    r.samples = (samples as Stage03View['samples']) ?? r.samples
-    r.isDue = false
-    r.generations++
-  },
-  direction(r, { item }) {
-    const direction = directionFromLog(item as LogoDirection, r.logos)
-    r.directions[direction.id] = direction
-  },
-  decision(r, { decision }) {
-    const made = decision as Decided
-    // It was made elsewhere while somebody approved what they saw.
-    if ((made.approvals ?? r.approvals) !== r.approvals) return
-    if (made.kind === 'select') r.chosen = made.directionId
-    else r.edits[made.directionId] = made.tokens
-  },
-  approved(r, { chosen, edits }) {
-    Object.assign(r, { chosen, edits, approvals: r.approvals + 1 })
-  },
-  carried(r, { directions, edits, chosen, brief, samples }) {
-    const known = (directions as LogoDirection[]).map(item => directionFromLog(item, r.logos))
-    r.directions = Object.fromEntries(known.map(direction => [direction.id, direction]))
-    Object.assign(r, { edits, chosen, brief, samples, approvals: 0 })
-  },
-}
-
 // ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
 
 export const directionsShown = ({ directions }: Stage03Memory): LogoDirection[] =>
@@ -268,63 +204,4 @@ export function unfinished({ runs, asked, stage }: Stage03Memory): string | null
   const hasResult = !['not_started', 'failed'].includes(stage.status)
   if (!isOver || hasResult || run.number !== asked?.run) return null
   return run.status === 'failed' && run.error ? run.error.message : SOMEBODY_STOPPED
-}
-
-// ── What is shown ────────────────────────────────────────────────────────────────────────────────────────────────
-
-export function view(r: Stage03Memory): OwnView<'visual_identity'> {
-  const pending = firstPendingBefore(r.project.stages, r.stage.number)
-  const files = deliverablesOf(r)
-  const preferred = preferredEngine(r.stage)
-  return {
-    ...storyOf(r, linesOf),
-    mode: needsBrand(r) ? 'brand_kit' : 'standard',
-    phase: phaseOf(r),
-    pendingStage: pending && { number: pending.number, name: pending.name },
-    working: r.working,
-    preferredEngine: preferred,
-    engine: r.asked?.engine ?? preferred,
-    engineRun: r.asked?.run ?? null,
-    engineNote: r.asked?.engineNote ?? null,
-    spec: r.spec,
-    product: r.product,
-    featuresDoc: featuresDoc(r),
-    brief: briefOf(r),
-    kit: r.asked?.kit ?? null,
-    samples: r.samples,
-    directions: shownDirections(r),
-    selected: selectedOf(r),
-    deliverables: files.map(({ fileName, content, bytes }) => ({ fileName, content, bytes })),
-    artifacts: r.artifacts,
-    unsaved: files.some(file => !isSaved(r, file)),
-    noImages: r.noImages,
-  }
-}
-
-const LARGE = 250_000
-
-/** Logos of the user's own may make the view so large that it takes a second to arrive. */
-export function paceMs(r: Stage03Memory): number {
-  const kit = r.asked?.kit
-  const own = [kit?.logo?.svg, kit?.logoDark?.svg, ...directionsShown(r).map(({ svg }) => svg)]
-  return own.reduce((size, svg) => size + (svg?.length ?? 0), 0) > LARGE ? 1000 : 0
-}
-
-export function waits(r: Stage03Memory): string | null {
-  if (isBusy(r)) return null
-  if (r.noImages) return 'An image model, or a logo of your own'
-  const phase = phaseOf(r)
-  if (phase === 'not_started') return needsBrand(r) ? 'Your brand kit' : null
-  if (phase !== 'review' || failureOf(r).error) return null
-  return selectedOf(r) ? 'Your approval of the visual identity' : 'Your choice of a logo direction'
-}
-
-/** The files hold the direction, its tokens and the brief. */
-export function approves(r: Stage03Memory): { what: string; pieces: unknown } | null {
-  const selected = selectedOf(r)
-  if (phaseOf(r) !== 'review' || !selected) return null
-  return {
-    what: `Logo direction ${selected}`,
-    pieces: [selected, deliverablesOf(r).map(({ sha256 }) => sha256)],
-  }
 }

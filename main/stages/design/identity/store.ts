@@ -4,21 +4,18 @@ import { fileOf } from '../../common/documents'
 import { resume } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
+import { fold } from './fold'
 import {
-  approves,
   blank,
   DELIVERABLES,
   deliverablesOf,
   filePath,
-  fold,
   isSaved,
-  paceMs,
   place,
   type Stage03Memory,
   unfinished,
-  view,
-  waits,
 } from './memory'
+import { approves, paceMs, view, waits } from './view'
 
 export const store: StageStore<'visual_identity', Stage03Memory> = stageStore<
   'visual_identity',
