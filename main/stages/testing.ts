@@ -33,7 +33,7 @@ import { invite } from '../session/workspace/members'
 import { defaultBrief } from './design/identity/brief'
 import { IDENTITY_DIR } from './design/identity/document'
 import { filesOf } from './design/identity/files'
-import { DIRECTION } from './design/identity/testing'
+import { DIRECTION } from './design/identity/fixtures'
 import { PEN_FILE } from './design/pen-dev'
 import { DESIGN_MD, renderInventory, SCREENS_FILE } from './design/screen-flow/inventory'
 

@@ -20,12 +20,12 @@ import { must } from '../../../session/testing'
 import { line } from '../../common/log'
 import { startApplication } from '../../harness'
 import { type TestStages, testStages } from '../../testing'
-import { approve, done, imageModel, restart } from '../testing'
 import { formerBrand } from './brand-files'
+import { KIT, LOGO } from './fixtures'
 import type { Asked, Stage03Memory } from './memory'
 import { stage03 } from './operations'
 import type { KitInput } from './records'
-import { KIT, LOGO } from './testing'
+import { approve, done, imageModel, restart } from './testing'
 
 const MARK = /stage 03 — Visual identity/
 const PROPOSAL = { write: '.vask/identity/identity.json', content: JSON.stringify(IDENTITY) }

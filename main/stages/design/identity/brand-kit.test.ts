@@ -8,7 +8,7 @@ import { fakeShell } from '../../../core/testing/fake-shell'
 import { must } from '../../../session/testing'
 import { pickLogo } from '../logos'
 import { cleanKit, kitLines } from './brand-kit'
-import { KIT, LOGO } from './testing'
+import { KIT, LOGO } from './fixtures'
 
 test('of a brand is kept what can be used', () => {
   const colors = ['#2f3bae', '2F3BAE', '#fff', 'navy', ...Array.from({ length: 9 }, (_, at) => `#00000${at}`)]

@@ -9,7 +9,7 @@ import { listStageRuns } from '../../../session'
 import { must } from '../../../session/testing'
 import { type Clicks, Died, GIT_WRITES, startApplication, survives } from '../../harness'
 import { testStages } from '../../testing'
-import { imageModel } from '../testing'
+import { imageModel } from './testing'
 
 const MARK = /stage 03 — Visual identity/
 const PROPOSAL = { write: '.vask/identity/identity.json', content: JSON.stringify(IDENTITY) }

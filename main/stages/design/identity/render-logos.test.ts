@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { DIRECTION, TOKENS } from './fixtures'
 import { renderLogos } from './render-logos'
-import { DIRECTION, TOKENS } from './testing'
 
 test('a mark follows its palette, in three versions', () => {
   const fills = (svg: string) => Array.from(svg.matchAll(/fill="([^"]+)"/g), ([, fill]) => fill)

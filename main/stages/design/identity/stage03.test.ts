@@ -15,9 +15,9 @@ import {
 } from '../../../session'
 import { must } from '../../../session/testing'
 import { type TestStages, testStages } from '../../testing'
-import { approve, done, imageModel, restart } from '../testing'
 import { stage03 } from './operations'
 import type { KitInput, Stage03View } from './records'
+import { approve, done, imageModel, restart } from './testing'
 
 const MARK = /stage 03 — Visual identity/
 const FILES = ['logo.svg', 'logo-mono.svg', 'logo-inverse.svg', 'styleguide.md']

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { KIT, TOKENS } from './fixtures'
 import type { DesignTokens } from './records'
-import { KIT, TOKENS } from './testing'
 import { cleanTokens, lockTokens } from './tokens'
 
 const COLORS = [

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { DIRECTION, TOKENS } from '../../identity/fixtures'
 import { renderLogos } from '../../identity/render-logos'
-import { DIRECTION, TOKENS } from '../../identity/testing'
 import { logoShapes } from './shapes'
 
 const svg = (inner: string, attributes = 'viewBox="0 0 100 100"') =>
