@@ -100,6 +100,17 @@ test('what Pen.dev shows becomes the file, with a picture of each screen', async
   expect(project.read(PEN_FILE)).toContain('Saved since')
 }, 60_000)
 
+test('a frame that can’t be drawn only lacks its picture', async () => {
+  const { project, file } = testPen()
+  const broken = { children: [{ type: 'path', viewBox: 'none' }] }
+  const size = { width: 1e9, height: 1e9 }
+  const frames = [insert('broken', broken), insert('vast', size), insert('home')]
+  await inPen(file(), ({ execute }) => execute(draw(...frames)))
+  const { inventory } = await read(file(), screen('broken'), screen('vast'), screen('home'))
+  expect(inventory.screens.map(({ found }) => found)).toEqual([true, true, true])
+  expect(readdirSync(join(project.path, THUMBS_DIR))).toEqual(['home.png'])
+}, 30_000)
+
 test('a refusal is waited out, and isn’t taken for a closed application or another document', async () => {
   const { pen, file, folder } = testPen()
   const closed = { code: 'wrong_document', message: 'design.pen isn’t open in Pen.dev.' }
@@ -175,7 +186,7 @@ test('somebody else’s newer design isn’t overwritten by an older one that is
 }, 90_000)
 
 test('neither links nor ids of a document lead out of the folder of pictures', async () => {
-  const { pen, project, file, folder } = testPen()
+  const { project, file, folder } = testPen()
   const outside = join(folder, 'outside')
   mkdirSync(outside)
   writeFileSync(join(outside, 'diary.txt'), 'Mine')
@@ -194,11 +205,6 @@ test('neither links nor ids of a document lead out of the folder of pictures', a
   const { inventory: shown } = await read(file(), screen('home'), screen('evil', evil))
   expect(shown.screens.map(({ found }) => found)).toEqual([true, true])
   const thumbs = join(project.path, THUMBS_DIR)
-  expect(readdirSync(thumbs)).toEqual(['home.png'])
-
-  // An export that fails leaves the old pictures.
-  await pen.change(insert('broken', { height: 1e7 }))
-  await expect(read(file(), screen('broken'))).rejects.toMatchObject({ code: 'failed' })
   expect(readdirSync(thumbs)).toEqual(['home.png'])
 
   rmSync(thumbs, { recursive: true })

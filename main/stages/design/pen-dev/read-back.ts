@@ -1,5 +1,6 @@
 // Reads the design as Pen.dev shows it: which frames answer to the screens, their pictures, and the whole document.
 
+import { oneLine, visible } from '../../common/text'
 import type { Screen, ScreensInventory, ShownScreen } from '../screen-flow/records'
 import { digestOf, documentText, sameDocument } from './document'
 import { readPenFile } from './file'
@@ -9,6 +10,7 @@ import type { Session } from './session'
 import { renewThumbnails } from './thumbnails'
 
 const MOST_COMPONENTS = 200
+const LONGEST_NAME = 200
 
 /** A frame answers to one screen at most: by its id, else by the mark that it was drawn with, else by its name. */
 export function matchFrames(screens: readonly Screen[], frames: readonly Frame[]): ShownScreen[] {
@@ -53,7 +55,9 @@ export async function readBack(
   const screens = await findFrames(session, inventory.screens)
   const components = inventory.components.length
     ? inventory.components
-    : (await execute<string[]>(COMPONENTS)).slice(0, MOST_COMPONENTS)
+    : (await execute<string[]>(COMPONENTS))
+        .slice(0, MOST_COMPONENTS)
+        .map(name => oneLine(visible(name), LONGEST_NAME))
   await renewThumbnails(checkout, screens, (...picture) => execute(exportPng(...picture)))
   const disk = await readPenFile(checkout).catch(() => null)
   const text = await shownText(session, disk)
