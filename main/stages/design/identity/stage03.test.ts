@@ -79,6 +79,7 @@ test('three directions get their marks; one is picked, edited and approved', asy
   )
   expect(await approve(t)).toMatchObject({ error: { message: 'Select a logo direction.' } })
 
+  writeFileSync(join(t.home, 'Plovin', 'shop', '.vask/identity/styleguide.md'), 'By hand\n')
   must(await stage03.decide(t.id, { kind: 'select', directionId: 'B' }))
   const { tokens } = view.directions[1]!
   const colors = tokens.colors.map((color, at) =>
@@ -115,6 +116,8 @@ test('three directions get their marks; one is picked, edited and approved', asy
   expect(t.remote.subjects('main')).toEqual(
     expect.arrayContaining([
       'docs(stage-03): generate three logo directions (Claude Code)',
+      // What somebody has written there isn't lost.
+      'docs(stage-03): .vask/identity/styleguide.md as it was in the checkout',
       'docs(stage-03): select direction B, edit direction B tokens',
     ]),
   )
