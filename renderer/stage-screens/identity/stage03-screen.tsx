@@ -1,5 +1,6 @@
 /** Stage 03: from a brief, and whatever there is of a brand, to a logo and the tokens that all screens follow. */
 import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { Stage } from '../../../main/session/records'
 import type { Deliverable, IdentityRequest } from '../../../main/stages/design/identity/records'
 import type { ChangeRequest } from '../../library/comments'
@@ -80,10 +81,12 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
   const upload = async () => {
     const logo = await s.pickLogo()
     if (!logo) return
-    setKitAsked(true)
-    setEditing(true)
-    kit.edit({ ...kit.value, logo })
-    requestAnimationFrame(() => document.getElementById(KIT_ID)?.scrollIntoView({ block: 'start' }))
+    flushSync(() => {
+      setKitAsked(true)
+      setEditing(true)
+      kit.edit({ ...kit.value, logo })
+    })
+    document.getElementById(KIT_ID)?.scrollIntoView({ block: 'start' })
   }
 
   const changeRequest: ChangeRequest = {
