@@ -9,6 +9,7 @@ export { placeInside } from './checkout/place-inside'
 export { lockedGit, serialized } from './checkout/queue'
 export { readBytesInside, readInside } from './checkout/read-inside'
 export { inWorkTree } from './checkout/work-tree'
+export { writeInside } from './checkout/write-inside'
 export {
   type Checkout,
   type EnsureCheckoutOptions,

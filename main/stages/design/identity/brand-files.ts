@@ -2,10 +2,10 @@
 
 import { readdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import type { StageFile } from '../../../git'
+import { placeInside, type StageFile } from '../../../git'
 import { BRAND_DIR } from './document'
 import type { Asked, Stage03Memory } from './memory'
-import { placeOf } from './paid-for'
+import { folderOf } from './paid-for'
 
 /** The names that are written here. */
 const OWN = /^logo(-dark)?(\.svg|-upload\.\w+)$/
@@ -28,7 +28,9 @@ export async function formerBrand(
   { kit }: Asked,
   brand: readonly StageFile[],
 ): Promise<StageFile[]> {
-  const folder = dirname(await placeOf(r, `${BRAND_DIR}/logo.svg`))
+  const folder = dirname(
+    await placeInside({ dir: folderOf(r), display: 'the repository' }, `${BRAND_DIR}/logo.svg`),
+  )
   const names = await readdir(folder).catch(() => [])
   // A logo that is kept has its picture from before.
   const pictures = [kit?.logo?.from === 'raster' && 'logo', kit?.logoDark?.from === 'raster' && 'logo-dark']

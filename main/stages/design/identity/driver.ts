@@ -1,8 +1,7 @@
 // Stage 03 gives the product its visual identity: an agent proposes directions, each gets a mark, the user picks one and
 // edits it, and the logos and the styleguide are what is handed on. A complete brand kit needs no agent.
 
-import { replaceFile } from '../../../core/replace-file'
-import { commitFiles, type StageFile, type Tree } from '../../../git'
+import { commitFiles, type StageFile, type Tree, writeInside } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import type { Run } from '../../../session/records'
 import { settle } from '../../common/decisions'
@@ -14,12 +13,12 @@ import { finish } from '../../common/runs'
 import type { StepDriver } from '../../common/steps'
 import { QUITTING } from '../../common/work'
 import { eventLine } from '../event-line'
+import { filesBefore } from '../files-before'
 import { brandFiles, formerBrand } from './brand-files'
 import { renderBrief } from './brief'
 import { makeDirections, putAway, restate } from './directions'
 import { DIRECTION_IDS, directionDir, IDENTITY_FILE, markFile } from './document'
 import { ENGINE_PRODUCT } from './engines'
-import { filesBefore } from './files-before'
 import {
   type Asked,
   DELIVERABLES,
@@ -31,7 +30,7 @@ import {
   selectedOf,
   shownDirections,
 } from './memory'
-import { newMark, placeOf, proposalText, wantedIds } from './paid-for'
+import { newMark, proposalText, wantedIds } from './paid-for'
 import { store } from './store'
 
 export const driver: StepDriver<'visual_identity', Stage03Memory> = {
@@ -68,9 +67,9 @@ async function make(r: Stage03Memory, asked: Asked, drive: Drive, tree: Tree): P
   const { run, signal } = drive
   const brand = brandFiles(r, asked)
   const own = [filePath('brief.md'), IDENTITY_FILE, ...DIRECTION_IDS.map(markFile)]
-  const before = await filesBefore(path => placeOf(r, path), [...own, ...brand.map(({ path }) => path)])
+  const before = await filesBefore(tree.path, [...own, ...brand.map(({ path }) => path)])
   try {
-    await writeFiles(r, brand)
+    for (const { path, content } of brand) await writeInside(tree.path, path, content)
     store.log(r, run, await makeDirections(r, asked, drive, tree))
   } catch (error) {
     // At the end of the application there is no time for it: the next start finds everything in its place.
@@ -86,10 +85,6 @@ export const versionsOf = (r: Stage03Memory) =>
   )
 
 // ── Files ────────────────────────────────────────────────────────────────────────────────────────────────────────
-
-async function writeFiles(r: Stage03Memory, files: readonly StageFile[]): Promise<void> {
-  for (const { path, content } of files) if (content !== null) replaceFile(await placeOf(r, path), content)
-}
 
 /** All that the newest generation has made. */
 async function generatedFiles(r: Stage03Memory): Promise<StageFile[]> {

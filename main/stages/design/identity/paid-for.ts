@@ -1,36 +1,34 @@
 // What agents and image models have made lies in the checkout from the moment that it is there: whatever ends the application
 // then, none of it is paid for twice.
 
-import { lstat, readFile, rm } from 'node:fs/promises'
 import { device } from '../../../core/device'
-import { replaceFile } from '../../../core/replace-file'
-import { placeInside } from '../../../git'
+import { readBytesInside, writeInside } from '../../../git'
 import { digestOf } from '../../common/documents'
 import { DIRECTION_IDS, IDENTITY_FILE, markFile, parseIdentity, renderProposal } from './document'
 import type { Asked, IdentityStep, Progress, Stage03Memory, Turn } from './memory'
 import type { DirectionId } from './records'
 
-/** Where a file of the checkout is written, or removed. No link of the repository leads out of it. */
-export function placeOf({ checkout }: Stage03Memory, path: string): Promise<string> {
+/** The checkout's folder. */
+export function folderOf({ checkout }: Stage03Memory): string {
   if (!checkout) throw new Error('The project has no checkout here.')
-  return placeInside({ dir: checkout.path, display: checkout.display }, path)
+  return checkout.path
 }
 
+/** An empty file is none. */
 async function read(r: Stage03Memory, path: string): Promise<Uint8Array | null> {
-  const place = await placeOf(r, path)
-  const file = await lstat(place).catch(() => null)
-  return file?.isFile() && file.size > 0 ? readFile(place) : null
+  const content = await readBytesInside(folderOf(r), path)
+  return content?.length ? content : null
 }
 
 export async function writeMark(r: Stage03Memory, id: DirectionId, png: Uint8Array): Promise<void> {
-  replaceFile(await placeOf(r, markFile(id)), png)
+  await writeInside(folderOf(r), markFile(id), png)
   // Also when it looks like the one from before.
   delete r.turn?.old[markFile(id)]
 }
 
 export async function removeMark(r: Stage03Memory, id: DirectionId): Promise<void> {
   delete r.step?.marks?.[id]
-  await rm(await placeOf(r, markFile(id)), { force: true })
+  await writeInside(folderOf(r), markFile(id), null)
 }
 
 export const wantedIds = (scope: DirectionId | null): readonly DirectionId[] =>

@@ -1,6 +1,5 @@
 // The turn in which an agent proposes the visual identity. ChatGPT draws its marks as well.
 
-import { lstat } from 'node:fs/promises'
 import {
   type AgentTurnOptions,
   type AgentTurnResult,
@@ -10,14 +9,14 @@ import {
   rememberHarnessLimit,
   runCodexTurn,
 } from '../../../agents'
-import { replaceFile } from '../../../core/replace-file'
-import { placeInside, readInside, type Tree } from '../../../git'
+import { readBytesInside, readInside, type Tree, writeInside } from '../../../git'
 import { recordTurn } from '../../../pipeline'
 import type { StageKind } from '../../../session/records'
 import type { Drive } from '../../common/drive'
 import type { Authored } from '../../common/record'
 import type { StageStore } from '../../common/store-types'
 import { converse, type Runner } from '../../common/turn'
+import { filesBefore } from '../files-before'
 import { renderBrief } from './brief'
 import {
   DIRECTION_IDS,
@@ -29,7 +28,6 @@ import {
 } from './document'
 import { canDraw } from './drawing'
 import { ENGINE_PRODUCT, type EngineChoice } from './engines'
-import { filesBefore } from './files-before'
 import { documentName, generatePrompt, identityProtocol, type PromptInputs } from './prompts'
 
 export interface Proposed {
@@ -51,7 +49,7 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
   const scope = isDrawn ? (inputs.scope ?? null) : 'A'
   const marks = isDrawn ? (scope ? [scope] : DIRECTION_IDS).map(markFile) : []
   // A picture that is there already isn't drawn over, and nothing of an earlier turn may pass for this one's.
-  const earlier = await filesBefore(path => placeIn(tree, path), [IDENTITY_FILE, ...marks])
+  const earlier = await filesBefore(tree.path, [IDENTITY_FILE, ...marks])
   await earlier.clear()
   /** What there is of the turn, however it has ended: it is paid for. */
   const made = async () => {
@@ -63,7 +61,7 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
     return drawn.some(Boolean) ? { proposal, isWhole: drawn.every(Boolean) } : null
   }
   try {
-    replaceFile(await placeIn(tree, `${IDENTITY_DIR}/brief.md`), renderBrief(inputs.brief))
+    await writeInside(tree.path, `${IDENTITY_DIR}/brief.md`, renderBrief(inputs.brief))
     const protocol = identityProtocol(documentName(inputs))
     const ask = {
       purpose: 'identity',
@@ -114,10 +112,7 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
   }
 }
 
-const placeIn = (tree: Tree, path: string) => placeInside({ dir: tree.path, display: 'the repository' }, path)
-
-const isThere = async (tree: Tree, path: string) =>
-  ((await lstat(await placeIn(tree, path)).catch(() => null))?.size ?? 0) > 0
+const isThere = async (tree: Tree, path: string) => Boolean((await readBytesInside(tree.path, path))?.length)
 
 /** The coding agents look after their usage limits themselves, and ChatGPT isn't one of them. */
 const chatGpt = (mayGoOn: () => Promise<boolean>): Runner => {

@@ -3,9 +3,7 @@
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { noteDesign } from '../../../agents'
-import { tildify } from '../../../core/process'
-import { replaceFile } from '../../../core/replace-file'
-import { placeInside, readInside } from '../../../git'
+import { readInside, writeInside } from '../../../git'
 import { penRunning } from './app'
 import { digestOf, newDocument, sameDocument, sameFile, withMarker } from './document'
 import { type LivePen, PEN_FILE, PenError, type PenFile } from './records'
@@ -19,9 +17,7 @@ export async function readPenFile(checkout: string): Promise<string | null> {
   return readInside(checkout, PEN_FILE)
 }
 
-async function write(checkout: string, text: string): Promise<void> {
-  replaceFile(await placeInside({ dir: checkout, display: tildify(checkout) }, PEN_FILE), text)
-}
+const write = (checkout: string, text: string): Promise<void> => writeInside(checkout, PEN_FILE, text)
 
 /** Makes sure that there is a file, and that it names the project. */
 export async function ensurePenFile({ checkout, projectId, uploaded }: PenFile): Promise<void> {

@@ -5,6 +5,7 @@ import { readFile } from 'node:fs/promises'
 import type { Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
+import { filesBefore } from '../files-before'
 import {
   type OpenPen,
   openPenFile,
@@ -17,7 +18,7 @@ import {
 } from '../pen-dev'
 import { clearHalf, keepHandmade, WRITTEN } from './before-turn'
 import { keepUp, penFile } from './design-file'
-import { readFileOf, setAside, writeFileOf } from './files'
+import { readFileOf, writeFileOf } from './files'
 import { LOGO_FILE, parseInventory, SCREENS_FILE, SOURCE_FILE } from './inventory'
 import { type PlacedLogo, placeLogo } from './logo/place'
 import { isLost, isSavedSince } from './lost'
@@ -46,11 +47,11 @@ export async function design(work: DesignWork): Promise<ReadInventory> {
 
   await clearHalf(r, drive.run, tree)
   await keepHandmade(r, drive, tree)
-  const putFilesBack = await setAside(tree, WRITTEN)
+  const before = await filesBefore(tree.path, WRITTEN)
   const isCopied = scope.kind === 'import' && scope.source.toolId === 'pen_dev'
   const earlier = isCopied ? await readFileOf(tree, PEN_FILE) : null
   const putBack = async () => {
-    await putFilesBack().catch(() => {})
+    await before.putBack().catch(() => {})
     if (earlier !== null) await replacePenFile(penFile(r, tree), earlier).catch(() => {})
   }
   const agent = await turn(work).catch(async error => {
