@@ -22,10 +22,10 @@ const file = settingsFile<Record<string, ShownDesign>>('pen-dev.json')
 /** Null: it was never opened from here. */
 export const shownDesign = (checkout: string): ShownDesign | null => file.read()[checkout] ?? null
 
-/** What is done with the file, right afterwards. */
+/** What is done with the file, right afterwards; "kept" right before it is committed as it was saved by hand. */
 export async function noteDesign(
   checkout: string,
-  what: 'opened' | 'written' | 'replaced' | 'committed',
+  what: 'opened' | 'written' | 'replaced' | 'kept',
 ): Promise<void> {
   const { committed, here } = await fileVersion(checkout, DESIGN)
   const known = shownDesign(checkout)
@@ -33,8 +33,8 @@ export async function noteDesign(
     opened: { opened: committed },
     written: { opened: committed, written: here },
     replaced: { ...known, replaced: true },
-    // Saved by hand, it is still what is shown, or what that began with.
-    committed: { ...known, written: committed },
+    // It is still what is shown, or what that began with.
+    kept: { ...known, written: here },
   }
   const design = changes[what]
   try {

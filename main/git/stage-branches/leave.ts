@@ -2,6 +2,7 @@ import { changedFiles } from '../commands/changed-files'
 import type { CheckoutHandle } from '../commands/git'
 import { approved } from './approved'
 import { commitTree } from './commit-tree'
+import { mustWait } from './listeners'
 import { branchName, branchOf, message, pad2, patternOf, trailers } from './names'
 import { pathsOf } from './paths'
 import type { GitProject } from './records'
@@ -20,8 +21,13 @@ export async function keepDocuments(
   for (const stage of named) {
     if (approved(stage) || (await branchOf(handle, { project, stage })) !== current) continue
     const paths = await pathsOf(handle, stage)
-    if (!paths.length || !(await changedFiles(handle, paths)).length) return
+    const changed = paths.length ? await changedFiles(handle, paths) : []
+    if (!changed.length) return
+    const leaveOut = await mustWait(
+      handle.dir,
+      changed.map(({ path }) => path),
+    )
     const subject = `docs(stage-${pad2(stage.number)}): keep what was changed by hand`
-    await commitTree(handle, message(subject, trailers(project, stage)), { paths })
+    await commitTree(handle, message(subject, trailers(project, stage)), { paths, leaveOut })
   }
 }

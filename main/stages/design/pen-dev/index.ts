@@ -3,8 +3,9 @@
 export { penInstalled, penRunning, penServer, penStatus } from './app'
 export { parsePen, withMarker } from './document'
 export { replacePenFile, writeLive } from './file'
-export { noteShown, outdatedBy } from './newest'
+export { designsToWait, noteShown, outdatedBy } from './newest'
 export { openPenFile, withPen } from './open'
+export { matchFrames } from './read-back'
 export {
   type LivePen,
   type OpenPen,
@@ -14,3 +15,4 @@ export {
   type PenOptions,
   THUMBS_DIR,
 } from './records'
+export type { Frame } from './scripts'

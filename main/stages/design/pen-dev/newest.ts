@@ -23,6 +23,17 @@ export async function outdatedBy(checkout: string): Promise<'import' | 'commit' 
   return !known || !committed || committed === known.opened || committed === known.written ? null : 'commit'
 }
 
+/**
+ * Before files are committed as they were saved by hand. Gives the design when it must wait: it began with an older version than
+ * the one that it would take the place of.
+ */
+export async function designsToWait(checkout: string, files: readonly string[]): Promise<string[]> {
+  if (!files.includes(PEN_FILE)) return []
+  if ((await outdatedBy(checkout)) === 'commit') return [PEN_FILE]
+  await noteDesign(checkout, 'kept')
+  return []
+}
+
 /** `shown` reads what Pen.dev has, which takes a while. Rejects with a PenError. */
 export async function mustBeNewest(checkout: string, shown: () => Promise<string>): Promise<void> {
   const by = await outdatedBy(checkout)

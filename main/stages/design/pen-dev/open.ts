@@ -7,8 +7,9 @@ import { penInstalled, penRunning, penServer } from './app'
 import { attach } from './attach'
 import { ensurePenFile, readPenFile, restoreLive } from './file'
 import { mustBeNewest, outdatedBy } from './newest'
-import { findFrames, readBack, shownText } from './read-back'
+import { readBack, shownText } from './read-back'
 import { type LivePen, type OpenPen, PEN_FILE, PenError, type PenFile, type PenOptions } from './records'
+import { TOP_FRAMES } from './scripts'
 import { notOpen, type Session, type Target } from './session'
 
 /** Longer than Pen.dev refuses calls after a session has closed. */
@@ -29,7 +30,7 @@ export async function withPen<T>(
   const work = (session: Session) =>
     use({
       execute: session.execute,
-      find: screens => findFrames(session, screens),
+      frames: () => session.execute(TOP_FRAMES),
       readBack: inventory => readBack(session, checkout, inventory),
     })
   const workInNewest = async (session: Session) => {

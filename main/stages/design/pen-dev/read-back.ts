@@ -29,11 +29,6 @@ export function matchFrames(screens: readonly Screen[], frames: readonly Frame[]
   })
 }
 
-export const findFrames = async (
-  { execute }: Pick<Session, 'execute'>,
-  screens: readonly Screen[],
-): Promise<ShownScreen[]> => matchFrames(screens, await execute<Frame[]>(TOP_FRAMES))
-
 /** What Pen.dev has in memory, as the text of a file. `file` has what it doesn't tell. */
 export async function shownText({ execute }: Pick<Session, 'execute'>, file: string | null): Promise<string> {
   const { ids, ...rest } = await execute<{
@@ -52,7 +47,7 @@ export async function readBack(
   inventory: ScreensInventory,
 ): Promise<ReadBack> {
   const { execute } = session
-  const screens = await findFrames(session, inventory.screens)
+  const screens = matchFrames(inventory.screens, await execute<Frame[]>(TOP_FRAMES))
   const components = inventory.components.length
     ? inventory.components
     : (await execute<string[]>(COMPONENTS))

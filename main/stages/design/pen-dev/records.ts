@@ -1,6 +1,7 @@
 // What the stage keeps of the design that Pen.dev shows, and what it can do there.
 
-import type { Screen, ScreensInventory, ShownScreen } from '../screen-flow/records'
+import type { ScreensInventory, ShownScreen } from '../screen-flow/records'
+import type { Frame } from './scripts'
 
 export const PEN_FILE = '.vask/design/design.pen'
 export const THUMBS_DIR = '.vask/design/thumbs'
@@ -43,8 +44,8 @@ export interface ReadBack {
 export interface OpenPen {
   /** Answers with what the script prints behind "PLOVIN:", as JSON. The line that guards the document is put before it. */
   execute<T>(script: string, timeoutMs?: number): Promise<T>
-  /** The frames that answer to the screens. */
-  find(screens: readonly Screen[]): Promise<ShownScreen[]>
+  /** Those that are on no other one. */
+  frames(): Promise<Frame[]>
   /** Also makes the thumbnails anew. */
   readBack(inventory: ScreensInventory): Promise<ReadBack>
 }

@@ -1,14 +1,13 @@
 // Puts the stage's files in order before an agent works on them: it goes on from what people have made of them, and nothing of
 // that can get lost by it.
 
-import { noteDesign } from '../../../agents'
 import { commitStage, type Tree } from '../../../git'
 import type { Run } from '../../../session/records'
 import { isCopy } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { pad2, targetOf } from '../../common/record'
-import { outdatedBy, PEN_FILE } from '../pen-dev'
+import { designsToWait } from '../pen-dev'
 import { isOwnFile, readFileOf, writeFileOf } from './files'
 import { DESIGN_MD, SCREENS_FILE, SOURCE_FILE } from './inventory'
 import { DESCRIPTION, type Stage04Memory } from './memory'
@@ -23,13 +22,11 @@ export async function keepHandmade(r: Stage04Memory, { run, env }: Drive, tree: 
   const file = isTheirs && r.description !== null ? await readFileOf(tree, DESIGN_MD) : null
   if (isTheirs && r.description !== null && !(file !== null && isCopy(r.description, file)))
     await writeFileOf(tree, DESIGN_MD, r.description)
-  // One that was saved from an older version waits until somebody has looked at the newer one.
-  const leaveOut = (await outdatedBy(tree.path)) === 'commit' ? [PEN_FILE] : []
-  const changed = (await tree.changed()).filter(path => isOwnFile(path) && !leaveOut.includes(path))
-  if (!changed.length) return
+  const changed = (await tree.changed()).filter(isOwnFile)
+  const leaveOut = await designsToWait(tree.path, changed)
+  if (changed.length === leaveOut.length) return
   const subject = `docs(stage-${pad2(r.stage.number)}): keep the design as it was changed by hand`
   await commitStage(targetOf(r), { subject, run }, { env, leaveOut })
-  if (changed.includes(PEN_FILE)) await noteDesign(tree.path, 'committed')
 }
 
 /** What an agent had begun to write when it was cut off. */

@@ -7,6 +7,8 @@ import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { filesBefore } from '../files-before'
 import {
+  type Frame,
+  matchFrames,
   type OpenPen,
   openPenFile,
   PEN_FILE,
@@ -96,16 +98,20 @@ function inPen<T>(
 
 const prepare = (work: DesignWork): Promise<Prepared> =>
   inPen(work, async pen => {
-    const there = work.r.inventory ?? (await earlierScreens(work, pen))
-    return { logo: await placeLogoIn(pen, work), there }
+    const { inventory, mayHaveBegun } = work.r
+    const frames = await pen.frames()
+    const there = inventory ?? (await earlierScreens(work, frames))
+    const isListed = (screen: string) => there?.screens.some(({ id }) => id === screen)
+    const begun = frames.filter(({ screen, reusable }) => screen && !reusable && !isListed(screen))
+    return { logo: await placeLogoIn(pen, work), there, begun: mayHaveBegun ? begun : [] }
   })
 
 /** No run of this iteration knows them, but the document has them still. */
-async function earlierScreens({ r, tree }: DesignWork, pen: OpenPen): Promise<Prepared['there']> {
+async function earlierScreens({ r, tree }: DesignWork, frames: readonly Frame[]): Promise<Prepared['there']> {
   const file = await readFileOf(tree, SCREENS_FILE)
   const listed = file && parseInventory(file, new Set(r.features.map(({ id }) => id)))
   if (!listed) return null
-  const screens = (await pen.find(listed.screens)).filter(({ found }) => found)
+  const screens = matchFrames(listed.screens, frames).filter(({ found }) => found)
   return screens.length ? { ...listed, screens } : null
 }
 

@@ -61,6 +61,8 @@ export interface Stage04Memory extends WithStory {
   drawn: ScreensInventory | null
   /** The digest of the design file when that turn began, and the time when it was over. */
   drawnOver: { design: string | null; endedAt: number } | null
+  /** An agent may have begun frames that are on no list, since its turn failed or wasn't read back. */
+  mayHaveBegun: boolean
   /** A turn has begun, and nobody has seen its end: what it was writing may lie in the folder. */
   cutOff: boolean
   inventory: ReadInventory | null
@@ -94,6 +96,7 @@ export const blank = (): Omit<Stage04Memory, keyof StageRecord> => ({
   drawn: null,
   drawnOver: null,
   cutOff: false,
+  mayHaveBegun: false,
   inventory: null,
   source: null,
   sources: [],
@@ -134,7 +137,7 @@ const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) =>
     r.source = source as DesignSource
   },
   begun(r) {
-    r.cutOff = true
+    Object.assign(r, { cutOff: true, mayHaveBegun: true })
   },
   turn(r) {
     r.cutOff = false
@@ -153,7 +156,7 @@ const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) =>
     r.inventory = { copy: design, ...inventory, design } as unknown as ReadInventory
     // A colleague may have read it back.
     r.thumbsVersion++
-    if (!sync) r.due = 'save'
+    if (!sync) Object.assign(r, { due: 'save', mayHaveBegun: false })
   },
   missing(r, { tool }, run) {
     r.missing = { tool: tool as DesignTool, run }

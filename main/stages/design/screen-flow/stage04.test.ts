@@ -70,6 +70,7 @@ test('a stopped or failed rework leaves the earlier screens, and one click goes 
 
   const darker = `Update(${JSON.stringify(seen.screens[0]?.nodeId)}, { fill: '#000000' })`
   t.planTurn(/A darker page/, [
+    ...draws({ frames: ['home'], screens: [] }).slice(0, 1),
     { call: 'execute', input: { input: darker } },
     { write: '.vask/specs/DESIGN.md', content: '# Half' },
     { hang: true },
@@ -91,7 +92,11 @@ test('a stopped or failed rework leaves the earlier screens, and one click goes 
   expect(await approve(t)).toMatchObject({ error: { code: 'conflict' } })
 
   // The turn is done, and what it has drawn can't be uploaded.
-  t.planTurn(/A darker page/, draws({ frames: ['home'], screens: [HOME, TICKETS] }))
+  // The frame that was begun is gone on with.
+  t.planTurn(
+    /A darker page[\s\S]*<begun>[\s\S]*"screen": "home"/,
+    draws({ frames: [], screens: [HOME, TICKETS] }),
+  )
   must(await stage04.retry(t.id))
   await vi.waitFor(() => expect(stage04.peek(t.id)?.log.at(-1)?.text).toBe('Drawn.'), { timeout: 30_000 })
   await t.stop()

@@ -11,7 +11,7 @@ import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { type Ask, converse } from '../../common/turn'
 import { parseProductFeatures } from '../../definition'
-import { PEN_FILE, PenError, penServer } from '../pen-dev'
+import { type Frame, PEN_FILE, PenError, penServer } from '../pen-dev'
 import { digestOfDesign } from './design-file'
 import { FigmaError, figmaReady } from './figma/read'
 import { OWN_PATHS, readFileOf, writeFileOf } from './files'
@@ -47,6 +47,8 @@ export interface Prepared {
   logo: PlacedLogo | null
   /** The screens so far. */
   there: ScreensInventory<ShownScreen> | null
+  /** What a turn that came to no end has left. */
+  begun: readonly Frame[]
 }
 
 /** Draws what was asked for. The log has the agent's list then. Gives the agent's name. */
@@ -55,7 +57,7 @@ export async function draw(
   drive: Drive,
   tree: Tree,
   scope: ScreenScope,
-  { logo, there }: Prepared,
+  { logo, there, begun }: Prepared,
 ): Promise<string> {
   drive.say(`Reading ${r.product?.fileName ?? 'the SPEC'} and styleguide.md…`)
   const [product, styleguide, spec, logoFile] = await Promise.all([
@@ -83,6 +85,7 @@ export async function draw(
       hasSpec: spec !== null,
       hasLogo: logoFile !== null,
       current,
+      begun: begun.map(({ id, name, screen }) => ({ nodeId: id, name, screen })),
       singlePage: modeOf(r) === 'single_page',
       logo,
     }),
