@@ -10,7 +10,7 @@ import { mustBeNewest, outdatedBy } from './newest'
 import { readBack, shownText } from './read-back'
 import { type LivePen, type OpenPen, PEN_FILE, PenError, type PenFile, type PenOptions } from './records'
 import { TOP_FRAMES } from './scripts'
-import { notOpen, type Session, type Target } from './session'
+import { notOpen, type Session, SILENT, type Target } from './session'
 
 /** Longer than Pen.dev refuses calls after a session has closed. */
 const REFUSALS_MS = 75_000
@@ -103,7 +103,9 @@ function silent({ code, message }: PenError): PenError {
   const reason =
     code === 'wrong_document'
       ? 'Pen.dev shows another document (if design.pen is open there with unsaved changes from before Plovin, close it and try again).'
-      : message
+      : message === SILENT
+        ? ''
+        : message
   return new PenError(
     `design.pen didn’t answer in Pen.dev. ${reason} If Pen.dev shows a blank window or an error, quit it and try again.`
       .replace(/\s+/g, ' ')

@@ -31,8 +31,17 @@ export async function keepHandmade(r: Stage04Memory, { run, env }: Drive, tree: 
 
 /** What an agent had begun to write when it was cut off. */
 export async function clearHalf(r: Stage04Memory, run: Run, tree: Tree): Promise<void> {
-  if (!r.cutOff) return
-  const entry = await tree.stash('what an agent hadn’t finished', WRITTEN)
+  if (r.cutOff) await stashHalf(r, run, tree, WRITTEN)
+}
+
+/** It may as well be somebody else who has written there meanwhile. */
+export async function stashHalf(
+  r: Stage04Memory,
+  run: Run,
+  tree: Tree,
+  files: readonly string[],
+): Promise<void> {
+  const entry = await tree.stash('what an agent hadn’t finished', files)
   const told = entry ? [line.tool(`What the agent hadn’t finished is kept in git stash: ${entry}`)] : []
   store.log(r, run, [...told, line.event({ type: 'cleared' })])
 }

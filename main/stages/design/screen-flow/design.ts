@@ -18,10 +18,10 @@ import {
   replacePenFile,
   withPen,
 } from '../pen-dev'
-import { clearHalf, keepHandmade, WRITTEN } from './before-turn'
+import { clearHalf, keepHandmade, stashHalf, WRITTEN } from './before-turn'
 import { keepUp, penFile } from './design-file'
 import { readFileOf, writeFileOf } from './files'
-import { LOGO_FILE, parseInventory, SCREENS_FILE, SOURCE_FILE } from './inventory'
+import { DESIGN_MD, LOGO_FILE, parseInventory, SCREENS_FILE, SOURCE_FILE } from './inventory'
 import { type PlacedLogo, placeLogo } from './logo/place'
 import { isLost, isSavedSince } from './lost'
 import { DESIGN, listedScreens, type ReadInventory, type Stage04Memory } from './memory'
@@ -53,6 +53,7 @@ export async function design(work: DesignWork): Promise<ReadInventory> {
   const isCopied = scope.kind === 'import' && scope.source.toolId === 'pen_dev'
   const earlier = isCopied ? await readFileOf(tree, PEN_FILE) : null
   const putBack = async () => {
+    await stashHalf(r, drive.run, tree, [DESIGN_MD]).catch(() => {})
     await before.putBack().catch(() => {})
     if (earlier !== null) await replacePenFile(penFile(r, tree), earlier).catch(() => {})
   }

@@ -87,6 +87,8 @@ test('a stopped or failed rework leaves the earlier screens, and one click goes 
     designMd: seen.designMd,
     approves: seen.approves,
   })
+  // Somebody else may have written it meanwhile.
+  expect(t.checkout.at('stash@{0}', '.vask/specs/DESIGN.md')).toBe('# Half')
 
   // Nobody has seen the half of it that is in the design.
   expect(await approve(t)).toMatchObject({ error: { code: 'conflict' } })
