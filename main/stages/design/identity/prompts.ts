@@ -58,7 +58,7 @@ export function generatePrompt(inputs: PromptInputs): string {
   ])
 }
 
-export function completePrompt(inputs: PromptInputs & { kit: BrandKit }): string {
+function completePrompt(inputs: PromptInputs & { kit: BrandKit }): string {
   const { kit, current } = inputs
   return joined([
     ...opening(inputs),
@@ -197,7 +197,7 @@ const COMPLETE_RULES = [
   LANGUAGE,
 ]
 
-export const COMPLETE_SHAPE = `{
+const COMPLETE_SHAPE = `{
   "brief": { "category": "…", "audience": "…", "tone": ["…"] },
   "samples": { "heading": "…", "body": "…" },
   "directions": [

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { noteDesign } from '../../../agents'
 import { readInside, writeInside } from '../../../git'
 import { penRunning } from './app'
-import { digestOf, newDocument, sameDocument, sameFile, withMarker } from './document'
+import { digestOfDesign, newDocument, sameDocument, sameFile, withMarker } from './document'
 import { type LivePen, PEN_FILE, PenError, type PenFile } from './records'
 
 /** Far more than any design has, and less than would stop the application. */
@@ -51,11 +51,11 @@ export async function replacePenFile({ checkout, projectId }: PenFile, text: str
 export async function restoreLive({ checkout, projectId, live }: PenFile): Promise<LivePen | null> {
   if (!live?.disk || (await penRunning())) return live
   const text = await readPenFile(checkout)
-  if (text === null || digestOf(text) !== live.disk || sameDocument(text, live.text)) return live
+  if (text === null || digestOfDesign(text) !== live.disk || sameDocument(text, live.text)) return live
   const marked = withMarker(live.text, projectId)
   if (marked === null) return live
   await write(checkout, marked)
-  return { text: marked, disk: digestOf(marked), saved: true }
+  return { text: marked, disk: digestOfDesign(marked), saved: true }
 }
 
 /**
@@ -65,7 +65,7 @@ export async function restoreLive({ checkout, projectId, live }: PenFile): Promi
 export async function writeLive({ checkout }: PenFile, live: LivePen): Promise<LivePen> {
   const text = await readPenFile(checkout)
   const isSame = text !== null && sameFile(text, live.text)
-  if (!isSame && (text === null ? null : digestOf(text)) !== live.disk)
+  if (!isSame && (text === null ? null : digestOfDesign(text)) !== live.disk)
     throw new PenError(
       'design.pen has changed since its screens were read. Sync them, then try again.',
       'failed',
@@ -73,5 +73,5 @@ export async function writeLive({ checkout }: PenFile, live: LivePen): Promise<L
   if (!isSame) await write(checkout, live.text)
   await noteDesign(checkout, 'written')
   const kept = isSame ? text : live.text
-  return { text: kept, disk: digestOf(kept), saved: true }
+  return { text: kept, disk: digestOfDesign(kept), saved: true }
 }

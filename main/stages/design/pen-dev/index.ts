@@ -1,7 +1,7 @@
 // What the stages may use of Pen.dev: the design file, and the document that the application shows.
 
 export { penInstalled, penRunning, penServer, penStatus } from './app'
-export { parsePen, withMarker } from './document'
+export { digestOfDesign, parsePen, withMarker } from './document'
 export { replacePenFile, writeLive } from './file'
 export { designsToWait, noteShown, outdatedBy } from './newest'
 export { openPenFile, withPen } from './open'
@@ -15,4 +15,4 @@ export {
   type PenOptions,
   THUMBS_DIR,
 } from './records'
-export type { Frame } from './scripts'
+export { type Frame, type LogoComponent, logoComponents } from './scripts'

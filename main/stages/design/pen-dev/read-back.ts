@@ -2,7 +2,7 @@
 
 import { oneLine, visible } from '../../common/text'
 import type { Screen, ScreensInventory, ShownScreen } from '../screen-flow/records'
-import { digestOf, documentText, sameDocument } from './document'
+import { digestOfDesign, documentText, sameDocument } from './document'
 import { readPenFile } from './file'
 import type { ReadBack } from './records'
 import { COMPONENTS, exportPng, type Frame, OUTLINE, TOP_FRAMES, wholeNode } from './scripts'
@@ -59,6 +59,6 @@ export async function readBack(
   const { flows, gaps, breakpoints } = inventory
   return {
     inventory: { screens, flows, gaps, components, breakpoints },
-    live: { text, disk: disk === null ? null : digestOf(disk), saved: sameDocument(text, disk) },
+    live: { text, disk: disk === null ? null : digestOfDesign(disk), saved: sameDocument(text, disk) },
   }
 }

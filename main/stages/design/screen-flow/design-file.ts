@@ -2,14 +2,10 @@
 // are never merged by lines: one of them wins, and neither is lost.
 
 import { fileVersion, readInside, type Tree } from '../../../git'
-import { getArtifactContent } from '../../../session'
-import { digestOf } from '../../common/documents'
-import { noteShown, outdatedBy, PEN_FILE, type PenFile } from '../pen-dev'
+import { readDocument } from '../../common/documents'
+import { digestOfDesign, noteShown, outdatedBy, PEN_FILE, type PenFile } from '../pen-dev'
 import { isOwnFile } from './files'
 import { DESIGN, type Stage04Memory } from './memory'
-
-/** Of a text as it is, to the letter. */
-export const digestOfDesign = (text: string): string => digestOf(Buffer.from(text))
 
 export function penFile(r: Stage04Memory, { path }: Pick<Tree, 'path'>): PenFile {
   return {
@@ -18,10 +14,7 @@ export function penFile(r: Stage04Memory, { path }: Pick<Tree, 'path'>): PenFile
     live: r.document,
     async uploaded() {
       const artifact = r.artifacts[DESIGN]
-      if (!artifact) return null
-      const content = await getArtifactContent(artifact.id)
-      if (!content.ok) throw new Error(`Couldn’t read ${DESIGN}: ${content.error.message}`)
-      return content.data
+      return artifact ? (await readDocument(artifact)).content : null
     },
   }
 }

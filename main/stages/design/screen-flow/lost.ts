@@ -3,8 +3,8 @@
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Tree } from '../../../git'
-import { PEN_FILE } from '../pen-dev'
-import { digestOfDesign } from './design-file'
+import { digestOfDesign, PEN_FILE } from '../pen-dev'
+
 import { readFileOf } from './files'
 import type { ReadInventory, Stage04Memory } from './memory'
 

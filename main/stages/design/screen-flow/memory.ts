@@ -224,7 +224,7 @@ export const ownArtifacts = (r: Stage04Memory): (Artifact | undefined)[] =>
 /** The digest of a text is asked for at every push, and it may be long. */
 const digests = new WeakMap<Stage04Memory, { text: string; digest: string }>()
 
-export function descriptionDigest(r: Stage04Memory): string | null {
+function descriptionDigest(r: Stage04Memory): string | null {
   const { description: text } = r
   if (text === null) return null
   const known = digests.get(r)

@@ -6,9 +6,9 @@ import { join } from 'node:path'
 import { ok, type Result } from '../../../core/result'
 import { copyStageFiles, findCheckout, readBytesInside, readInside } from '../../../git'
 import { targetOf } from '../../common/record'
-import { PEN_FILE, THUMBS_DIR } from '../pen-dev'
+import { digestOfDesign, PEN_FILE, THUMBS_DIR } from '../pen-dev'
 import { isThumbnail } from '../thumbnails'
-import { digestOfDesign } from './design-file'
+
 import { thumbFile } from './figma/read'
 import { store } from './store'
 

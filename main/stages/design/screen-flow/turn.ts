@@ -4,15 +4,12 @@ import { join } from 'node:path'
 import { AGENT_NAME, AGENT_PRODUCT, FILE_TOOLS, fieldsOf, type TurnBlock } from '../../../agents'
 import { firstLine, shortened } from '../../../core/process'
 import type { Tree } from '../../../git'
-import { getArtifactContent } from '../../../session'
-import type { Artifact } from '../../../session/records'
-import { stampOf } from '../../common/documents'
+import { readDocument, stampOf } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { type Ask, converse } from '../../common/turn'
 import { parseProductFeatures } from '../../definition'
-import { type Frame, PEN_FILE, PenError, penServer } from '../pen-dev'
-import { digestOfDesign } from './design-file'
+import { digestOfDesign, type Frame, PEN_FILE, PenError, penServer } from '../pen-dev'
 import { FigmaError, figmaReady } from './figma/read'
 import { OWN_PATHS, readFileOf, writeFileOf } from './files'
 import { mustKnowFeatures } from './inputs'
@@ -61,8 +58,8 @@ export async function draw(
 ): Promise<string> {
   drive.say(`Reading ${r.product?.fileName ?? 'the SPEC'} and styleguide.md…`)
   const [product, styleguide, spec, logoFile] = await Promise.all([
-    contentOf(r.product),
-    contentOf(r.styleguide),
+    readDocument(r.product),
+    readDocument(r.styleguide),
     readFileOf(tree, SPEC_FILE),
     readFileOf(tree, LOGO_FILE),
   ])
@@ -117,14 +114,6 @@ export async function readDesign(
   })
 }
 
-async function contentOf(artifact: Artifact | null) {
-  if (!artifact) return null
-  const { id, fileName: name, currentVersion: version } = artifact
-  const content = await getArtifactContent(id)
-  if (!content.ok) throw new Error(`Couldn’t read ${name}: ${content.error.message}`)
-  return { name, version, content: content.data }
-}
-
 // ── The design tools ─────────────────────────────────────────────────────────────────────────────────────────────
 
 const named = (server: string, tools: readonly string[]) => tools.map(tool => `mcp__${server}__${tool}`)
@@ -153,7 +142,7 @@ const NAMES = /\bname\s*:\s*"([^"]{1,60})"/g
 const MOST_NAMES = 3
 
 /** What a call does in the design, rather than how its tool is called. */
-export function describeCall({ name, summary, input = {} }: Extract<TurnBlock, { kind: 'tool' }>): string {
+function describeCall({ name, summary, input = {} }: Extract<TurnBlock, { kind: 'tool' }>): string {
   const [, server, tool = ''] = /^mcp__(figma|pen_dev)__(.+)$/.exec(name) ?? []
   if (!server) return summary
   if (server === 'figma') return `Figma · ${tool.replaceAll('_', ' ')}`
