@@ -115,14 +115,16 @@ test('a refusal is waited out, and isn’t taken for a closed application or ano
   const { pen, file, folder } = testPen()
   const closed = { code: 'wrong_document', message: 'design.pen isn’t open in Pen.dev.' }
   await expect(read(file())).rejects.toMatchObject(closed)
-  pen.set({ refuseMs: 5000 })
   await inPen(file(), ({ execute }) => execute(draw(insert('home'))))
-  const before = Date.now()
-  expect((await read(file(), screen('home'))).inventory.screens[0]?.found).toBe(true)
-  expect(Date.now() - before).toBeGreaterThan(4000)
+  pen.set({ refuseMs: 600_000 })
+  const before = pen.calls().length
+  const reading = read(file(), screen('home'))
+  await expect.poll(() => pen.calls().length, { timeout: 30_000 }).toBeGreaterThan(before)
+  pen.set({})
+  expect((await reading).inventory.screens[0]?.found).toBe(true)
 
   pen.set({ trouble: 'unreachable' })
-  const signal = AbortSignal.timeout(2000)
+  const signal = AbortSignal.timeout(1000)
   const stopped = { code: 'failed', message: 'Stopped.' }
   await expect(withPen(file(), { launch: false, signal }, async () => {})).rejects.toMatchObject(stopped)
   pen.set({})
