@@ -66,14 +66,15 @@ export interface StageFile {
 
 /**
  * Writes files of the stage and commits them alone, in one commit on its branch, whoever works in the folder meanwhile.
- * Fails when they can't be committed. One that can't be pushed waits for the next push. `keepsEdits`: what somebody has
- * written into them by hand gets a commit of its own before.
+ * Fails when they can't be committed. One that can't be pushed waits for the next push. `isMade`: they are
+ * written from what everybody knows. So they go before what others have pushed of them, and what somebody has written into them
+ * by hand gets a commit of its own.
  */
 export function commitFiles(
   target: StageTarget,
   wording: CommitMessage,
   files: readonly StageFile[],
-  { env, keepsEdits = false }: { env?: Env; keepsEdits?: boolean } = {},
+  { env, isMade = false }: { env?: Env; isMade?: boolean } = {},
 ): Promise<void> {
   const { stage } = target
   const paths = files.map(({ path }) => path)
@@ -88,9 +89,9 @@ export function commitFiles(
     }
     await mustBeIdle(handle)
     note(target, { busy: 'Committing…' })
-    if (keepsEdits) await commitEdits(handle, target, wording, files)
+    if (isMade) await commitEdits(handle, target, wording, files)
     const sha = await commitAlone(handle, textOf(target, wording), files)
-    await publish(handle, target, branch, wording, sha)
+    await publish(handle, target, branch, wording, sha, isMade ? paths : [])
   }
   return stageJob(target, work, { env })
 }
@@ -147,10 +148,11 @@ async function publish(
   branch: string,
   { subject, run }: CommitMessage,
   sha: string | null,
+  made: readonly string[] = [],
 ): Promise<void> {
   const held = isReadOnly(target.project)
   if (!held) note(target, { busy: 'Pushing…' })
-  const error = held ? null : await pushBranch(handle, target, branch)
+  const error = held ? null : await pushBranch(handle, target, branch, made)
   if (sha) {
     const commit = { action: 'commit', branch, sha, subject: oneLine(subject) } as const
     await record(run?.id, { ...commit, pushed: !held && !error, error })

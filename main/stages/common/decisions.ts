@@ -56,7 +56,7 @@ function commitSoon<D, R extends StageRecord>(
     const subject = `docs(stage-${pad2(r.stage.number)}): ${described.join(', ')}`.slice(0, LONGEST_SUBJECT)
     const list = described.map(description => `- ${description}`)
     const body = described.length > 1 ? [title, ...list].join('\n') : null
-    await commitFiles(targetOf(r), { subject, body, run: newestRun(r) }, files(r), { keepsEdits: true })
+    await commitFiles(targetOf(r), { subject, body, run: newestRun(r) }, files(r), { isMade: true })
   })
 }
 

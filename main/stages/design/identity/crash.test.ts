@@ -84,4 +84,14 @@ test('a colleague goes on with what was proposed and drawn before another comput
   })
   expect(t.turns()).toHaveLength(1)
   expect(images.prompts()).toHaveLength(3)
+
+  // Her clone has none of what he has pushed, and files of its own with the same names.
+  const again = await startApplication(t)
+  await again.ask('visual_identity.decide', t.id, { kind: 'select', directionId: 'C' })
+  const { approves, deliverables } = await again.view('visual_identity')
+  await again.ask('visual_identity.approve', t.id, approves?.mark)
+  await vi.waitFor(() => {
+    for (const { fileName, content } of deliverables)
+      expect(t.remote.at('main', `.vask/identity/${fileName}`)).toBe(content.trimEnd())
+  }, 30_000)
 }, 180_000)

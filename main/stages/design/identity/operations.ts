@@ -102,7 +102,7 @@ async function approvalOf(r: Stage03Memory, run: Run, selected: DirectionId): Pr
   if (r.checkout) {
     if (r.isDue) await putUnfinishedAside(r, run)
     const subject = `docs(stage-${pad2(r.stage.number)}): direction ${selected} for approval`
-    await commitFiles(targetOf(r), { subject, run }, identityFiles(r), { keepsEdits: true })
+    await commitFiles(targetOf(r), { subject, run }, identityFiles(r), { isMade: true })
   }
   return ok({ artifactVersions: versionsOf(r), selectedLogoDirection: selected })
 }
