@@ -1,6 +1,6 @@
 // The pictures of the screens, as the repository keeps them.
 
-import { readdir, rm } from 'node:fs/promises'
+import { lstat, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { tildify } from '../../core/process'
 import { replaceFile } from '../../core/replace-file'
@@ -47,8 +47,11 @@ export async function replaceThumbs(
   checkout: string,
   pictures: ReadonlyMap<string, Uint8Array>,
 ): Promise<void> {
-  const place = (name: string) =>
-    placeInside({ dir: checkout, display: tildify(checkout) }, `${THUMBS_DIR}/${name}`)
+  const inside = (path: string) => placeInside({ dir: checkout, display: tildify(checkout) }, path)
+  const place = (name: string) => inside(`${THUMBS_DIR}/${name}`)
+  // Somebody's link in place of the folder would stop every run, after an hour of drawing.
+  const link = await inside(THUMBS_DIR)
+  if ((await lstat(link).catch(() => null))?.isSymbolicLink()) await rm(link)
   for (const [name, bytes] of pictures) replaceFile(await place(name), bytes)
   const folder = join(await place('any'), '..')
   for (const name of await readdir(folder))

@@ -211,8 +211,8 @@ test('neither links nor ids of a document lead out of the folder of pictures', a
 
   rmSync(thumbs, { recursive: true })
   symlinkSync(outside, thumbs)
-  await expect(read(file(), screen('home'))).rejects.toThrow('isn’t a place for a file')
-  expect(readdirSync(outside)).toEqual(['diary.txt'])
+  await read(file(), screen('home'))
+  expect([readdirSync(thumbs), readdirSync(outside)]).toEqual([['home.png'], ['diary.txt']])
 }, 60_000)
 
 test('a document of many megabytes is read whole', async () => {
