@@ -2,6 +2,7 @@
 
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { noteDesign } from '../../../agents'
 import { readInside, writeInside } from '../../../git'
 import { penRunning } from './app'
@@ -10,6 +11,7 @@ import { type LivePen, PEN_FILE, PenError, type PenFile } from './records'
 
 /** Far more than any design has, and less than would stop the application. */
 const LARGEST = 200 * 1024 * 1024
+const SAVING_MS = 500
 
 export async function readPenFile(checkout: string): Promise<string | null> {
   const { size } = await stat(join(checkout, PEN_FILE)).catch(() => ({ size: 0 }))
@@ -20,10 +22,16 @@ export async function readPenFile(checkout: string): Promise<string | null> {
 const write = (checkout: string, text: string): Promise<void> => writeInside(checkout, PEN_FILE, text)
 
 /** Makes sure that there is a file, and that it names the project. */
-export async function ensurePenFile({ checkout, projectId, uploaded }: PenFile): Promise<void> {
+export async function ensurePenFile(file: PenFile, mayBeSaving = true): Promise<void> {
+  const { checkout, projectId, uploaded } = file
   const text = await readPenFile(checkout)
   if (text !== null) {
     const marked = withMarker(text, projectId)
+    // Half of it is there while Pen.dev saves it.
+    if (marked === null && mayBeSaving) {
+      await wait(SAVING_MS)
+      return ensurePenFile(file, false)
+    }
     if (marked === null) throw new Error(`${PEN_FILE} isn’t a Pen.dev document Plovin can read.`)
     if (marked !== text) await write(checkout, marked)
     return

@@ -14,7 +14,7 @@ import {
   withPen,
   writeLive,
 } from '.'
-import { restoreLive } from './file'
+import { ensurePenFile, restoreLive } from './file'
 import { testPen } from './testing'
 
 const screen = (id: string, nodeId = id, name = id): Screen => ({
@@ -226,3 +226,14 @@ test('a document of many megabytes is read whole', async () => {
   expect(live.saved).toBe(true)
   expect(pen.calls().length).toBeGreaterThan(4)
 }, 60_000)
+
+test('a document that is being saved is waited for', async () => {
+  const { project, file } = testPen()
+  const whole = '{"children":[{"id":"home"}]}'
+  project.write(PEN_FILE, whole.slice(0, 14))
+  setTimeout(() => project.write(PEN_FILE, whole), 50)
+  await ensurePenFile(file())
+  expect(project.read(PEN_FILE)).toContain('"home"')
+  project.write(PEN_FILE, 'no design')
+  await expect(ensurePenFile(file())).rejects.toThrow('isn’t a Pen.dev document')
+})

@@ -4,7 +4,6 @@ import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Tree } from '../../../git'
 import { digestOfDesign, PEN_FILE } from '../pen-dev'
-
 import { readFileOf } from './files'
 import type { ReadInventory, Stage04Memory } from './memory'
 
