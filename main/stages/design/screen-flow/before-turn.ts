@@ -31,7 +31,7 @@ export async function keepHandmade(r: Stage04Memory, { run, env }: Drive, tree: 
 
 /** What an agent had begun to write when it was cut off. */
 export async function clearHalf(r: Stage04Memory, run: Run, tree: Tree): Promise<void> {
-  if (r.cutOff) await stashHalf(r, run, tree, WRITTEN)
+  if (r.cutOff) await stashHalf(r, run, tree, WRITTEN, r.begunAt)
 }
 
 /** It may as well be somebody else who has written there meanwhile. */
@@ -40,8 +40,9 @@ export async function stashHalf(
   run: Run,
   tree: Tree,
   files: readonly string[],
+  since: string | null = null,
 ): Promise<void> {
-  const entry = await tree.stash('what an agent hadn’t finished', files)
+  const entry = await tree.stash('what an agent hadn’t finished', files, since)
   const told = entry ? [line.tool(`What the agent hadn’t finished is kept in git stash: ${entry}`)] : []
   store.log(r, run, [...told, line.event({ type: 'cleared' })])
 }

@@ -4,7 +4,8 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { installPenDev } from '../../../../test/doubles/pen-dev'
-import { createArtifactVersion } from '../../../session'
+import { enterStage } from '../../../git'
+import { createArtifactVersion, getProject } from '../../../session'
 import { must } from '../../../session/testing'
 import { startApplication } from '../../harness'
 import { stage04 } from './operations'
@@ -98,24 +99,36 @@ test('an import doesn’t take away what was drawn by hand before', async () => 
   expect(t.checkout.at('HEAD~1', PEN)).toContain('#00FF00')
 }, 120_000)
 
-test('half of what an agent was writing when everything ended is never approved', async () => {
-  const t = await testDesign()
-  const settings = { PLOVIN_APPS_DIR: t.apps }
-  t.planTurn(MARK, draws({ screens: [TICKETS] }))
-  const { designMd } = await done(t, stage04.generate(t.id, ALL))
-  const app = await startApplication(t, { settings })
-  const flag = join(t.folder, 'half')
-  t.planTurn(/Darker/, [{ write: MD, content: '# Half' }, { others: `touch "${flag}"` }, { hang: true }])
-  await app.ask('screen_flow.generate', t.id, { kind: 'all', feedback: 'Darker' })
-  await vi.waitFor(() => expect(existsSync(flag)).toBe(true), 60_000)
-  app.end()
+test.each([
+  ['', false],
+  [', though another stage has had the folder since', true],
+])(
+  'half of what an agent was writing when everything ended is never approved%s',
+  async (_, isLeft) => {
+    const t = await testDesign()
+    const settings = { PLOVIN_APPS_DIR: t.apps }
+    t.planTurn(MARK, draws({ screens: [TICKETS] }))
+    const { designMd } = await done(t, stage04.generate(t.id, ALL))
+    const app = await startApplication(t, { settings })
+    const flag = join(t.folder, 'half')
+    t.planTurn(/Darker/, [{ write: MD, content: '# Half' }, { others: `touch "${flag}"` }, { hang: true }])
+    await app.ask('screen_flow.generate', t.id, { kind: 'all', feedback: 'Darker' })
+    await vi.waitFor(() => expect(existsSync(flag)).toBe(true), 60_000)
+    app.end()
+    if (isLeft) {
+      const project = must(await getProject(t.id))
+      const checkout = { path: t.checkout.path, display: 'shop' }
+      await enterStage({ project, stage: project.stages[2]!, checkout })
+    }
 
-  const again = await startApplication(t, { settings })
-  const view = await again.view('screen_flow')
-  expect(view).toMatchObject({ error: expect.stringMatching(/^Interrupted: /), designMd })
-  await again.ask('screen_flow.approve', t.id, true, view.approves?.mark)
-  await vi.waitFor(() => expect(t.remote.at('main', MD)).toBe(designMd?.trim()), 20_000)
-}, 120_000)
+    const again = await startApplication(t, { settings })
+    const view = await again.view('screen_flow')
+    expect(view).toMatchObject({ error: expect.stringMatching(/^Interrupted: /), designMd })
+    await again.ask('screen_flow.approve', t.id, true, view.approves?.mark)
+    await vi.waitFor(() => expect(t.remote.at('main', MD)).toBe(designMd?.trim()), 20_000)
+  },
+  120_000,
+)
 
 test('a colleague sees the newest pictures, and can’t put an older design over it that was opened by hand', async () => {
   const t = await testDesign()

@@ -65,6 +65,8 @@ export interface Stage04Memory extends WithStory {
   mayHaveBegun: boolean
   /** A turn has begun, and nobody has seen its end: what it was writing may lie in the folder. */
   cutOff: boolean
+  /** The branch's last commit when that turn began. */
+  begunAt: string | null
   inventory: ReadInventory | null
   source: DesignSource | null
   sources: ImportOption[]
@@ -96,6 +98,7 @@ export const blank = (): Omit<Stage04Memory, keyof StageRecord> => ({
   drawn: null,
   drawnOver: null,
   cutOff: false,
+  begunAt: null,
   mayHaveBegun: false,
   inventory: null,
   source: null,
@@ -136,8 +139,8 @@ const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) =>
   source(r, { source }) {
     r.source = source as DesignSource
   },
-  begun(r) {
-    Object.assign(r, { cutOff: true, mayHaveBegun: true })
+  begun(r, { commit = null }) {
+    Object.assign(r, { cutOff: true, begunAt: commit, mayHaveBegun: true })
   },
   turn(r) {
     r.cutOff = false

@@ -162,7 +162,7 @@ async function listScreens(
   { tool, isImport, prompt, protocol, current, ...tools }: Turn,
 ): Promise<string> {
   const design = tool === 'pen_dev' ? await readFileOf(tree, PEN_FILE) : null
-  store.log(r, drive.run, [line.event({ type: 'begun' })])
+  store.log(r, drive.run, [line.event({ type: 'begun', commit: await tree.head() })])
   await writeFileOf(tree, SCREENS_FILE, current && renderInventory(current))
   const path = join(tree.path, SCREENS_FILE)
   const before = await stampOf(path)
