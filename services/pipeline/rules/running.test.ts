@@ -38,6 +38,20 @@ test.each<[stage: number, status: RunStatus, first: RunStatus, after: string]>([
     expect(project.stages[3]).toMatchObject({ last_run_id: 'run_first', gate_reasons: ['A gap'] })
 })
 
+test('a result that is back in review is as old as it was, and from where it was', () => {
+  const project = projectAt('dddr------', { iteration: 2 })
+  const after = (project: ProjectState, iteration: number) => {
+    const earlier = runOf(4, { id: 'run_first', status: 'done', iteration })
+    const failed = runOf(4, { status: 'failed', iteration: 2 })
+    return afterRun(project, failed, NO_EVIDENCE, AT, earlier).project.stages[3]
+  }
+  expect(after(project, 2)).toMatchObject({ status: 'needs_review', stale: 0, carried_from: null })
+  expect(after(project, 1)).toMatchObject({ status: 'needs_review', stale: 0, carried_from: 1 })
+  const since = { approved_at: '2030-01-07T09:30:00.000Z' }
+  expect(after(withStage(project, 2, since), 2)).toMatchObject({ status: 'needs_review', stale: 1 })
+  expect(after(withStage(project, 2, { status: 'needs_review' }), 2)).toMatchObject({ stale: 1 })
+})
+
 test('a stage that can do without its tools begins without them', () => {
   const asked = {
     trigger: 'user',

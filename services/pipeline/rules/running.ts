@@ -5,12 +5,14 @@ import { complete } from './completing'
 import { type Evidence, opensByItself, toleratesFindings } from './gates'
 import {
   changeStage,
+  isReopened,
   NOT_STARTED,
   type No,
   type Outcome,
   outcome,
   type ProjectState,
   type RunState,
+  type StageState,
   stageOf,
 } from './project-state'
 import { sendBack } from './returning'
@@ -71,13 +73,14 @@ export function afterRun(
       )
     case 'canceled': {
       // What was approved once had to make room for the rework, and would otherwise have to be made anew.
-      const kept = earlier && (isKept || earlier.status === 'needs_review') ? backInReview(earlier) : null
+      const kept =
+        earlier && (isKept || earlier.status === 'needs_review') ? backInReview(project, earlier) : null
       return outcome(changeStage(project, stage.number, kept ?? NOT_STARTED))
     }
     case 'failed': {
       const stays = NOT_THE_WORK.includes(run.error?.code) || STAYS.includes(stage.kind)
       const back = stays ? null : sendBack(project, stage, run, openFindings)
-      const kept = earlier && isKept ? backInReview(earlier) : null
+      const kept = earlier && isKept ? backInReview(project, earlier) : null
       return back ?? outcome(changeStage(project, stage.number, kept ?? { status: 'failed' }))
     }
     case 'needs_review':
@@ -97,5 +100,23 @@ export function afterRun(
   }
 }
 
-const backInReview = ({ id, hold_reasons }: RunState) =>
-  ({ status: 'needs_review', last_run_id: id, gate_reasons: hold_reasons }) as const
+function backInReview(project: ProjectState, earlier: RunState): Partial<StageState> {
+  const { id, iteration, hold_reasons } = earlier
+  return {
+    status: 'needs_review',
+    last_run_id: id,
+    gate_reasons: hold_reasons,
+    // Starting over had taken this away, too.
+    ...(iteration === project.iteration
+      ? { stale: isOutdated(project, earlier) ? 1 : 0 }
+      : { iteration, carried_from: iteration }),
+  }
+}
+
+/** What it was made from has been approved anew since, or is being changed. */
+const isOutdated = ({ stages }: ProjectState, { stage_number, created_at }: RunState): boolean =>
+  stages.some(
+    stage =>
+      stage.number < stage_number &&
+      (isReopened(stage) || (stage.approved_at !== null && stage.approved_at > created_at)),
+  )
