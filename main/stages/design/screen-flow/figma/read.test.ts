@@ -127,6 +127,7 @@ test('it can be stopped, and writes nothing through a link', async () => {
   writeFileSync(join(outside, 'letter.txt'), 'Dear')
   rmSync(join(checkout, THUMBS), { recursive: true })
   symlinkSync(outside, join(checkout, THUMBS))
-  await expect(read(['1:2'])).rejects.toThrow('isn’t a place for a file')
+  expect(await read(['1:2'])).toEqual([['1:2', true, 10, 10]])
+  expect(thumbs()).toEqual(['1_2.png'])
   expect(readdirSync(outside)).toEqual(['letter.txt'])
 })
