@@ -241,6 +241,8 @@ test('tokens are saved once they can be read', async () => {
   await expect.element(dialog.getByRole('alert')).toHaveTextContent('isn’t there anymore')
   await expectAccessible()
   answer({ 'pipeline:stage03-decide': () => ok(picked) })
+  // A colleague's choice of another direction must not get these colors.
+  push('pipeline:stage03-event', { ...picked, selected: 'A' })
   await save.click()
   await expect.element(dialog).not.toBeInTheDocument()
   const [, decision] = callsOf('pipeline:stage03-decide').at(-1)!
