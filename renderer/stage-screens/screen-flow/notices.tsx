@@ -49,7 +49,9 @@ export function FlowError({ s, lead, stacked }: FlowErrorProps) {
       stacked={stacked}
       lead={lead && !inDesign}
       actions={inDesign && <OpenDesign s={s} size="sm" variant={lead ? 'primary' : undefined} />}
-    />
+    >
+      {state.failure === 'canceled' && '“Try again” goes on from where it stopped, in a new run.'}
+    </StepFailure>
   )
 }
 
