@@ -52,6 +52,19 @@ test('a result that is back in review is as old as it was, and from where it was
   expect(after(withStage(project, 2, { status: 'needs_review' }), 2)).toMatchObject({ stale: 1 })
 })
 
+test.each([
+  ['user', 'dddv------'],
+  ['auto', 'dd--------'],
+] as const)('in a loop, a rework of screens by “%s” that fails leaves %s', (trigger, after) => {
+  const [build, ...others] = LOOP.phases
+  const onFailure = { action: 'return', returnToStage: 2, maxAttempts: 2 } as const
+  const loop = { ...LOOP, phases: [{ ...build!, onFailure }, ...others] }
+  const earlier = runOf(4, { id: 'run_first', status: 'needs_review' })
+  const failed = runOf(4, { status: 'failed', trigger })
+  const { project } = afterRun(projectAt('dddr------', { loop }), failed, NO_EVIDENCE, AT, earlier)
+  expect(lettersOf(project)).toBe(after)
+})
+
 test('a stage that can do without its tools begins without them', () => {
   const asked = {
     trigger: 'user',

@@ -78,9 +78,11 @@ export function afterRun(
       return outcome(changeStage(project, stage.number, kept ?? NOT_STARTED))
     }
     case 'failed': {
-      const stays = NOT_THE_WORK.includes(run.error?.code) || STAYS.includes(stage.kind)
-      const back = stays ? null : sendBack(project, stage, run, openFindings)
       const kept = earlier && isKept ? backInReview(project, earlier) : null
+      // Sent back, a stage and those before it lose what they have, and a person who asked for a change hasn't given that up.
+      const isAnswered = kept !== null && run.trigger === 'user'
+      const stays = isAnswered || NOT_THE_WORK.includes(run.error?.code) || STAYS.includes(stage.kind)
+      const back = stays ? null : sendBack(project, stage, run, openFindings)
       return back ?? outcome(changeStage(project, stage.number, kept ?? { status: 'failed' }))
     }
     case 'needs_review':
